@@ -32,6 +32,7 @@ export const MUSIC_TOOL_LABELS = {
   tessik_install_asset: { zh: '安装音源', en: 'Install a sound' },
   tessik_list_assets: { zh: '查看音源', en: 'List sounds' },
   tessik_mount_asset: { zh: '换音源', en: 'Change the sound' },
+  tessik_probe_voicebank: { zh: '量歌手的音域', en: 'Measure a singer’s range' },
   tessik_stage: { zh: '制作阶段', en: 'Production stage' },
   tessik_describe: { zh: '工具说明', en: 'How a tool works' },
   tessik_sync_stream: { zh: '实时同步流', en: 'Live sync' },

@@ -170,7 +170,7 @@ export interface AutomatableParam {
 
 export interface Asset {
   name: string;
-  type: 'sf2' | 'sfz' | 'one_shot' | 'loop' | 'ir' | 'synth';
+  type: 'sf2' | 'sfz' | 'one_shot' | 'loop' | 'ir' | 'synth' | 'utau';
   path?: string;
   absolutePath?: string;
   pack?: { id: string; entry: string };
@@ -178,6 +178,9 @@ export interface Asset {
   program?: number;
   bank?: number;
   family?: string;
+  /** Of a recorded voice. */
+  languages?: string[];
+  capabilities?: { vocal: object; speakers: object[] };
 }
 
 export interface ExportOptions {

@@ -1,7 +1,9 @@
 import { basename } from 'node:path';
 import { MASTER } from '@lumivane/core/music';
 import { freePlace, type MakePart } from '../engine/index.ts';
+import { creditOf } from '../singer/index.ts';
 import { locatorOf, songPlan } from '../sound/index.ts';
+import { singersIn } from './credits.ts';
 import { encode } from './encoder.ts';
 import { freezeTool } from './freeze.ts';
 import { masterTool } from './master.ts';
@@ -61,8 +63,20 @@ export const makeDelivery: MakePart = (context) => ({
       const { tables } = song;
       const { title } = tables.project._.metadata;
       const recordings = new Set(Object.values(tables.audioClips).map(({ source }) => basename(source.path)));
-      const heading = lang === 'en' ? 'Recordings and samples' : '录音和采样';
-      const text = [title, '', `${heading}:`, ...[...recordings].sort().map((name) => `- ${name}`), ''].join('\n');
+      const singers = await singersIn(context, song);
+      const listed = (heading: { zh: string; en: string }, names: Iterable<string>) => {
+        const lines = [...new Set(names)].sort().map((name) => `- ${name}`);
+        return lines.length > 0 ? [`${heading[lang === 'en' ? 'en' : 'zh']}:`, ...lines, ''] : [];
+      };
+      const text = [
+        title,
+        '',
+        ...listed(
+          { zh: '歌手', en: 'Singers' },
+          singers.map(({ voice }) => creditOf(voice)),
+        ),
+        ...listed({ zh: '录音和采样', en: 'Recordings and samples' }, recordings),
+      ].join('\n');
       const file = await freePlace(song, path, '.txt');
       await context.ports.save(file, Buffer.from(text));
       return { path: file };

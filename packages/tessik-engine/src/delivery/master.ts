@@ -182,7 +182,7 @@ export const masterTool = (context: Context) =>
           ...(held && { heldBy: 'truePeak' }),
           ...(ceiling !== undefined && { maxTruePeak: ceiling }),
           clips: measured.truePeak + gainDb > 0,
-          credits: creditsOf(song.tables),
+          credits: await creditsOf(context, song),
         };
       });
     },

@@ -72,7 +72,7 @@ export const stemsTool = (context: Context) =>
             throw error;
           }
           const missing = tellMissingSounds(context, song, rendered.plan);
-          return { outDir: folder, files, ...missing, credits: creditsOf(song.tables) };
+          return { outDir: folder, files, ...missing, credits: await creditsOf(context, song) };
         },
       );
     },

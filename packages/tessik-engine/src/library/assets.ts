@@ -1,8 +1,16 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
-import type { Asset } from '@lumivane/core/music';
+import { type Asset, pitchName } from '@lumivane/core/music';
 import { looksLikeKit } from '../samplers/index.ts';
+import {
+  BUILT_IN_VOICE,
+  BUILT_IN_VOICE_FOLDER,
+  describeVoice,
+  holdsVoice,
+  knownRange,
+  VOCAL_CAPABILITIES,
+} from '../singer/index.ts';
 import { readPresets } from '../sound/index.ts';
 import { familyOf } from './families.ts';
 
@@ -37,25 +45,40 @@ function builtInSounds(): Asset[] {
   return readPresets().map((preset) => ({ type: 'synth', ...preset, family: familyOf(preset) }));
 }
 
-/** Every sound file below a folder; links to folders are not followed. */
-export async function filesIn(folder: string, skip: ReadonlySet<string> = new Set(), depth = 0): Promise<string[]> {
+/** What can be heard below a folder. */
+export interface Sounds {
+  files: string[];
+  /** Folders that are one recorded voice each; their files are not among the others. */
+  voices: string[];
+}
+
+/** Links to folders are not followed. */
+export async function soundsIn(folder: string, skip: ReadonlySet<string> = new Set(), depth = 0): Promise<Sounds> {
   let isFile = false;
   const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
     isFile = error.code === 'ENOTDIR';
     return [];
   });
-  if (isFile) return depth === 0 && TYPES[extname(folder).toLowerCase()] ? [folder] : [];
-  const found: string[] = [];
+  const found: Sounds = { files: [], voices: [] };
+  if (isFile) return depth === 0 && TYPES[extname(folder).toLowerCase()] ? { ...found, files: [folder] } : found;
+  const names = entries.filter((entry) => entry.isFile()).map(({ name }) => name);
+  if (await holdsVoice(folder, names)) return { ...found, voices: [folder] };
   for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
-    if (entry.name.startsWith('.') || found.length > MOST_FILES) continue;
+    if (entry.name.startsWith('.') || found.files.length > MOST_FILES) continue;
     const path = join(folder, entry.name);
     if (entry.isDirectory()) {
-      if (depth < DEEPEST && !(depth === 0 && skip.has(entry.name)))
-        found.push(...(await filesIn(path, skip, depth + 1)));
-    } else if (TYPES[extname(entry.name).toLowerCase()]) found.push(path);
+      if (depth === DEEPEST || (depth === 0 && skip.has(entry.name))) continue;
+      const below = await soundsIn(path, skip, depth + 1);
+      found.files.push(...below.files);
+      found.voices.push(...below.voices);
+    } else if (TYPES[extname(entry.name).toLowerCase()]) found.files.push(path);
   }
   return found;
 }
+
+/** Every sound file below a folder, but none of a voice. */
+export const filesIn = async (folder: string, skip?: ReadonlySet<string>): Promise<string[]> =>
+  (await soundsIn(folder, skip)).files;
 
 const within = (folder: string, path: string): string | undefined => {
   const inside = relative(folder, path);
@@ -91,17 +114,55 @@ export const soundFolders = ({ folder, libraryRoot, mounts = [] }: Places): [fol
   ...mounts.map((mount): [string, Set<string>] => [mount, new Set()]),
 ];
 
+function rangeOf(path: string) {
+  const known = knownRange(path);
+  if (!known) return { low: null, high: null, source: 'unknown' };
+  const { low, high } = known;
+  return { low, high, lowName: pitchName(low), highName: pitchName(high), source: 'measured' };
+}
+
+/** How a song names the folder of a recorded voice, which may be a whole pack. */
+export function singerNamed(places: Pick<Places, 'folder' | 'libraryRoot'>, path: string) {
+  if (path === BUILT_IN_VOICE_FOLDER) return { packId: BUILT_IN_VOICE, path: '.' };
+  const isPack = places.libraryRoot !== '' && dirname(path) === places.libraryRoot;
+  return isPack ? { packId: basename(path), path: '.' } : namedFor(places, path);
+}
+
+async function describeSinger(places: Places, path: string): Promise<Asset[]> {
+  const voice = await describeVoice(path);
+  if (!voice) return [];
+  const named = singerNamed(places, path);
+  return [
+    {
+      name: voice.name,
+      type: 'utau',
+      path: named.packId === BUILT_IN_VOICE ? 'builtin' : named.path,
+      absolutePath: path,
+      ...(named.packId !== undefined && { pack: { id: named.packId, entry: named.path } }),
+      asset: { ...named, type: 'utau' },
+      languages: voice.languages,
+      capabilities: {
+        vocal: { ...VOCAL_CAPABILITIES, range: rangeOf(path) },
+        speakers: [],
+      },
+    },
+  ];
+}
+
 export async function listAssets(places: Places, { dirs, builtin = true, types }: AssetQuery = {}): Promise<Asset[]> {
-  const isWanted = ({ type }: Asset) => !types || types.length === 0 || types.includes(type);
-  const files = await Promise.all(
+  const isWanted = ({ type }: Asset) =>
+    !types?.length || types.includes(type) || (type === 'utau' && types.includes('voicebank'));
+  const found = await Promise.all(
     dirs
-      ? dirs.map((dir) => filesIn(resolve(places.folder, dir)))
-      : soundFolders(places).map(([dir, skip]) => filesIn(dir, skip)),
+      ? dirs.map((dir) => soundsIn(resolve(places.folder, dir)))
+      : soundFolders(places).map(([dir, skip]) => soundsIn(dir, skip)),
   );
-  const byFolder = Map.groupBy(new Set(files.flat()), dirname);
+  const voices = new Set([...(builtin ? [BUILT_IN_VOICE_FOLDER] : []), ...found.flatMap((sounds) => sounds.voices)]);
+  const singers = await Promise.all([...voices].map((path) => describeSinger(places, path)));
+  const byFolder = Map.groupBy(new Set(found.flatMap(({ files }) => files)), dirname);
   const own = [...byFolder].flatMap(([folder, paths]) => {
     const kits = looksLikeKit(paths.map((path) => basename(path))) ? [folder] : [];
     return [...kits, ...paths].map((path) => describe(places, path));
   });
-  return [...(builtin ? builtInSounds() : []), ...own].filter(isWanted);
+  return [...(builtin ? builtInSounds() : []), ...singers.flat(), ...own].filter(isWanted);
 }

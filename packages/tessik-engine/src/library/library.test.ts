@@ -4,7 +4,7 @@ import type { Asset, ProjectSnapshot } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 import { readPack } from './packs.ts';
-import { settingOf } from './phrase.ts';
+import { sourceOf } from './phrase.ts';
 
 let music: Awaited<ReturnType<typeof startMusicEngine>>;
 beforeEach(async () => {
@@ -58,7 +58,7 @@ test('finds a kit in a folder that is called like its pack, and a sound that is 
   await writeFile(pad, '<region> sample=pad.wav');
   const places = [folder, kit, pad].map(async (root) => {
     const pack = await readPack('pack', 'Pack', root, true);
-    return pack.instruments.map((one) => settingOf(pack, one).asset?.path);
+    return pack.instruments.map((one) => sourceOf(pack, one).instrument?.asset?.path);
   });
   expect(await Promise.all(places)).toEqual([[kit], [kit], [pad]]);
 });

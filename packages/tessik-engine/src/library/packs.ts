@@ -2,24 +2,34 @@ import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import type { Context } from '../engine/index.ts';
 import { looksLikeKit } from '../samplers/index.ts';
+import {
+  BUILT_IN_VOICE,
+  BUILT_IN_VOICE_FOLDER,
+  describeVoice,
+  knownRange,
+  type VoiceDescription,
+} from '../singer/index.ts';
 import { DRUMS, type Preset, readPresets } from '../sound/index.ts';
-import { filesIn, PREVIEWS } from './assets.ts';
+import { PREVIEWS, soundsIn } from './assets.ts';
 import { familyOf } from './families.ts';
 import type { Locations } from './locations.ts';
 import { shelfOf } from './shelf.ts';
 
 export const BUILT_IN = 'builtin';
 
+export const isBuiltIn = ({ id }: Pick<Pack, 'id'>): boolean => id === BUILT_IN || id === BUILT_IN_VOICE;
+
 /** One sound that a track can play. */
 export interface Instrument {
   pack: string;
   entry: string;
   name: string;
-  type: 'sf2' | 'sfz' | 'drums';
+  type: 'sf2' | 'sfz' | 'drums' | 'utau';
   family: string;
   tags: string[];
   languages: string[];
-  range: null;
+  /** MIDI pitches. */
+  range: { low: number; high: number } | null;
   articulations: string[];
   velocityLayers: null;
   gmProgram: number | null;
@@ -47,6 +57,8 @@ export interface Pack {
   instruments: Instrument[];
   /** Sound files of any kind. */
   files: number;
+  /** Of recorded voices: what their authors say. */
+  voices: VoiceDescription[];
 }
 
 const GUESSES: [RegExp, string][] = [
@@ -104,16 +116,24 @@ function builtInPack(): Pack {
     bytes: 0,
     instruments,
     files: 0,
+    voices: [],
   };
+}
+
+function singerOf(pack: string, entry: string, { path, name, languages, bytes }: VoiceDescription): Instrument {
+  const { low, high } = knownRange(path) ?? {};
+  const range = low === undefined || high === undefined ? null : { low, high };
+  return instrument({ pack, entry, name, type: 'utau', family: 'vocal', languages, range, path: entry, size: bytes });
 }
 
 /** What a folder, or a single file, holds that can be played. */
 export async function readPack(id: string, name: string, root: string, userSupplied: boolean): Promise<Pack> {
-  const files = await filesIn(root);
-  const instruments: Instrument[] = [];
-  let bytes = 0;
+  const { files, voices: folders } = await soundsIn(root);
+  const voices = (await Promise.all(folders.map(describeVoice))).filter((voice) => voice !== undefined);
+  let bytes = voices.reduce((sum, voice) => sum + voice.bytes, 0);
   const isFile = files.length === 1 && files[0] === root;
   const placeOf = (file: string) => (isFile ? basename(file) : relative(root, file).split(sep).join('/'));
+  const instruments = voices.map((voice) => singerOf(id, placeOf(voice.path) || '.', voice));
   for (const [folder, own] of Map.groupBy(files, (file) => dirname(file))) {
     if (!isFile && looksLikeKit(own.map((file) => basename(file)))) {
       const entry = placeOf(folder) || '.';
@@ -139,7 +159,19 @@ export async function readPack(id: string, name: string, root: string, userSuppl
       }
     }
   }
-  return { id, name, path: root, userSupplied, location: null, bytes, instruments, files: files.length };
+  // A folder that is one singer is called like that.
+  const singer = voices.find((voice) => voice.path === root)?.name;
+  return {
+    id,
+    name: singer ?? name,
+    path: root,
+    userSupplied,
+    location: null,
+    bytes,
+    instruments,
+    files: files.length,
+    voices,
+  };
 }
 
 const REMEMBERED_MS = 20_000;
@@ -182,6 +214,9 @@ export class Packs {
       location: await this.locations.of(name),
     }));
     const own = mounts.map(({ id, name, path }) => readPack(id, name, path, true));
-    return [builtInPack(), ...(await Promise.all([...installed, ...own]))];
+    return [
+      builtInPack(),
+      ...(await Promise.all([readPack(BUILT_IN_VOICE, '', BUILT_IN_VOICE_FOLDER, false), ...installed, ...own])),
+    ];
   }
 }

@@ -1,6 +1,7 @@
-import { REFUSALS } from '@lumivane/core/music';
-import { type MakePart, refusal } from '../engine/index.ts';
+import { type Asset, REFUSALS } from '@lumivane/core/music';
+import { type Context, type MakePart, refusal } from '../engine/index.ts';
 import { keyNames } from '../samplers/index.ts';
+import { isMeasured, measureRange } from '../singer/index.ts';
 import { DRUMS, locatorOf } from '../sound/index.ts';
 import { listAssets } from './assets.ts';
 import { catalogueTools } from './catalogue-tools.ts';
@@ -8,6 +9,15 @@ import { drumNames } from './note-names.ts';
 import { mountedFolders } from './shelf.ts';
 import { assetTools } from './tools.ts';
 import { libraryMethods, libraryVerbs } from './verbs.ts';
+
+/** Listens to voices that nobody has heard yet, and then tells that there is more to know. */
+async function learnRanges({ ports }: Context, project: string, assets: readonly Asset[]): Promise<void> {
+  const unknown = assets.flatMap(({ type, absolutePath }) =>
+    type === 'utau' && absolutePath && !isMeasured(absolutePath) ? [absolutePath] : [],
+  );
+  for (const path of unknown) await measureRange(path).catch((error) => ports.log(`${path}: ${error}`));
+  if (unknown.length > 0) ports.emit({ ev: 'assets', project });
+}
 
 /** The sounds that tracks can play. */
 export const makeLibrary: MakePart = (context) => {
@@ -18,7 +28,9 @@ export const makeLibrary: MakePart = (context) => {
       'assets.list': async ({ project, args }) => {
         const { folder } = context.songs.get(project);
         const places = { folder, libraryRoot: context.options.libraryRoot, mounts: await mountedFolders(context) };
-        return { assets: await listAssets(places, args) };
+        const assets = await listAssets(places, args);
+        void learnRanges(context, project, assets);
+        return { assets };
       },
       'instrument.noteNames': ({ project, track }) => {
         const song = context.songs.get(project);

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { buildBarMap, type InstrumentSetting, PROJECT_ROW, type Tables } from '@lumivane/core/music';
+import { buildBarMap, type NoteRow, PROJECT_ROW, type Tables, type TrackRow } from '@lumivane/core/music';
 import { encode, told, withRendered } from '../delivery/index.ts';
 import type { Call, Context } from '../engine/index.ts';
+import { measureRange, versionOfVoice } from '../singer/index.ts';
 import { PREVIEWS } from './assets.ts';
 import type { Instrument, Pack } from './packs.ts';
 
@@ -24,37 +25,72 @@ const BEAT = [0, 1, 2, 3, 4, 5, 6, 7].flatMap((beat) => [
   [beat + 0.5, 0.5, 42] as const,
 ]);
 
-export function settingOf({ path }: Pack, one: Instrument): InstrumentSetting {
+/** Beat, length in beats, steps from the middle of the voice. */
+const SONG = [
+  [0, 1, 0],
+  [1, 1, 0],
+  [2, 2, 2],
+  [4, 1, 0],
+  [5, 1, 0],
+  [6, 2, 2],
+] as const;
+const WORDS: Record<string, string> = { ja: 'さくらさくら', zh: '春天来了花开' };
+
+type Source = Pick<TrackRow, 'kind' | 'instrument' | 'vocal'>;
+
+/** What a track is told, to play it. */
+export function sourceOf({ path }: Pack, one: Instrument): Source {
   const numbers = one.gmProgram === null ? {} : { program: one.gmProgram, bank: one.bank ?? 0 };
-  if (one.path === undefined || path === null) return { engine: 'synth', ...numbers };
-  const engine = one.type === 'drums' ? 'one_shot' : one.type;
-  // A pack may be one file; a kit is always a folder, perhaps in one of the same name.
-  const isWhole = one.path === '.' || (one.type !== 'drums' && basename(path) === one.path);
+  if (one.path === undefined || path === null)
+    return { kind: 'instrument', instrument: { engine: 'synth', ...numbers } };
+  // A pack may be one file; a kit and a voice are always folders, perhaps in one of the same name.
+  const isFolder = one.type === 'drums' || one.type === 'utau';
+  const isWhole = one.path === '.' || (!isFolder && basename(path) === one.path);
   const file = isWhole ? path : join(path, one.path);
-  return { engine, ...numbers, asset: { path: file } };
+  if (one.type === 'utau') return { kind: 'vocal', vocal: { voicebank: { path: file } } };
+  const engine = one.type === 'drums' ? 'one_shot' : one.type;
+  return { kind: 'instrument', instrument: { engine, ...numbers, asset: { path: file } } };
+}
+
+type Played = Pick<NoteRow, 'midiPitch' | 'lyric'> & { beat: number; beats: number };
+
+async function phraseFor({ vocal }: Source, { type, family, languages }: Instrument): Promise<Played[]> {
+  const voice = vocal?.voicebank?.path;
+  if (!voice) {
+    const notes = type === 'drums' || family === 'drums' ? BEAT : TUNE;
+    return notes.map(([beat, beats, midiPitch]) => ({ beat, beats, midiPitch }));
+  }
+  const lang = languages[0] ?? 'ja';
+  const { middle = 60 } = (await measureRange(voice)) ?? {};
+  return SONG.map(([beat, beats, step], index) => ({
+    beat,
+    beats,
+    midiPitch: middle + step,
+    lyric: { text: WORDS[lang]?.[index] ?? 'la', lang },
+  }));
 }
 
 /** A song of one track that plays a few notes. */
-function songOf(instrument: InstrumentSetting, isDrums: boolean): Tables {
+function songOf(source: Source, phrase: readonly Played[]): Tables {
   const timelineMap = {
     totalBars: 2,
     meterChanges: [{ bar: 1, numerator: 4, denominator: 4 }],
     tempoAutomation: [{ position: { bar: 1 }, bpm: 110 }],
   };
-  const notes = (isDrums ? BEAT : TUNE).map(([beat, beats, midiPitch], index) => ({
+  const notes = phrase.map(({ beat, beats, ...sung }, index) => ({
     id: `n${index}`,
     clipId: 'clip',
     bar: 1 + Math.floor(beat / 4),
     onsetTickInBar: (beat % 4) * 960,
     durationTicks: beats * 960,
-    midiPitch,
+    ...sung,
     velocity: 96,
   }));
   return {
     project: {
       [PROJECT_ROW]: { metadata: { title: '', ppq: 960, sampleRate: 48_000 }, timelineMap, trackOrder: ['track'] },
     },
-    tracks: { track: { id: 'track', name: '', kind: 'instrument', instrument } },
+    tracks: { track: { id: 'track', name: '', ...source } },
     strips: { master: { id: 'master', kind: 'master', faderDb: 0 }, track: { id: 'track', kind: 'track', faderDb: 0 } },
     clips: { clip: { id: 'clip', trackId: 'track', startBar: 1, endBar: 2 } },
     notes: Object.fromEntries(notes.map((note) => [note.id, note])),
@@ -80,18 +116,19 @@ export const clearPreviews = ({ options }: Pick<Context, 'options'>): Promise<vo
 /** A short phrase on an instrument, as a WAV file in the library's folder for previews. */
 export async function previewOf(context: Context, pack: Pack, one: Instrument, call: Call) {
   const folder = join(context.options.libraryRoot, PREVIEWS);
-  const instrument = settingOf(pack, one);
-  const file = instrument.asset && (await stat(instrument.asset.path).catch(() => undefined));
-  const version = file ? [file.size, file.mtimeMs] : [];
+  const source = sourceOf(pack, one);
+  const file = source.instrument?.asset && (await stat(source.instrument.asset.path).catch(() => undefined));
+  const voice = source.vocal?.voicebank?.path;
+  const version = voice ? versionOfVoice(voice) : file && [file.size, file.mtimeMs];
   const key = createHash('sha256')
-    .update(JSON.stringify([instrument, version]))
+    .update(JSON.stringify([source, version]))
     .digest('hex')
     .slice(0, 32);
   const path = join(folder, `${key}.wav`);
   const sampleRate = 48_000;
   const known = await stat(path).catch(() => undefined);
   if (known) return { path, cached: true, sampleRate, seconds: SECONDS };
-  const tables = songOf(instrument, one.type === 'drums' || one.family === 'drums');
+  const tables = songOf(source, await phraseFor(source, one));
   const song = {
     folder: context.options.libraryRoot,
     tables,

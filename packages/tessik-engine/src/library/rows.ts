@@ -1,5 +1,5 @@
 import type { Instrument, Pack } from './packs.ts';
-import { BUILT_IN } from './packs.ts';
+import { BUILT_IN, isBuiltIn } from './packs.ts';
 
 type Row = Record<string, unknown>;
 type Lang = 'zh' | 'en';
@@ -8,33 +8,50 @@ const OWN = { zh: '自己的文件', en: 'Your own files' };
 const NAMES = { zh: '内置音色', en: 'Built-in sounds' };
 
 const namesOf = ({ id, name }: Pack) => (id === BUILT_IN ? NAMES : { zh: name, en: name });
-export const licenseOf = ({ id }: Pack, lang: Lang): string => (id === BUILT_IN ? 'MIT' : OWN[lang]);
+const joined = (texts: readonly string[]) => [...new Set(texts)].join(', ');
+
+export function licenseOf({ id, voices }: Pack, lang: Lang): string {
+  if (id === BUILT_IN) return 'MIT';
+  return joined(voices.flatMap(({ license }) => license?.label ?? [])) || OWN[lang];
+}
+
+/** What is known of the licences in a pack: only recorded voices bring theirs along. */
+export const rightsOf = ({ voices }: Pack) => ({
+  restrictions: [...new Set(voices.flatMap(({ license }) => license?.restrictions ?? []))],
+  needsAttribution: voices.some(({ license }) => license?.needsAttribution),
+});
 export const nameOf = (pack: Pack, lang: Lang): string => namesOf(pack)[lang];
 
 export function packRow(pack: Pack, lang: Lang, favorites: readonly string[]): Row {
-  const { id, userSupplied, instruments, path, bytes } = pack;
+  const { id, userSupplied, instruments, path, bytes, voices } = pack;
   const names = namesOf(pack);
   const families = [...new Set(instruments.map(({ family }) => family))];
+  const isAll = (type: Instrument['type']) => instruments.length > 0 && instruments.every((one) => one.type === type);
+  const kind = isAll('drums') ? 'drumkit' : 'instrument';
   return {
     id,
     name: names[lang],
     names,
     description: '',
     version: '',
-    kind: instruments.length > 0 && instruments.every(({ type }) => type === 'drums') ? 'drumkit' : 'instrument',
+    kind: isAll('utau') ? 'voicebank' : kind,
     tier: 1,
     license: licenseOf(pack, lang),
-    needsAttribution: false,
+    ...rightsOf(pack),
     family: families,
-    languages: [],
+    languages: [...new Set(instruments.flatMap(({ languages }) => languages))],
     quality: 'final',
     installSize: userSupplied ? null : bytes,
     downloadSize: 0,
     instrumentCount: instruments.length,
-    source: { owner: '', hosted: 'original-author', available: false, verified: id === BUILT_IN },
-    homepage: null,
+    source: {
+      owner: joined(voices.flatMap(({ author }) => author ?? [])),
+      hosted: 'original-author',
+      available: false,
+      verified: isBuiltIn(pack),
+    },
+    homepage: voices[0]?.homepage ?? null,
     favorite: favorites.includes(id),
-    restrictions: [],
     tags: [],
     status: {
       state: userSupplied ? 'user' : 'installed',

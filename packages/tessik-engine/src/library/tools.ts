@@ -1,14 +1,35 @@
 import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
-import { type Command, type InstrumentSetting, REFUSALS } from '@lumivane/core/music';
+import { type Command, type InstrumentSetting, REFUSALS, type TrackRow } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, oneOf, refusal, type Tool, toolOf } from '../engine/index.ts';
+import { type Context, oneOf, refusal, type Song, type Tool, type ToolCall, toolOf } from '../engine/index.ts';
+import { BUILT_IN_VOICE_FOLDER, describeVoice, measureRange } from '../singer/index.ts';
 import { readPresets } from '../sound/index.ts';
-import { listAssets, namedFor } from './assets.ts';
+import { listAssets, namedFor, singerNamed } from './assets.ts';
 import { mountedFolders } from './shelf.ts';
 
 const optional = Type.Optional;
-const MOUNTABLE = ['synth', 'sf2', 'sfz', 'one_shot'] as const;
+const MOUNTABLE = ['synth', 'sf2', 'sfz', 'one_shot', 'utau'] as const;
+/** Where tools name the voice that comes with the engine, as they do no place outside of the song's folder. */
+const BUILT_IN = 'builtin';
+
+type Edit = Pick<ToolCall, 'actor' | 'label'>;
+
+/** Gives a track its sound, or makes one with it. */
+function assign(
+  song: Song,
+  trackId: string | undefined,
+  source: Pick<TrackRow, 'kind' | 'instrument' | 'vocalBackend' | 'vocal'>,
+  name: string | undefined,
+  edit: Edit,
+) {
+  const command: Command = trackId
+    ? { cmd: 'updateTrack', trackId, ...source }
+    : { cmd: 'addTrack', track: { ...source, ...(name && { name }) } };
+  const { commit } = song.transact([command], edit);
+  const created = commit?.outputs[0].created.find(({ table }) => table === 'tracks');
+  return { trackId: trackId ?? created?.id };
+}
 
 export function assetTools(context: Context): Tool[] {
   const { libraryRoot } = context.options;
@@ -17,13 +38,13 @@ export function assetTools(context: Context): Tool[] {
     name: 'tessik_list_assets',
     category: 'read',
     description: {
-      zh: '列出能用的音源：内置音色（type 为 synth，带 program 和 bank，bank 128 是鼓组），以及工程文件夹和音源库里的 SF2、SFZ 和采样。用 tessik_mount_asset 装到轨道上。',
-      en: 'Lists the sounds there are: the built-in ones (type synth, with program and bank; bank 128 holds the drum kits), and the SF2, SFZ and sample files in the project folder and the sound library. tessik_mount_asset puts one on a track.',
+      zh: '列出能用的音源：内置音色（type 为 synth，带 program 和 bank，bank 128 是鼓组），工程文件夹和音源库里的 SF2、SFZ 和采样，以及歌手（type 为 utau，带语言和音域）。用 tessik_mount_asset 装到轨道上。',
+      en: 'Lists the sounds there are: the built-in ones (type synth, with program and bank; bank 128 holds the drum kits), the SF2, SFZ and sample files in the project folder and the sound library, and the singers (type utau, with languages and range). tessik_mount_asset puts one on a track.',
     },
     fields: {
       dirs: optional(Type.Array(Type.String(), { description: 'Only these folders' })),
       builtin: optional(Type.Boolean({ description: 'false leaves out the built-in sounds' })),
-      types: optional(Type.Array(oneOf(...MOUNTABLE))),
+      types: optional(Type.Array(oneOf(...MOUNTABLE, 'voicebank'))),
     },
     pathParams: ['dirs'],
     run: async ({ folder }, query) => ({
@@ -35,18 +56,25 @@ export function assetTools(context: Context): Tool[] {
     name: 'tessik_mount_asset',
     category: 'edit',
     description: {
-      zh: '让一条乐器轨用某个音源发声。不给 trackId 时新建一条轨。内置音色：type 为 synth，给 program（0–127），鼓组再给 bank 128。文件：type 和 path 照 tessik_list_assets 给的写。',
-      en: 'Lets an instrument track play a sound; without trackId it makes a new track. Built-in: type synth with program (0–127), and bank 128 for drum kits. A file: type and path as tessik_list_assets gives them.',
+      zh: '让一条轨用某个音源发声。不给 trackId 时新建一条轨。内置音色：type 为 synth，给 program（0–127），鼓组再给 bank 128。文件和歌手：type 和 path 照 tessik_list_assets 给的写。',
+      en: 'Lets a track play a sound; without trackId it makes a new track. Built-in: type synth with program (0–127), and bank 128 for drum kits. A file or a singer: type and path as tessik_list_assets gives them.',
     },
     fields: {
       trackId: optional(Type.String()),
-      type: oneOf(...MOUNTABLE),
+      type: oneOf(...MOUNTABLE, 'diffsinger'),
       path: optional(Type.String()),
       program: optional(Type.Integer({ minimum: 0, maximum: 127 })),
       bank: optional(Type.Integer({ minimum: 0, maximum: 16_383 })),
     },
     pathParams: ['path'],
-    run(song, { trackId, type, path, program, bank }, { actor, label }) {
+    async run(song, { trackId, type, path, program, bank }, { actor, label }) {
+      if (type === 'diffsinger')
+        throw refusal(
+          REFUSALS.notAvailable,
+          '这种歌手要用训练好的模型，这个引擎没有；录音做的歌手可以唱',
+          'Singers of this kind need a trained model, which this engine lacks; recorded ones can sing',
+        );
+      if (type === 'utau') return mountSinger(song, trackId, path, { actor, label });
       const numbers = { ...(program !== undefined && { program }), ...(bank !== undefined && { bank }) };
       let instrument: InstrumentSetting = { engine: 'synth', ...numbers };
       let name = readPresets().find((one) => one.program === (program ?? 0) && one.bank === (bank ?? 0))?.name;
@@ -58,14 +86,48 @@ export function assetTools(context: Context): Tool[] {
         instrument = { engine: type, ...numbers, asset: namedFor({ folder: song.folder, libraryRoot }, file) };
         name = basename(file).replace(/\.[^.]+$/, '');
       }
-      const command: Command = trackId
-        ? { cmd: 'updateTrack', trackId, kind: 'instrument', instrument }
-        : { cmd: 'addTrack', track: { kind: 'instrument', instrument, ...(name && { name }) } };
-      const { commit } = song.transact([command], { actor, label });
-      const created = commit?.outputs[0].created.find(({ table }) => table === 'tracks');
-      return { trackId: trackId ?? created?.id };
+      return assign(song, trackId, { kind: 'instrument', instrument }, name, { actor, label });
     },
   });
 
-  return [listTool, mountTool];
+  async function mountSinger(song: Song, trackId: string | undefined, path = BUILT_IN, call: Edit) {
+    const place = path === BUILT_IN ? BUILT_IN_VOICE_FOLDER : resolve(song.folder, path);
+    const voice = await describeVoice(place);
+    if (!voice)
+      throw refusal(REFUSALS.fileMissing, `这里没有歌手：${path}`, `There is no recorded voice here: ${path}`);
+    const voicebank = singerNamed({ folder: song.folder, libraryRoot }, place);
+    return assign(song, trackId, { kind: 'vocal', vocalBackend: 'utau', vocal: { voicebank } }, voice.name, call);
+  }
+
+  const probeTool = toolOf({
+    name: 'tessik_probe_voicebank',
+    category: 'read',
+    description: {
+      zh: '量一位歌手（type 为 utau）唱得好的音域。path 照 tessik_list_assets 给的写。',
+      en: 'Measures how low and how high a singer (type utau) sings well. path as tessik_list_assets gives it.',
+    },
+    fields: { path: Type.String(), speaker: optional(Type.String()) },
+    pathParams: ['path'],
+    async run(song, { path }) {
+      const place = path === BUILT_IN ? BUILT_IN_VOICE_FOLDER : resolve(song.folder, path);
+      const started = performance.now();
+      const [voice, range] = await Promise.all([describeVoice(place), measureRange(place)]);
+      const seconds = Math.round(performance.now() - started) / 1000;
+      const warnings = [
+        !voice && { zh: '这里没有歌手。', en: 'There is no recorded voice here.' },
+        voice?.languages.length === 0 && {
+          zh: '它的录音名不是假名、罗马字或拼音，没法用来唱。',
+          en: 'Its recordings are named in neither kana, romaji nor pinyin, so nothing can be sung with them.',
+        },
+        voice && !range && { zh: '录音里听不出音高。', en: 'Its recordings have no pitch.' },
+      ];
+      return {
+        ...(range && { range: { low: range.low, high: range.high } }),
+        seconds,
+        warnings: warnings.filter((one) => typeof one === 'object').map((one) => one[context.lang()]),
+      };
+    },
+  });
+
+  return [listTool, mountTool, probeTool];
 }

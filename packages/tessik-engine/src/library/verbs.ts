@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join } from 'node:path';
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { basename, dirname, extname, isAbsolute, join } from 'node:path';
 import {
   cleanLibraryArgs,
   type LibraryReply,
@@ -9,13 +9,14 @@ import {
   USER_ONLY_COMMANDS,
 } from '@lumivane/core/music';
 import { type Call, type Context, isAgent, type Methods, type Song } from '../engine/index.ts';
+import { creditOf, isMeasured, measureRange } from '../singer/index.ts';
 import { locatorOf } from '../sound/index.ts';
-import { filesIn } from './assets.ts';
+import { soundsIn } from './assets.ts';
 import { Locations } from './locations.ts';
 import { BUILT_IN, type Pack, Packs, readPack } from './packs.ts';
 import { clearPreviews, previewOf, previewsBytes } from './phrase.ts';
 import { Refused } from './refused.ts';
-import { licenseOf, listed, nameOf, packRow } from './rows.ts';
+import { licenseOf, listed, nameOf, packRow, rightsOf } from './rows.ts';
 import { shelfOf } from './shelf.ts';
 
 type Args = Record<string, unknown>;
@@ -33,6 +34,31 @@ function placeIn(args: Args, ...names: string[]): string {
   // Everything on the computer is no sound library.
   if (dirname(path) === path) throw new Refused('io', path);
   return path;
+}
+
+const LARGEST_PICTURE = 2 ** 20;
+
+/** A singer's portrait, as an address that a page can show. */
+async function pictureOf({ voices }: Pack): Promise<{ picture?: string }> {
+  const file = voices.find(({ picture }) => picture)?.picture;
+  const size = file ? (await stat(file).catch(() => undefined))?.size : undefined;
+  if (!file || !size || size > LARGEST_PICTURE) return {};
+  const kind = extname(file).slice(1).toLowerCase().replace('jpg', 'jpeg');
+  return { picture: `data:image/${kind};base64,${await readFile(file, 'base64')}` };
+}
+
+/** So many singers of a pack are listened to while somebody waits for its details. */
+const MOST_HEARD = 8;
+
+const noticeOf = (names: readonly string[], lang: 'zh' | 'en') =>
+  ({
+    zh: `不许商用的声音：${names.join('、')}`,
+    en: `Not for commercial use: ${names.join(', ')}`,
+  })[lang];
+
+async function hasSounds(path: string): Promise<boolean> {
+  const { files, voices } = await soundsIn(path);
+  return files.length + voices.length > 0;
 }
 
 /** There is no catalogue to download from, and so nothing to install, to update or to check. */
@@ -60,10 +86,9 @@ export function libraryVerbs(context: Context): Record<string, (args: Args, call
   const recognition = (path: string) => ({ path, kind: statSync(path).isFile() ? 'file' : 'folder', matches: [] });
 
   async function mount(path: string) {
-    const files = await filesIn(path);
-    if (files.length === 0) throw new Refused('not_in_catalog', 'There are no sounds here');
-    const { id, name } = await shelf.mount(path);
-    const { instruments } = await readPack(id, name, path, true);
+    if (!(await hasSounds(path))) throw new Refused('not_in_catalog', 'There are no sounds here');
+    const mounted = await shelf.mount(path);
+    const { id, name, instruments } = await readPack(mounted.id, mounted.name, path, true);
     changed(id, 'mounted');
     return { id, name, path, instruments: instruments.map(({ entry, name: title }) => ({ entry, name: title })) };
   }
@@ -74,9 +99,11 @@ export function libraryVerbs(context: Context): Record<string, (args: Args, call
     const locate = locatorOf(context, song);
     const all = await packs.all();
     return Object.values(song.tables.tracks).flatMap((track) => {
-      const { instrument, kind } = track;
-      if (kind !== 'instrument') return [];
-      const asset = instrument?.asset;
+      const { instrument, kind, vocal } = track;
+      const { packId, path } = vocal?.voicebank ?? {};
+      // Without a recorded voice the engine's own sings.
+      if (kind === 'audio' || (kind === 'vocal' && !path)) return [];
+      const asset = kind === 'vocal' && path ? { ...(packId && { packId }), path } : instrument?.asset;
       const file = asset && locate(asset);
       const pack = all.find(({ id, path }) =>
         asset ? id === asset.packId || (path !== null && !!file?.startsWith(path)) : id === BUILT_IN,
@@ -92,16 +119,27 @@ export function libraryVerbs(context: Context): Record<string, (args: Args, call
     subscribe: () => ({ subscribed: true }),
     list: async (args) => listed(await packs.all(), args, lang(), await shelf.read()),
     async details(args) {
-      const pack = await packNamed(args);
+      const found = await packNamed(args);
+      const unheard = found.voices.filter(({ path }) => !isMeasured(path)).slice(0, MOST_HEARD);
+      await Promise.all(unheard.map(({ path }) => measureRange(path).catch(() => undefined)));
+      if (unheard.length > 0) packs.forget();
+      const pack = unheard.length > 0 ? await packNamed(args) : found;
       const { favorites } = await shelf.read();
       const license = licenseOf(pack, lang());
       return {
         ...packRow(pack, lang(), favorites),
-        licenseDetail: { label: license, url: '', authors: [], attribution: null },
+        licenseDetail: {
+          label: license,
+          url: pack.voices.find((voice) => voice.license)?.license?.url ?? '',
+          authors: pack.voices.flatMap(({ author }) => author ?? []),
+          attribution: pack.voices.map(creditOf).join('\n') || null,
+          text: pack.voices.flatMap(({ terms }) => terms ?? []).join('\n\n') || null,
+        },
         terms: null,
         manual: null,
         instruments: pack.instruments,
         path: pack.path,
+        ...(await pictureOf(pack)),
       };
     },
     plan: () => {
@@ -119,8 +157,7 @@ export function libraryVerbs(context: Context): Record<string, (args: Args, call
         throw new Refused('io', dir);
       });
       const found = [];
-      for (const name of names)
-        if ((await filesIn(join(dir, name))).length > 0) found.push(recognition(join(dir, name)));
+      for (const name of names) if (await hasSounds(join(dir, name))) found.push(recognition(join(dir, name)));
       return { found };
     },
     async ingest(args) {
@@ -229,14 +266,30 @@ export function libraryVerbs(context: Context): Record<string, (args: Args, call
         }));
         const { id, userSupplied } = pack;
         const license = licenseOf(pack, lang());
-        const plain = { tier: 1, needsAttribution: false, installed: true, restrictions: [], terms: null };
+        const plain = { tier: 1, installed: true, ...rightsOf(pack), terms: null };
         return [{ id, name: nameOf(pack, lang()), license, userSupplied, tracks, ...plain }];
       });
-      return { packs: found, restricted: [], commercialOk: true, exportNotice: '', needsAttribution: false };
+      const restricted = found.filter(({ restrictions }) => restrictions.includes('non-commercial'));
+      const names = restricted.map(({ name }) => name);
+      return {
+        packs: found,
+        restricted: restricted.map(({ id, restrictions, ...pack }) => ({
+          ...pack,
+          pack: id,
+          restrictions: ['non-commercial'],
+          allRestrictions: restrictions,
+        })),
+        commercialOk: restricted.length === 0,
+        exportNotice: restricted.length > 0 ? noticeOf(names, lang()) : '',
+        needsAttribution: found.some(({ needsAttribution }) => needsAttribution),
+      };
     },
     async credits(_, __, song) {
       const used = new Set((await usedBy(song)).flatMap(({ pack }) => pack ?? []));
-      return { text: [...used].map((pack) => `${nameOf(pack, lang())} (${licenseOf(pack, lang())})`).join('\n') };
+      const lines = [...used].flatMap((pack) =>
+        pack.voices.length > 0 ? pack.voices.map(creditOf) : [`${nameOf(pack, lang())} (${licenseOf(pack, lang())})`],
+      );
+      return { text: lines.join('\n') };
     },
     catalog: async () => ({
       serial: 0,

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { MadeSound, Material } from '../material/index.ts';
 import { JobThread } from '../threads/index.ts';
-import { versionOfBank } from './bank/index.ts';
+import { versionOfVoice } from './bank/index.ts';
 import type { SungPhrase } from './phrase.ts';
 import type { Singing } from './worker.ts';
 
@@ -12,7 +12,7 @@ const thread = new JobThread<Singing, Material>(new URL('./worker.ts', import.me
 
 /** A phrase as sound of the cache. `place` names where it is sung. */
 export function soundOfPhrase(phrase: SungPhrase, place: string, sampleRate: number): MadeSound {
-  const bankVersion = phrase.bank && versionOfBank(phrase.bank);
+  const bankVersion = phrase.bank && versionOfVoice(phrase.bank);
   const key = createHash('sha256')
     .update(JSON.stringify([VERSION, sampleRate, phrase, bankVersion]))
     .digest('hex')

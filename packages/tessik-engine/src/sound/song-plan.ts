@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { type Context, placeNamed, type Song } from '../engine/index.ts';
 import { materialsOf } from '../material/index.ts';
+import { BUILT_IN_VOICE, BUILT_IN_VOICE_FOLDER } from '../singer/index.ts';
 import { type Locate, Planner, type SongPlan } from './plan/index.ts';
 
 export { materialsOf };
@@ -8,8 +9,10 @@ export { materialsOf };
 /** Where the files of a song's sounds lie. */
 export const locatorOf =
   ({ options }: Pick<Context, 'options'>, { folder }: Pick<Song, 'folder'>): Locate =>
-  ({ packId, path }) =>
-    placeNamed(packId ? join(options.libraryRoot, packId) : folder, path);
+  ({ packId, path }) => {
+    if (packId === BUILT_IN_VOICE) return BUILT_IN_VOICE_FOLDER;
+    return placeNamed(packId ? join(options.libraryRoot, packId) : folder, path);
+  };
 
 export function plannerOf(
   context: Context,

@@ -34,6 +34,8 @@ export interface BankFolder {
   terms?: string;
   /** A file in the folder. */
   picture?: string;
+  /** A secure web address. */
+  homepage?: string;
   entries: ReadonlyMap<string, Entry>;
   affixes: Affixes;
 }
@@ -149,7 +151,7 @@ const versions = new Map<string, { at: number; version: string | undefined }>();
 const VERSION_MS = 3000;
 
 /** Changes with any file of the voice. Undefined when its folder is gone. */
-export function versionOfBank(path: string): string | undefined {
+export function versionOfVoice(path: string): string | undefined {
   const known = versions.get(path);
   if (known && Date.now() - known.at < VERSION_MS) return known.version;
   let version: string | undefined;
@@ -162,8 +164,14 @@ export function versionOfBank(path: string): string | undefined {
   return version;
 }
 
-/** Whether the files of a folder, by their names, make it a recorded voice or a part of one. */
-export const looksLikeBank = (names: readonly string[]): boolean => names.some((name) => folded(name) === SETTINGS);
+/** Where a voice tells of itself, also when its sounds lie in folders below. */
+const ABOUT = ['character.txt', 'prefix.map'];
+
+/** Whether a folder, with files of these names, is one recorded voice. */
+export async function holdsVoice(path: string, names: readonly string[]): Promise<boolean> {
+  const own = names.map(folded);
+  return own.includes(SETTINGS) || (ABOUT.some((name) => own.includes(name)) && (await settingsBelow(path)).length > 0);
+}
 
 /** A recorded voice. Undefined for a folder that holds none. Sounds are not read here. */
 export async function readBankFolder(path: string): Promise<BankFolder | undefined> {
@@ -187,12 +195,14 @@ export async function readBankFolder(path: string): Promise<BankFolder | undefin
   const author = fields.get('author');
   const terms = (await read('readme.txt')).trim();
   const picture = files.get(folded(fields.get('image') ?? ''));
+  const homepage = fields.get('web');
   return {
     path,
     name: fields.get('name') ?? basename(path),
     ...(author && { author }),
     ...(terms && { terms }),
     ...(picture && PICTURES.includes(extname(picture).toLowerCase()) && { picture }),
+    ...(homepage && /^https:\/\/[^\s/]+/i.test(homepage) && { homepage }),
     entries,
     affixes: readAffixes(await read('prefix.map')),
   };

@@ -1,2 +1,3 @@
-export { type BankFolder, looksLikeBank, readBankFolder, versionOfBank } from './folder.ts';
-export { openVoicebank, type Voicebank } from './voicebank.ts';
+export { creditOf, describeVoice, type VoiceDescription } from './describe.ts';
+export { holdsVoice, versionOfVoice } from './folder.ts';
+export { openVoicebank } from './voicebank.ts';

@@ -4,7 +4,7 @@ import type { Reading } from '../syllable.ts';
 import type { Voice } from '../voice.ts';
 import { Aliases } from './aliases.ts';
 import { breathe, breathsOf, layOut, type Sources } from './course.ts';
-import { readBankFolder, versionOfBank } from './folder.ts';
+import { readBankFolder, versionOfVoice } from './folder.ts';
 import { Recordings } from './recordings.ts';
 import { singParts } from './sing.ts';
 
@@ -51,7 +51,7 @@ async function load(path: string): Promise<Voicebank | undefined> {
 
 /** The voice in a folder. Undefined where there is none, or one whose names or sounds nobody can read. */
 export function openVoicebank(path: string): Promise<Voicebank | undefined> {
-  const version = versionOfBank(path) ?? '';
+  const version = versionOfVoice(path) ?? '';
   const known = open.get(path);
   const voicebank = known?.version === version ? known.voicebank : load(path);
   open.delete(path);

@@ -3,14 +3,14 @@ import { ArrowLeft } from 'lucide-react';
 import { useEffect } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
-import { familyLabel } from '../sounds/index.ts';
+import { familyLabel, languageLabel } from '../sounds/index.ts';
 import { assignInstrument, unusable } from './assign.ts';
 import { instrumentAt, type Spot, useInstrumentBrowser } from './browser.ts';
 import { libraryErrorText } from './errors.ts';
 import { InstallButton } from './InstallButton.tsx';
 import { restrictionText } from './LibraryDialogs.tsx';
 import { loadPackDetails } from './library.ts';
-import { isSecure } from './pack-menu.ts';
+import { isBuiltIn, isSecure } from './pack-menu.ts';
 import { libraryBridge } from './port.ts';
 import { repairPack, useVerifying, verifyPack } from './verify.ts';
 
@@ -45,6 +45,7 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
   const families = instrument ? [instrument.family] : pack.family;
   const facts: [string, string | false | undefined | null][] = [
     [tx('类别'), families.map(familyLabel).join(tx('、'))],
+    [tx('语言'), pack.languages?.map(languageLabel).join(tx('、'))],
     [tx('音域'), instrument?.range && `${noteName(instrument.range.low)} – ${noteName(instrument.range.high)}`],
     [tx('技法'), instrument?.articulations.join(tx('、'))],
     [tx('力度层'), instrument?.velocityLayers?.toString()],
@@ -57,7 +58,7 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
     [tx('文件夹'), path],
   ];
   const licenseUrl = licenseDetail?.url;
-  const canVerify = status.installed && !pack.userSupplied && pack.id !== 'builtin';
+  const canVerify = status.installed && !pack.userSupplied && !isBuiltIn(pack.id);
   return (
     <div className="mu-lib-details">
       <header>
@@ -66,6 +67,7 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
         </IconButton>
         <strong>{instrument?.name ?? pack.name}</strong>
       </header>
+      {pack.picture && <img src={pack.picture} alt="" />}
       <dl>
         {facts.map(
           ([name, value]) =>
@@ -86,6 +88,12 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
             ))}
           </ul>
         </>
+      )}
+      {licenseDetail?.text && (
+        <details>
+          <summary>{tx('许可原文')}</summary>
+          <pre>{licenseDetail.text}</pre>
+        </details>
       )}
       <Verified pack={pack.id} />
       <div className="mu-lib-choices">

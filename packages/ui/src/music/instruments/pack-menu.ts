@@ -13,6 +13,9 @@ const { setState: set } = useInstrumentBrowser;
 export const isSecure = (address: string | null | undefined): address is string => /^https:/i.test(address ?? '');
 export const revealLabel = (): string => (isMac() ? tx('在访达中显示') : tx('在文件夹中显示'));
 
+/** What comes with the engine can't be checked, removed or installed anew. */
+export const isBuiltIn = (pack: string): boolean => pack.startsWith('builtin');
+
 async function setFavorite(pack: string, on: boolean): Promise<void> {
   const answer = await callLibrary('favorite', { pack, on });
   if (!answer.ok) showLibraryError(answer.error);
@@ -24,7 +27,7 @@ export function packRowMenu({ id, favorite, homepage, path, status: { state } }:
   const isOwn = state === 'mounted' || state === 'user';
   const isInstalled = state === 'installed' || state === 'partial' || state === 'update';
   // What was put into the library's folder by hand is no matter of a catalogue.
-  const canRemove = isInstalled && id !== 'builtin' && useInstrumentBrowser.getState().hasCatalog;
+  const canRemove = isInstalled && !isBuiltIn(id) && useInstrumentBrowser.getState().hasCatalog;
   const item = (key: string, label: string, run: () => unknown, danger = false): MenuItem => ({
     id: key,
     label,

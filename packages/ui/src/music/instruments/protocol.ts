@@ -62,6 +62,8 @@ export interface PackRow {
   tier: Tier;
   license: string;
   family: string[];
+  /** Of recorded voices. */
+  languages?: string[];
   installSize: number | null;
   downloadSize: number;
   instrumentCount: number;
@@ -76,11 +78,13 @@ export interface PackRow {
 }
 
 export interface PackDetails extends PackRow {
-  licenseDetail: { label: string; url: string; authors: string[]; attribution: string | null };
+  licenseDetail: { label: string; url: string; authors: string[]; attribution: string | null; text?: string | null };
   terms: { termsId: string; summaries: TextPair; url: string; mustConfirm: boolean } | null;
   manual: { pageUrl: string } | null;
   instruments: Instrument[];
   knownIssues?: string[];
+  /** A singer's portrait. */
+  picture?: string;
 }
 
 export interface InstallRequest {

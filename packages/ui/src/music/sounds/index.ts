@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { getLang, tx } from '@lumivane/core/i18n';
 import type { Asset, InstrumentSetting } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 
@@ -93,4 +93,13 @@ export function instrumentText(instrument: InstrumentSetting | undefined): strin
   const file = asset?.path.replace(/^.*[/\\]/, '').replace(/\.[^.]+$/, '');
   if (preset ?? file) return preset ?? file ?? '';
   return familyOf(instrument)?.label() ?? tx('内置音色');
+}
+
+/** A language that a voice sings, as the interface calls it. */
+export function languageLabel(code: string): string {
+  try {
+    return new Intl.DisplayNames(getLang(), { type: 'language' }).of(code) ?? code;
+  } catch {
+    return code;
+  }
 }

@@ -1,0 +1,44 @@
+import { JobThread } from '../threads/index.ts';
+import { versionOfVoice } from './bank/index.ts';
+import type { Measured, Measuring } from './worker.ts';
+
+/** How low and how high a voice sings well, as MIDI pitches, and where it was recorded. */
+export interface VocalRange {
+  low: number;
+  high: number;
+  middle: number;
+}
+
+/** Semitones below and above the pitch at which a voice was recorded. */
+const BELOW = 12;
+const ABOVE = 15;
+
+/** Apart from the thread that sings, which may have a whole song before it. */
+const thread = new JobThread<Measuring, Measured>(new URL('./worker.ts', import.meta.url));
+const ranges = new Map<string, VocalRange | undefined>();
+const measuring = new Map<string, Promise<VocalRange | undefined>>();
+
+const keyOf = (bank: string) => `${bank}\n${versionOfVoice(bank)}`;
+
+export const isMeasured = (bank: string): boolean => ranges.has(keyOf(bank));
+
+/** Undefined as long as nobody has measured it. */
+export const knownRange = (bank: string): VocalRange | undefined => ranges.get(keyOf(bank));
+
+/** Listens to a recorded voice. Undefined for one that has no pitch or can't be read. */
+export function measureRange(bank: string): Promise<VocalRange | undefined> {
+  const key = keyOf(bank);
+  if (ranges.has(key)) return Promise.resolve(ranges.get(key));
+  let measured = measuring.get(key);
+  if (!measured) {
+    measured = thread.ask({ bank }).then(({ centre }) => {
+      const middle = centre === undefined ? undefined : Math.round(centre);
+      const range = middle === undefined ? undefined : { low: middle - BELOW, high: middle + ABOVE, middle };
+      ranges.set(key, range);
+      return range;
+    });
+    measuring.set(key, measured);
+    void measured.catch(() => undefined).then(() => measuring.delete(key));
+  }
+  return measured;
+}
