@@ -90,6 +90,10 @@ it('makes a whole song of one sentence, and says where it stands when it is stop
   await button('全自动').click();
   await button('接着自动').click();
   await panel.getByText('整首已经走完所有阶段').waitFor({ timeout: 60_000 });
+  await panel
+    .getByTitle(/exports.未命名工程\.wav$/)
+    .getByRole('button', { name: '在文件夹中显示' })
+    .waitFor();
   expect(await button('全自动').getAttribute('aria-pressed')).toBe('false');
   expect([...new Set(seen)]).toEqual([1, 2, 3, 4, 6, 7, 8]);
 

@@ -62,10 +62,17 @@ function world(steps: AutoStep[], status: Partial<Status> | null = {}, deps: Par
 it('leads a song through its stages, and says what it costs and where it stands', async () => {
   const call = (tool: string, ok: boolean) => ({ type: 'call' as const, tool, args: {}, reply: { ok } });
   const effects = [call('tessik_set_blueprint', true), call('tessik_stage', false)];
-  const { run, now, calls, reports, events, open } = world([
-    ask('blueprint'),
-    { ...ask('composition'), effects: [...effects, { type: 'record', name: 'forced' }] },
-  ]);
+  const files = [{ path: '/songs/Rain/exports/Rain.wav' }];
+  const master = { type: 'call' as const, tool: 'tessik_export_master', args: {}, reply: { files } };
+  const { run, now, calls, reports, events, open } = world(
+    [
+      ask('blueprint'),
+      { ...ask('composition'), effects: [...effects, { type: 'record', name: 'forced' }] },
+      { ok: true, do: 'done', effects: [master] },
+    ],
+    {},
+    { folder: '/songs/Rain' },
+  );
   now!.complete = true;
   const { run: last, text, forced } = await run();
   expect(open.mock.lastCall).toEqual([
@@ -82,12 +89,12 @@ it('leads a song through its stages, and says what it costs and where it stands'
   expect(calls).toEqual(['open', 'next', 'feed', 'feed', 'close']);
   expect(last).toMatchObject({ state: 'done', complete: true, requests: 2, inTok: 240, outTok: 20, stageNo: 8 });
   expect(reports.map(({ stageNo }) => stageNo)).toEqual([0, 1, 1, 2, 2, 8]);
-  expect([forced, text]).toEqual([1, expect.stringContaining('整首已经走完所有阶段，用了 2 次')]);
-  const ends = events.filter(({ type }) => type === 'tool_end');
-  expect(ends).toMatchObject([
-    { id: 'auto-2-1', isError: false },
-    { id: 'auto-2-2', isError: true },
+  expect([forced, text]).toEqual([
+    1,
+    expect.stringMatching(/整首已经走完所有阶段，用了 2 次.*`exports\/Rain\.wav`。$/),
   ]);
+  const ends = events.flatMap((event) => (event.type === 'tool_end' ? event.isError : []));
+  expect(ends).toEqual([false, true, false]);
 });
 
 it('goes on where the song stands, and waits for the consent that only the user gives', async () => {

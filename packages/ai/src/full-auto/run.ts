@@ -50,6 +50,8 @@ export interface AutoDeps {
   /** Why the user's rules don't let a run go on, now or with these calls. Asked before and while calls are carried out. */
   forbidden(calls: AutoModelReply['toolCalls']): string | undefined;
   lang: 'zh' | 'en';
+  /** The song's folder, from which its files are named. */
+  folder?: string;
   /** What every run is opened with besides. */
   config?: Pick<AutoRunConfig, 'prefs' | 'lean'>;
   progress(run: AutoRun): void;
@@ -94,6 +96,8 @@ function untilStopped<T>(job: Promise<T>, signal: AbortSignal): Promise<T> {
 class Run {
   readonly run: AutoRun;
   forced = 0;
+  /** The finished song, as it was exported last. */
+  private files: readonly string[] = [];
   private calls = 0;
   private readonly deps: AutoDeps;
   private readonly signal: AbortSignal;
@@ -124,7 +128,13 @@ class Run {
 
   outcome(complete = false): AutoOutcome {
     const { run, forced } = this;
-    return { run, text: autoSummary(run, forced, complete), forced, complete };
+    return { run, text: autoSummary(run, forced, complete, this.files), forced, complete };
+  }
+
+  private nameOf(path: unknown): string[] {
+    const { folder = '' } = this.deps;
+    if (typeof path !== 'string') return [];
+    return [folder && path.startsWith(folder) ? path.slice(folder.length + 1).replaceAll('\\', '/') : path];
   }
 
   private apply(effect: AutoEffect): void {
@@ -135,6 +145,8 @@ class Run {
       const isError = isRecord(reply) && reply.ok === false;
       event({ type: 'tool_start', id, name, args });
       event({ type: 'tool_end', id, name, isError });
+      if (name === 'tessik_export_master' && isRecord(reply) && Array.isArray(reply.files))
+        this.files = reply.files.flatMap((file) => (isRecord(file) ? this.nameOf(file.path) : []));
     } else if (effect.type === 'event') {
       if (effect.kind === 'stage_begin') this.reach(effect.fields.stage);
     } else if (effect.name === 'forced') this.forced++;

@@ -18,15 +18,18 @@ export function autoSummary(
   { state, stage, requests, reason = '' }: AutoRun,
   forced: number,
   complete: boolean,
+  files: readonly string[] = [],
 ): string {
   const why = withoutCode(reason);
   if (state === 'blocked') return why;
   const place = stageText(stage);
+  const named = files.map((file) => `\`${file}\``);
+  const written = named.length > 0 ? mt(`成品：${named.join('、')}。`, ` The finished song: ${named.join(', ')}.`) : '';
   if (complete)
-    return mt(
+    return `${mt(
       `全自动做完了：整首已经走完所有阶段，用了 ${requests} 次模型请求${forced ? `，其中 ${forced} 处卡住后由系统代为推进` : ''}。`,
       `Full auto finished: the song went through every stage in ${requests} model requests${forced ? `, ${forced} stalls were pushed through for you` : ''}.`,
-    );
+    )}${written}`;
   if (state === 'taken')
     return mt(
       `全自动被用户接手，停在${place}。之后由对话继续。`,

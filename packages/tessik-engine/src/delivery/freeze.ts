@@ -46,6 +46,12 @@ async function bounce(context: Context, song: Song, id: string, call: Parameters
   );
 }
 
+/** What the undo history calls these. */
+const STEPS = {
+  unfreeze: { zh: '解冻轨道', en: 'Unfreeze a track' },
+  commit: { zh: '把轨道变成录音', en: 'Turn a track into a recording' },
+};
+
 const oneFreeze = (context: Context) =>
   toolOf({
     name: 'tessik_freeze_track',
@@ -60,7 +66,8 @@ const oneFreeze = (context: Context) =>
       const track = tracks[trackId];
       if (!track) throw refusal(REFUSALS.notFound, '这条轨已经不在了', 'This track no longer exists');
       const frozen = project._.mixer?.strips?.[trackId]?.frozenPath;
-      const transact = (commands: Command[]) => song.transact(commands, { actor: call.actor, label: call.label });
+      const label = action === 'freeze' ? call.label : STEPS[action][context.lang()];
+      const transact = (commands: Command[]) => song.transact(commands, { actor: call.actor, label });
       const setFrozen = (path: string | null): Command => ({
         cmd: 'mixer',
         op: { op: 'setFrozen', stripId: trackId, path },

@@ -202,13 +202,14 @@ function refuseFrozen(edit: Edit): void {
     : [...edit.store.pending()]
         .map((change) => trackTouchedBy(edit, change))
         .find((id) => id !== undefined && ids.has(id));
-  if (touched !== undefined)
-    throw refusal(
-      REFUSALS.frozen,
-      '这条轨冻结着：先解冻',
-      'This track is frozen: unfreeze it first',
-      `track:${touched}`,
-    );
+  if (touched === undefined) return;
+  const { name } = edit.store.get('tracks', touched) ?? { name: touched };
+  throw refusal(
+    REFUSALS.frozen,
+    `「${name}」冻结着：先解冻这条轨`,
+    `“${name}” is frozen: unfreeze this track first`,
+    `track:${touched}`,
+  );
 }
 
 /** Parts of a recording that were moved together go on without a break also where the tempo is another. */

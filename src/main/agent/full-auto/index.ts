@@ -100,6 +100,7 @@ async function drive(turn: Turn, request: Prompt, project: MusicProject, model: 
           }),
         forbidden: (calls) => forbiddenIn(sid, project, calls),
         lang: getLang() === 'zh' ? 'zh' : 'en',
+        folder: project.dir,
         config: { prefs: lumivanePrefs(), ...(!musicSlimOn() && { lean: false }) },
         progress: (run) => emit({ type: 'auto', run }),
         event: emit,

@@ -175,7 +175,11 @@ function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToo
   const { name, label, description, parameters, pathParams, card } = decl;
   const { open, dir, libraryRoot, approve, client } = opts;
   const names = {
-    song: basename(open.path).replace(/\.tessik\.json$/i, ''),
+    /** Its file keeps the name that the song had when it was new. */
+    get song() {
+      const title = held.song?.mirror.getRow('project', PROJECT_ROW)?.metadata.title;
+      return title || basename(open.path).replace(/\.tessik\.json$/i, '');
+    },
     track: (id: string) => held.song?.mirror.getRow('tracks', id)?.name,
     sound: (program: number, bank: number) =>
       held.sounds?.find((sound) => sound.program === program && (sound.bank ?? 0) === bank)?.name,

@@ -37,7 +37,6 @@ export default {
   这条轨一次只能发一个音: 'This track sounds one note at a time',
   超出片段范围: 'Outside the clip',
   音符已经不在了: 'The notes are gone',
-  这一段锁着: 'This part is locked',
   先把这个片段实体化: 'Make this clip real first',
   播放或停止: 'Play or stop',
   '有 {count} 个录音找不到了，放不出声音：{names}':

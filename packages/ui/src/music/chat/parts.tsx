@@ -2,11 +2,13 @@ import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect } from 'react';
 import { registerChatView } from '../../agents/chat-places/index.ts';
+import { registerMessageExtra } from '../../agents/thread/index.ts';
 import { takeKey, useAppStore } from '../../frame/app/index.ts';
 import { overlays, sidePanels } from '../places/index.ts';
 import { showPanel, usePanels } from '../state/index.ts';
 import { AutoBar } from './AutoBar.tsx';
 import { AutoSwitches } from './AutoSwitches.tsx';
+import { ExportedFiles } from './ExportedFiles.tsx';
 import { MusicChatPanel } from './MusicChatPanel.tsx';
 
 function Panel({ project }: { project: ProjectClient }) {
@@ -31,3 +33,4 @@ sidePanels.add({ id: 'ai', component: Panel });
 overlays.add({ id: 'ai-key', component: PanelKey });
 registerChatView('control', { id: 'music-auto', component: AutoSwitches });
 registerChatView('bar', { id: 'music-auto', component: AutoBar });
+registerMessageExtra({ id: 'music-exports', role: 'assistant', component: ExportedFiles });

@@ -92,6 +92,7 @@ test('a refusal reads as a sentence', () => {
   const cases = [
     [REFUSALS.noteGone, '', '音符已经不在了'],
     [EDIT_CONFLICT, '', 'AI 刚改了这里'],
+    [REFUSALS.frozen, '「鼓」冻结着：先解冻这条轨', '「鼓」冻结着：先解冻这条轨'],
     ['x', "Error invoking remote method 'a:b': Error: nope", 'nope'],
     ['x', 'Error: nope', 'Error: nope'],
   ];

@@ -8,7 +8,6 @@ const TEXTS: Record<string, () => string> = {
   [REFUSALS.barOverlap]: () => tx('这条轨一次只能发一个音'),
   [REFUSALS.outOfRange]: () => tx('超出片段范围'),
   [REFUSALS.noteGone]: () => tx('音符已经不在了'),
-  [REFUSALS.frozen]: () => tx('这一段锁着'),
   [REFUSALS.derivedNote]: () => tx('先把这个片段实体化'),
   [REFUSALS.versionConflict]: overtaken,
   [EDIT_CONFLICT]: overtaken,

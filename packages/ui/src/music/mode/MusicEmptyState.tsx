@@ -9,8 +9,6 @@ import { EngineFailure } from './EngineFailure.tsx';
 import { noteProjects } from './navigation.ts';
 import { RecentProjects } from './RecentProjects.tsx';
 
-const SHOWN = 6;
-
 /** Music mode while no song is open. */
 export function MusicEmptyState() {
   const platform = useAppStore((app) => app.platform);
@@ -39,7 +37,7 @@ export function MusicEmptyState() {
       (entries) => {
         if (gone) return;
         noteProjects(entries);
-        setRecent(entries.filter(({ missing }) => !missing).slice(0, SHOWN));
+        setRecent(entries.filter(({ missing }) => !missing));
       },
       () => {},
     );

@@ -1,7 +1,7 @@
 import './music.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { type RefObject, useDeferredValue, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, type RefObject, useDeferredValue, useEffect, useRef, useState } from 'react';
 import { keepRoom, Segments } from '../../kit/controls/index.ts';
 import { MusicDialogRouter } from '../dialogs/index.ts';
 import { installMusicKeys } from '../keys/index.ts';
@@ -101,7 +101,7 @@ function SidePanel({ id, project, filled }: PanelProps & { id: keyof typeof SIDE
       min={bounds.min}
       max={bounds.max}
       edge={edge}
-      onSize={(next) => usePanels.setState({ [size]: next })}
+      onSize={(next) => usePanels.setState({ [size]: Math.min(next, widest(id)) })}
       onClose={() => showPanel(id, false)}
     >
       {filled && project && <Content project={project} />}
@@ -122,10 +122,23 @@ function useIsWhole(project: ProjectClient | null): boolean {
   return project !== null && whole === project;
 }
 
-/** In pixels, what the lanes keep between the side panels. */
-const LANES = 400;
+/** In pixels, what the lanes keep between the track heads and the side panels. */
+const LANES = 360;
 
 const isPanelOpen = (panel: keyof typeof SIDES): boolean => usePanels.getState().panels[panel];
+
+/** What the side panels may take together. */
+const roomOf = (body: Element): number => body.clientWidth - usePanels.getState().headersW - LANES;
+
+/** How wide a panel can be made beside the others. */
+function widest(id: keyof typeof SIDES): number {
+  const body = document.querySelector('.mu-body');
+  const others = Object.entries(SIDES).flatMap(([panel, { size }]) =>
+    panel !== id && isPanelOpen(panel as typeof id) ? usePanels.getState()[size] : [],
+  );
+  const room = body ? roomOf(body) - others.reduce((sum, width) => sum + width, 0) : Number.POSITIVE_INFINITY;
+  return Math.max(SIDES[id].bounds.min, room);
+}
 
 /** For the element that holds the lanes and what stands beside them. */
 function useRoomForLanes(): RefObject<HTMLDivElement | null> {
@@ -135,7 +148,7 @@ function useRoomForLanes(): RefObject<HTMLDivElement | null> {
     if (!element) return;
     const settle = keepRoom<keyof typeof SIDES>({
       panels: ['library', 'inspector', 'ai'],
-      room: () => element.clientWidth - LANES,
+      room: () => roomOf(element),
       width: (panel) => usePanels.getState()[SIDES[panel].size],
       isOpen: isPanelOpen,
       setOpen: (changed) => usePanels.setState(({ panels }) => ({ panels: { ...panels, ...changed } })),
@@ -153,6 +166,7 @@ function useRoomForLanes(): RefObject<HTMLDivElement | null> {
 
 function Workspace({ project }: { project: ProjectClient | null }) {
   const layout = usePanels(({ panels }) => panels);
+  const headsW = usePanels(({ headersW }) => headersW);
   const [lanes] = lanesView.all();
   // The lanes come first; what stands around them is drawn a moment later.
   const filled = useDeferredValue(useIsWhole(project), false);
@@ -161,7 +175,7 @@ function Workspace({ project }: { project: ProjectClient | null }) {
   return (
     <>
       {filled && project ? <TransportBar project={project} /> : <div className="mu-transport" />}
-      <div ref={body} className="mu-body">
+      <div ref={body} className="mu-body" style={{ '--mu-kept': `${headsW + LANES}px` } as CSSProperties}>
         {layout.library && <SidePanel id="library" {...panel} />}
         <div className="mu-middle">
           <div className="mu-main">{lanes && <lanes.component project={project} />}</div>

@@ -23,28 +23,33 @@ export function RecentProjects({ entries, readOnly, onChanged }: RecentProjectsP
   const run = (done: Promise<unknown> | undefined) => void done?.then(onChanged, reportMusicError);
   const itemsOf = (entry: MusicProjectEntry) => [
     { id: 'reveal', label: revealText(), run: () => run(projects?.reveal(entry.path)) },
-    { id: 'forget', label: tx('从列表中去掉'), run: () => run(projects?.forget(entry.path)) },
+    // Those of the library are always listed.
+    ...(entry.external
+      ? [{ id: 'forget', label: tx('从列表中去掉'), run: () => run(projects?.forget(entry.path)) }]
+      : []),
     { id: 'trash', label: tx('移到废纸篓…'), danger: true, disabled: readOnly, run: () => setTrashing(entry) },
   ];
   return (
     <section className="mu-recent">
       <h3>{tx('最近')}</h3>
-      {entries.map((entry) => (
-        <button
-          key={entry.path}
-          type="button"
-          className="mu-recent-row"
-          title={entry.external ? entry.path : undefined}
-          onClick={() => void openMusicProject(entry)}
-          onContextMenu={(event) => {
-            event.preventDefault();
-            setMenu({ x: event.clientX, y: event.clientY, entry });
-          }}
-        >
-          <FileMusic size={16} aria-hidden />
-          <span>{entry.title}</span>
-        </button>
-      ))}
+      <div className="mu-recent-list">
+        {entries.map((entry) => (
+          <button
+            key={entry.path}
+            type="button"
+            className="mu-recent-row"
+            title={entry.external ? entry.path : undefined}
+            onClick={() => void openMusicProject(entry)}
+            onContextMenu={(event) => {
+              event.preventDefault();
+              setMenu({ x: event.clientX, y: event.clientY, entry });
+            }}
+          >
+            <FileMusic size={16} aria-hidden />
+            <span>{entry.title}</span>
+          </button>
+        ))}
+      </div>
       {menu && (
         <PopupMenu {...menu} items={itemsOf(menu.entry)} label={menu.entry.title} onClose={() => setMenu(null)} />
       )}

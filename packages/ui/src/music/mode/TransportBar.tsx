@@ -95,6 +95,10 @@ function usePlaying(project: ProjectClient): boolean {
 function Title({ title, readOnly }: { title: string; readOnly: boolean }) {
   const [text, setText] = useState(title);
   useEffect(() => setText(title), [title]);
+  const commit = async () => {
+    const next = text.trim();
+    if (next === title || !next || !(await renameProject(next))) setText(title);
+  };
   return (
     <input
       className="mu-title"
@@ -103,7 +107,7 @@ function Title({ title, readOnly }: { title: string; readOnly: boolean }) {
       maxLength={80}
       readOnly={readOnly}
       onChange={(event) => setText(event.target.value)}
-      onBlur={() => (text.trim() ? void renameProject(text) : setText(title))}
+      onBlur={() => void commit()}
       onKeyDown={(event) => {
         if (isComposing(event)) return;
         if (event.key === 'Enter') event.currentTarget.blur();

@@ -27,7 +27,7 @@ export function MusicPanel({ id, title, head, size, min, max, edge, onSize, onCl
       className={`mu-panel mu-panel-${id}`}
       data-panel={id}
       aria-label={title}
-      style={upright ? { height: size } : { width: size }}
+      style={upright ? { height: size } : { width: size, minWidth: min }}
     >
       <header className="mu-panel-head">
         {head ?? <strong className="mu-panel-title">{title}</strong>}

@@ -197,19 +197,22 @@ export async function closeMusicProject(): Promise<void> {
   letGoOfSong(project);
 }
 
-export async function renameProject(given: string): Promise<void> {
+/** Whether the song has the title now. */
+export async function renameProject(given: string): Promise<boolean> {
   const title = given.trim();
   const project = currentProject();
-  if (!project || !title || isMusicReadOnly()) return;
+  if (!project || !title || isMusicReadOnly()) return false;
   try {
     await project.transact([{ cmd: 'setMetadata', title }], { actor: 'human', label: tx('改标题') });
     const { entry } = useMusicSession.getState();
-    if (!entry || currentProject() !== project) return;
+    if (!entry || currentProject() !== project) return true;
     useMusicSession.setState({ entry: { ...entry, title } });
     await bridge()
       ?.projects.touch(entry.path, title)
       .catch(() => {});
+    return true;
   } catch (error) {
     reportMusicError(error);
+    return false;
   }
 }

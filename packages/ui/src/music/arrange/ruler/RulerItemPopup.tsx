@@ -49,7 +49,7 @@ function TempoFields({ id, off }: { id: string; off: boolean }) {
         max={400}
         step={0.01}
         disabled={off}
-        commit={(bpm) => void changeTempo(id, { bpm })}
+        commit={(bpm) => changeTempo(id, { bpm })}
       />
       <RulerSelectField
         name="curve"
@@ -78,7 +78,7 @@ function MeterFields({ id, off }: { id: string; off: boolean }) {
         min={1}
         max={32}
         disabled={off}
-        commit={(numerator) => void changeMeter(id, { numerator })}
+        commit={(numerator) => changeMeter(id, { numerator })}
       />
       <RulerSelectField
         name="denominator"
@@ -98,7 +98,7 @@ function ChordFields({ id, off }: { id: string; off: boolean }) {
   const { section, chord } = found;
   const rename = (symbol: string) => {
     const roman = romanOf(symbol, section.keySignature ?? { root: 'C', scale: 'major' });
-    if (symbol && symbol !== chord.symbol) void changeChord(id, { symbol, roman: roman ?? symbol });
+    return symbol && symbol !== chord.symbol ? changeChord(id, { symbol, roman: roman ?? symbol }) : undefined;
   };
   return (
     <RulerTextField
@@ -115,9 +115,8 @@ function SectionFields({ project, id, off, map }: Pick<PopupProps, 'project' | '
   const section = project.mirror.getRow('sections', id);
   if (!section) return null;
   const { type, startBar, endBar, keySignature = { root: 'C', scale: 'major' }, targetEnergy = 0.5 } = section;
-  const resize = (first: number, last: number) => {
-    if (first <= last && (first !== startBar || last !== endBar)) void moveSection(section, first, last, false);
-  };
+  const resize = (first: number, last: number) =>
+    first <= last && (first !== startBar || last !== endBar) ? moveSection(section, first, last, false) : undefined;
   const scales = SCALES().some(([scale]) => scale === keySignature.scale)
     ? SCALES()
     : [...SCALES(), [keySignature.scale, keySignature.scale] as const];
@@ -174,7 +173,7 @@ function SectionFields({ project, id, off, map }: Pick<PopupProps, 'project' | '
         max={1}
         step={0.05}
         disabled={off}
-        commit={(energy) => void changeSection(id, { targetEnergy: energy })}
+        commit={(energy) => changeSection(id, { targetEnergy: energy })}
       />
     </>
   );
@@ -199,7 +198,9 @@ export function RulerItemPopup({ project, item, canEdit, map, onClose }: PopupPr
     element.style.left = `${within(x, width, innerWidth)}px`;
     element.style.top = `${within(y, height, innerHeight)}px`;
     element.style.visibility = 'visible';
-    element.querySelector<HTMLElement>('input, select')?.focus();
+    const field = element.querySelector<HTMLInputElement | HTMLSelectElement>('input, select');
+    field?.focus();
+    if (field instanceof HTMLInputElement) field.select();
   }, [x, y]);
 
   useEffect(() => {

@@ -23,15 +23,19 @@ const ROWS: Record<RulerItem['kind'], number> = {
   section: RULER_LAYOUT.secY,
 };
 
-/** Adds a mark on an empty place of its row. */
-export function addRulerMark(kind: RulerItem['kind'], event: MouseEvent<HTMLElement>, project: ProjectClient): void {
+/** Adds a mark on an empty place of its row. Gives the new one. */
+export async function addRulerMark(
+  kind: RulerItem['kind'],
+  event: MouseEvent<HTMLElement>,
+  project: ProjectClient,
+): Promise<RulerItem | null> {
   const row = project.mirror.getRow('project', PROJECT_ROW);
-  if (!row || !canEditProject()) return;
+  if (!row || !canEditProject()) return null;
   const { left } = event.currentTarget.getBoundingClientRect();
   const view = useArrangeView.getState();
   const tick = Math.max(0, view.originTick + (event.clientX - left) / view.pxPerTick);
   const map = buildBarMap(row.timelineMap, row.metadata.ppq);
-  void addRulerItem(kind, kind === 'tempo' ? snapTick(tick, map, view, 'smart') : tick);
+  return addRulerItem(kind, kind === 'tempo' ? snapTick(tick, map, view, 'smart') : tick);
 }
 
 interface Mark extends RulerItem {
@@ -110,8 +114,7 @@ export function RulerMarks({ project }: { project: ProjectClient }) {
     return [...tempos, ...meters, ...chords, ...parts];
   }, [timeline, map, sections]);
 
-  const open = ({ kind, id }: RulerItem, element: Element) => {
-    const { left, bottom } = element.getBoundingClientRect();
+  const open = ({ kind, id }: RulerItem, { left, bottom }: Pick<DOMRect, 'left' | 'bottom'>) => {
     useArrangeTools.setState({ laneSel: { kind, id } });
     useArrangeView.setState({ focus: 'tracks', inHand: 'mark' });
     setEdited({ kind, id, x: left, y: bottom + 4 });
@@ -123,8 +126,13 @@ export function RulerMarks({ project }: { project: ProjectClient }) {
     const moves = (ticks: number) => (canEdit ? resolve(ticks) : null);
     dragRulerItem(event.nativeEvent, `${mark.kind}:${mark.id}`, {
       resolve: moves,
-      click: () => item && open(mark, item),
+      click: () => item && open(mark, item.getBoundingClientRect()),
     });
+  };
+  const add = async (event: MouseEvent<HTMLElement>, kind: RulerItem['kind']) => {
+    const at = { left: event.clientX, bottom: event.currentTarget.getBoundingClientRect().bottom };
+    const added = await addRulerMark(kind, event, project);
+    if (added) open(added, at);
   };
 
   return (
@@ -149,7 +157,7 @@ export function RulerMarks({ project }: { project: ProjectClient }) {
           data-row={kind}
           style={{ top }}
           title={canEdit ? tx('双击空处添加') : undefined}
-          onDoubleClick={(event) => addRulerMark(kind as RulerItem['kind'], event, project)}
+          onDoubleClick={(event) => void add(event, kind as RulerItem['kind'])}
         />
       ))}
       <div ref={scrollWithLanes} className="mu-rl-in">
@@ -168,7 +176,7 @@ export function RulerMarks({ project }: { project: ProjectClient }) {
               aria-label={`${KIND_LABELS[kind]()} ${text}`}
               title={text}
               onPointerDown={(event) => press(event, mark, mark.resolve)}
-              onClick={(event) => event.detail === 0 && open(mark, event.currentTarget)}
+              onClick={(event) => event.detail === 0 && open(mark, event.currentTarget.getBoundingClientRect())}
             >
               {kind !== 'section' && text}
               {mark.edges && canEdit && (

@@ -19,8 +19,8 @@ const Field = ({ label, children }: { label: string; children: ReactNode }) => (
 
 interface TextProps extends FieldProps {
   value: string;
-  /** Gives the text to show afterwards. */
-  commit: (text: string) => string;
+  /** Gives the text to show afterwards, and whether it was taken. */
+  commit: (text: string) => { text: string; taken?: Promise<boolean> };
   numeric?: boolean;
 }
 
@@ -35,7 +35,9 @@ function Typed({ name, label, disabled, value, commit, numeric = false }: TextPr
   const end = () => {
     if (!changed.current) return;
     changed.current = false;
-    setText(commit(text));
+    const { text: next, taken } = commit(text);
+    setText(next);
+    void taken?.then((done) => done || setText(value));
   };
   return (
     <Field label={label}>
@@ -69,26 +71,28 @@ interface NumberProps extends FieldProps {
   min: number;
   max: number;
   step?: number;
-  commit: (value: number) => void;
+  /** Whether it was taken; nothing when there was nothing to change. */
+  commit: (value: number) => Promise<boolean> | undefined;
 }
 
 export function RulerNumberField({ value, min, max, step = 1, commit, ...field }: NumberProps) {
   const take = (text: string) => {
     const given = text.trim() === '' ? Number.NaN : Number(text);
-    if (!Number.isFinite(given)) return String(value);
+    if (!Number.isFinite(given)) return { text: String(value) };
     const next = Math.min(max, Math.max(min, Math.round(given / step) * step));
     const exact = Number(next.toFixed(4));
-    commit(exact);
-    return String(exact);
+    return { text: String(exact), taken: commit(exact) };
   };
   return <Typed {...field} numeric value={String(value)} commit={take} />;
 }
 
-export function RulerTextField({ commit, ...field }: FieldProps & { value: string; commit: (text: string) => void }) {
-  const take = (text: string) => {
-    commit(text.trim());
-    return text.trim();
-  };
+interface RulerTextProps extends FieldProps {
+  value: string;
+  commit: (text: string) => Promise<boolean> | undefined;
+}
+
+export function RulerTextField({ commit, ...field }: RulerTextProps) {
+  const take = (text: string) => ({ text: text.trim(), taken: commit(text.trim()) });
   return <Typed {...field} commit={take} />;
 }
 

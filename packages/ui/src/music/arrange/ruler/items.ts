@@ -58,39 +58,49 @@ export function findChord(id: string): { section: SectionRow; chord: Chord } | n
 export const findTempo = (id: string): TempoPoint | undefined => tempos().find((point) => tempoId(point) === id);
 export const findMeter = (id: string): MeterChange | undefined => meters().find((change) => meterId(change) === id);
 
-/** Adds a mark where none is. */
-export async function addRulerItem(kind: RulerItem['kind'], tick: number): Promise<void> {
+/** Adds a mark where none is. Gives the new one. */
+export async function addRulerItem(kind: RulerItem['kind'], tick: number): Promise<RulerItem | null> {
   const song = editing();
-  if (!song || !canEditProject()) return;
+  if (!song || !canEditProject()) return null;
   const { map, mirror, tempo } = song;
   const { bar, tickInBar } = barAt(map, tick);
-  if (bar > map.totalBars) return;
+  if (bar > map.totalBars) return null;
   const sections = mirror.list('sections');
   if (kind === 'tempo') {
     const point: TempoPoint = { position: { bar, tickInBar }, bpm: Math.round(bpmAt(tempo, tick)) || 120 };
-    if (!findTempo(tempoId(point))) await setTempos([...tempos(), point], tx('加变速点'));
-  } else if (kind === 'meter') {
-    if (bar < 2 || findMeter(String(bar))) return;
+    const id = tempoId(point);
+    return !findTempo(id) && (await setTempos([...tempos(), point], tx('加变速点'))) ? { kind, id } : null;
+  }
+  if (kind === 'meter') {
+    const id = meterId({ bar });
+    if (bar < 2 || findMeter(id)) return null;
     const { numerator, denominator } = meterAt(map, bar);
-    await setMeters([...meters(), { bar, numerator, denominator }], tx('加拍号'));
-  } else if (kind === 'chord') {
+    const added = await setMeters([...meters(), { bar, numerator, denominator }], tx('加拍号'));
+    return added ? { kind, id } : null;
+  }
+  if (kind === 'chord') {
     const section = sections.find(({ startBar, endBar }) => startBar <= bar && bar <= endBar);
     if (!section) useAppStore.getState().showToast(tx('和弦属于段落：先双击下面一行，加一个段落'));
     const slot = section && chordSlotAt(section, map, tick);
-    if (section && slot) await setChords(section, insertChord(section.chordProgression ?? [], slot), tx('加和弦'));
-  } else {
-    const range = freeRange(sections, map.totalBars, bar, 8);
-    if (!range) return;
-    const before = sections.filter(({ endBar }) => endBar < bar).sort((a, b) => b.endBar - a.endBar);
-    const keySignature = [...before, ...sections].find((section) => section.keySignature)?.keySignature;
-    const section = {
-      type: 'verse' as const,
-      ...range,
-      keySignature: keySignature ?? { root: 'C', scale: 'major' },
-      targetEnergy: 0.5,
-    };
-    await send([{ cmd: 'addSection', section }], tx('加段落'), () => mirror.list('sections'));
+    if (!section || !slot) return null;
+    const added = await setChords(section, insertChord(section.chordProgression ?? [], slot), tx('加和弦'));
+    return added ? { kind, id: chordId(section, slot) } : null;
   }
+  const range = freeRange(sections, map.totalBars, bar, 8);
+  if (!range) return null;
+  const before = sections.filter(({ endBar }) => endBar < bar).sort((a, b) => b.endBar - a.endBar);
+  const keySignature = [...before, ...sections].find((section) => section.keySignature)?.keySignature;
+  const section = {
+    type: 'verse' as const,
+    ...range,
+    keySignature: keySignature ?? { root: 'C', scale: 'major' },
+    targetEnergy: 0.5,
+  };
+  await send([{ cmd: 'addSection', section }], tx('加段落'), () => mirror.list('sections'));
+  const added = mirror
+    .list('sections')
+    .find(({ id, startBar }) => startBar === range.startBar && !sections.some((each) => each.id === id));
+  return added ? { kind, id: added.id } : null;
 }
 
 export function changeTempo(id: string, changes: Partial<TempoPoint>, label = tx('改速度')): Promise<boolean> {
