@@ -100,3 +100,36 @@ it('draws a volume curve, and each press of a held arrow key moves a point on', 
   const target = { kind: 'strip', stripId: 'master', param: 'fader_db' };
   await expect.poll(lanes, soon).toContainEqual(expect.objectContaining({ target }));
 });
+
+it('moves faders with their automation, and says what was set by hand', async () => {
+  await using app = await startMusic();
+  const { page } = app;
+  const other = await app.newWindow();
+  await askForPort(other);
+  await other.waitForFunction(() => window.enginePorts.length > 0);
+  const [{ path }] = await other.evaluate(() => window.kq.music.list());
+  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const target = { kind: 'strip', stripId: 'low', param: 'fader_db' };
+  const points = [
+    { tick: 0, value: -20, interp: 'step' },
+    { tick: 3840, value: -6, interp: 'step' },
+  ];
+  const commands = [
+    { cmd: 'addTrack', track: { id: 'low', name: '低音', kind: 'instrument' } },
+    { cmd: 'addPoints', target, points },
+  ];
+  await askEngine(other, 'project.transact', { project, commands });
+  await page.getByText('混音台', { exact: true }).click();
+  const fader = page.locator('[data-strip=low]').getByRole('slider', { name: '低音 音量' });
+  const head = page.locator('.mu-th[data-track=low]').getByRole('slider');
+  const said = () => fader.getAttribute('aria-valuetext');
+  await expect.poll(said, soon).toBe('−20.0 dB，跟着自动化（手动设的是 0.0 dB）');
+  await expect.poll(() => head.inputValue(), soon).toBe('-20');
+  await askEngine(other, 'transport.seekTick', { project, tick: 5000 });
+  await expect.poll(said, soon).toMatch(/^−6.0 dB/);
+  await expect.poll(() => head.inputValue(), soon).toBe('-6');
+  const op = { op: 'setAutomationMode', stripId: 'low', mode: 'off' };
+  await askEngine(other, 'project.transact', { project, commands: [{ cmd: 'mixer', op }] });
+  await expect.poll(said, soon).toBe('0.0 dB');
+  await expect.poll(() => head.inputValue(), soon).toBe('0');
+});

@@ -44,6 +44,7 @@ export default {
   删除车道: 'Delete lane',
   自动化随片段移动: 'Automation moves with clips',
   自动化模式: 'Automation mode',
+  '{value}，跟着自动化（手动设的是 {own}）': '{value}, by automation ({own} by hand)',
   读取: 'Read',
   插值: 'Interpolation',
   阶跃: 'Step',

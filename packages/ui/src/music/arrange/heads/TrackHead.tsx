@@ -3,6 +3,7 @@ import { PROJECT_ROW, type StripRow, sameValue, type TrackRow } from '@lumivane/
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { memo, type PointerEvent, useState } from 'react';
 import { PopupMenu, RangeSlider } from '../../../kit/controls/index.ts';
+import { inForceText, useInForce, useMuted } from '../../automation/model/index.ts';
 import { TRACK_SLOTS } from '../../canvas/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { useField, useRow, useTrackRevision } from '../../mirror/index.ts';
@@ -21,18 +22,28 @@ const LOW_ROW = 48;
 
 const dbText = (db: number) => (db <= QUIETEST ? '−∞ dB' : `${db > 0 ? '+' : ''}${Math.round(db * 10) / 10} dB`);
 
-function Volume({ id, faderDb, disabled }: { id: string; faderDb: number; disabled: boolean }) {
+interface VolumeProps {
+  project: ProjectClient;
+  id: string;
+  faderDb: number;
+  disabled: boolean;
+}
+
+function Volume({ project, id, faderDb, disabled }: VolumeProps) {
   const [preview, setPreview] = useState<ValuePreview | null>(null);
-  const level = Math.max(QUIETEST, Math.min(LOUDEST, faderDb));
+  const stored = project.mirror.getBaseRow('strips', id)?.faderDb;
+  const target = { kind: 'strip', stripId: id, param: 'fader_db' } as const;
+  const { value: heard, own } = useInForce(project, target, { own: faderDb, stored, step: 0.1 });
+  const level = Math.max(QUIETEST, Math.min(LOUDEST, heard));
   return (
     <RangeSlider
-      className="mu-th-volume"
+      className={own === undefined ? 'mu-th-volume' : 'mu-th-volume auto'}
       min={QUIETEST}
       max={LOUDEST}
       step={0.5}
       value={level}
       disabled={disabled}
-      title={`${tx('音量')} ${dbText(faderDb)}`}
+      title={`${tx('音量')} ${inForceText(dbText(heard), own === undefined ? undefined : dbText(own))}`}
       onChange={(value) => {
         const running = preview ?? stripFaderPreview(id);
         if (running !== preview) setPreview(running);
@@ -75,6 +86,7 @@ const Controls = memo(
   function Controls({ project, track, strip, canEd }: ControlsProps) {
     const { id } = track;
     const { mute = false, solo = false, faderDb = 0 } = strip ?? {};
+    const muted = useMuted(project, id, mute);
     return (
       <>
         <div className="mu-th-controls" onPointerDown={(event) => event.stopPropagation()}>
@@ -82,11 +94,11 @@ const Controls = memo(
           {headParts.all().map(({ id: part, component: Part }) => (
             <Part key={part} project={project} track={track} />
           ))}
-          <HeadSwitch kind="mute" on={mute} disabled={!canEd} onClick={(event) => toggle(id, 'mute', !mute, event)} />
+          <HeadSwitch kind="mute" {...muted} disabled={!canEd} onClick={(event) => toggle(id, 'mute', !mute, event)} />
           <HeadSwitch kind="solo" on={solo} disabled={!canEd} onClick={(event) => toggle(id, 'solo', !solo, event)} />
         </div>
         <div className="mu-th-level" onPointerDown={(event) => event.stopPropagation()}>
-          <Volume id={id} faderDb={faderDb} disabled={!canEd} />
+          <Volume project={project} id={id} faderDb={faderDb} disabled={!canEd} />
         </div>
       </>
     );

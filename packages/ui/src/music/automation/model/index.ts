@@ -13,6 +13,7 @@ export {
   type TrailPoint,
   thinDrawnPoints,
 } from './edits.ts';
+export { inForceText, useInForce, useMuted } from './in-force.ts';
 export { changedStretch, curveRuns, type LaneIndex, laneIndex, shiftLimits, signatureOf } from './lanes.ts';
 export {
   automationTargets,

@@ -1,10 +1,13 @@
 import type { CSSProperties, KeyboardEvent } from 'react';
+import { inForceText } from '../../automation/model/index.ts';
 import { dbOfPosition, formatDb, keyStep, LEVEL, positionOfDb, steppedDb } from './levels.ts';
 import { useDragValue } from './use-drag-value.ts';
 import type { ValueHandle } from './value-handle.ts';
 
 interface LevelProps {
   value: number;
+  /** The one set by hand, while another is in force. */
+  own?: number;
   handle: ValueHandle;
   disabled?: boolean;
   label: string;
@@ -14,7 +17,7 @@ const CAP_PX = 18;
 const SHOWN_APART_DB = 0.05;
 
 /** What the keys do, and what is said of a level. */
-function levelSlider({ value, handle, disabled, label }: LevelProps, orientation: 'vertical' | 'horizontal') {
+function levelSlider({ value, own, handle, disabled, label }: LevelProps, orientation: 'vertical' | 'horizontal') {
   return {
     role: 'slider',
     'aria-orientation': orientation,
@@ -23,24 +26,23 @@ function levelSlider({ value, handle, disabled, label }: LevelProps, orientation
     'aria-valuemin': LEVEL.min,
     'aria-valuemax': LEVEL.max,
     'aria-valuenow': Math.round(value * 10) / 10,
-    'aria-valuetext': `${formatDb(value)} dB`,
+    'aria-valuetext': inForceText(`${formatDb(value)} dB`, own === undefined ? undefined : `${formatDb(own)} dB`),
     'aria-disabled': disabled,
     onKeyDown(event: KeyboardEvent) {
       const step = keyStep(event, { small: 0.1, large: 0.5 });
       if (step === 0 || disabled) return;
       event.preventDefault();
       event.stopPropagation();
-      handle.set(steppedDb(value, step), false);
+      handle.set(steppedDb(own ?? value, step), false);
     },
   } as const;
 }
 
-/** The level of a strip. `own` is its own one while another is in effect. */
-export function Fader({ own, ...props }: LevelProps & { own?: number }) {
-  const { value, handle, disabled } = props;
-  const held = own ?? value;
+/** The level of a strip. */
+export function Fader(props: LevelProps) {
+  const { value, own, handle, disabled } = props;
   const drag = useDragValue({
-    value: held,
+    value: own ?? value,
     toPosition: positionOfDb,
     fromPosition: dbOfPosition,
     travel: (element) => (element.clientHeight || 120) - CAP_PX,
@@ -49,13 +51,14 @@ export function Fader({ own, ...props }: LevelProps & { own?: number }) {
     handle,
     disabled,
   });
-  const slider = levelSlider({ ...props, value: held }, 'vertical');
+  const slider = levelSlider(props, 'vertical');
   const apart = own !== undefined && Math.abs(own - value) > SHOWN_APART_DB;
   return (
     <div
       {...slider}
       {...drag}
-      className={disabled ? 'mu-mx-fader off' : 'mu-mx-fader'}
+      className={`mu-mx-fader${disabled ? ' off' : ''}${own === undefined ? '' : ' auto'}`}
+      title={slider['aria-valuetext']}
       style={{ '--p': positionOfDb(value) } as CSSProperties}
     >
       <i className="mu-mx-slot" />
@@ -67,9 +70,9 @@ export function Fader({ own, ...props }: LevelProps & { own?: number }) {
 
 /** How much of a strip goes to a bus. */
 export function SendLevel(props: LevelProps) {
-  const { value, handle, disabled, label } = props;
+  const { value, own, handle, disabled, label } = props;
   const drag = useDragValue({
-    value,
+    value: own ?? value,
     toPosition: positionOfDb,
     fromPosition: dbOfPosition,
     travel: (element) => (element.clientWidth || 40) * 1.5,
@@ -78,12 +81,13 @@ export function SendLevel(props: LevelProps) {
     handle,
     disabled,
   });
+  const slider = levelSlider(props, 'horizontal');
   return (
     <div
-      {...levelSlider(props, 'horizontal')}
+      {...slider}
       {...drag}
-      className={disabled ? 'mu-mx-sendlv off' : 'mu-mx-sendlv'}
-      title={`${label} ${formatDb(value)} dB`}
+      className={`mu-mx-sendlv${disabled ? ' off' : ''}${own === undefined ? '' : ' auto'}`}
+      title={`${label} ${slider['aria-valuetext']}`}
       style={{ '--p': positionOfDb(value) } as CSSProperties}
     >
       <span>{formatDb(value)}</span>

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react';
+import { inForceText } from '../../automation/model/index.ts';
 import { clamp } from '../../state/index.ts';
 import { keyStep } from './levels.ts';
 import { useDragValue } from './use-drag-value.ts';
@@ -6,14 +7,16 @@ import type { ValueHandle } from './value-handle.ts';
 
 interface KnobProps {
   value: number;
+  /** The one set by hand, while another is in force. */
+  own?: number;
   min: number;
   max: number;
   reset: number;
   handle: ValueHandle;
   disabled?: boolean;
   label: string;
-  /** How the value is said; its number when left out. */
-  text?: string;
+  /** How a value is said; its number when left out. */
+  textOf?(value: number): string;
   className?: string;
 }
 
@@ -23,14 +26,17 @@ const RADIUS = 9;
 const SWEEP = Math.PI * 0.75;
 
 const hundredths = (value: number) => Math.round(value * 100) / 100;
+const numberText = (value: number) => String(hundredths(value));
 const point = (angle: number, radius: number) =>
   `${(Math.sin(angle) * radius).toFixed(2)} ${(-Math.cos(angle) * radius).toFixed(2)}`;
 
-export function Knob({ value, min, max, reset, handle, disabled, label, text, className }: KnobProps) {
+export function Knob(props: KnobProps) {
+  const { value, own, min, max, reset, handle, disabled, label, textOf = numberText, className } = props;
   const toPosition = (of: number) => (of - min) / (max - min);
   const fromPosition = (position: number) => hundredths(min + position * (max - min));
+  const held = own ?? value;
   const drag = useDragValue({
-    value,
+    value: held,
     toPosition,
     fromPosition,
     travel: () => TRAVEL_PX,
@@ -39,13 +45,13 @@ export function Knob({ value, min, max, reset, handle, disabled, label, text, cl
     handle,
     disabled,
   });
-  const said = text ?? String(hundredths(value));
+  const said = inForceText(textOf(value), own === undefined ? undefined : textOf(own));
   const onKeyDown = (event: KeyboardEvent) => {
     const step = keyStep(event, { small: (max - min) / 200, large: (max - min) / 40 });
     if (step === 0 || disabled) return;
     event.preventDefault();
     event.stopPropagation();
-    handle.set(hundredths(clamp(value + step, min, max)), false);
+    handle.set(hundredths(clamp(held + step, min, max)), false);
   };
   const angleOf = (of: number) => (clamp(toPosition(of), 0, 1) * 2 - 1) * SWEEP;
   const angles = [angleOf(reset), angleOf(value)].sort((a, b) => a - b);
@@ -62,7 +68,7 @@ export function Knob({ value, min, max, reset, handle, disabled, label, text, cl
       aria-valuetext={said}
       aria-disabled={disabled}
       title={`${label} ${said}`}
-      className={['mu-mx-knob', disabled && 'off', className].filter(Boolean).join(' ')}
+      className={['mu-mx-knob', disabled && 'off', own !== undefined && 'auto', className].filter(Boolean).join(' ')}
       onKeyDown={onKeyDown}
     >
       <svg viewBox="-12 -12 24 24" aria-hidden>

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { type AutomatableParam, type EffectNode, PROJECT_ROW } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type KeyboardEvent, useEffect, useState } from 'react';
+import { inForceText, useInForce } from '../../automation/model/index.ts';
 import { useRow } from '../../mirror/index.ts';
 import { canEditProject, reportMusicError } from '../../session/index.ts';
 import { clamp } from '../../state/index.ts';
@@ -45,16 +46,23 @@ const fromPosition = ({ min, max, log }: Scale, position: number) =>
 const rounded = (value: number) => Number(value.toPrecision(Math.abs(value) >= 1000 ? 4 : 3));
 
 interface ParamRowProps {
+  project: ProjectClient;
   param: AutomatableParam;
   scale: Scale;
-  value: number;
+  /** As it is stored, and as it is in the hand. */
+  stored: number;
+  own: number;
   handle: ValueHandle;
   disabled: boolean;
 }
 
-function ParamRow({ param, scale, value, handle, disabled }: ParamRowProps) {
+function ParamRow({ project, param, scale, stored, own, handle, disabled }: ParamRowProps) {
   const label = localName(param.name);
+  const inForce = useInForce(project, param.target, { own, stored, step: (param.max - param.min) / 1e5 });
+  const isAutomated = inForce.own !== undefined;
+  const value = own * scale.factor;
   const shown = String(rounded(value));
+  const heard = String(rounded(inForce.value * scale.factor));
   const [text, setText] = useState(shown);
   useEffect(() => setText(shown), [shown]);
   const store = (next: number) => {
@@ -89,6 +97,7 @@ function ParamRow({ param, scale, value, handle, disabled }: ParamRowProps) {
     if (text.trim() === '' || !Number.isFinite(typed) || text === shown) setText(shown);
     else scaled.set(typed, false);
   };
+  const said = inForceText(`${heard} ${scale.unit}`.trim(), isAutomated ? `${shown} ${scale.unit}`.trim() : undefined);
   return (
     <div className="mu-mx-param" data-param={param.target.kind === 'insert' ? param.target.param : undefined}>
       <span>{label}</span>
@@ -100,12 +109,13 @@ function ParamRow({ param, scale, value, handle, disabled }: ParamRowProps) {
         aria-valuemin={scale.min}
         aria-valuemax={scale.max}
         aria-valuenow={rounded(value)}
-        aria-valuetext={`${shown} ${scale.unit}`.trim()}
+        aria-valuetext={said}
+        title={isAutomated ? said : undefined}
         aria-disabled={disabled}
-        className={disabled ? 'mu-mx-bar off' : 'mu-mx-bar'}
+        className={`mu-mx-bar${disabled ? ' off' : ''}${isAutomated ? ' auto' : ''}`}
         onKeyDown={onKeyDown}
       >
-        <i style={{ width: `${position * 100}%` }} />
+        <i style={{ width: `${clamp(toPosition(scale, inForce.value * scale.factor), 0, 1) * 100}%` }} />
       </div>
       <input
         className="mu-mx-num"
@@ -146,9 +156,10 @@ export function ParamsPopover({ project, strip, insert: insertId, titleId }: Par
   if (!insert) return null;
   const { name, playable } = describeInsert(insert, effects);
   const ours = params?.filter(({ target }) => target.kind === 'insert' && target.insertId === insertId);
-  const valueIn = (param: string, otherwise: number) => {
-    const value = insert.node[param as keyof EffectNode] as unknown;
-    return typeof value === 'number' ? value : otherwise;
+  const stored = project.mirror.getBaseRow('strips', strip)?.inserts?.find(({ id }) => id === insertId)?.node;
+  const valueIn = (node: EffectNode | undefined, param: AutomatableParam, key: string) => {
+    const value = node?.[key as keyof EffectNode] as unknown;
+    return typeof value === 'number' ? value : param.default;
   };
   const disabled = !canEditProject();
   return (
@@ -166,9 +177,11 @@ export function ParamsPopover({ project, strip, insert: insertId, titleId }: Par
         return (
           <ParamRow
             key={key}
+            project={project}
             param={param}
             scale={scale}
-            value={valueIn(key, param.default) * scale.factor}
+            stored={valueIn(stored, param, key)}
+            own={valueIn(insert.node, param, key)}
             handle={paramHandle(project, strip, insertId, key)}
             disabled={disabled}
           />

@@ -4,6 +4,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
+import { useInForce } from '../../automation/model/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { openMixDialog, openMixerPopover } from '../../state/index.ts';
 import { SendLevel, sendHandle } from '../controls/index.ts';
@@ -14,6 +15,21 @@ interface SendListProps {
   strip: StripRow;
   buses: readonly StripInfo[];
   editable: boolean;
+}
+
+interface LevelOfSendProps {
+  project: ProjectClient;
+  strip: string;
+  bus: string;
+  levelDb: number;
+  disabled: boolean;
+  label: string;
+}
+
+function LevelOfSend({ project, strip, bus, levelDb, disabled, label }: LevelOfSendProps) {
+  const stored = project.mirror.getBaseRow('strips', strip)?.sends?.find((send) => send.bus === bus)?.levelDb;
+  const level = useInForce(project, { kind: 'send', stripId: strip, bus }, { own: levelDb, stored, step: 0.1 });
+  return <SendLevel {...level} handle={sendHandle(project, strip, bus)} disabled={disabled} label={label} />;
 }
 
 /** What a strip sends to buses. */
@@ -100,9 +116,11 @@ export function SendList({ project, strip, buses, editable }: SendListProps) {
               >
                 {name}
               </button>
-              <SendLevel
-                value={levelDb}
-                handle={sendHandle(project, stripId, bus)}
+              <LevelOfSend
+                project={project}
+                strip={stripId}
+                bus={bus}
+                levelDb={levelDb}
                 disabled={!editable}
                 label={tx('发送到 {name}', { name })}
               />

@@ -5,16 +5,18 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { Headphones, Link2 } from 'lucide-react';
 import { type MouseEvent, useState } from 'react';
 import { PopupMenu } from '../../../kit/controls/index.ts';
+import { useMuted } from '../../automation/model/index.ts';
 import { TRACK_SLOTS } from '../../canvas/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { useField, useRow } from '../../mirror/index.ts';
 import { openMixerPopover } from '../../state/index.ts';
-import { Fader, Knob, LevelField, stripHandle, useMomentarySolo } from '../controls/index.ts';
+import { useMomentarySolo } from '../controls/index.ts';
 import { metersFor } from '../meters/index.ts';
 import type { StripInfo } from '../model/index.ts';
 import { InsertList, SendList } from '../slots/index.ts';
 import { NameField } from './NameField.tsx';
 import { OutputSelect } from './OutputSelect.tsx';
+import { StripFader, StripLevelField, StripPan } from './StripValues.tsx';
 import { meterMenu, stripMenu } from './strip-menu.ts';
 
 interface StripColumnProps {
@@ -36,27 +38,22 @@ export const densityOf = (height: number): 0 | 1 | 2 => {
   return height >= SHORT_PX ? 1 : 0;
 };
 
-const panText = (pan: number) => {
-  const percent = Math.round(Math.abs(pan) * 100);
-  if (percent === 0) return tx('正中');
-  return pan < 0 ? tx('左 {percent}', { percent }) : tx('右 {percent}', { percent });
-};
-
 interface SwitchProps {
   what: 'mute' | 'solo' | 'arm';
   letter: string;
   label: string;
+  title?: string;
   on: boolean;
   disabled: boolean;
   /** With Ctrl the rest of a mixer group stays as it is. */
   onToggle: (ungrouped: boolean) => void;
 }
 
-const Switch = ({ what, letter, label, on, disabled, onToggle }: SwitchProps) => (
+const Switch = ({ what, letter, label, title = label, on, disabled, onToggle }: SwitchProps) => (
   <button
     type="button"
     className={on ? `mu-mx-sw ${what} on` : `mu-mx-sw ${what}`}
-    title={label}
+    title={title}
     aria-label={label}
     aria-pressed={on}
     disabled={disabled}
@@ -83,10 +80,10 @@ export function StripColumn(props: StripColumnProps) {
   const strip = useRow(project.mirror, 'strips', id);
   const track = useRow(project.mirror, 'tracks', id);
   const mixer = useField(project.mirror, 'project', PROJECT_ROW, 'mixer');
+  const muted = useMuted(project, id, strip?.mute ?? false);
   const [renaming, setRenaming] = useState(false);
   const [menu, setMenu] = useState<{ x: number; y: number; meters?: boolean } | null>(null);
   if (!strip) return null;
-  const { faderDb, pan = 0 } = strip;
   const group = Object.entries(mixer?.groups ?? {}).find(([, { members }]) => members.includes(id));
   const edit = (label: string, ...commands: Command[]) => void commitEdit(commands, label);
   const toggle = (what: 'mute' | 'solo', label: string): Omit<SwitchProps, 'letter'> => ({
@@ -108,6 +105,7 @@ export function StripColumn(props: StripColumnProps) {
   };
   const armed = track?.record?.armed === true;
   const common = { project, strip, editable };
+  const values = { project, strip, disabled: !editable };
   const items = stripMenu({
     project,
     info,
@@ -160,16 +158,7 @@ export function StripColumn(props: StripColumnProps) {
       )}
       {level > 0 && <OutputSelect project={project} strip={strip} buses={buses} editable={editable} />}
       <div className="mu-mx-pan">
-        <Knob
-          value={pan}
-          min={-1}
-          max={1}
-          reset={0}
-          label={tx('声像')}
-          text={panText(pan)}
-          handle={stripHandle(project, id, 'pan')}
-          disabled={!editable}
-        />
+        <StripPan {...values} label={tx('声像')} />
         {group && (
           <button
             type="button"
@@ -183,7 +172,7 @@ export function StripColumn(props: StripColumnProps) {
         )}
       </div>
       <div className="mu-mx-switches">
-        <Switch {...toggle('mute', tx('静音'))} letter="M" />
+        <Switch {...toggle('mute', tx('静音'))} {...muted} letter="M" />
         {id !== MASTER && <Switch {...toggle('solo', tx('独奏'))} letter="S" />}
         {info.recordable && (
           <Switch
@@ -201,12 +190,7 @@ export function StripColumn(props: StripColumnProps) {
         {id !== MASTER && <Listen strip={id} name={name} />}
       </div>
       <div className="mu-mx-level">
-        <Fader
-          value={faderDb}
-          handle={stripHandle(project, id, 'faderDb')}
-          disabled={!editable}
-          label={`${name} ${tx('音量')}`}
-        />
+        <StripFader {...values} label={`${name} ${tx('音量')}`} />
         <button
           type="button"
           className="mu-mx-meter"
@@ -216,12 +200,7 @@ export function StripColumn(props: StripColumnProps) {
           onClick={() => metersFor(project).resetClip(id)}
         />
       </div>
-      <LevelField
-        value={faderDb}
-        handle={stripHandle(project, id, 'faderDb')}
-        disabled={!editable}
-        label={`${name} ${tx('音量')}`}
-      />
+      <StripLevelField {...values} label={`${name} ${tx('音量')}`} />
       {renaming ? (
         <NameField name={name} onDone={rename} />
       ) : (
