@@ -7,6 +7,7 @@ import { makeKeyboard } from './keyboard/index.ts';
 import { makeLibrary } from './library/index.ts';
 import { makeRecording } from './recording/index.ts';
 import { makeReferences } from './references/index.ts';
+import { makeSinging } from './singer/index.ts';
 import { makeSound } from './sound/index.ts';
 import { makeStages } from './stages/index.ts';
 import { makeStream } from './stream/index.ts';
@@ -17,6 +18,7 @@ export type { CreateEngine, Engine, EnginePorts } from './engine/index.ts';
 /** Every part beside the document, in the order in which they start. */
 const parts: MakePart[] = [
   makeSound,
+  makeSinging,
   makeWaveforms,
   makeDelivery,
   makeLibrary,

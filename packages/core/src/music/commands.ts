@@ -46,10 +46,10 @@ export interface Bar {
 }
 
 export interface NoteProps {
-  midiPitch?: number;
   velocity?: number;
   durationTicks?: number;
   /** Null takes the value away. */
+  midiPitch?: number | null;
   lyric?: Lyric | null;
   vocalMode?: VocalMode | null;
   flow?: Flow | null;

@@ -8,6 +8,7 @@ export * from './commands.ts';
 export * from './delivery.ts';
 export * from './errors.ts';
 export * from './events.ts';
+export * from './gestures.ts';
 export * from './grid.ts';
 export * from './library-args.ts';
 export { isSameSong, lacksChanges, mergeSongs, mergeSongTexts } from './merge-songs.ts';
@@ -26,5 +27,6 @@ export {
   writeSong,
 } from './song-file.ts';
 export * from './stages.ts';
+export * from './strokes.ts';
 export * from './timeline.ts';
 export * from './transitions.ts';

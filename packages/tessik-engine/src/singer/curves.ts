@@ -19,10 +19,17 @@ interface Tone {
   off: number;
   /** The semitone at a moment. */
   at(seconds: number): number;
-  vibrato: boolean;
+  /** When the voice has to leave its own vibrato. */
+  until: number;
 }
 
-const endOf = ({ notes }: SungPhrase) => notes.reduce((last, { off }) => Math.max(last, off), 0);
+/** A part of a lane without gaps: somebody drew the pitch there. */
+interface Drawn {
+  points: number[];
+  end: number;
+}
+
+const endOf = ({ notes }: Pick<SungPhrase, 'notes'>) => notes.reduce((last, { off }) => Math.max(last, off), 0);
 
 /** How many values the curves of a phrase have. */
 export const hopsOf = (phrase: SungPhrase): number => Math.ceil((LEAD + endOf(phrase) + TAIL) / HOP) + 1;
@@ -36,25 +43,38 @@ function readLane(lane: readonly PhraseLane[] | undefined, hops: number): Float3
   return Float32Array.from({ length: hops }, (_, hop) => valueAtTick(points, hop * HOP - LEAD) ?? Number.NaN);
 }
 
+function drawnIn(lane: readonly PhraseLane[] = []): Drawn[] {
+  const drawn: Drawn[] = [];
+  let isOpen = false;
+  for (const { seconds, interp } of lane) {
+    if (!isOpen) drawn.push({ points: [], end: Number.POSITIVE_INFINITY });
+    const last = drawn.at(-1)!;
+    isOpen = interp !== 'gap';
+    if (isOpen) last.points.push(seconds);
+    else last.end = seconds;
+  }
+  return drawn;
+}
+
+const vibratoStart = ({ on, off }: Pick<Tone, 'on' | 'off'>) =>
+  on + Math.max(VIBRATO.delay, VIBRATO.delayRatio * (off - on));
+
 function tonesOf({ notes, lanes }: SungPhrase, centre: number, intonation: Float32Array | undefined): Tone[] {
   const tones: Tone[] = [];
-  const end = endOf({ notes, lanes, room: 0 });
-  // Whoever draws the pitch of a note has the say in its vibrato too.
-  const drawn = [...(lanes.pitch ?? []), ...(lanes.pitch_abs ?? [])]
-    .filter(({ interp }) => interp !== 'gap')
-    .map(({ seconds }) => seconds)
-    .sort((a, b) => a - b);
-  let next = 0;
+  const end = endOf({ notes });
+  // Who draws the pitch of a note also draws its vibrato. What was drawn only for its beginning leaves it ours.
+  const drawn = [...drawnIn(lanes.pitch), ...drawnIn(lanes.pitch_abs)];
   for (const note of notes) {
     const { on, off, pitch, mode } = note;
-    while (next < drawn.length && drawn[next] < on) next++;
-    const vibrato = !(drawn[next] < off);
-    if (mode === 'rap') tones.push({ on, off, vibrato: false, at: speech(note, centre, end, intonation) });
+    const isHere = (at: number) => at >= on && at < off;
+    const ofOthers = drawn.filter((one) => one.end > vibratoStart(note) && one.points.some(isHere));
+    const until = ofOthers.reduce((least, { points }) => Math.min(least, points[0]), Number.POSITIVE_INFINITY);
+    if (mode === 'rap') tones.push({ on, off, until: on, at: speech(note, centre, end, intonation) });
     else if (pitch !== undefined && Number.isFinite(pitch)) {
       const before = tones.at(-1);
-      const goesOn = before && holdsSound(note) && before.at(before.on) === pitch && before.vibrato && vibrato;
-      if (goesOn) before.off = off;
-      else tones.push({ on, off, vibrato, at: () => pitch });
+      const isFree = Math.min(until, before?.until ?? 0) === Number.POSITIVE_INFINITY;
+      if (before && isFree && holdsSound(note) && before.at(before.on) === pitch) before.off = off;
+      else tones.push({ on, off, until, at: () => pitch });
     }
   }
   return tones;
@@ -72,12 +92,11 @@ function speech({ on, off, pitch, stress = 0 }: SungNote, centre: number, end: n
 }
 
 /** In semitones, 0 outside of the notes that are long enough. */
-function vibratoAt({ on, off, vibrato }: Tone, seconds: number): number {
-  const length = off - on;
-  if (!vibrato || length < VIBRATO.from) return 0;
-  const since = seconds - on - Math.max(VIBRATO.delay, VIBRATO.delayRatio * length);
-  if (since <= 0 || seconds >= off) return 0;
-  const strength = Math.min(1, since / VIBRATO.rise, (off - seconds) / VIBRATO.fall);
+function vibratoAt(tone: Tone, seconds: number): number {
+  const end = Math.min(tone.off, tone.until);
+  const since = seconds - vibratoStart(tone);
+  if (tone.off - tone.on < VIBRATO.from || since <= 0 || seconds >= end) return 0;
+  const strength = Math.min(1, since / VIBRATO.rise, (end - seconds) / VIBRATO.fall);
   return (VIBRATO.cents / 100) * strength * Math.sin(2 * Math.PI * VIBRATO.hz * since);
 }
 

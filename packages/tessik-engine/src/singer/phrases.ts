@@ -1,12 +1,6 @@
-import type { CurvePoint, NoteRow } from '@lumivane/core/music';
+import { type AutomationTarget, type BarMap, barStartTick, type CurvePoint, type NoteRow } from '@lumivane/core/music';
 import { LEAD, type PhraseLane, type SungNote, type SungPhrase, TAIL } from './phrase.ts';
-
-/** A note at its place in the song. */
-export interface PlacedNote {
-  note: Pick<NoteRow, 'id' | 'midiPitch' | 'velocity' | 'lyric' | 'vocalMode' | 'flow' | 'phonemes' | 'phonemeOffsets'>;
-  startTick: number;
-  endTick: number;
-}
+import { REST } from './spans.ts';
 
 export interface PlacedPhrase {
   /** That of its first note, and so its name as long as that is there. */
@@ -18,12 +12,10 @@ export interface PlacedPhrase {
   /** Seconds by which the phrase begins before that, with a breath. */
   ahead: number;
   phrase: SungPhrase;
-  /** The id of each of its notes; a breath that was added has none. */
-  noteIds: (string | undefined)[];
+  /** The song's own notes in it: a breath may have been added. */
+  notes: { id: string; startTick: number; endTick: number }[];
 }
 
-/** Shorter rests than this are sung over. */
-export const REST = 0.08;
 /** Whoever sings longer without a rest gets one: an edit would have to sing all of it anew. */
 const LONGEST = 30;
 /** Of the shorter of two notes: who shares more sings beside the other, who shares less follows it. */
@@ -34,7 +26,11 @@ const ROOM_STEP = 0.05;
 
 type SecondsOf = (tick: number) => number;
 
-interface Timed extends PlacedNote {
+/** A note at its place in the song. */
+interface Timed {
+  note: Omit<NoteRow, 'clipId' | 'bar' | 'onsetTickInBar' | 'durationTicks'>;
+  startTick: number;
+  endTick: number;
   on: number;
   off: number;
 }
@@ -116,12 +112,12 @@ function stretchOf(points: readonly TimedPoint[], start: number, from: number, t
   return heard.map(({ seconds, value, interp }) => ({ seconds: exact(seconds - start), value, interp }));
 }
 
+/** A vocal track with all that its sound depends on. */
 export interface Score {
-  notes: readonly PlacedNote[];
-  /** The expression lanes of the track, by what they shape. */
-  lanes: ReadonlyMap<string, readonly CurvePoint[]>;
+  notes: readonly NoteRow[];
+  lanes: readonly { target: AutomationTarget; points: readonly CurvePoint[] }[];
+  bars: BarMap;
   secondsOf: SecondsOf;
-  /** Who sings it. */
   singer: Pick<SungPhrase, 'bank' | 'speaker' | 'language'>;
 }
 
@@ -144,17 +140,20 @@ function sungNote({ note, on, off, startTick }: Timed, start: number, secondsOf:
 }
 
 /** What is sung in one breath each, in the order of time. Words that are spoken need no pitch, all others do. */
-export function phrasesOf({ notes, lanes, secondsOf, singer }: Score): PlacedPhrase[] {
+export function phrasesOf({ notes, lanes, bars, secondsOf, singer }: Score): PlacedPhrase[] {
   const timed = notes
-    .filter(
-      ({ note, startTick, endTick }) =>
-        endTick > startTick && (note.midiPitch !== undefined || note.vocalMode === 'rap'),
-    )
-    .map((one): Timed => ({ ...one, on: secondsOf(one.startTick), off: secondsOf(one.endTick) }))
+    .filter(({ midiPitch, vocalMode }) => midiPitch !== undefined || vocalMode === 'rap')
+    .map((note): Timed => {
+      const startTick = barStartTick(bars, note.bar) + note.onsetTickInBar;
+      const endTick = startTick + note.durationTicks;
+      return { note, startTick, endTick, on: secondsOf(startTick), off: secondsOf(endTick) };
+    })
+    .filter(({ on, off }) => off > on)
     .sort((a, b) => a.on - b.on || (b.note.midiPitch ?? 0) - (a.note.midiPitch ?? 0));
-  const timedLanes = [...lanes].map(
-    ([param, points]) => [param, points.map((point) => ({ ...point, seconds: secondsOf(point.tick) }))] as const,
-  );
+  const timedLanes = lanes.flatMap(({ target, points }) => {
+    if (target.kind !== 'expression') return [];
+    return { param: target.param, points: points.map((point) => ({ ...point, seconds: secondsOf(point.tick) })) };
+  });
   const phrases = voicesOf(timed).flatMap((notesOfVoice, voice) => {
     let before = 0;
     return cut(withBreaths(notesOfVoice)).map((own): PlacedPhrase => {
@@ -163,7 +162,7 @@ export function phrasesOf({ notes, lanes, secondsOf, singer }: Score): PlacedPhr
       const room = Math.min(Math.max(0, start - before), LEAD);
       before = end;
       const heard = timedLanes
-        .map(([param, points]) => [param, stretchOf(points, start, start - LEAD, end + TAIL)] as const)
+        .map(({ param, points }) => [param, stretchOf(points, start, start - LEAD, end + TAIL)] as const)
         .filter(([, points]) => points.length > 0);
       const written = own.filter((one) => !isBreath(one));
       return {
@@ -178,7 +177,7 @@ export function phrasesOf({ notes, lanes, secondsOf, singer }: Score): PlacedPhr
           lanes: Object.fromEntries(heard),
           room: exact(Math.floor(room / ROOM_STEP + 1e-6) * ROOM_STEP),
         },
-        noteIds: own.map(({ note }) => note.id || undefined),
+        notes: written.map(({ note, startTick, endTick }) => ({ id: note.id, startTick, endTick })),
       };
     });
   });

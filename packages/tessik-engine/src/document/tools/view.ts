@@ -1,6 +1,7 @@
 import { type NoteRow, PROJECT_ROW, type Rows, type SectionRow, type TrackRow } from '@lumivane/core/music';
 import Type from 'typebox';
 import { oneLine, type Song, toolOf } from '../../engine/index.ts';
+import { VOCAL_CAPABILITIES } from '../../singer/index.ts';
 import { id, list, optional, pair } from '../schemas.ts';
 
 export interface Scope {
@@ -83,6 +84,7 @@ export function viewOf(song: Song, { trackIds, bars }: Scope = {}) {
       lines.push(`  sound #${clip.id}: from tick ${clip.startTick}, ${quoted(clip.source.path)}`);
     tracks[trackId] = {
       ...track,
+      ...(track.kind === 'vocal' && { capabilities: VOCAL_CAPABILITIES }),
       strip,
       clips: shown.map(({ clip, notes }) => ({ ...clip, notes: detailed ? notes : notes.length })),
       audioClips,

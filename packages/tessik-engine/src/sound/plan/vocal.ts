@@ -1,12 +1,5 @@
 import { existsSync } from 'node:fs';
-import {
-  type BarMap,
-  barStartTick,
-  type NoteRow,
-  sampleOfTick,
-  type TimeMap,
-  type TrackRow,
-} from '@lumivane/core/music';
+import { type BarMap, type NoteRow, sampleOfTick, type TimeMap, type TrackRow } from '@lumivane/core/music';
 import type { MadeSound } from '../../material/index.ts';
 import { EDGE_SECONDS } from '../../signal/index.ts';
 import { LEAD, type PlacedPhrase, phrasesOf, soundOfPhrase } from '../../singer/index.ts';
@@ -92,13 +85,9 @@ export class Singers {
     const bank = voicebank?.path && this.locate({ ...voicebank, path: voicebank.path });
     const isGone = bank && !existsSync(bank);
     const phrases = phrasesOf({
-      notes: notes.map((note) => {
-        const startTick = barStartTick(bars, note.bar) + note.onsetTickInBar;
-        return { note, startTick, endTick: startTick + note.durationTicks };
-      }),
-      lanes: new Map(
-        lanes.flatMap(({ target, points }) => (target.kind === 'expression' ? [[target.param, points]] : [])),
-      ),
+      notes,
+      lanes,
+      bars,
       secondsOf: (tick) => sampleOfTick(time, tick) / time.sampleRate,
       singer: { ...(bank && !isGone && { bank }), ...(speaker && { speaker }), ...(language && { language }) },
     });

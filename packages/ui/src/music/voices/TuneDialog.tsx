@@ -22,7 +22,7 @@ import {
   type VibratoForm,
   vibratoOp,
   vibratoPreview,
-  windowSpan,
+  writtenSpan,
 } from './tune.ts';
 
 interface DialogProps {
@@ -115,7 +115,7 @@ function VibratoSection(props: { form: VibratoForm; noteMs: number; onChange: (f
         />
       </details>
       <WindowSection form={form.win} onChange={(win) => onChange({ ...form, win })} />
-      <TunePreview noteMs={noteMs} span={windowSpan(form.win, noteMs)} points={vibratoPreview(form, noteMs)} />
+      <TunePreview noteMs={noteMs} span={writtenSpan(form, noteMs)} points={vibratoPreview(form, noteMs)} />
     </section>
   );
 }

@@ -1,14 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
+import type { GesturePoint } from '@lumivane/core/music';
 import { DialogNumberField, DialogSelectField } from '../dialogs/index.ts';
 import { IssueList } from './IssueList.tsx';
-import {
-  type BreathForm,
-  type NoteWindow,
-  type PitchPoint,
-  type SlideForm,
-  slidePreview,
-  type TuneOutcome,
-} from './tune.ts';
+import { type BreathForm, type NoteWindow, type SlideForm, slidePreview, type TuneOutcome } from './tune.ts';
 
 export const SLIDE_LIMITS = { cents: 1200, lengthMs: { min: 10, max: 1000 } };
 const BREATH_LIMITS = { strength: { min: 0, max: 1 }, lengthMs: { min: 30, max: 2000 } };
@@ -35,7 +29,7 @@ interface SectionProps<T> {
 interface TunePreviewProps {
   noteMs: number;
   span: readonly [number, number] | null;
-  points: readonly PitchPoint[];
+  points: readonly GesturePoint[];
 }
 
 /** How a gesture bends the pitch of a note. */

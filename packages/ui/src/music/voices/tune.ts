@@ -1,3 +1,11 @@
+import {
+  type GesturePoint,
+  type GestureWindow,
+  gestureCurve,
+  type SlideGesture,
+  type VibratoGesture,
+  windowSpan,
+} from '@lumivane/core/music';
 import { clamp } from '../state/index.ts';
 import { readIssues, type ToolIssue } from './issues.ts';
 import { fieldsOf, listOf, numberOf, textOf, textsOf } from './reading.ts';
@@ -136,9 +144,12 @@ export interface VibratoForm {
   win: NoteWindow;
 }
 
-export function vibratoOp(form: VibratoForm): Request {
+const vibratoWindow = ({ on, unit, from, to }: NoteWindow): GestureWindow | undefined =>
+  on ? { unit, ...(from !== null && { from }), ...(to !== null && { to }) } : undefined;
+
+export function vibratoOp(form: VibratoForm): VibratoGesture {
   const { depthCents, rateHz, fadeInRatio, fadeOutRatio, depthEndCents, rateEndHz, phaseDeg, win } = form;
-  const { unit, from, to } = win;
+  const window = vibratoWindow(win);
   return {
     op: 'vibrato',
     depthCents,
@@ -150,7 +161,7 @@ export function vibratoOp(form: VibratoForm): Request {
     ...(rateEndHz !== null && { rateEndHz }),
     ...(phaseDeg !== null && phaseDeg !== 0 && { phaseDeg }),
     ...(!form.layered && { layered: false }),
-    ...(win.on && { window: { unit, ...(from !== null && { from }), ...(to !== null && { to }) } }),
+    ...(window && { window }),
   };
 }
 
@@ -161,7 +172,7 @@ export interface SlideForm {
   layered: boolean;
 }
 
-export const slideOp = (op: 'scoop' | 'fall', { cents, lengthMs, layered }: SlideForm): Request => ({
+export const slideOp = (op: 'scoop' | 'fall', { cents, lengthMs, layered }: SlideForm): SlideGesture => ({
   op,
   cents,
   lengthMs,
@@ -221,55 +232,15 @@ export function phonemeArgs(
 
 // What is shown of them
 
-export interface PitchPoint {
-  ms: number;
-  cents: number;
-}
-
 /** The stretch of a note in which something is written, in milliseconds. */
-export function windowSpan({ on, unit, from, to }: NoteWindow, noteMs: number): [number, number] | null {
-  if (noteMs <= 0) return null;
-  if (!on) return [0, noteMs];
-  const scale = unit === 'ms' ? 1 : noteMs;
-  const start = clamp((from ?? 0) * scale, 0, noteMs);
-  const end = to === null ? noteMs : clamp(to * scale, 0, noteMs);
-  return end > start ? [start, end] : null;
-}
+export const writtenSpan = ({ win }: VibratoForm, noteMs: number): [number, number] | null =>
+  windowSpan(vibratoWindow(win), noteMs);
 
-export function vibratoPreview(form: VibratoForm, noteMs: number, points = 120): PitchPoint[] {
-  const span = windowSpan(form.win, noteMs);
-  if (!span) return [];
-  const [start, end] = span;
-  const length = end - start;
-  const delay = form.delayMode === 'ms' ? Math.min(form.delayMs, length) : form.delayRatio * length;
-  const fadeIn = form.fadeInRatio * length;
-  const fadeOut = form.fadeOutRatio * length;
-  let phase = ((form.phaseDeg ?? 0) * Math.PI) / 180;
-  let before = delay;
-  return Array.from({ length: points + 1 }, (_, index) => {
-    const t = (length * index) / points;
-    if (t < delay) return { ms: start + t, cents: 0 };
-    const along = length > delay ? (t - delay) / (length - delay) : 0;
-    const rate = form.rateHz + ((form.rateEndHz ?? form.rateHz) - form.rateHz) * along;
-    phase += (2 * Math.PI * rate * (t - before)) / 1000;
-    before = t;
-    const depth = form.depthCents + ((form.depthEndCents ?? form.depthCents) - form.depthCents) * along;
-    const opening = fadeIn > 0 ? Math.min(1, (t - delay) / fadeIn) : 1;
-    const closing = fadeOut > 0 ? Math.min(1, (length - t) / fadeOut) : 1;
-    return { ms: start + t, cents: depth * opening * closing * Math.sin(phase) };
-  });
-}
+export const vibratoPreview = (form: VibratoForm, noteMs: number, points = 120): GesturePoint[] =>
+  gestureCurve(vibratoOp(form), noteMs, points).points;
 
-export function slidePreview(kind: 'scoop' | 'fall', { cents, lengthMs }: SlideForm, noteMs: number) {
-  const length = Math.min(noteMs, lengthMs);
-  const span: [number, number] = kind === 'scoop' ? [0, length] : [noteMs - length, noteMs];
-  const points = Array.from({ length: 33 }, (_, index): PitchPoint => {
-    const along = index / 32;
-    const eased = (1 - Math.cos(Math.PI * along)) / 2;
-    return { ms: span[0] + along * length, cents: cents * (kind === 'scoop' ? 1 - eased : eased) };
-  });
-  return { span, points };
-}
+export const slidePreview = (kind: 'scoop' | 'fall', form: SlideForm, noteMs: number) =>
+  gestureCurve(slideOp(kind, form), noteMs, 32);
 
 export interface TuneOutcome {
   sculpt?: { notes?: number; selected: string[]; unsupported: string[]; issues: ToolIssue[] };

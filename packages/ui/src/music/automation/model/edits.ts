@@ -1,5 +1,12 @@
 import { tx } from '@lumivane/core/i18n';
-import type { AutomationTarget, Command, ControlPointRow, NewPoint } from '@lumivane/core/music';
+import {
+  type AutomationTarget,
+  type Command,
+  type ControlPointRow,
+  type NewPoint,
+  type TrailPoint,
+  trailByTick,
+} from '@lumivane/core/music';
 import { placesOf } from './lanes.ts';
 import type { LaneSpec } from './targets.ts';
 
@@ -10,21 +17,10 @@ export interface LaneEdit {
   snapshot: true;
 }
 
-export interface TrailPoint {
-  tick: number;
-  value: number;
-}
-
 const edit = (command: Command, label: string): LaneEdit => ({ commands: [command], label, snapshot: true });
 
 const replace = (target: AutomationTarget, startTick: number, last: number, points: NewPoint[]): LaneEdit =>
   edit({ cmd: 'replaceLaneRange', target, startTick, endTick: last + 1, points }, tx('画自动化'));
-
-/** One value for each whole tick, the last one drawn, in order. */
-function byTick(trail: readonly TrailPoint[]): TrailPoint[] {
-  const values = new Map(trail.map(({ tick, value }) => [Math.max(0, Math.round(tick)), value]));
-  return [...values].map(([tick, value]) => ({ tick, value })).sort((a, b) => a.tick - b.tick);
-}
 
 /** What a stroke of the pencil makes of the lane below it. */
 export function strokeEdit(
@@ -33,7 +29,7 @@ export function strokeEdit(
   trail: readonly TrailPoint[],
   spacing: number,
 ): LaneEdit | undefined {
-  const drawn = byTick(trail);
+  const drawn = trailByTick(trail);
   const first = drawn[0];
   const last = drawn.at(-1);
   if (!first || !last) return undefined;
@@ -147,42 +143,6 @@ export function afterEdit(points: readonly ControlPointRow[], { commands }: Lane
 }
 
 const tenth = (value: number) => Math.round(value * 10) / 10;
-
-/** Ramer-Douglas-Peucker over value distances. */
-function significant(points: readonly TrailPoint[], tolerance: number): TrailPoint[] {
-  const stays = new Set([0, points.length - 1]);
-  const spans = [[0, points.length - 1]];
-  for (let span = spans.pop(); span; span = spans.pop()) {
-    const [from, to] = span;
-    const a = points[from];
-    const b = points[to];
-    let farthest = -1;
-    let most = tolerance;
-    for (let index = from + 1; index < to; index++) {
-      const { tick, value } = points[index];
-      const line = a.value + ((b.value - a.value) * (tick - a.tick)) / (b.tick - a.tick);
-      const distance = Math.abs(value - line);
-      if (distance <= most) continue;
-      most = distance;
-      farthest = index;
-    }
-    if (farthest < 0) continue;
-    stays.add(farthest);
-    spans.push([from, farthest], [farthest, to]);
-  }
-  return points.filter((_, index) => stays.has(index));
-}
-
-/** Fewer points for a drawn stroke, as close to it as their number allows. */
-export function thinDrawnPoints(trail: readonly TrailPoint[], tolerance = 3, cap = 256): TrailPoint[] {
-  const points = byTick(trail.filter(({ tick, value }) => Number.isFinite(tick) && Number.isFinite(value)));
-  const rounded = (list: readonly TrailPoint[]) => list.map(({ tick, value }) => ({ tick, value: tenth(value) }));
-  if (points.length <= 2) return rounded(points);
-  for (let allowed = tolerance; ; allowed *= 2) {
-    const rest = significant(points, allowed);
-    if (rest.length <= cap || allowed > 4800) return rounded(rest);
-  }
-}
 
 /** Draws the selected points towards their neighbours. */
 export function smoothPointValues(

@@ -1,3 +1,4 @@
+export { type TrailPoint, thinDrawnPoints } from '@lumivane/core/music';
 export {
   addPointEdit,
   afterEdit,
@@ -10,8 +11,6 @@ export {
   pointsLabel,
   smoothPointValues,
   strokeEdit,
-  type TrailPoint,
-  thinDrawnPoints,
 } from './edits.ts';
 export { inForceText, useInForce, useMuted } from './in-force.ts';
 export { changedStretch, curveRuns, type LaneIndex, laneIndex, shiftLimits, signatureOf } from './lanes.ts';

@@ -1,0 +1,93 @@
+import {
+  type Command,
+  type CurvePoint,
+  gestureCurve,
+  type NewPoint,
+  type PitchGesture,
+  pointBefore,
+  thinDrawnPoints,
+  valueAtTick,
+} from '@lumivane/core/music';
+import Type from 'typebox';
+import { oneOf } from '../../engine/index.ts';
+import type { ScoreNote, VocalScore } from './score.ts';
+
+const number = (minimum: number, maximum: number) => Type.Optional(Type.Number({ minimum, maximum }));
+const cents = Type.Number({ minimum: -2400, maximum: 2400 });
+const flag = Type.Optional(Type.Boolean());
+
+export const gesture = Type.Union([
+  Type.Object({
+    op: Type.Literal('vibrato'),
+    depthCents: Type.Number({ minimum: 0, maximum: 1200 }),
+    rateHz: Type.Number({ minimum: 0.1, maximum: 20 }),
+    delayMs: number(0, 60_000),
+    delayRatio: number(0, 1),
+    fadeInRatio: number(0, 1),
+    fadeOutRatio: number(0, 1),
+    depthEndCents: number(0, 1200),
+    rateEndHz: number(0.1, 20),
+    phaseDeg: number(-360, 360),
+    layered: flag,
+    window: Type.Optional(Type.Object({ unit: oneOf('ms', 'ratio'), from: number(0, 60_000), to: number(0, 60_000) })),
+  }),
+  Type.Object({
+    op: oneOf('scoop', 'fall'),
+    cents,
+    lengthMs: Type.Number({ minimum: 1, maximum: 10_000 }),
+    layered: flag,
+  }),
+]);
+
+const STEP_MS = 10;
+/** Closer to the curve than a hand would draw. */
+const TOLERANCE_CENTS = 1.5;
+
+/** A voice's pitch lane while gestures are drawn into it, each over what the one before has left. */
+export class PitchLane {
+  readonly commands: Command[] = [];
+  private readonly trackId: string;
+  private readonly tickAt: VocalScore['tickAt'];
+  private points: CurvePoint[];
+
+  constructor(trackId: string, points: readonly CurvePoint[], { tickAt }: Pick<VocalScore, 'tickAt'>) {
+    this.trackId = trackId;
+    this.points = [...points];
+    this.tickAt = tickAt;
+  }
+
+  /** Bends one note; all before and after the gesture stays as it is. False where there is no room for it. */
+  draw({ start, end, from, to }: ScoreNote, one: PitchGesture): boolean {
+    const noteMs = (to - from) * 1000;
+    const { span, points: curve } = gestureCurve(one, noteMs, Math.max(8, Math.ceil(noteMs / STEP_MS)));
+    if (!span || end - start < 2) return false;
+    const trail = curve.map(({ ms, cents: value }) => {
+      const tick = Math.min(Math.max(start, this.tickAt(from + ms / 1000)), end - 1);
+      return { tick, value: value + (one.layered === false ? 0 : (valueAtTick(this.points, tick) ?? 0)) };
+    });
+    const drawn = thinDrawnPoints(trail, TOLERANCE_CENTS).map((point): NewPoint => ({ ...point, interp: 'linear' }));
+    const before = this.heldAt(drawn[0].tick - 1);
+    const closing = drawn.at(-1)!;
+    const after = this.heldAt(closing.tick + 1);
+    if (!after) closing.interp = 'gap';
+    this.replace([...(before ? [{ ...before, interp: 'linear' as const }] : []), ...drawn, ...(after ? [after] : [])]);
+    return true;
+  }
+
+  /** A point that says what the lane says there already. */
+  private heldAt(tick: number): NewPoint | undefined {
+    const value = tick < 0 ? undefined : valueAtTick(this.points, tick);
+    return value === undefined
+      ? undefined
+      : { tick, value, interp: this.points[pointBefore(this.points, tick)].interp };
+  }
+
+  private replace(points: NewPoint[]): void {
+    const startTick = points[0].tick;
+    const endTick = points.at(-1)!.tick + 1;
+    const target = { kind: 'expression', trackId: this.trackId, param: 'pitch' } as const;
+    this.commands.push({ cmd: 'replaceLaneRange', target, startTick, endTick, points });
+    const others = this.points.filter(({ tick }) => tick < startTick || tick >= endTick);
+    this.points = [...others, ...points].sort((a, b) => a.tick - b.tick);
+  }
+}

@@ -1,0 +1,93 @@
+import type { Command, NoteRow, ProjectSnapshot } from '@lumivane/core/music';
+import { expect, onTestFinished, test } from 'vitest';
+import { startMusicEngine } from '../../../../../tests/harness/music-engine.ts';
+
+interface Curve {
+  segments: { startTick: number; ticks: number[]; model: number[]; sung: number[] }[];
+}
+
+/** One bar at 60 beats a minute: a long note, and two short ones after a rest. */
+const score: Command[] = [
+  { cmd: 'setTempo', points: [{ position: { bar: 1 }, bpm: 60 }] },
+  { cmd: 'addTrack', track: { id: 'voice', kind: 'vocal' } },
+  {
+    cmd: 'writeBarClip',
+    trackId: 'voice',
+    startBar: 1,
+    endBar: 1,
+    bars: [
+      {
+        barNumber: 1,
+        notes: [
+          { id: 'long', onsetTickInBar: 0, durationTicks: 1440, midiPitch: 60, lyric: { text: '月' } },
+          { id: 'short', onsetTickInBar: 1920, durationTicks: 240, midiPitch: 64, lyric: { text: '亮' } },
+          { id: 'last', onsetTickInBar: 2160, durationTicks: 240, midiPitch: 67, lyric: { text: '啊' } },
+        ],
+      },
+    ],
+  },
+];
+
+async function start() {
+  const music = await startMusicEngine();
+  onTestFinished(() => music.stop());
+  await music.edit(...score);
+  const tool = <T>(name: string, args: object) =>
+    music.call<T>('project.tool', { name: `tessik_${name}`, args: { trackId: 'voice', ...args }, actor: 'human' });
+  const curve = async () => (await tool<Curve>('pitch_curve', { startTick: 0, endTick: 3840, stepMs: 10 })).segments;
+  const rows = async () => (await music.call<ProjectSnapshot>('project.snapshot')).tables;
+  const swing = (values: number[]) => Math.max(...values) - Math.min(...values);
+  return { music, tool, curve, rows, swing };
+}
+
+test('the pitch of a voice is known before it sounds, and can be written down and taken away', async () => {
+  const { tool, curve, rows, swing } = await start();
+  const [first, second] = await curve();
+  expect([first.startTick, first.ticks.at(-1), second.startTick]).toEqual([0, 1440, 1920]);
+  // Vibrato on the long note alone; the two short ones are joined by a glide.
+  expect(swing(first.model)).toBeCloseTo(0.7, 1);
+  expect(second.model[0]).toBe(64);
+  expect(second.model.at(-1)).toBe(67);
+  expect(second.model.some((value) => value > 65 && value < 66)).toBe(true);
+
+  await tool('bake_pitch', { noteIds: ['long'] });
+  const fixed = Object.values((await rows()).controlPoints);
+  expect(fixed.length).toBeGreaterThan(20);
+  const [baked] = await curve();
+  expect(swing(baked.model)).toBe(0);
+  const differences = baked.sung.map((value, index) => Math.abs(value - first.model[index]));
+  expect(Math.max(...differences)).toBeLessThan(0.05);
+  await tool('bake_pitch', { noteIds: ['long'], clear: true });
+  expect(await curve()).toEqual([first, second]);
+});
+
+test('gestures bend their notes and no others', async () => {
+  const { tool, curve, swing } = await start();
+  const before = await curve();
+  const vibrato = { op: 'vibrato', depthCents: 100, rateHz: 5, delayRatio: 0.5, fadeInRatio: 0 };
+  const reply = await tool('sculpt_vocal', { ops: [vibrato], select: { phrase: 'head' } });
+  expect(reply).toMatchObject({ notes: 2, selected: ['月(1)', '亮(1)'], unsupported: [], issues: [] });
+  const [long, short] = await curve();
+  expect(swing(long.sung.slice(0, 70))).toBeLessThan(0.01);
+  expect(swing(long.sung)).toBeCloseTo(2, 1);
+  expect(short.sung.slice(-20)).toEqual(before[1].sung.slice(-20));
+
+  await tool('sculpt_vocal', { ops: [{ op: 'scoop', cents: -200, lengthMs: 100 }], noteIds: ['last'] });
+  const scooped = (await curve())[1].sung;
+  expect(scooped[26] - before[1].sung[26]).toBeCloseTo(-2, 0);
+  expect(scooped.at(-1)).toBe(67);
+});
+
+test('rapped notes give their pitch away, and want one back', async () => {
+  const { tool, rows } = await start();
+  const note = async (id: string): Promise<NoteRow> => (await rows()).notes[id];
+  const noteIds = ['long', 'short'];
+  const { rap } = await tool<{ rap: object }>('sculpt_vocal', { noteIds, mode: 'rap' });
+  expect(rap).toEqual({ droppedPitch: { long: 60, short: 64 } });
+  expect(await note('long')).toMatchObject({ vocalMode: 'rap' });
+  expect((await note('long')).midiPitch).toBeUndefined();
+  await expect(tool('sculpt_vocal', { noteIds, mode: 'growl' })).rejects.toThrow('rap.need_pitch');
+  await tool('sculpt_vocal', { noteIds, mode: 'normal', droppedPitch: { long: 60 }, pitch: { midiPitch: 62 } });
+  expect([(await note('long')).midiPitch, (await note('short')).midiPitch]).toEqual([60, 62]);
+  expect((await note('long')).vocalMode).toBeUndefined();
+});
