@@ -62,8 +62,8 @@ export const HANDBOOK: Record<string, readonly Texts[]> = {
       en: 'A voice usually lies 1–4 LU below the whole mix: right is when every word is understood. First steady it with a compressor, then add reverb.',
     },
     {
-      zh: '这个引擎不会唱歌：人声要录进来，或者由别的程序唱好再放进来。',
-      en: "This engine can't sing: record the voice, or bring it from a program that sings.",
+      zh: '没有选歌手的人声轨由引擎自带的简单歌声来唱，字听得清，但不像真人：混响可以多给一点。要更好，就换上声库，或者录一遍人声。',
+      en: "A vocal track without a singer is sung by the engine's own simple voice, whose words are clear but which doesn't sound human: it bears more reverb. For a better one use a voicebank, or record the voice.",
     },
   ],
   master: [

@@ -40,19 +40,24 @@ const hasVocals = ({ vocals }: Facts) => vocals.length > 0;
 /** Three tracks at once are the least that sounds like a band. */
 const LEAST_TRACKS = 3;
 
-const noSinging = (code: string): Check => ({
-  code,
-  ok: false,
-  warn: true,
-  message: {
-    zh: '引擎不会唱歌：人声轨只有音符和歌词，没有声音',
-    en: "The engine can't sing: vocal tracks keep notes and words, but make no sound",
-  },
-  fixHint: {
-    zh: '录一遍人声，或导出 USTX 用别的程序来唱',
-    en: 'Record the voice, or export USTX for a program that sings',
-  },
-});
+/** The song can go on with the voice that needs no recording, but its maker should know of better ones. */
+function simpleVoice({ vocals, notesOf }: Facts): Check {
+  const simple = vocals.filter((track) => !track.vocal?.voicebank && notesOf(track).length > 0);
+  const names = simple.map(({ name }) => oneLine(name)).join(', ');
+  return {
+    code: 'vocal_synth.simple_voice',
+    ok: simple.length === 0,
+    warn: true,
+    message: {
+      zh: `由引擎自带的简单歌声来唱：${names}`,
+      en: `Sung by the engine's own simple voice: ${names}`,
+    },
+    fixHint: {
+      zh: '想更像真人，就用 tessik_mount_asset 换上声库，或者录一遍人声',
+      en: 'For a more human sound put a voicebank on with tessik_mount_asset, or record the voice',
+    },
+  };
+}
 
 export const STAGE_TABLE: readonly Stage[] = [
   {
@@ -188,12 +193,19 @@ export const STAGE_TABLE: readonly Stage[] = [
     name: 'vocal_synth',
     title: STAGE_NAMES.vocal_synth,
     goal: {
-      zh: '这个引擎不会唱歌。告诉用户人声要另外录，或导出 USTX 到别处去唱，然后进入下一阶段。',
-      en: "This engine can't sing. Tell the user that the voice has to be recorded, or sung by another program from a USTX export, and go on to the next stage.",
+      zh: '让人声唱得好听：音域合适，句子之间有换气（lyric 的 breathAfter），重要的长音用 tessik_sculpt_vocal 画颤音，句首句尾画滑音；响度、张力这些车道用 tessik_edit 写。改完听一遍。',
+      en: 'Make the voices sing well: a fitting range, breaths between phrases (breathAfter in lyric), vibrato on the long notes that matter and slides at the heads and tails of phrases with tessik_sculpt_vocal; write lanes such as loudness and tension with tessik_edit. Then listen.',
     },
-    tools: [],
+    tools: [
+      'tessik_sculpt_vocal',
+      'tessik_pitch_curve',
+      'tessik_edit',
+      'tessik_list_assets',
+      'tessik_mount_asset',
+      'tessik_bounce_and_probe',
+    ],
     isNeeded: hasVocals,
-    checks: () => [noSinging('vocal_synth.engine')],
+    checks: (facts) => [simpleVoice(facts)],
   },
   {
     name: 'vocal_surgery',
@@ -204,7 +216,7 @@ export const STAGE_TABLE: readonly Stage[] = [
     },
     tools: ['tessik_list_blobs', 'tessik_surgery_vocal', 'tessik_correct_pitch'],
     isNeeded: hasVocals,
-    checks: () => [noSinging('vocal_surgery.engine')],
+    checks: () => [],
   },
   {
     name: 'mixing',

@@ -15,7 +15,11 @@ export interface Gesture {
 }
 
 /** How wide the resonances of an open mouth are: the higher, the wider. */
-export const widthsOf = ([, f2, f3]: Formants): Formants => [70, Math.max(95, 0.09 * f2), Math.max(140, 0.14 * f3)];
+export const widthsOf = ([f1, f2, f3]: Formants): Formants => [
+  60 + 0.08 * f1,
+  Math.max(95, 0.09 * f2),
+  Math.max(140, 0.14 * f3),
+];
 
 const NASAL_WIDTHS: Formants = [90, 400, 400];
 

@@ -4,7 +4,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
 import { Segments } from '../../kit/controls/index.ts';
 import { DialogNumberField, DialogSelectField, MusicDialog, ToolProgress, useToolRun } from '../dialogs/index.ts';
-import { canRunMusicTools, useMissingCapability } from '../session/index.ts';
+import { canRunMusicTools, capability, useMissingCapability } from '../session/index.ts';
 import { currentRoll, type DialogRecord } from '../state/index.ts';
 import { soundClock } from './geometry.ts';
 import { BreathSection, Check, SlideSection, TunePreview, TuneResult, WindowSection } from './TuneSections.tsx';
@@ -280,8 +280,10 @@ function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: 
           { value: 'vibrato', label: tx('颤音') },
           { value: 'scoop', label: tx('滑入') },
           { value: 'fall', label: tx('滑出') },
-          { value: 'breath', label: tx('换气') },
-          ...(noteIds.length === 1 && rows.length > 0 ? [{ value: 'phonemes' as const, label: tx('音素') }] : []),
+          ...(capability('breaths') ? [{ value: 'breath' as const, label: tx('换气') }] : []),
+          ...(noteIds.length === 1 && rows.length > 0 && capability('phonemes')
+            ? [{ value: 'phonemes' as const, label: tx('音素') }]
+            : []),
         ]}
         onChange={(next) => {
           setKind(next);

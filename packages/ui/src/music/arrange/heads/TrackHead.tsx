@@ -8,13 +8,14 @@ import { TRACK_SLOTS } from '../../canvas/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { useField, useRow, useTrackRevision } from '../../mirror/index.ts';
 import { headParts, trackMenu } from '../../places/index.ts';
-import { missingCapability, stripFaderPreview, type ValuePreview } from '../../session/index.ts';
+import { stripFaderPreview, type ValuePreview } from '../../session/index.ts';
 import { useArrangeView } from '../../state/index.ts';
 import { ArmMonitorButtons } from './ArmMonitorButtons.tsx';
 import { dragTrackHead } from './drag.ts';
 import { HeadSwitch } from './HeadSwitch.tsx';
 import { InstrumentButton } from './InstrumentButton.tsx';
 import { TrackNameEditor } from './TrackNameEditor.tsx';
+import { VoiceButton } from './VoiceButton.tsx';
 
 const QUIETEST = -60;
 const LOUDEST = 6;
@@ -118,11 +119,6 @@ interface TrackHeadProps {
   canEd: boolean;
 }
 
-function kindText({ kind }: TrackRow): string {
-  if (kind === 'audio') return tx('音频');
-  return missingCapability('singing') ? tx('人声 · 没有声音') : tx('人声');
-}
-
 export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
   const track = useRow(project.mirror, 'tracks', id);
   const strip = useRow(project.mirror, 'strips', id);
@@ -136,7 +132,6 @@ export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
   const slot = (track.colorSlot ?? Math.max(0, project.mirror.trackOrder().indexOf(id))) % TRACK_SLOTS;
   const sounds = track.kind === 'audio' ? project.mirror.list('audioClips').filter((clip) => clip.trackId === id) : [];
   const count = project.mirror.clipIdsOfTrack(id).length + sounds.length;
-  const why = track.kind === 'vocal' ? (missingCapability('singing') ?? undefined) : undefined;
 
   const items = () => [
     { id: 'rename', label: tx('重命名…'), disabled: !canEd, run: () => setRenaming(true) },
@@ -182,13 +177,9 @@ export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
             {track.name}
           </strong>
         )}
-        {track.kind === 'instrument' ? (
-          <InstrumentButton project={project} track={track} disabled={!canEd} />
-        ) : (
-          <span className="mu-th-sound" title={why}>
-            {kindText(track)}
-          </span>
-        )}
+        {track.kind === 'instrument' && <InstrumentButton project={project} track={track} disabled={!canEd} />}
+        {track.kind === 'vocal' && <VoiceButton track={track} />}
+        {track.kind === 'audio' && <span className="mu-th-sound">{tx('音频')}</span>}
       </div>
       <Controls project={project} track={track} strip={strip} canEd={canEd} />
       {frozen && <span className="mu-th-frozen">{tx('已冻结')}</span>}

@@ -134,12 +134,12 @@ function PatternPanel({ map, trackId, bars }: { map: BarMap; trackId: string; ba
   );
 }
 
-/** Rhythm and words of rap. The engine's patterns need a singer, the slots don't. */
+/** Rhythm and words of rap. The patterns are the engine's, the slots need nobody. */
 export function RapDialog(props: { project: ProjectClient; dialog: DialogRecord; onClose: () => void }) {
   const { project, dialog, onClose } = props;
   const { trackId } = dialog as unknown as { trackId: string };
   const [bars, setBars] = useState(() => chosenBars(project, trackId));
-  const missing = useMissingCapability('singing');
+  const missing = useMissingCapability('flowPatterns');
   const rap = useVocalCapabilities(project, trackId)?.rap;
   const map = barMapOf(project);
   const { totalBars } = map;
