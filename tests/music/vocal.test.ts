@@ -46,10 +46,18 @@ async function showVoice() {
   return { page, area };
 }
 
-it('bends the pitch of a voice that nobody can hear yet', async () => {
+it('shows how a voice will sing, and bends its pitch', async () => {
   const { page, area } = await showVoice();
+  await page.getByText('人声 · 简单歌声').waitFor();
   await page.keyboard.press('p');
-  await page.getByText('这台电脑上的引擎不会唱歌').waitFor();
+  const swing = () =>
+    page.locator('.mu-pitch-cv').evaluate((canvas) => {
+      const { debug } = canvas as unknown as { debug(): { model: { cents: number }[] } };
+      const cents = debug().model.map((sample) => sample.cents);
+      return cents.length > 20 ? Math.max(...cents) - Math.min(...cents) : 0;
+    });
+  // From the first note to the last, with the vibrato of that.
+  await expect.poll(swing).toBeGreaterThan(500);
   const place = { x: area.x + 100, y: area.y + area.height / 2 };
   await page.mouse.dblclick(place.x, place.y);
   const selected = () =>

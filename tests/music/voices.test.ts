@@ -23,7 +23,7 @@ function voice(): Uint8Array {
   );
 }
 
-it('puts a recorded voice right, and says why this engine can’t do more with voices', async () => {
+it('puts a recorded voice right, shapes a sung one, and says what can’t be done with voices', async () => {
   await using app = await startMusic();
   const { page, sandbox } = app;
   const other = await app.newWindow();
@@ -41,7 +41,7 @@ it('puts a recorded voice right, and says why this engine can’t do more with v
   await dragFilesTo(page, lanes.x + 10, lanes.y + 20, [sandbox.path('voice.wav')]);
   await page.getByRole('button', { name: '修音', exact: true }).click();
   const notes = page.getByRole('region', { name: '录音的音' });
-  type Drawn = HTMLElement & { describe(): { x: number; y: number; w: number; h: number }[] };
+  type Drawn = HTMLElement & { describe(): { center: number; x: number; y: number; w: number; h: number }[] };
   const drawn = () => notes.evaluate((element) => (element as Drawn).describe());
   await expect.poll(async () => (await drawn()).length, { timeout: 60_000 }).toBe(5);
 
@@ -71,22 +71,35 @@ it('puts a recorded voice right, and says why this engine can’t do more with v
   await expect.poll(tuning, soon).toEqual([]);
   await page.keyboard.press('Escape');
 
-  // What takes a model of a voice says why it can't be had here.
-  const commands = [{ cmd: 'addTrack', track: { id: 'choir', name: 'Choir', kind: 'vocal' } }];
+  const singing = [60, 64].map((midiPitch, half) => ({
+    onsetTickInBar: half * 1920,
+    durationTicks: 1920,
+    midiPitch,
+    lyric: { text: '啊' },
+  }));
+  const commands = [
+    { cmd: 'addTrack', track: { id: 'choir', name: 'Choir', kind: 'vocal' } },
+    { cmd: 'writeBarClip', trackId: 'choir', startBar: 1, endBar: 1, bars: [{ barNumber: 1, notes: singing }] },
+  ];
   await askEngine(other, 'project.transact', { project, commands, actor: 'human' });
   const choir = page.getByRole('option', { name: /^Choir/ });
   await choir.click();
-  await page.getByText('这台电脑上的引擎不会唱歌，所以这条人声轨没有声音可改。').waitFor(soon);
+  const sung = () => notes.evaluate((element) => (element as Drawn).describe().map(({ center }) => center));
+  const near = (...cents: number[]) => cents.map((value) => expect.closeTo(value, -1.3));
+  await expect.poll(sung, soon).toEqual(near(6000, 6400));
+  await notes.focus();
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('ArrowUp');
+  await expect.poll(sung, soon).toEqual(near(6100, 6400));
+
+  // What takes a model of a voice says why it can't be had here.
   await choir.click({ button: 'right' });
   await page.getByRole('menuitem', { name: '换声…' }).click();
   await dialog.getByText('这台电脑上的引擎不能换声线').waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: '钢琴卷帘', exact: true }).click();
-  await page.getByRole('button', { name: '算子' }).click();
-  await page.getByRole('menuitem', { name: '人声调教…' }).click();
-  await dialog.getByText('这台电脑上的引擎不会唱歌').waitFor();
-  await page.keyboard.press('Escape');
   await page.getByRole('button', { name: '工程菜单' }).click();
   await page.getByRole('menuitem', { name: '歌曲方案' }).click();
-  await page.getByText('这台电脑上的引擎不会唱歌，没有歌声可检查。').waitFor(soon);
+  await page.getByRole('button', { name: '我的听诊' }).click();
+  await page.getByText('2 个长音').waitFor(soon);
+  await page.getByText('过平长音 0% · 音高偏离').waitFor();
 }, 240_000);

@@ -3,6 +3,7 @@ import {
   type AudioClipRow,
   barStartTick,
   keyAt,
+  PROJECT_ROW,
   REFUSALS,
   type Retuning,
   rootClass,
@@ -25,6 +26,7 @@ import { type Key, keyOf } from '../signal/index.ts';
 import type { Blob, VoiceFacts } from './jobs/index.ts';
 import { soundAt } from './places.ts';
 import { clipAt, clipTime } from './sampler-tools.ts';
+import { SungVoices } from './sung-voice.ts';
 import { work } from './work.ts';
 
 const { Optional: optional } = Type;
@@ -44,7 +46,12 @@ const REMARKS = {
   silent: {
     code: 'surgery.no_sound',
     severity: 'warn',
-    message: { zh: '这条轨没有录音', en: 'This track holds no recording' },
+    message: { zh: '这条轨上没有人声', en: 'There is no voice on this track' },
+  },
+  hisses: {
+    code: 'surgery.sung_hisses',
+    severity: 'warn',
+    message: { zh: '引擎唱的齿音不能单独调', en: 'The hisses of a voice that the engine sings can’t be changed alone' },
   },
 } satisfies Record<string, Remark>;
 
@@ -94,6 +101,7 @@ function changed(tuning: readonly Retuning[], changes: Iterable<[Blob, Change]>)
 
 export function voiceTools(context: Context): Tool[] {
   const remembered = new Map<string, VoiceFacts>();
+  const sung = new SungVoices(context);
 
   async function voiceIn(song: Song, { source }: AudioClipRow, call: Call): Promise<VoiceFacts> {
     const path = soundAt(context, song, source.path);
@@ -132,8 +140,8 @@ export function voiceTools(context: Context): Tool[] {
     name: 'tessik_list_blobs',
     category: 'read',
     description: {
-      zh: '听一段录音，把人声切成块：每个唱出的音、咝声和没有音高的声音，时间从片段开头算（秒），音高用音分（6000 是中央 C）。every 是音高曲线每几个点取一个。',
-      en: 'Listens to a recorded voice and cuts it into blobs: sung notes, hisses and sound without a pitch. Times are seconds from the clip’s start, pitches in cents (6000 is the middle C). every thins out the pitch curve.',
+      zh: '听一段录音，或者引擎唱的一条人声轨，把人声切成块：每个唱出的音、咝声和没有音高的声音，时间从片段开头算，人声轨从歌的开头算（秒），音高用音分（6000 是中央 C）。every 是音高曲线每几个点取一个。',
+      en: 'Listens to a recorded voice, or to a vocal track that the engine sings, and cuts it into blobs: sung notes, hisses and sound without a pitch. Times are seconds from the clip’s start, or from the song’s for a vocal track, pitches in cents (6000 is the middle C). every thins out the pitch curve.',
     },
     fields: {
       trackId: Type.String(),
@@ -143,9 +151,20 @@ export function voiceTools(context: Context): Tool[] {
     async run(song, { trackId, audioClipId, every = 1 }, call) {
       const place = clipFor(song, trackId, audioClipId);
       const { version } = song;
+      const heard = (value: number) => (Number.isNaN(value) ? null : Math.round(value));
       if (!place) {
-        const view = { sampleRate: 48_000, lengthSeconds: 0, curveStepSeconds: 0.01, pitchCents: [], blobs: [] };
-        return { ok: true, trackId, version, view, issues: [issueOf(REMARKS.silent, context.lang())] };
+        const sings = song.tables.tracks[trackId].kind === 'vocal';
+        const voice = sings ? await sung.hear(song, trackId, call) : undefined;
+        const { sampleRate } = song.tables.project[PROJECT_ROW].metadata;
+        const { seconds = 0, stepSeconds = 0.01, cents = [], blobs = [] } = voice ?? {};
+        const view = {
+          sampleRate,
+          lengthSeconds: seconds,
+          curveStepSeconds: stepSeconds * every,
+          pitchCents: Array.from(cents, heard).filter((_, step) => step % every === 0),
+          blobs: blobs.map((blob) => ({ ...blob, ...(blob.kind === 'sibilant' && { sibilant: true }) })),
+        };
+        return { ok: true, trackId, version, view, issues: voice ? [] : [issueOf(REMARKS.silent, context.lang())] };
       }
       const { clip, start, end } = place;
       refuseTakes(clip);
@@ -155,7 +174,6 @@ export function voiceTools(context: Context): Tool[] {
       const steps: number[] = [];
       for (let step = Math.round(start / stepSeconds); step < Math.min(cents.length, end / stepSeconds); step += every)
         steps.push(step);
-      const heard = (value: number) => (Number.isNaN(value) ? null : Math.round(value));
       const edited = (step: number) => {
         const second = step * stepSeconds;
         const one = tuning.find(({ startSeconds, endSeconds }) => startSeconds <= second && second < endSeconds);
@@ -221,6 +239,15 @@ export function voiceTools(context: Context): Tool[] {
     },
     async run(song, { trackId, audioClipId, blobEdits = [], sibilanceDb, resynth }, call) {
       const place = clipFor(song, trackId, audioClipId);
+      if (!place && song.tables.tracks[trackId].kind === 'vocal') {
+        const count = await sung.edit(song, trackId, blobEdits, call);
+        const remarks = [
+          ...(count < blobEdits.length ? [REMARKS.unknown] : []),
+          ...(sibilanceDb === undefined ? [] : [REMARKS.hisses]),
+        ];
+        const issues = remarks.map((remark) => issueOf(remark, context.lang()));
+        return { ok: true, trackId, version: song.version, changed: count, issues };
+      }
       if (!place) throw refusal(REFUSALS.notFound, '这条轨没有录音', 'This track holds no recording');
       refuseTakes(place.clip);
       const { blobs } = await voiceIn(song, place.clip, call);

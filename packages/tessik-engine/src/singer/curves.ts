@@ -25,9 +25,12 @@ interface Tone {
 
 /** A part of a lane without gaps: somebody drew the pitch there. */
 interface Drawn {
-  points: number[];
+  points: PhraseLane[];
   end: number;
 }
+
+/** So much a curve has to move within a note to be more than another pitch for it. */
+const MOVES_CENTS = 1;
 
 const endOf = ({ notes }: Pick<SungPhrase, 'notes'>) => notes.reduce((last, { off }) => Math.max(last, off), 0);
 
@@ -46,14 +49,19 @@ function readLane(lane: readonly PhraseLane[] | undefined, hops: number): Float3
 function drawnIn(lane: readonly PhraseLane[] = []): Drawn[] {
   const drawn: Drawn[] = [];
   let isOpen = false;
-  for (const { seconds, interp } of lane) {
+  for (const point of lane) {
     if (!isOpen) drawn.push({ points: [], end: Number.POSITIVE_INFINITY });
     const last = drawn.at(-1)!;
-    isOpen = interp !== 'gap';
-    if (isOpen) last.points.push(seconds);
-    else last.end = seconds;
+    isOpen = point.interp !== 'gap';
+    last.points.push(point);
+    if (!isOpen) last.end = point.seconds;
   }
   return drawn;
+}
+
+function movesWithin({ points }: Drawn, { on, off }: SungNote): boolean {
+  const values = points.filter(({ seconds }) => seconds >= on && seconds < off).map(({ value }) => value);
+  return values.some((value) => Math.abs(value - values[0]) > MOVES_CENTS);
 }
 
 const vibratoStart = ({ on, off }: Pick<Tone, 'on' | 'off'>) =>
@@ -62,13 +70,12 @@ const vibratoStart = ({ on, off }: Pick<Tone, 'on' | 'off'>) =>
 function tonesOf({ notes, lanes }: SungPhrase, centre: number, intonation: Float32Array | undefined): Tone[] {
   const tones: Tone[] = [];
   const end = endOf({ notes });
-  // Who draws the pitch of a note also draws its vibrato. What was drawn only for its beginning leaves it ours.
+  // Who draws how the pitch of a note moves also draws its vibrato.
   const drawn = [...drawnIn(lanes.pitch), ...drawnIn(lanes.pitch_abs)];
   for (const note of notes) {
     const { on, off, pitch, mode } = note;
-    const isHere = (at: number) => at >= on && at < off;
-    const ofOthers = drawn.filter((one) => one.end > vibratoStart(note) && one.points.some(isHere));
-    const until = ofOthers.reduce((least, { points }) => Math.min(least, points[0]), Number.POSITIVE_INFINITY);
+    const ofOthers = drawn.filter((one) => one.end > vibratoStart(note) && movesWithin(one, note));
+    const until = ofOthers.reduce((least, { points }) => Math.min(least, points[0].seconds), Number.POSITIVE_INFINITY);
     if (mode === 'rap') tones.push({ on, off, until: on, at: speech(note, centre, end, intonation) });
     else if (pitch !== undefined && Number.isFinite(pitch)) {
       const before = tones.at(-1);

@@ -6,3 +6,5 @@ export { makeSinging } from './part.ts';
 export { HOP, LEAD, type SungPhrase } from './phrase.ts';
 export { type PlacedPhrase, phrasesOf } from './phrases.ts';
 export { soundOfPhrase } from './sound.ts';
+export { PitchLane } from './tools/gestures.ts';
+export { expressionPoints, type ScoreNote, vocalScore } from './tools/score.ts';

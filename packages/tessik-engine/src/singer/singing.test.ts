@@ -50,3 +50,23 @@ test('a vocal track is heard in an export, at its pitches and with its words', a
     expect(Math.abs(heard - 60 - beat), `note ${beat}`).toBeLessThan(0.1);
   }
 }, 30_000);
+
+test('what is sung can be listened to and moved like a recording', async () => {
+  const { call } = await start();
+  type Heard = { view: { blobs: { id: string; kind: string; centerCents: number; startSeconds: number }[] } };
+  const tool = <T>(name: string, args: object) =>
+    call<T>('project.tool', { name: `tessik_${name}`, args: { trackId: 'voice', ...args } });
+  const notes = async () => {
+    const { view } = await tool<Heard>('list_blobs', {});
+    return view.blobs.filter(({ kind }) => kind === 'note');
+  };
+  const heard = await notes();
+  const last = heard.at(-1)!;
+  expect(Math.abs(last.centerCents - 6700)).toBeLessThan(15);
+  expect(Math.abs(last.startSeconds - 2.8)).toBeLessThan(0.1);
+  await tool('surgery_vocal', { blobEdits: [{ id: last.id, shiftCents: -200 }] });
+  const moved = (await notes()).at(-1)!;
+  expect(Math.abs(moved.centerCents - 6500)).toBeLessThan(15);
+  await tool('surgery_vocal', { blobEdits: [{ id: moved.id, reset: true }] });
+  expect(await notes()).toEqual(heard);
+}, 30_000);

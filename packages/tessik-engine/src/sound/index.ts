@@ -6,4 +6,4 @@ export type { Playback } from './playback.ts';
 export { playbackOf } from './playbacks.ts';
 export type { Position } from './player/index.ts';
 export { lostIn, type Output, render } from './render/index.ts';
-export { locatorOf, plannerOf, songPlan } from './song-plan.ts';
+export { locatorOf, plannerOf, songPlan, sungClips } from './song-plan.ts';

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { type Context, placeNamed, type Song } from '../engine/index.ts';
 import { materialsOf } from '../material/index.ts';
 import { BUILT_IN_VOICE, BUILT_IN_VOICE_FOLDER } from '../singer/index.ts';
-import { type Locate, Planner, type SongPlan } from './plan/index.ts';
+import { type ClipPlan, isSung, type Locate, Planner, type SongPlan } from './plan/index.ts';
 
 export { materialsOf };
 
@@ -34,5 +34,20 @@ export function songPlan(
     planner ??= new Planner(find, locatorOf(context, song));
     const { song: plan, waits } = planner.plan(song.tables, song.version);
     return waits.length === 0 ? plan : undefined;
+  });
+}
+
+/** What a vocal track sings, once all of it is sung. */
+export function sungClips(
+  context: Context,
+  song: Pick<Song, 'folder' | 'tables' | 'version'>,
+  trackId: string,
+  signal: AbortSignal,
+): Promise<ClipPlan[]> {
+  let planner: Planner | undefined;
+  return materialsOf(context).complete(song, signal, (find) => {
+    planner ??= new Planner(find, locatorOf(context, song));
+    const track = planner.plan(song.tables, song.version).song.tracks.find(({ id }) => id === trackId);
+    return track && !isSung(track) ? undefined : (track?.clips ?? []);
   });
 }

@@ -211,6 +211,10 @@ it('leads a model through all eight stages, and never passes one without the use
       ['tessik_edit', { commands: melody.slice(1) }],
       ['tessik_stage', next],
     ],
+    [
+      ['tessik_sculpt_vocal', { trackId: 'v', ops: [{ op: 'scoop', cents: -100, lengthMs: 80 }] }],
+      ['tessik_stage', next],
+    ],
     [['tessik_list_blobs', { trackId: 'v', audioClipId: 'none' }]],
     [],
     [

@@ -19,6 +19,7 @@ export default {
   '引擎还没准备好，没有改。等一会儿再试。':
     'The engine isn’t ready yet, so nothing was changed. Try again in a moment.',
   选一条音频轨或人声轨: 'Select an audio or vocal track',
+  '这条轨上还没有人声。': 'There is no voice on this track yet.',
   '{why}，所以这条人声轨没有声音可改。录下来的人声放在音频轨上，就能在这里修。':
     '{why}, so this vocal track has no sound to edit. Put a recorded voice on an audio track to edit it here.',
 

@@ -5,7 +5,7 @@ import { factsOf, type LoopFacts } from './loop.ts';
 import { drumsOf, type HeardNote, melodyOf } from './notes.ts';
 import { bent, wavOf } from './preview.ts';
 import { type Profile, profileOf, readRendered } from './profile.ts';
-import { type Place, readSound, Unreadable } from './read.ts';
+import { type Pieces, type Place, readPieces, readSound, Unreadable } from './read.ts';
 import { type SamplerFacts, samplerFactsOf } from './sampler.ts';
 import { type SongFacts, songFactsOf } from './song.ts';
 import { reverseEcho, type TransitionJob, transitionSound } from './transition.ts';
@@ -65,7 +65,8 @@ export const jobs = {
     const sound = await readSound(place);
     return { seconds: sound.seconds, notes: drums ? drumsOf(sound) : melodyOf(sound) };
   },
-  voice: async (place: Place): Promise<VoiceFacts> => voiceFactsOf(await readSound(place)),
+  voice: async (place: Place | Pieces): Promise<VoiceFacts> =>
+    voiceFactsOf('pieces' in place ? readPieces(place) : await readSound(place)),
   transition: async (job: TransitionJob): Promise<Uint8Array> => transitionSound(job),
   reverseEcho,
 };

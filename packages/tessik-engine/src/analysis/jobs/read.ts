@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { decodeWhole } from '../../material/index.ts';
+import { decodeWhole, type Material, readAll } from '../../material/index.ts';
 
 export { monoOf } from '../../signal/index.ts';
 
@@ -27,4 +27,21 @@ export async function readSound({ path, from = 0, to }: Place): Promise<Sound> {
   const last = to === undefined ? length : Math.min(length, Math.max(first + 1, Math.round(to * sampleRate)));
   const channels = sound.channelData.map((samples) => samples.subarray(first, last));
   return { channels, sampleRate, seconds: (last - first) / sampleRate };
+}
+
+/** Pieces of decoded sound, each from a frame of the song on. */
+export interface Pieces {
+  sampleRate: number;
+  pieces: { material: Material; start: number; offset: number }[];
+}
+
+/** All of them at once, from the song's start. */
+export function readPieces({ pieces, sampleRate }: Pieces): Sound {
+  const end = pieces.reduce((last, { material, start, offset }) => Math.max(last, start + material.frames - offset), 0);
+  const mono = new Float32Array(end);
+  for (const { material, start, offset } of pieces) {
+    const [left, right] = readAll(material);
+    for (let i = offset; i < left.length; i++) mono[start + i - offset] += (left[i] + right[i]) / 2;
+  }
+  return { channels: [mono], sampleRate, seconds: end / sampleRate };
 }

@@ -5,6 +5,7 @@ import {
   type NewPoint,
   type PitchGesture,
   pointBefore,
+  type TrailPoint,
   thinDrawnPoints,
   valueAtTick,
 } from '@lumivane/core/music';
@@ -65,13 +66,33 @@ export class PitchLane {
       const tick = Math.min(Math.max(start, this.tickAt(from + ms / 1000)), end - 1);
       return { tick, value: value + (one.layered === false ? 0 : (valueAtTick(this.points, tick) ?? 0)) };
     });
+    this.lay(trail);
+    return true;
+  }
+
+  /** Moves a whole note, with all that is drawn in it. */
+  shift({ start, end }: ScoreNote, by: number): void {
+    const inside = this.points.filter(({ tick }) => tick > start && tick < end - 1).map(({ tick }) => tick);
+    this.lay([start, ...inside, end - 1].map((tick) => ({ tick, value: (valueAtTick(this.points, tick) ?? 0) + by })));
+  }
+
+  /** Takes away all that bends a note. */
+  clear({ start, end }: ScoreNote): void {
+    const before = this.heldAt(start - 1);
+    const after = this.heldAt(end);
+    const held = [...(before ? [{ ...before, interp: 'gap' as const }] : []), ...(after ? [after] : [])];
+    this.replace(before ? start - 1 : start, after ? end + 1 : end, held);
+  }
+
+  /** What lies before and behind goes on as it was. */
+  private lay(trail: readonly TrailPoint[]): void {
     const drawn = thinDrawnPoints(trail, TOLERANCE_CENTS).map((point): NewPoint => ({ ...point, interp: 'linear' }));
     const before = this.heldAt(drawn[0].tick - 1);
     const closing = drawn.at(-1)!;
     const after = this.heldAt(closing.tick + 1);
     if (!after) closing.interp = 'gap';
-    this.replace([...(before ? [{ ...before, interp: 'linear' as const }] : []), ...drawn, ...(after ? [after] : [])]);
-    return true;
+    const points = [...(before ? [{ ...before, interp: 'linear' as const }] : []), ...drawn, ...(after ? [after] : [])];
+    this.replace(points[0].tick, points.at(-1)!.tick + 1, points);
   }
 
   /** A point that says what the lane says there already. */
@@ -82,9 +103,7 @@ export class PitchLane {
       : { tick, value, interp: this.points[pointBefore(this.points, tick)].interp };
   }
 
-  private replace(points: NewPoint[]): void {
-    const startTick = points[0].tick;
-    const endTick = points.at(-1)!.tick + 1;
+  private replace(startTick: number, endTick: number, points: NewPoint[]): void {
     const target = { kind: 'expression', trackId: this.trackId, param: 'pitch' } as const;
     this.commands.push({ cmd: 'replaceLaneRange', target, startTick, endTick, points });
     const others = this.points.filter(({ tick }) => tick < startTick || tick >= endTick);

@@ -2,3 +2,4 @@ export { planAudioClip } from './audio-clips.ts';
 export { touchedBy } from './owners.ts';
 export { type FindMaterial, type Locate, Planner, programOf } from './planner.ts';
 export * from './types.ts';
+export { isSung } from './vocal.ts';

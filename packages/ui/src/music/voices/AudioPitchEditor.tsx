@@ -129,6 +129,7 @@ function useNotice(project: ProjectClient, target: BlobTarget): ReactNode {
       </>
     );
   if (!blobs) return isMusicReadOnly() ? tx('这里只能看，听不了录音。') : null;
+  if (blobs.codes.includes('surgery.no_sound')) return tx('这条轨上还没有人声。');
   return blobs.blobs.some(({ center }) => center !== undefined) ? null : tx('这段录音里没听出唱的音。');
 }
 
