@@ -80,6 +80,7 @@ it('mixes a song by hand: what is exported changes with it, and undo brings all 
 
   await high.getByRole('button', { name: '加效果' }).click();
   await page.getByRole('menuitem', { name: '低通滤波' }).click();
+  await expect.poll(() => page.locator('.tb-undo').getAttribute('title')).toContain('撤销：加效果');
   await high.getByRole('button', { name: '低通滤波', exact: true }).click();
   const frequency = page.getByLabel('频率 (Hz)');
   await frequency.fill('60');

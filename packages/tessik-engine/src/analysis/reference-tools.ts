@@ -4,7 +4,7 @@ import { barStartTick, MASTER, PROJECT_ROW, REFUSALS, type Reference, sampleOfTi
 import Type from 'typebox';
 import { told, withRendered } from '../delivery/index.ts';
 import { type Call, type Context, oneOf, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
-import type { BandName, Profile } from './jobs/index.ts';
+import type { Profile } from './jobs/index.ts';
 import { soundAt } from './places.ts';
 import { work } from './work.ts';
 
@@ -163,11 +163,17 @@ export function referenceTools(context: Context): Tool[] {
         },
         ({ files, plan }) => work('profile', { rendered: files[0], sampleRate: plan.sampleRate }, call),
       );
-      const refDb = new Map<BandName, number>(ref.bands.map(({ name, db }) => [name, db]));
+      const refBands = new Map(ref.bands.map((band) => [band.name, band]));
       return {
         version,
         bars: { startBar, endBar },
-        bands: mix.bands.map(({ name, db }) => ({ name, mixDb: told(db), refDb: told(refDb.get(name)) })),
+        bands: mix.bands.map(({ name, db, width }) => ({
+          name,
+          mixDb: told(db),
+          refDb: told(refBands.get(name)?.db),
+          mixWidth: told(width),
+          refWidth: told(refBands.get(name)?.width),
+        })),
         spectrum: mix.spectrum.map(({ hz, db }, index) => ({
           hz,
           mixDb: told(db),

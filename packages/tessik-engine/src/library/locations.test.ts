@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs';
-import { lstat, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { HostOptions } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { Locations } from './locations.ts';
+import { Refused } from './refused.ts';
 
 let folder: string;
 let root: string;
@@ -14,10 +16,10 @@ const put = async (path: string, content = 'sound') => {
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, content);
 };
-const start = () => {
+const start = (library?: HostOptions['library']) => {
   const emit = ({ event }: { event: { event: string } }) => event.event === 'migrateProgress' && onProgress();
   const ports = { emit, save: writeFile, log: console.error };
-  return new Locations({ options: { libraryRoot: root }, ports } as never);
+  return new Locations({ options: { libraryRoot: root, library }, ports } as never);
 };
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'packs-'));
@@ -38,6 +40,28 @@ test('a pack that is moved from two windows at once moves once', async () => {
   const moves = await Promise.allSettled([locations.move('strings', id), locations.move('strings', id)]);
   expect(moves).toMatchObject([{ status: 'fulfilled' }, { reason: { code: 'conflict' } }]);
   expect([await heard(), await heard('b.wav')]).toEqual(['sound', 'sound']);
+});
+
+test('instruments never get into the user’s own library, nor among files that lie in a folder already', async () => {
+  const vault = join(folder, 'Notes');
+  await mkdir(join(vault, 'Sets'), { recursive: true });
+  await symlink(vault, join(disk, 'link'));
+  const guarded = start({ locationDirName: 'Instruments', protectedPaths: [vault] });
+  const strays = [
+    vault,
+    join(vault, 'Sets'),
+    join(vault, 'instruments'),
+    join(disk, 'link/Sets'),
+    join(folder, 'NOTES'),
+  ];
+  for (const stray of strays) await expect(guarded.add(stray), stray).rejects.toBeInstanceOf(Refused);
+  expect(await readdir(join(vault, 'Sets'))).toEqual([]);
+  expect((await guarded.add(disk)).path).toBe(join(disk, 'Instruments'));
+  expect((await guarded.add(join(disk, 'Instruments'))).path).toBe(join(disk, 'Instruments'));
+  // It was no part of the library when it was added.
+  const { id } = await locations.add(join(vault, 'Sets'));
+  const later = start({ protectedPaths: [vault] });
+  await expect(later.move('strings', id)).rejects.toMatchObject({ code: 'protected' });
 });
 
 test('a pack never moves into itself', async () => {

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
 import { copyFile, lstat, mkdir, open, readdir, readlink, rename, rm, stat, statfs, symlink } from 'node:fs/promises';
-import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { liesIn } from '@lumivane/core/music';
 import { type Context, leadsInto } from '../engine/index.ts';
 import { Refused } from './refused.ts';
 import { linkedPacks, shelfOf } from './shelf.ts';
@@ -107,9 +108,22 @@ export class Locations {
     return locations;
   }
 
-  async add(path: string): Promise<Location> {
+  /** Instruments would be synced with what lies there, and some systems take two letter cases for one folder. */
+  private refuseProtected(path: string): void {
+    const { protectedPaths = [] } = this.context.options.library ?? {};
+    if (protectedPaths.some((own) => leadsInto(own, path) || liesIn(own.toLowerCase(), path.toLowerCase())))
+      throw new Refused('protected', path);
+  }
+
+  async add(folder: string): Promise<Location> {
     const { locations } = await this.shelf.read();
-    if (!isAbsolute(path)) throw new Refused('io', 'The path is not absolute');
+    if (!isAbsolute(folder)) throw new Refused('io', 'The path is not absolute');
+    const { locationDirName: own } = this.context.options.library ?? {};
+    // What else lies in a folder is never taken for instruments.
+    const isOwn = !own || basename(folder).toLowerCase() === own.toLowerCase();
+    if (!isOwn && !existsSync(folder)) throw new Refused('not_found', folder);
+    const path = isOwn ? folder : join(folder, own);
+    this.refuseProtected(path);
     if ([this.root, ...(await linkedPacks(this.root))].some((own) => leadsInto(own, path)))
       throw new Refused('conflict', 'The library lies there already');
     // Refuses what is no folder.
@@ -162,6 +176,7 @@ export class Locations {
     const place = (await this.all()).find(({ id }) => id === to);
     if (!place) throw new Refused('not_found', to);
     if (!place.available) throw new Refused('io', place.path);
+    this.refuseProtected(place.path);
     const own = join(this.root, pack);
     const source = (await linkOf(own)) ?? own;
     const target = join(place.path, pack);

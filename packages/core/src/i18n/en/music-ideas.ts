@@ -92,6 +92,8 @@ export default {
   单个小节: 'At one bar',
   落在第几小节: 'Bar',
   样子: 'Style',
+  每种段落的样子: 'Style for each type of section',
+  '自动：{style}': 'Automatic: {style}',
   按段落类型自动: 'By the type of section',
   进入: 'Only into',
   再叠一层: 'Add another layer',

@@ -16,7 +16,8 @@ export interface Profile {
   lowCorrelation?: number;
   /** The long-term spectrum in thirds of an octave, in dB against the whole. */
   spectrum: { hz: number; db: number }[];
-  bands: { name: BandName; db: number }[];
+  /** How much of it each band has, and how wide that is: side against mid, in dB. */
+  bands: { name: BandName; db: number; width: number }[];
 }
 
 export const BANDS = {
@@ -31,13 +32,20 @@ export type BandName = keyof typeof BANDS;
 
 const SIZE = 8192;
 
-/** The power in each bin, summed over the whole. */
-function spectrumOf([left, right]: Float32Array[], lows: LowCorrelation): Float64Array {
+/** What is only on one side by less than this counts as the middle. */
+const NARROWEST_DB = -60;
+
+/** The power in each bin, summed over the whole, and what both channels have in common of it. */
+function spectrumOf(
+  [left, right]: Float32Array[],
+  lows: LowCorrelation,
+): { power: Float64Array; common: Float64Array } {
   const fourier = new Fourier(SIZE);
   const window = Float32Array.from({ length: SIZE }, (_, i) => 0.5 - 0.5 * Math.cos((2 * Math.PI * i) / SIZE));
   const re = new Float32Array(SIZE);
   const im = new Float32Array(SIZE);
   const power = new Float64Array(SIZE / 2);
+  const common = new Float64Array(SIZE / 2);
   for (let start = 0; start === 0 || start + SIZE <= left.length; start += SIZE / 2) {
     // Both channels in one transform: the sum of a bin and of its mirror holds the power of both.
     for (let i = 0; i < SIZE; i++) {
@@ -49,11 +57,14 @@ function spectrumOf([left, right]: Float32Array[], lows: LowCorrelation): Float6
     for (let bin = 1; bin < SIZE / 2; bin++) {
       const both = re[bin] ** 2 + im[bin] ** 2 + re[SIZE - bin] ** 2 + im[SIZE - bin] ** 2;
       power[bin] += both;
+      common[bin] +=
+        (re[bin] + re[SIZE - bin]) * (im[bin] + im[SIZE - bin]) +
+        (im[bin] - im[SIZE - bin]) * (re[SIZE - bin] - re[bin]);
       all += both;
     }
     lows.add(re, im, all);
   }
-  return power;
+  return { power, common };
 }
 
 export function profileOf({ channels, sampleRate, seconds }: Sound): Profile {
@@ -72,13 +83,19 @@ export function profileOf({ channels, sampleRate, seconds }: Sound): Profile {
   }
 
   const lows = new LowCorrelation(sampleRate, SIZE);
-  const power = spectrumOf([left, right], lows);
+  const { power, common } = spectrumOf([left, right], lows);
   const total = power.reduce((sum, value) => sum + value, 1e-12);
-  const between = (from: number, to: number) => {
+  const sumOf = (values: Float64Array, from: number, to: number) => {
     let sum = 1e-12;
     for (let bin = Math.ceil((from * SIZE) / sampleRate); bin < Math.min((to * SIZE) / sampleRate, SIZE / 2); bin++)
-      sum += power[bin];
-    return 10 * Math.log10(sum / total);
+      sum += values[bin];
+    return sum;
+  };
+  const between = (from: number, to: number) => 10 * Math.log10(sumOf(power, from, to) / total);
+  const widthBetween = (from: number, to: number) => {
+    const both = sumOf(power, from, to);
+    const shared = sumOf(common, from, to);
+    return Math.max(NARROWEST_DB, 10 * Math.log10(Math.max(0, both - shared) / (both + shared)));
   };
   const thirds = Array.from({ length: 30 }, (_, i) => 25 * 2 ** (i / 3)).filter((hz) => hz * 1.13 < sampleRate / 2);
   return {
@@ -89,7 +106,11 @@ export function profileOf({ channels, sampleRate, seconds }: Sound): Profile {
     width: 10 * Math.log10(side / mid),
     ...(lows.value !== undefined && { lowCorrelation: lows.value }),
     spectrum: thirds.map((hz) => ({ hz: Math.round(hz), db: between(hz / 2 ** (1 / 6), hz * 2 ** (1 / 6)) })),
-    bands: Object.entries(BANDS).map(([name, [from, to]]) => ({ name: name as BandName, db: between(from, to) })),
+    bands: Object.entries(BANDS).map(([name, [from, to]]) => ({
+      name: name as BandName,
+      db: between(from, to),
+      width: widthBetween(from, to),
+    })),
   };
 }
 

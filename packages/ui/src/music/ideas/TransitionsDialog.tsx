@@ -1,6 +1,6 @@
 import './ideas.css';
 import { tx } from '@lumivane/core/i18n';
-import { TRANSITION_STYLES, type TransitionStyle } from '@lumivane/core/music';
+import { DEFAULT_TRANSITIONS, TRANSITION_STYLES, type TransitionStyle } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
@@ -60,10 +60,15 @@ export function TransitionsDialog({ project, onClose }: { project: ProjectClient
   const [result, setResult] = useState<TransitionResult | null>(null);
   const { run, progress, failure, cancel } = useToolRun<object>('tessik_place_transitions');
   const tracks = useTable(project.mirror, 'tracks').filter(({ kind }) => kind === 'audio');
-  const hasBorders = useTable(project.mirror, 'sections').some(({ startBar }) => startBar > 1);
+  const borders = useTable(project.mirror, 'sections').filter(({ startBar }) => startBar > 1);
+  const hasBorders = borders.length > 0;
   const there = useTable(project.mirror, 'fxTransitions').toSorted((a, b) => a.atBar - b.atBar);
   const change = (next: Partial<TransitionForm>) => setForm({ ...form, ...next });
   const styles = TRANSITION_STYLES.map((style): [string, string] => [style, STYLES[style]()]);
+  const targets = SECTION_TYPES.filter(
+    (type) =>
+      borders.some((section) => section.type === type) && (!form.onlyInto.length || form.onlyInto.includes(type)),
+  );
   const busy = progress !== null;
   const edit = canEditProject();
   const place = async () => {
@@ -141,6 +146,24 @@ export function TransitionsDialog({ project, onClose }: { project: ProjectClient
               </label>
             ))}
           </fieldset>
+          {targets.length > 0 && (
+            <details className="mu-dl-more">
+              <summary>{tx('每种段落的样子')}</summary>
+              {targets.map((type) => (
+                <DialogSelectField
+                  key={type}
+                  f={`type-${type}`}
+                  label={sectionLabel(type)}
+                  value={form.byType[type] ?? ''}
+                  options={[
+                    ['', tx('自动：{style}', { style: styleText(form.secStyle || DEFAULT_TRANSITIONS[type]) })],
+                    ...styles,
+                  ]}
+                  onChange={(style) => change({ byType: { ...form.byType, [type]: style } })}
+                />
+              ))}
+            </details>
+          )}
         </>
       )}
       <DialogSelectField

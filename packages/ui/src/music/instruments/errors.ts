@@ -28,6 +28,7 @@ const TEXTS: Record<string, (error: LibraryError) => string> = {
   not_installed: () => tx('还没有安装'),
   incomplete: () => tx('内容不全'),
   conflict: () => tx('现在有别的操作在用它'),
+  protected: () => tx('这个文件夹不能放乐器库'),
   engine: () => tx('音乐引擎没有连上'),
   no_project: () => tx('先打开一个工程'),
   unsupported: () => tx('这个引擎没有这项功能'),

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { Reference } from '@lumivane/core/music';
 import { LoaderCircle } from 'lucide-react';
 import { clamp, type ReferenceComparison, useDeliverView } from '../state/index.ts';
+import { AB_MATCHES, setReferenceAb } from './ab.ts';
 import { CommitNumberField } from './commit-fields.tsx';
 import { BAND_LABELS, compareReference } from './references.ts';
 
@@ -41,12 +42,9 @@ function Results({ compare }: { compare: ReferenceComparison }) {
     [tx('峰值因数'), 'dB', compare.crest],
     [tx('宽度（Side/Mid）'), 'dB', compare.width],
     [tx('120 Hz 以下相关度'), '', compare.lowCorrelation],
-    ...compare.bands.map(({ name, mixDb, refDb }): [string, string, { mix?: number; ref?: number }] => [
-      BAND_LABELS[name]?.() ?? name,
-      'dB',
-      { mix: mixDb, ref: refDb },
-    ]),
   ];
+  const difference = (mix: number | undefined, ref: number | undefined) =>
+    mix === undefined || ref === undefined ? '–' : signed(mix - ref);
   return (
     <>
       <Spectra spectrum={compare.spectrum} />
@@ -68,12 +66,60 @@ function Results({ compare }: { compare: ReferenceComparison }) {
               </th>
               <td>{mix ?? '–'}</td>
               <td>{ref ?? '–'}</td>
-              <td>{mix === undefined || ref === undefined ? '–' : signed(mix - ref)}</td>
+              <td>{difference(mix, ref)}</td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      <table className="mu-mx-table">
+        <thead>
+          <tr>
+            <th>{tx('频段')}</th>
+            <th>{tx('混音')}</th>
+            <th>{tx('参考曲')}</th>
+            <th>{tx('能量差')}</th>
+            <th>{tx('宽度差')}</th>
+          </tr>
+        </thead>
+        <tbody>
+          {compare.bands.map(({ name, mixDb, refDb, mixWidth, refWidth }) => (
+            <tr key={name}>
+              <th scope="row">
+                {BAND_LABELS[name]?.() ?? name}
+                <small> dB</small>
+              </th>
+              <td>{mixDb ?? '–'}</td>
+              <td>{refDb ?? '–'}</td>
+              <td>{difference(mixDb, refDb)}</td>
+              <td>{difference(mixWidth, refWidth)}</td>
             </tr>
           ))}
         </tbody>
       </table>
     </>
+  );
+}
+
+/** How the reference is made as loud as the mix when it is heard in its place. */
+function Matching({ hasRegion }: { hasRegion: boolean }) {
+  const { matchBy, listening, last } = useDeliverView((view) => view.ab);
+  return (
+    <div className="mu-ref-bar">
+      <span>{tx('参考曲配平')}</span>
+      <select
+        className="mu-mx-out"
+        aria-label={tx('参考曲配平')}
+        value={matchBy}
+        onChange={({ target: { value } }) => void setReferenceAb({ matchBy: value as typeof matchBy })}
+      >
+        {AB_MATCHES.map(([value, label]) => (
+          <option key={value} value={value} disabled={value === 'region' && !hasRegion}>
+            {label()}
+          </option>
+        ))}
+      </select>
+      {listening !== 'mix' && last && <span>{signed(last.gainDb)} dB</span>}
+    </div>
   );
 }
 
@@ -122,6 +168,7 @@ export function ComparePane({ reference, bars }: { reference: Reference; bars: n
           {tx('和混音比较')}
         </button>
       </div>
+      <Matching hasRegion={region !== undefined} />
       {compare ? (
         <Results compare={compare} />
       ) : (

@@ -2,67 +2,19 @@ import './references.css';
 import { tx } from '@lumivane/core/i18n';
 import { PROJECT_ROW, type Reference } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { Headphones, Plus, Settings2 } from 'lucide-react';
+import { Plus } from 'lucide-react';
 import { type DragEvent, useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { IconButton, PopupMenu } from '../../kit/controls/index.ts';
+import { IconButton } from '../../kit/controls/index.ts';
 import { useRow } from '../mirror/index.ts';
-import { canEditProject, useMissingCapability, useMusicSession } from '../session/index.ts';
+import { canEditProject } from '../session/index.ts';
 import { useDeliverView } from '../state/index.ts';
-import { abMenuItems, normalizeAb, refreshAb, setReferenceAb, toggleAb } from './ab.ts';
+import { AbSwitch } from './AbSwitch.tsx';
 import { ComparePane } from './ComparePane.tsx';
 import { ReferenceRow } from './ReferenceRow.tsx';
 import { addReferences, MOST_REFERENCES, measureReferences, resetComparison } from './references.ts';
 
 const NONE: readonly Reference[] = [];
-
-/** Hears a reference in place of the mix, and back. */
-function AbSwitch({ references }: { references: readonly Reference[] }) {
-  const ab = useDeliverView((view) => view.ab);
-  const missing = useMissingCapability('references');
-  const live = useMusicSession((session) => session.conn === 'ready');
-  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
-  const [busy, setBusy] = useState(false);
-  const hears = ab.listening !== 'mix';
-  const toggle = async () => {
-    setBusy(true);
-    await toggleAb();
-    setBusy(false);
-  };
-  return (
-    <>
-      <button
-        type="button"
-        className={hears ? 'btn p sm' : 'btn s sm'}
-        aria-pressed={hears}
-        disabled={busy || !live || missing !== null}
-        title={missing ?? undefined}
-        onClick={() => void toggle()}
-      >
-        <Headphones size={14} aria-hidden />
-        {tx('参考曲 A/B')}
-      </button>
-      <IconButton
-        label={tx('A/B 设置…')}
-        disabled={!live}
-        onClick={(event) => {
-          const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          setMenu({ x: left, y: bottom + 4 });
-        }}
-      >
-        <Settings2 size={14} aria-hidden />
-      </IconButton>
-      {menu && (
-        <PopupMenu
-          {...menu}
-          label={tx('A/B 设置…')}
-          items={abMenuItems(references, ab)}
-          onClose={() => setMenu(null)}
-        />
-      )}
-    </>
-  );
-}
 
 /** Finished recordings against which the mix is measured and heard. */
 export function ReferencesPage({ project }: { project: ProjectClient }) {
@@ -75,19 +27,14 @@ export function ReferencesPage({ project }: { project: ProjectClient }) {
   const edit = canEditProject();
   useEffect(() => {
     resetComparison();
-    const { refSel, ab } = useDeliverView.getState();
+    const { refSel } = useDeliverView.getState();
     if (!references.some(({ id }) => id === refSel))
       useDeliverView.setState({ refSel: references[0]?.id ?? null, compare: null });
-    const sound = normalizeAb(ab, references);
-    if (sound && sound.listening !== ab.listening) void setReferenceAb(sound, sound.listening);
-    else if (sound) useDeliverView.setState({ ab: sound });
   }, [references]);
   const any = references.length > 0;
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each song
   useEffect(() => {
-    if (!any) return;
-    void refreshAb();
-    void measureReferences();
+    if (any) void measureReferences();
   }, [any, project]);
 
   const pick = async () => addReferences((await music?.deliver?.pickFiles('audio')) ?? []);

@@ -7,6 +7,13 @@ import { currentReferences } from './references.ts';
 
 const MIX = 'mix';
 
+/** By what the reference is made as loud as the mix. */
+export const AB_MATCHES: readonly [ReferenceAb['matchBy'], label: () => string][] = [
+  ['integrated', () => tx('整合响度')],
+  ['region', () => tx('所选段落')],
+  ['off', () => tx('不配平')],
+];
+
 /** Settings that name nothing that is gone; null when they were right. */
 export function normalizeAb(ab: ReferenceAb, references: readonly Reference[]): ReferenceAb | null {
   const next = { ...ab };
@@ -70,11 +77,6 @@ export function abMenuItems(references: readonly Reference[], ab: ReferenceAb): 
   const hears = ab.listening !== MIX;
   const regions = shown?.regions ?? [];
   const region = ab.ref === shown?.id ? ab.region : null;
-  const matches = [
-    ['integrated', tx('整合响度')],
-    ['region', tx('所选段落')],
-    ['off', tx('不配平')],
-  ] as const;
   const taps = [
     ['post', 'post_master', tx('母带后')],
     ['pre', 'pre_master', tx('母带前')],
@@ -98,10 +100,10 @@ export function abMenuItems(references: readonly Reference[], ab: ReferenceAb): 
       : []),
     { separator: true },
     { heading: tx('配平') },
-    ...matches.map(([matchBy, label]) =>
+    ...AB_MATCHES.map(([matchBy, label]) =>
       choice(
         `match-${matchBy}`,
-        label,
+        label(),
         ab.matchBy === matchBy,
         () => setReferenceAb({ matchBy }),
         matchBy === 'region' && region === null,

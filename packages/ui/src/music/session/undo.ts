@@ -17,17 +17,31 @@ export function installMusicUndo(): () => void {
   let followed: ProjectClient | null = null;
   let unfollow = () => {};
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let labels: { undo?: string | undefined; redo?: string | undefined } = {};
 
+  const readLabels = async () => {
+    const project = followed;
+    if (project?.status !== 'ready') return;
+    const { items } = await project.history().catch(() => ({ items: [] }));
+    if (project !== followed) return;
+    labels = {
+      undo: items.findLast(({ undone }) => !undone)?.label,
+      redo: items.find(({ undone }) => undone)?.label,
+    };
+    refreshUndo();
+  };
   const refresh = () => {
     timer ??= setTimeout(() => {
       timer = undefined;
       refreshUndo();
+      void readLabels();
     }, REFRESH_MS);
   };
   const follow = (project: ProjectClient | null) => {
     if (project === followed) return;
     unfollow();
     followed = project;
+    labels = {};
     const ends = [project?.mirror.subscribe(refresh), project?.onStatus(refresh)];
     unfollow = () => {
       for (const end of ends) end?.();
@@ -64,6 +78,8 @@ export function installMusicUndo(): () => void {
       canRedo: () => open() && followed?.canRedo === true,
       undo: () => (cancelGesture() ? '' : step('undo')),
       redo: () => step('redo'),
+      // What a hand is on goes first.
+      label: (redo) => (redo ? labels.redo : gestureRuns() ? undefined : labels.undo),
     }),
   ];
   return () => {

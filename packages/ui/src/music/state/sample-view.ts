@@ -66,7 +66,8 @@ interface Pair {
 export interface ReferenceComparison {
   version: number;
   bars: { startBar: number; endBar: number };
-  bands: { name: string; mixDb?: number; refDb?: number }[];
+  /** Widths are side against mid, in dB. */
+  bands: { name: string; mixDb?: number; refDb?: number; mixWidth?: number; refWidth?: number }[];
   spectrum: { hz: number; mixDb?: number; refDb?: number }[];
   loudness: Pair;
   truePeak: Pair;
