@@ -18,7 +18,7 @@ beforeAll(async () => {
   const path = app.sandbox.path('voice.wav');
   writeFileSync(
     path,
-    soundFile(60, (second) => 0.3 * Math.sin(second * 2000)),
+    soundFile(60, (second) => (second % 1 < 0.8 && second < 2 ? 0.3 * Math.sin(second * 2000) : 0)),
   );
   const other = await app.newWindow();
   await askForPort(other);
@@ -54,7 +54,9 @@ beforeAll(async () => {
       takes: ['1', '2'].map(take),
       comp: [{ tick: 0, takeId: '1' }],
     },
-    ...Array.from({ length: 10 }, (_, at) => ({ cmd: 'addTrack', track: { name: `${at}`, kind: 'audio' } })),
+    { cmd: 'addTrack', track: { id: 'sung', name: 'Sung', kind: 'audio' } },
+    { cmd: 'addAudioClip', trackId: 'sung', startTick: 0, path, sampleRate: 8000, lengthSamples: 24_000 },
+    ...Array.from({ length: 9 }, (_, at) => ({ cmd: 'addTrack', track: { name: `${at}`, kind: 'audio' } })),
     clip('keys'),
     clip('voice'),
     { cmd: 'addSection', section: { type: 'verse', startBar: 2, endBar: 3 } },
@@ -86,46 +88,152 @@ async function drag(from: Place, ...way: Place[]) {
 
 const pause = () => page.waitForTimeout(300);
 
-/** How far the lanes are scrolled, to the side and down. */
-const scrolled = () =>
-  page.locator('.mu-arr').evaluate((root) => {
-    const { transform } = getComputedStyle(root.querySelector('.mu-rl-in')!);
-    return [-new DOMMatrix(transform).e, -Number.parseFloat(getComputedStyle(root).getPropertyValue('--mu-y'))];
+/** The editors, and how far each is scrolled to the side and down. */
+const editors = {
+  '.mu-lanes': () =>
+    page.locator('.mu-arr').evaluate((root) => {
+      const { transform } = getComputedStyle(root.querySelector('.mu-rl-in')!);
+      return [-new DOMMatrix(transform).e, -Number.parseFloat(getComputedStyle(root).getPropertyValue('--mu-y'))];
+    }),
+  '.mu-roll-notes': () =>
+    page.locator('.mu-roll-body').evaluate((roll) => {
+      const { debug } = roll as unknown as { debug(): Record<'originTick' | 'pxPerTick' | 'scrollY', number> };
+      const { originTick, pxPerTick, scrollY } = debug();
+      return [originTick * pxPerTick, scrollY];
+    }),
+  '.mu-blob-main': async () => {
+    const { x, y } = (await sung()).at(-1)!;
+    return [-x, -y];
+  },
+};
+
+/** The notes that were heard in a recording. */
+const sung = () =>
+  page.locator('.mu-blob-body').evaluate((notes) => {
+    const { describe } = notes as unknown as {
+      describe(): (Record<'x' | 'y' | 'w' | 'h', number> & { center?: number })[];
+    };
+    return describe().filter(({ center }) => center !== undefined);
   });
 
+/** A place on the first note that shows. */
+async function note(across = 0.5): Promise<Place> {
+  const { x, y } = (await page.locator('.mu-roll-notes').boundingBox())!;
+  type Roll = HTMLElement & { describe(): { rect: Record<'x' | 'y' | 'w' | 'h', number> }[] };
+  const [{ rect }] = await page.locator('.mu-roll-body').evaluate((roll) => (roll as Roll).describe());
+  return { x: x + rect.x + across * rect.w, y: y + rect.y + rect.h / 2 };
+}
+
+const tool = (name: string) => page.locator('.mu-roll-bar').getByRole('button', { name, exact: true }).click();
+async function laneTool(name: string) {
+  await page.getByRole('button', { name: /^车道工具/ }).click();
+  await page.getByRole('menuitemradio', { name }).click();
+}
+
 const keys = '.mu-th[data-track=keys]';
-it.each<[string, () => Promise<Place>, axis?: 'y']>([
-  ['a loop', () => at('.mu-rl-loop', 0.4)],
-  ['the playhead', () => at('.mu-rl-time', 0.4)],
-  ['a section', () => at('[data-kind=section]')],
-  ['the end of a section', () => at('[data-kind=section] .end')],
-  ['what is recorded anew', () => at('.mu-punch-strip')],
-  ['a take', () => at('.mu-take', 0.1)],
-  ['a clip', () => at('.mu-lanes', 0.15, 0.06)],
-  ['a new clip', () => at('.mu-lanes', 0.5, 0.2)],
-  ['a track', () => at(keys, 0.3, 0.3), 'y'],
-])('drags %s until Escape, and beyond the edge', async (_, place, axis) => {
+it.each<{
+  what: string;
+  from: () => Promise<Place>;
+  editor?: keyof typeof editors;
+  /** Goes to the lower edge, not to the right one. */
+  down?: boolean;
+  before?: () => Promise<unknown>;
+}>([
+  { what: 'a loop', from: () => at('.mu-rl-loop', 0.4) },
+  { what: 'the playhead', from: () => at('.mu-rl-time', 0.4) },
+  { what: 'a section', from: () => at('[data-kind=section]') },
+  { what: 'the end of a section', from: () => at('[data-kind=section] .end') },
+  { what: 'what is recorded anew', from: () => at('.mu-punch-strip') },
+  { what: 'a take', from: () => at('.mu-take', 0.1) },
+  { what: 'a clip', from: () => at('.mu-lanes', 0.15, 0.06) },
+  { what: 'a new clip', from: () => at('.mu-lanes', 0.5, 0.2) },
+  { what: 'a track', from: () => at(keys, 0.3, 0.3), down: true },
+  {
+    what: 'a volume curve',
+    from: () => at('.mu-au-band', 0.3, 0.7),
+    before: async () => {
+      await page.locator(keys).getByRole('button', { name: '自动化', exact: true }).click();
+      await laneTool('铅笔');
+    },
+  },
+  {
+    what: 'the loop over the notes',
+    from: () => at('.mu-roll-ruler', 0.5),
+    editor: '.mu-roll-notes',
+    before: () => page.locator(keys).click({ position: { x: 20, y: 10 } }),
+  },
+  { what: 'a note', from: () => note(), editor: '.mu-roll-notes' },
+  { what: 'a note down', from: () => note(), editor: '.mu-roll-notes', down: true },
+  { what: 'the end of a note', from: () => note(0.98), editor: '.mu-roll-notes' },
+  {
+    what: 'a new note',
+    from: async () => ({ ...(await at('.mu-roll-notes', 0.6)), y: (await note()).y }),
+    editor: '.mu-roll-notes',
+    before: () => tool('铅笔'),
+  },
+  { what: 'an eraser', from: () => note(), editor: '.mu-roll-notes', before: () => tool('橡皮') },
+  {
+    what: 'the velocities',
+    from: () => at('.mu-roll-vel', 0.001, 0.7),
+    editor: '.mu-roll-notes',
+    before: () => tool('指针'),
+  },
+  {
+    what: 'a controller',
+    from: () => at('.mu-cc-cv', 0.1, 0.7),
+    editor: '.mu-roll-notes',
+    before: () => page.getByLabel('车道', { exact: true }).selectOption('弯音'),
+  },
+  {
+    what: 'the pitch of a voice',
+    from: () => note(),
+    editor: '.mu-roll-notes',
+    before: async () => {
+      await page.getByRole('option', { name: /^Voice/ }).click({ position: { x: 20, y: 10 } });
+      await page.locator('.mu-roll-body').press('p');
+      await tool('铅笔');
+    },
+  },
+  {
+    what: 'a recorded note',
+    from: async () => {
+      const [{ x, y, w, h }] = await sung();
+      return { x: x + w / 2, y: y + h / 2 };
+    },
+    editor: '.mu-blob-main',
+    down: true,
+    before: async () => {
+      await page.getByRole('option', { name: /^Sung/ }).click({ position: { x: 20, y: 10 } });
+      await page.getByRole('button', { name: '修音', exact: true }).click();
+      await expect.poll(async () => (await sung()).length).toBe(2);
+    },
+  },
+])('drags $what until Escape, and beyond the edge', async ({ from, editor = '.mu-lanes', down, before: open }) => {
+  await open?.();
   const before = await state();
-  const from = await place();
-  await drag(from, { x: from.x + 160, y: from.y + 50 });
+  const start = await from();
+  await drag(start, { x: start.x + 160, y: start.y + 30 });
   await page.keyboard.press('Escape');
-  await page.mouse.move(from.x + 170, from.y, { steps: 2 });
+  await page.mouse.move(start.x + 170, start.y, { steps: 2 });
   await page.mouse.up();
   await pause();
   expect(await state()).toEqual(before);
 
-  const lanes = (await page.locator('.mu-lanes').boundingBox())!;
-  const edge = axis ? { x: from.x, y: lanes.y + lanes.height - 2 } : { x: lanes.x + lanes.width - 2, y: from.y };
-  await drag(from, edge);
-  const way = async () => (await scrolled())[axis ? 1 : 0];
+  const { x, y, width, height } = (await page.locator(editor).boundingBox())!;
+  const scrolled = editors[editor];
+  const [left, top] = await scrolled();
+  const way = async () => (down ? (await scrolled())[1]! - top! : (await scrolled())[0]! - left!);
+  await drag(start, down ? { x: start.x, y: y + height - 2 } : { x: x + width - 2, y: start.y });
   await expect.poll(way).toBeGreaterThan(150);
   await page.mouse.up();
   await expect.poll(state).not.toEqual(before);
   const reached = await way();
   await pause();
   expect(await way()).toBe(reached);
-  await page.mouse.move(lanes.x + 20, lanes.y + 20);
-  await page.mouse.wheel(-1e5, -1e5);
+
+  await page.mouse.move(x + 20, y + 20);
+  const [across, below] = await scrolled();
+  await page.mouse.wheel(left! - across!, top! - below!);
   if (JSON.stringify((await state()).tables) === JSON.stringify(before.tables)) return;
   await page.keyboard.press('Control+z');
   await expect.poll(async () => (await state()).tables).toEqual(before.tables);

@@ -1,7 +1,7 @@
 import { isMac, matchShortcut } from '../../kit/shortcuts/index.ts';
 import { currentProject } from '../session/index.ts';
 import { useArrangeView, useAutomationLanes } from '../state/index.ts';
-import { activeEditor, draggedLane, type LanePointDrag } from './editor/lane-point-drag.ts';
+import { activeEditor, type LanePointDrag } from './editor/lane-point-drag.ts';
 import { copyPoints, cutPoints, pastePoints } from './lanes/clipboard.ts';
 import type { LaneSpec } from './model/index.ts';
 
@@ -61,10 +61,8 @@ export function automationKeys(event: KeyboardEvent, command = isMac() ? event.m
   if (!lane) return false;
   const { key, altKey, shiftKey } = event;
   if (key === 'Escape') {
-    const dragged = draggedLane();
-    dragged?.cancel();
-    if (!dragged && lane.selIds().size === 0 && !lane.selRange()) return false;
-    if (!dragged) lane.setSel(new Set());
+    if (lane.selIds().size === 0 && !lane.selRange()) return false;
+    lane.setSel(new Set());
     return true;
   }
   const playhead = currentProject()?.playhead.read().tick ?? 0;

@@ -3,7 +3,6 @@ import { tx } from '@lumivane/core/i18n';
 import {
   busMenu,
   cornerParts,
-  gestures,
   headParts,
   keyOwners,
   laneBands,
@@ -11,7 +10,6 @@ import {
   rollLanes,
   trackMenu,
 } from '../places/index.ts';
-import { draggedLane } from './editor/lane-point-drag.ts';
 import { automationKeys, clearActiveLaneOnOutsideClick } from './keys.ts';
 import { AutomationCorner } from './lanes/AutomationCorner.tsx';
 import { AutomationLaneMenu } from './lanes/AutomationLaneMenu.tsx';
@@ -34,6 +32,5 @@ busMenu.add({
   id: 'automation',
   items: (project, id) => [{ id: 'lanes', label: tx('自动化车道'), run: () => toggleLanes(project, id) }],
 });
-gestures.add({ id: 'automation', running: () => draggedLane() !== undefined, cancel: () => draggedLane()?.cancel() });
 keyOwners.add({ id: 'automation', area: 'automation', take: (event) => automationKeys(event) });
 clearActiveLaneOnOutsideClick();

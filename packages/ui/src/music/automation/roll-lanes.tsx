@@ -3,7 +3,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useRef, useState } from 'react';
 import { useField, useTable, useTrackRevision } from '../mirror/index.ts';
 import { useVocalCapabilities } from '../singers/index.ts';
-import { rollTimeline, usePianoRoll, useRecording } from '../state/index.ts';
+import { currentRoll, rollTimeline, usePianoRoll, useRecording } from '../state/index.ts';
 import { LaneCanvas } from './lanes/LaneCanvas.tsx';
 import { laneInfo, laneRowOf, targetsOf } from './lanes/targets.ts';
 import { automationTargets, laneIndex } from './model/index.ts';
@@ -121,6 +121,7 @@ export function RollControllerLane({ project, trackId, probes }: RollLaneProps &
         height={height}
         group="roll"
         view={view}
+        scroll={currentRoll}
         probes={() => probes}
         label={label}
       />

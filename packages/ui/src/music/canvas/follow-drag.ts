@@ -74,7 +74,11 @@ export function followDrag(
   const start = () => {
     started = true;
     running.set(abort, options);
-    element.setPointerCapture(pointerId);
+    try {
+      element.setPointerCapture(pointerId);
+    } catch {
+      // The pointer may be gone already, and its end on the way.
+    }
   };
   const end = () => {
     listening.abort();

@@ -15,4 +15,3 @@ export {
   TRACK_SLOTS,
 } from './palette.ts';
 export { PlayheadLine } from './playhead-line.ts';
-export { followPointer } from './pointer-moves.ts';

@@ -2,7 +2,7 @@ import './roll.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
-import { PaletteProbes } from '../canvas/index.ts';
+import { followDrag, PaletteProbes } from '../canvas/index.ts';
 import { useField, useRow, useTrackRevision } from '../mirror/index.ts';
 import { PanelResizer } from '../panels/index.ts';
 import { rollLanes, rollParts } from '../places/index.ts';
@@ -114,16 +114,13 @@ function RollBody({ project, trackId }: RollProps) {
       {...(label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true })}
     />
   );
-  const pointer = (place: 'notes' | 'vel') => ({
-    onPointerDown: (event: PointerEvent) => controller?.onDown(event.nativeEvent, place),
-    onPointerMove: (event: PointerEvent) => controller?.onMove(event.nativeEvent, place),
-    onPointerUp: (event: PointerEvent) => controller?.onUp(event.nativeEvent, place),
-    onPointerCancel: () => void controller?.cancelGesture(),
-  });
-  const onKeys = (event: PointerEvent<HTMLElement>) => {
-    if (event.type === 'pointerdown') event.currentTarget.setPointerCapture(event.pointerId);
-    const pressed = event.buttons === 1 && event.type !== 'pointerup' && event.type !== 'pointercancel';
-    controller?.pressKey(pressed ? event.clientY - event.currentTarget.getBoundingClientRect().top : null);
+  const onKeys = ({ button, nativeEvent, currentTarget }: PointerEvent<HTMLElement>) => {
+    if (button !== 0) return;
+    const press = ({ clientY }: MouseEvent) =>
+      controller?.pressKey(clientY - currentTarget.getBoundingClientRect().top);
+    const release = () => controller?.pressKey(null);
+    press(nativeEvent);
+    followDrag(nativeEvent, { element: currentTarget, move: press, done: release, cancel: release });
   };
   const onRuler = (event: PointerEvent<HTMLElement>) => {
     if (!controller) return;
@@ -153,16 +150,16 @@ function RollBody({ project, trackId }: RollProps) {
       <div className="mu-roll-ruler" data-keeps="automation" onPointerDown={onRuler}>
         {canvas('ruler', tx('标尺'))}
       </div>
-      <div
-        className="mu-roll-keys"
-        onPointerDown={onKeys}
-        onPointerMove={(event) => event.buttons === 1 && onKeys(event)}
-        onPointerUp={onKeys}
-        onPointerCancel={onKeys}
-      >
+      <div className="mu-roll-keys" onPointerDown={onKeys}>
         {canvas('keys', tx('琴键'))}
       </div>
-      <div ref={area} className="mu-roll-notes" onPointerLeave={() => controller?.onLeave()} {...pointer('notes')}>
+      <div
+        ref={area}
+        className="mu-roll-notes"
+        onPointerDown={({ nativeEvent }) => controller?.onDown(nativeEvent, 'notes')}
+        onPointerMove={({ nativeEvent }) => controller?.onHover(nativeEvent)}
+        onPointerLeave={() => controller?.onLeave()}
+      >
         {canvas('grid')}
         {canvas('notes', tx('音符'))}
         {canvas('overlay')}
@@ -188,7 +185,11 @@ function RollBody({ project, trackId }: RollProps) {
           className="mu-resize-row"
           label={tx('力度车道的高度')}
         />
-        <div ref={lane} className="mu-roll-vel" {...pointer('vel')}>
+        <div
+          ref={lane}
+          className="mu-roll-vel"
+          onPointerDown={({ nativeEvent }) => controller?.onDown(nativeEvent, 'vel')}
+        >
           {canvas('vel', tx('力度'))}
         </div>
         {!ownLane && lanes && probes && <lanes.lane project={project} trackId={trackId} probes={probes} />}

@@ -17,7 +17,7 @@ import {
   type CanvasPainter,
   createPainter,
   createPaletteSource,
-  followPointer,
+  followDrag,
   isDraggedOver,
   musicFrames,
   type PaletteSource,
@@ -39,7 +39,6 @@ import {
   useRecording,
   VELOCITY_LANE,
 } from '../state/index.ts';
-import { AutoScroll } from './auto-scroll.ts';
 import { indicesOf, lowerBound, type NoteColumns, readColumns } from './columns.ts';
 import { drawnNotes, sceneState } from './diagnostics.ts';
 import { RollEdits } from './edits.ts';
@@ -114,15 +113,15 @@ export class PianoRollController implements Roll {
   readonly #el: RollElements;
   readonly #palette: PaletteSource;
   readonly #layers: Record<keyof RollElements['canvases'], CanvasPainter>;
-  readonly #scroll = new AutoScroll();
   readonly #ends: (() => void)[];
   readonly #scene: RollScene;
   /** From which the bars of the scene were made. */
   #timeline?: object;
   #stale = false;
   #drag: RollGesture | null = null;
+  /** Lets go of the pointer. */
+  #stop = () => {};
   #waiting: { area: Area; from: Pointer; to: Pointer; isUp: boolean; isDouble?: boolean }[] = [];
-  #area: Area = 'notes';
   #pointer: Pointer & { dirty: boolean } = {
     x: 0,
     y: 0,
@@ -219,7 +218,7 @@ export class PianoRollController implements Roll {
         if (now.loop !== before.loop || now.loopOn !== before.loopOn || now.focus !== before.focus) this.#readRuler();
         if (now.selClips !== before.selClips) this.view.revealClips(now.selClips);
       }),
-      musicFrames.onFrame((now) => this.frame(now)),
+      musicFrames.onFrame(() => this.frame()),
       musicFrames.follow(project.playhead),
       project.onLint((track) => {
         if (track === trackId) this.scheduleLint();
@@ -410,8 +409,20 @@ export class PianoRollController implements Roll {
     musicFrames.invalidateGroup('roll');
   }
 
+  /** The press keeps its place on the notes, and so does what was erased last. */
+  #holdPress(now: PianoRollState, before: PianoRollState): void {
+    const xNow = (x: number) => (before.originTick + x / before.pxPerTick - now.originTick) * now.pxPerTick;
+    const yNow = (y: number) => ((y + before.scrollY) / before.keyH) * now.keyH - now.scrollY;
+    const drag = this.#drag;
+    if (drag?.kind === 'move') this.#drag = { ...drag, x0: xNow(drag.x0), y0: yNow(drag.y0) };
+    else if (drag && 'x0' in drag) this.#drag = { ...drag, x0: xNow(drag.x0) };
+    else if (drag?.kind === 'erase')
+      Object.assign(this.#pointer, { x: xNow(this.#pointer.x), y: yNow(this.#pointer.y) });
+  }
+
   /** Up and down, the ruler and the lane below stay; to the side, the keys. */
   #moved(now: PianoRollState, before: PianoRollState): void {
+    this.#holdPress(now, before);
     const { ruler, vel, keys } = this.#layers;
     const isSame = (...fields: (keyof PianoRollState)[]) => fields.every((field) => now[field] === before[field]);
     const resting = [
@@ -433,7 +444,11 @@ export class PianoRollController implements Roll {
 
   scrollBy(dx: number, dy: number): boolean {
     const { originTick, pxPerTick, scrollY } = usePianoRoll.getState();
-    this.view.move({ originTick: originTick + dx / pxPerTick, scrollY: scrollY + dy });
+    const kind = this.#drag?.kind;
+    // These go to the side alone, and the height of one velocity nowhere.
+    const isFlat = kind === 'resize' || kind === 'draw' || kind === 'velLine';
+    if (kind === 'velBar' || this.#waiting.length > 0) return false;
+    this.view.move({ originTick: originTick + dx / pxPerTick, scrollY: scrollY + (isFlat ? 0 : dy) });
     const now = usePianoRoll.getState();
     if (now.originTick !== originTick) this.view.userMoved();
     return now.originTick !== originTick || now.scrollY !== scrollY;
@@ -441,11 +456,11 @@ export class PianoRollController implements Roll {
 
   // Every frame
 
-  frame(now: number): void {
+  frame(): void {
     if (this.#stale) this.#refresh();
-    if (this.#drag) this.step(now);
+    if (this.#drag) this.step();
     const { width } = this.#scene.view;
-    const x = this.view.playheadX(this.#drag === null && !isDraggedOver(this));
+    const x = this.view.playheadX(!isDraggedOver(this));
     const { density } = this.#layers.grid;
     const isHidden = x < -1 || x > width + 1;
     this.#headX = isHidden ? null : Math.round(x * density) / density;
@@ -577,15 +592,17 @@ export class PianoRollController implements Roll {
     if (event.button !== 0 || this.#drag) return;
     event.preventDefault();
     this.takeKeyboard();
-    try {
-      (area === 'notes' ? this.#el.area : this.#el.lane).setPointerCapture(event.pointerId);
-      followPointer(event, (moved) => this.onMove(moved, area));
-    } catch {
-      // The pointer may be gone already.
-    }
     const pointer = this.#at(event, area);
     if (this.edits.busy && this.canEdit()) this.#waiting.push({ area, from: pointer, to: pointer, isUp: false });
     else this.#begin(pointer, area);
+    if (!this.#drag && this.#waiting.length === 0) return;
+    this.#stop = followDrag(event, {
+      element: area === 'notes' ? this.#el.area : this.#el.lane,
+      scroll: this,
+      move: (moved) => this.#goTo(this.#at(moved, area)),
+      done: (last) => this.#letGo(this.#at(last, area)),
+      cancel: () => this.#drop(),
+    });
   }
 
   /** A double click on empty ground draws a note with the pointer too. */
@@ -612,9 +629,7 @@ export class PianoRollController implements Roll {
     if (!gesture && !select && !refused) mayEditProject();
     if (!gesture) return;
     this.#drag = gesture;
-    this.#area = area;
     this.sound.forget();
-    this.#scroll.reset();
     this.#pointer = { ...pointer, dirty: false };
     if (ctx.canEdit) this.sound.gesture(gesture, ctx.cols);
     this.syncPreview();
@@ -635,18 +650,13 @@ export class PianoRollController implements Roll {
     }
   }
 
-  onMove(event: PointerEvent, area: Area): void {
-    const pointer = this.#at(event, area);
+  #goTo(pointer: Pointer): void {
     const waiting = this.#waiting.at(-1);
     if (waiting && !waiting.isUp) {
       waiting.to = pointer;
       return;
     }
-    if (!this.#drag) {
-      if (area === 'notes') this.#hover(pointer);
-      return;
-    }
-    if (area !== this.#area) return;
+    if (!this.#drag) return;
     if (this.#drag.kind === 'erase') this.#eraseAlong(pointer);
     this.#pointer = { ...pointer, dirty: true };
     musicFrames.request();
@@ -664,17 +674,16 @@ export class PianoRollController implements Roll {
     }
   }
 
-  onUp(event: PointerEvent, area: Area): void {
-    const pointer = this.#at(event, area);
+  #letGo(pointer: Pointer): void {
     const waiting = this.#waiting.at(-1);
     if (waiting && !waiting.isUp) Object.assign(waiting, { to: pointer, isUp: true });
-    if (!this.#drag || area !== this.#area) return;
+    if (!this.#drag) return;
     this.#pointer = { ...pointer, dirty: true };
     this.#end();
   }
 
   #end(): void {
-    this.step(performance.now(), false);
+    this.step();
     const gesture = this.#drag;
     if (!gesture) return;
     this.#drag = null;
@@ -691,23 +700,24 @@ export class PianoRollController implements Roll {
     this.afterSel();
   }
 
-  cancelGesture(): boolean {
+  cancelGesture(): void {
+    this.#stop();
+    this.#drop();
+  }
+
+  #drop(): void {
     this.#waiting = [];
-    if (!this.#drag) return false;
+    if (!this.#drag) return;
     const wasMarquee = this.#drag.kind === 'marquee' ? this.#drag.base : null;
     this.#drag = null;
     this.#scene.live = null;
-    this.#scroll.reset();
     if (wasMarquee) this.select(wasMarquee);
     this.syncPreview();
     this.afterSel();
-    return true;
   }
 
-  step(now: number, autoScroll = true): void {
-    if (!this.#drag) return;
-    const scrolled = autoScroll && this.#autoScroll(now);
-    if (!this.#pointer.dirty && !scrolled) return;
+  step(): void {
+    if (!this.#drag || !this.#pointer.dirty) return;
     this.#pointer.dirty = false;
     const before = this.#drag;
     const next = updateGesture(before, this.ctx(), this.#pointer);
@@ -733,7 +743,6 @@ export class PianoRollController implements Roll {
       this.#layers.overlay.invalidate();
       if (next.kind === 'velBar' || next.kind === 'velLine') this.#layers.vel.invalidate();
     }
-    if (scrolled) musicFrames.request();
   }
 
   liveSel(gesture: Extract<RollGesture, { kind: 'marquee' }>, before: RollGesture): void {
@@ -745,30 +754,6 @@ export class PianoRollController implements Roll {
     for (const i of indicesOf(cols, add ? [...base, ...hits] : hits)) live[i] = 1;
     this.#scene.live = live;
     musicFrames.invalidate(this.#layers.notes, this.#layers.vel);
-  }
-
-  #autoScroll(now: number): boolean {
-    const gesture = this.#drag;
-    if (!gesture) return false;
-    const { view, rows } = this.#scene;
-    const area = { width: view.width, height: rows.height, isNotes: this.#area === 'notes' };
-    const way = this.#scroll.step(gesture, this.#pointer, area, now);
-    if (!way) return false;
-    const before = usePianoRoll.getState();
-    this.view.move({
-      originTick: before.originTick + way.dx / before.pxPerTick,
-      scrollY: before.scrollY + way.dy,
-    });
-    const after = usePianoRoll.getState();
-    const dx = (after.originTick - before.originTick) * after.pxPerTick;
-    const dy = after.scrollY - before.scrollY;
-    musicFrames.request();
-    if (dx === 0 && dy === 0) return false;
-    // The press keeps its place on the notes.
-    if (gesture.kind === 'move') this.#drag = { ...gesture, x0: gesture.x0 - dx, y0: gesture.y0 - dy };
-    else if (gesture.kind === 'resize' || gesture.kind === 'draw') this.#drag = { ...gesture, x0: gesture.x0 - dx };
-    this.view.userMoved();
-    return true;
   }
 
   /** What is drawn in place of the notes' own places: by id, so that others may change them meanwhile. */
@@ -790,7 +775,8 @@ export class PianoRollController implements Roll {
     musicFrames.invalidate(this.#layers.overlay, this.#layers.vel);
   }
 
-  #hover({ x, y, mods }: Pointer): void {
+  onHover(event: PointerEvent): void {
+    const { x, y, mods } = this.#at(event, 'notes');
     const scene = this.#scene;
     const { cols } = this;
     const pitch = pitchAtY(scene.rows, y);

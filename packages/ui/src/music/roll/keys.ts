@@ -38,7 +38,6 @@ export function handleRollKey(event: KeyboardEvent, command = isMac() ? event.me
     return true;
   };
   if (key === 'Escape') {
-    if (roll.cancelGesture()) return true;
     if (roll.sel.size > 0) return run(() => roll.select([]));
     // The way back for whoever came by the keyboard.
     giveKeyboard('tracks');

@@ -7,6 +7,10 @@ export interface Roll {
   select(ids: readonly string[]): void;
   /** Where the last of the selected notes ends; none without a selection. */
   selectionEnd(): number | null;
+  /** Where its notes lie in the window. */
+  box(): DOMRect;
+  /** Tells whether anything moved. */
+  scrollBy(dx: number, dy: number): boolean;
   /** The length of a step on its grid. */
   stepTicks(tick: number): number;
 }

@@ -12,8 +12,6 @@ export function bindBlobKeys(view: AudioPitchView): () => void {
   };
 }
 
-export const blobView = (): AudioPitchView | null => current;
-
 const SHIFTS = [
   ['music.blob.up', 100],
   ['music.blob.down', -100],
@@ -28,7 +26,7 @@ export function takeBlobKey(event: KeyboardEvent): boolean {
   const { key, metaKey, ctrlKey, altKey } = event;
   const isPlain = !metaKey && !ctrlKey && !altKey;
   if (key === 'Escape') {
-    if (!current.cancel()) useVocalEditor.setState({ blobSel: new Set() });
+    useVocalEditor.setState({ blobSel: new Set() });
     return true;
   }
   if (matchShortcut(event, 'music.blob.selectAll')) {

@@ -1,18 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
-import {
-  dialogs,
-  editorTabs,
-  gestures,
-  headParts,
-  keyOwners,
-  overlays,
-  planCards,
-  trackMenu,
-} from '../places/index.ts';
+import { dialogs, editorTabs, headParts, keyOwners, overlays, planCards, trackMenu } from '../places/index.ts';
 import { openMusicDialog } from '../state/index.ts';
 import { AudioPitchEditor } from './AudioPitchEditor.tsx';
 import { ConversionDialog } from './ConversionDialog.tsx';
-import { blobView, takeBlobKey } from './keys.ts';
+import { takeBlobKey } from './keys.ts';
 import { PitchDialog } from './PitchDialog.tsx';
 import { TuneDialog } from './TuneDialog.tsx';
 import { VocalSynthCard } from './VocalSynthCard.tsx';
@@ -20,11 +11,6 @@ import { ConsentPopover, VoiceMark } from './VoiceMark.tsx';
 
 editorTabs.add({ id: 'audio', order: 20, label: () => tx('修音'), component: AudioPitchEditor });
 keyOwners.add({ id: 'blobs', area: 'blobs', take: takeBlobKey });
-gestures.add({
-  id: 'blobs',
-  running: () => blobView()?.dragging === true,
-  cancel: () => void blobView()?.cancel(),
-});
 dialogs.add({ id: 'pitch', component: PitchDialog });
 dialogs.add({ id: 'tune', component: TuneDialog });
 dialogs.add({ id: 'convert', component: ConversionDialog });

@@ -4,6 +4,7 @@ import {
   type CanvasPainter,
   createPainter,
   createPaletteSource,
+  followDrag,
   musicFrames,
   type PaletteSource,
   PlayheadLine,
@@ -25,9 +26,17 @@ export interface BlobElements {
   probes: HTMLElement;
 }
 
-type Drag =
-  | { kind: 'move'; key: string; grab: number; ids: Set<string>; y0: number; dy: number; fine: boolean }
-  | { kind: 'box'; key: string; x0: number; y0: number; x1: number; y1: number; add: boolean };
+/** A place that stays on the notes while the view scrolls. */
+interface Spot {
+  tick: number;
+  /** Semitones from the top. */
+  row: number;
+}
+
+type Drag = { key: string; from: Spot; to: Spot } & (
+  | { kind: 'move'; grab: number; ids: Set<string>; fine: boolean }
+  | { kind: 'box'; add: boolean }
+);
 
 export const NAMES_WIDTH = 44;
 const NARROW = 560;
@@ -66,9 +75,7 @@ export class AudioPitchView {
     const { signal } = listening;
     const { main, names, ruler } = els;
     main.addEventListener('pointerdown', (event) => this.down(event), { signal });
-    main.addEventListener('pointermove', (event) => this.move(event), { signal });
-    main.addEventListener('pointerup', (event) => this.up(event), { signal });
-    main.addEventListener('pointercancel', () => this.cancel(), { signal });
+    main.addEventListener('pointermove', (event) => this.#hover(event), { signal });
     main.addEventListener('dblclick', (event) => this.dbl(event), { signal });
     ruler.addEventListener('pointerdown', (event) => this.#onRuler(event), { signal });
     for (const canvas of [main, names, ruler])
@@ -155,7 +162,7 @@ export class AudioPitchView {
       pal,
       slot: pal.slots[(track?.colorSlot ?? place) % TRACK_SLOTS],
       selected: blobSel,
-      box: this.#drag?.kind === 'box' ? this.#drag : null,
+      box: this.#drag?.kind === 'box' ? this.#box(this.#drag) : null,
       loop: loopOn ? loop : null,
     });
   }
@@ -199,28 +206,30 @@ export class AudioPitchView {
     return now.originTick !== originTick || now.scrollY !== scrollY;
   }
 
-  get dragging(): boolean {
-    return this.#drag !== null;
-  }
-
-  /** Drops the gesture; tells whether there was one. */
-  cancel(): boolean {
-    const was = this.#drag !== null;
-    this.#drag = null;
-    if (was) this.kick();
-    return was;
-  }
-
   #placeOf({ clientX, clientY }: MouseEvent): { x: number; y: number } {
     const { left, top } = this.#els.main.getBoundingClientRect();
     return { x: clientX - left, y: clientY - top };
   }
 
+  #spotOf(event: MouseEvent): Spot {
+    const { x, y } = this.#placeOf(event);
+    const { originTick, pxPerTick, scrollY, keyH } = get();
+    return { tick: originTick + x / pxPerTick, row: (y + scrollY) / keyH };
+  }
+
+  #box({ from, to }: Drag) {
+    const { originTick, pxPerTick, scrollY, keyH } = get();
+    const xOf = ({ tick }: Spot) => (tick - originTick) * pxPerTick;
+    const yOf = ({ row }: Spot) => row * keyH - scrollY;
+    return { x0: xOf(from), y0: yOf(from), x1: xOf(to), y1: yOf(to) };
+  }
+
   /** Where the dragged notes show. */
   #dragged(): BlobScene['moved'] {
     const drag = this.#drag;
-    if (drag?.kind !== 'move' || Math.abs(drag.dy) < MIN_MOVE) return null;
-    const target = landingCents(drag.grab - (drag.dy / get().keyH) * 100, drag.fine);
+    const rows = drag ? drag.to.row - drag.from.row : 0;
+    if (drag?.kind !== 'move' || Math.abs(rows) * get().keyH < MIN_MOVE) return null;
+    const target = landingCents(drag.grab - rows * 100, drag.fine);
     return { ids: drag.ids, cents: target - drag.grab };
   }
 
@@ -235,25 +244,39 @@ export class AudioPitchView {
     else if (blob && !blobSel.has(blob.id)) selected = new Set([blob.id]);
     set({ blobSel: selected });
     const grab = blob && centers.get(blob.id);
-    if (!blob) this.#drag = { kind: 'box', key, x0: x, y0: y, x1: x, y1: y, add: event.shiftKey };
+    const from = this.#spotOf(event);
+    this.#drag = null;
+    if (!blob) this.#drag = { kind: 'box', key, from, to: from, add: event.shiftKey };
     else if (grab !== undefined && canEditProject() && selected.has(blob.id)) {
       const ids = new Set([...selected].filter((id) => centers.has(id)));
-      this.#drag = { kind: 'move', key, grab, ids, y0: y, dy: 0, fine: event.altKey };
+      this.#drag = { kind: 'move', key, from, to: from, grab, ids, fine: event.altKey };
     }
-    this.#els.main.setPointerCapture(event.pointerId);
     this.kick();
+    if (!this.#drag) return;
+    followDrag(event, {
+      element: this.#els.main,
+      axis: blob ? 'y' : undefined,
+      scroll: this,
+      move: (moved) => this.move(moved),
+      done: (last) => this.up(last),
+      cancel: () => {
+        this.#drag = null;
+        this.kick();
+      },
+    });
   }
 
   move(event: PointerEvent): void {
-    const { x, y } = this.#placeOf(event);
-    if (this.#drag?.kind === 'move') this.#drag = { ...this.#drag, dy: y - this.#drag.y0, fine: event.altKey };
-    else if (this.#drag) this.#drag = { ...this.#drag, x1: x, y1: y };
-    else {
-      const blob = blobAt(this.scene, x, y);
-      this.#els.main.style.cursor = blob && this.scene.centers.has(blob.id) ? 'ns-resize' : '';
-      return;
-    }
+    if (!this.#drag) return;
+    const to = this.#spotOf(event);
+    this.#drag = this.#drag.kind === 'move' ? { ...this.#drag, to, fine: event.altKey } : { ...this.#drag, to };
     this.kick();
+  }
+
+  #hover(event: PointerEvent): void {
+    const { x, y } = this.#placeOf(event);
+    const blob = blobAt(this.scene, x, y);
+    this.#els.main.style.cursor = blob && this.scene.centers.has(blob.id) ? 'ns-resize' : '';
   }
 
   up(event: PointerEvent): void {
@@ -270,10 +293,10 @@ export class AudioPitchView {
       void applySurgery(this.#project, moveEdits(centers, moved.ids, moved.cents), {}, drag.key);
       return;
     }
-    const { x0, y0, x1, y1, add } = drag;
+    const { x0, y0, x1, y1 } = this.#box(drag);
     const isClick = Math.abs(x1 - x0) < MIN_BOX && Math.abs(y1 - y0) < MIN_BOX;
     const found = new Set(isClick ? [] : blobsWithin(this.scene, x0, y0, x1, y1));
-    set(({ blobSel }) => ({ blobSel: add ? blobSel.union(found) : found }));
+    set(({ blobSel }) => ({ blobSel: drag.add ? blobSel.union(found) : found }));
   }
 
   dbl(event: MouseEvent): void {

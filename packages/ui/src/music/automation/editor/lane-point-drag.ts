@@ -26,7 +26,7 @@ import {
   strokeEdit,
   type TrailPoint,
 } from '../model/index.ts';
-import { hitPoint, type LaneBox, tickOfX, usableHeight, valueOfY } from './geometry.ts';
+import { hitPoint, type LaneBox, tickOfX, usableHeight, valueOfY, xOfTick } from './geometry.ts';
 import { LaneChanges } from './lane-changes.ts';
 
 export interface LaneHost {
@@ -54,23 +54,29 @@ interface Place {
   y: number;
 }
 
+/** A place that stays on the lane while the view scrolls. */
+interface Spot {
+  tick: number;
+  y: number;
+}
+
 type Gesture =
   | {
       kind: 'move';
       grab: ControlPointRow;
       sel: ReadonlySet<string>;
       base: string;
-      from: Place;
-      at: Place;
+      from: Spot;
+      at: Spot;
       free: boolean;
       shift: boolean;
       toggleOff: boolean;
     }
-  | { kind: 'offset'; ids: ReadonlySet<string>; base: string; from: Place; at: Place; scale: boolean }
+  | { kind: 'offset'; ids: ReadonlySet<string>; base: string; from: Spot; at: Spot; scale: boolean }
   | { kind: 'range'; t0: number; t1: number; add: boolean; moved: boolean }
   | { kind: 'draw'; trail: TrailPoint[]; moved: boolean }
   | { kind: 'line'; a: TrailPoint; b: TrailPoint }
-  | { kind: 'erase'; ids: Set<string>; at: Place };
+  | { kind: 'erase'; ids: Set<string>; at: Spot };
 
 const NONE: ReadonlySet<string> = new Set();
 /** Ctrl lifts the grid; on a Mac, Ctrl and a press are the menu's. */
@@ -84,7 +90,6 @@ export function activeEditor(): LanePointDrag | undefined {
   return active ? editorOf(active) : undefined;
 }
 export const editorOf = (ref: LaneRef): LanePointDrag | undefined => [...editors].find((one) => sameLane(one.ref, ref));
-export const draggedLane = (): LanePointDrag | undefined => [...editors].find(({ dragging }) => dragging);
 
 /** Turns the pointer and the keys on one lane into edits. */
 export class LanePointDrag {
@@ -178,20 +183,21 @@ export class LanePointDrag {
     }
     const tick = tickOfX(box.view, at.x);
     const value = valueOfY(box, at.y);
+    const spot = { tick, y: at.y };
     const { shiftKey: shift } = event;
-    if (tool === 'eraser') this.#drag = { kind: 'erase', ids: new Set(hit ? [hit.id] : []), at };
+    if (tool === 'eraser') this.#drag = { kind: 'erase', ids: new Set(hit ? [hit.id] : []), at: spot };
     else if (hit && tool !== 'line') {
       const known = this.selIds().has(hit.id);
       if (!known) this.setSel(new Set([...(shift ? this.selIds() : []), hit.id]));
       const sel = this.selIds();
       const base = signatureOf(points, sel);
       const free = isFree(event);
-      this.#drag = { kind: 'move', grab: hit, sel, base, from: at, at, free, shift, toggleOff: shift && known };
+      this.#drag = { kind: 'move', grab: hit, sel, base, from: spot, at: spot, free, shift, toggleOff: shift && known };
     } else if (tool === 'pencil') this.#drag = { kind: 'draw', trail: [{ tick, value }], moved: false };
     else if (tool === 'line') {
       const a = { tick: this.#snap(tick, event), value };
       this.#drag = { kind: 'line', a, b: a };
-    } else this.#drag = this.#pressEmpty(event, at, tick);
+    } else this.#drag = this.#pressEmpty(event, spot);
     this.#host.invalidate();
     return true;
   }
@@ -202,8 +208,9 @@ export class LanePointDrag {
     const { box } = this;
     const tick = tickOfX(box.view, at.x);
     const value = valueOfY(box, at.y);
-    if (drag.kind === 'move') Object.assign(drag, { at, free: isFree(event) });
-    else if (drag.kind === 'offset') Object.assign(drag, { at, scale: event.altKey });
+    const spot = { tick, y: at.y };
+    if (drag.kind === 'move') Object.assign(drag, { at: spot, free: isFree(event) });
+    else if (drag.kind === 'offset') Object.assign(drag, { at: spot, scale: event.altKey });
     else if (drag.kind === 'line') drag.b = { tick: this.#snap(tick, event), value };
     else if (drag.kind === 'draw') {
       drag.trail.push({ tick, value });
@@ -212,7 +219,7 @@ export class LanePointDrag {
       const t1 = this.#snap(tick, event);
       drag.moved ||= t1 !== drag.t1;
       drag.t1 = t1;
-    } else this.#erase(drag, at);
+    } else this.#erase(drag, spot);
     this.#host.invalidate();
   }
 
@@ -342,7 +349,8 @@ export class LanePointDrag {
   }
 
   /** On an empty place: takes hold of the selected stretch, or begins a new one. */
-  #pressEmpty(event: PointerEvent, at: Place, tick: number): Gesture {
+  #pressEmpty(event: PointerEvent, at: Spot): Gesture {
+    const { tick } = at;
     const range = this.selRange();
     const points = this.#changes.points();
     if (range && tick >= range[0] && tick < range[1]) {
@@ -356,13 +364,13 @@ export class LanePointDrag {
   }
 
   #moveDelta({ from, at, shift, free, grab, sel }: Gesture & { kind: 'move' }): PointsMove {
-    let dx = at.x - from.x;
+    const view = this.#host.view();
+    let dx = (at.tick - from.tick) * view.pxPerTick;
     let dy = at.y - from.y;
     const way = Math.hypot(dx, dy);
     if (way < (shift ? LOCK_AFTER : CLICK)) return {};
     if (shift && Math.abs(dx) >= Math.abs(dy)) dy = 0;
     else if (shift) dx = 0;
-    const view = this.#host.view();
     const goal = grab.tick + dx / view.pxPerTick;
     const ticks = dx === 0 ? 0 : snapTick(goal, this.#host.barMap(), view, free ? 'off' : 'smart') - grab.tick;
     return { ticks: this.#limited(sel, ticks), value: -dy / usableHeight(this.#host.height()) };
@@ -383,21 +391,24 @@ export class LanePointDrag {
   }
 
   /** Also finds what lies between two reports of a fast pointer. */
-  #erase(drag: Gesture & { kind: 'erase' }, to: Place): void {
+  #erase(drag: Gesture & { kind: 'erase' }, to: Spot): void {
     const { box } = this;
     const points = this.#changes.points();
-    const steps = Math.max(1, Math.ceil(Math.hypot(to.x - drag.at.x, to.y - drag.at.y) / ERASER_STEP));
+    const from = drag.at;
+    const dx = (to.tick - from.tick) * box.view.pxPerTick;
+    const dy = to.y - from.y;
+    const steps = Math.max(1, Math.ceil(Math.hypot(dx, dy) / ERASER_STEP));
     for (let step = 1; step <= steps; step++) {
-      const x = drag.at.x + ((to.x - drag.at.x) * step) / steps;
-      const y = drag.at.y + ((to.y - drag.at.y) * step) / steps;
-      const hit = hitPoint(box, points, x, y);
+      const share = step / steps;
+      const hit = hitPoint(box, points, xOfTick(box.view, from.tick) + dx * share, from.y + dy * share);
       if (hit) drag.ids.add(hit.id);
     }
     drag.at = to;
   }
 
   #endMove(drag: Gesture & { kind: 'move' }): void {
-    const clicked = Math.hypot(drag.at.x - drag.from.x, drag.at.y - drag.from.y) < CLICK;
+    const dx = (drag.at.tick - drag.from.tick) * this.#host.view().pxPerTick;
+    const clicked = Math.hypot(dx, drag.at.y - drag.from.y) < CLICK;
     if (!clicked) this.movePoints(drag.sel, this.#moveDelta(drag), drag.base);
     else if (drag.toggleOff) this.setSel(new Set([...drag.sel].filter((id) => id !== drag.grab.id)));
   }

@@ -1,5 +1,5 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { useArrangeView, useAutomationLanes } from '../../state/index.ts';
+import { currentArrangement, useArrangeView, useAutomationLanes } from '../../state/index.ts';
 import { LaneCanvas } from './LaneCanvas.tsx';
 
 interface LaneBandProps {
@@ -29,6 +29,7 @@ export function LaneBand({ project, trackId, lane, width }: LaneBandProps) {
       height={height}
       group="arrange"
       view={view}
+      scroll={currentArrangement}
       probes={probes}
     />
   );

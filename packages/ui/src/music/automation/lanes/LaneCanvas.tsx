@@ -5,7 +5,8 @@ import {
   type CanvasPainter,
   createPainter,
   createPaletteSource,
-  followPointer,
+  followDrag,
+  type Scrollable,
   TRACK_SLOTS,
 } from '../../canvas/index.ts';
 import { canEditProject } from '../../session/index.ts';
@@ -31,6 +32,8 @@ interface LaneCanvasProps {
   /** The frames' group that is painted anew when the view moves. */
   group: string;
   view: () => TimelineView;
+  /** What the lane scrolls with. */
+  scroll: () => Scrollable | null;
   /** Holds the probes of the canvas's colours. */
   probes: (canvas: HTMLElement) => HTMLElement | null;
   label?: (usual: string) => string;
@@ -117,8 +120,18 @@ export function LaneCanvas(props: LaneCanvasProps) {
     const { left, top } = currentTarget.getBoundingClientRect();
     return { x: clientX - left, y: clientY - top };
   };
-  const end = (event: PointerEvent, finish: () => void) => {
-    if (event.currentTarget.hasPointerCapture(event.pointerId)) finish();
+  const onPointerDown = (event: PointerEvent) => {
+    event.stopPropagation();
+    const { nativeEvent, currentTarget } = event;
+    if (!editor?.down(nativeEvent, at(event))) return;
+    followDrag(nativeEvent, {
+      element: currentTarget,
+      axis: 'x',
+      scroll: props.scroll(),
+      move: (moved) => editor.move(moved, at({ clientX: moved.clientX, clientY: moved.clientY, currentTarget })),
+      done: () => editor.up(),
+      cancel: () => editor.cancel(),
+    });
   };
   return (
     // biome-ignore lint/a11y: the lane is edited with the keys of the music editors
@@ -133,18 +146,7 @@ export function LaneCanvas(props: LaneCanvasProps) {
       tabIndex={0}
       aria-label={info.name}
       onFocus={() => editor?.activate()}
-      onPointerDown={(event) => {
-        event.stopPropagation();
-        if (!editor?.down(event.nativeEvent, at(event))) return;
-        const { currentTarget } = event;
-        currentTarget.setPointerCapture(event.pointerId);
-        followPointer(event.nativeEvent, (moved) => {
-          const { clientX, clientY } = moved;
-          editor.move(moved, at({ clientX, clientY, currentTarget }));
-        });
-      }}
-      onPointerUp={(event) => end(event, () => editor?.up())}
-      onPointerCancel={() => editor?.cancel()}
+      onPointerDown={onPointerDown}
       onDoubleClick={(event) => {
         event.stopPropagation();
         editor?.dbl(at(event));

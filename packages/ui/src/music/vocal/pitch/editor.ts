@@ -1,7 +1,7 @@
 import { type ControlPointRow, snapStep, valueAtTick } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { signatureOf, type TrailPoint } from '../../automation/model/index.ts';
-import { type CanvasPainter, createPainter, createPaletteSource, musicFrames } from '../../canvas/index.ts';
+import { type CanvasPainter, createPainter, createPaletteSource, followDrag, musicFrames } from '../../canvas/index.ts';
 import type { PianoRollController } from '../../roll/controller.ts';
 import { rollController } from '../../roll/current.ts';
 import { hitNote, rowTop, tickAtX, xOf } from '../../roll/geometry.ts';
@@ -18,11 +18,17 @@ interface Place {
   y: number;
 }
 
+/** A place that stays on the notes while the view scrolls. */
+interface Spot {
+  tick: number;
+  cents: number;
+}
+
 type Gesture =
-  | { kind: 'draw'; trail: TrailPoint[]; xy: Place[] }
-  | { kind: 'erase'; hits: Set<string>; last: Place }
-  | { kind: 'move'; ids: ReadonlySet<string>; base: string; x0: number; y0: number; dx: number; dy: number }
-  | { kind: 'box'; x0: number; y0: number; x1: number; y1: number; add: boolean };
+  | { kind: 'draw'; trail: TrailPoint[]; stroke: Spot[] }
+  | { kind: 'erase'; hits: Set<string>; last: Spot }
+  | { kind: 'move'; ids: ReadonlySet<string>; base: string; from: Spot; to: Spot }
+  | { kind: 'box'; from: Spot; to: Spot; add: boolean };
 
 type Shown = Record<'relative' | 'absolute', readonly ControlPointRow[]>;
 
@@ -71,8 +77,8 @@ export class PitchCurveEditor {
         curveAt: (x) => this.#sounding(tickAtX(this.#view, x)),
         modelAt: (x) => this.#model(tickAtX(this.#view, x)),
         yOfCents,
-        stroke: this.#drag?.kind === 'draw' ? this.#drag.xy : null,
-        box: this.#drag?.kind === 'box' ? this.#drag : null,
+        stroke: this.#drag?.kind === 'draw' ? this.#drag.stroke.map(this.#placeOf) : null,
+        box: this.#drag?.kind === 'box' ? this.#box(this.#drag) : null,
       }),
     );
     const measure = () => this.#painter.resize(canvas.clientWidth, canvas.clientHeight);
@@ -81,22 +87,11 @@ export class PitchCurveEditor {
     measure();
     const listening = new AbortController();
     const { signal } = listening;
-    const on = <E extends MouseEvent>(kind: string, act: (event: E, at: Place) => void) =>
-      canvas.addEventListener(
-        kind,
-        (event) => {
-          event.stopPropagation();
-          const { left, top } = canvas.getBoundingClientRect();
-          const { clientX, clientY } = event as E;
-          act(event as E, { x: clientX - left, y: clientY - top });
-        },
-        { signal },
-      );
-    on<PointerEvent>('pointerdown', (event, at) => this.#down(event, at));
-    on<PointerEvent>('pointermove', (event, at) => this.#move(event, at));
-    on<PointerEvent>('pointerup', (_, at) => this.#up(at));
-    on<PointerEvent>('pointercancel', () => this.cancel());
-    on('dblclick', (_, at) => this.#double(at));
+    canvas.addEventListener('pointerdown', (event) => this.#down(event), { signal });
+    canvas.addEventListener('dblclick', (event) => this.#double(this.#at(event)), { signal });
+    // The notes below are not what the pointer is on.
+    for (const type of ['pointerdown', 'pointermove', 'pointerup', 'dblclick'])
+      canvas.addEventListener(type, (event) => event.stopPropagation(), { signal });
     const visible = () => {
       const { originTick, width, pxPerTick } = usePianoRoll.getState();
       return [originTick, originTick + width / pxPerTick] as const;
@@ -127,22 +122,9 @@ export class PitchCurveEditor {
     return roll && pitchPoints(this.#project, roll.trackId);
   }
 
-  get dragging(): boolean {
-    return this.#drag !== null;
-  }
-
   dispose(): void {
-    this.#drag = null;
     for (const end of this.#ends) end();
     if (current === this) current = null;
-  }
-
-  /** Drops what is under the pointer; tells whether there was something. */
-  cancel(): boolean {
-    const had = this.#drag !== null;
-    this.#drag = null;
-    this.#painter.invalidate();
-    return had;
   }
 
   #score(tick: number): number | undefined {
@@ -207,63 +189,85 @@ export class PitchCurveEditor {
   }
 
   /** How far a drag goes, in ticks and cents. */
-  #way({ dx, dy }: Gesture & { kind: 'move' }): [number, number] {
-    const { keyH, pxPerTick } = usePianoRoll.getState();
-    return [dx / pxPerTick, (-dy / keyH) * 100];
+  #way({ from, to }: Gesture & { kind: 'move' }): [number, number] {
+    return [to.tick - from.tick, to.cents - from.cents];
   }
 
-  #down(event: PointerEvent, at: Place): void {
+  #at({ clientX, clientY }: MouseEvent): Place {
+    const { left, top } = this.#canvas.getBoundingClientRect();
+    return { x: clientX - left, y: clientY - top };
+  }
+
+  #spotAt = ({ x, y }: Place): Spot => ({ tick: tickAtX(this.#view, x), cents: centsAtY(y) });
+  #placeOf = ({ tick, cents }: Spot): Place => ({ x: xOf(this.#view, tick), y: yOfCents(cents) });
+
+  #box({ from, to }: Gesture & { kind: 'box' }) {
+    const { x: x0, y: y0 } = this.#placeOf(from);
+    const { x: x1, y: y1 } = this.#placeOf(to);
+    return { x0, y0, x1, y1 };
+  }
+
+  #down(event: PointerEvent): void {
     const roll = this.#roll;
     const points = this.#points;
     if (event.button !== 0 || !roll || !points) return;
     event.preventDefault();
     roll.takeKeyboard();
     const { tool } = usePianoRoll.getState();
-    const { x, y } = at;
+    const at = this.#at(event);
+    const spot = this.#spotAt(at);
     const { shiftKey } = event;
     const hit = this.#hit(at);
-    if (tool === 'pencil' && canEditProject()) this.#drag = { kind: 'draw', trail: this.#drawn(at), xy: [at] };
+    if (tool === 'pencil' && canEditProject()) this.#drag = { kind: 'draw', trail: this.#drawn(at), stroke: [spot] };
     else if (tool === 'eraser' && canEditProject())
-      this.#drag = { kind: 'erase', hits: new Set(hit === undefined ? [] : [hit]), last: at };
+      this.#drag = { kind: 'erase', hits: new Set(hit === undefined ? [] : [hit]), last: spot };
     else if (hit !== undefined && canEditProject()) {
       const { pitchSel } = useVocalEditor.getState();
       if (!pitchSel.has(hit)) select(shiftKey ? [...pitchSel, hit] : [hit]);
       const ids = useVocalEditor.getState().pitchSel;
-      this.#drag = { kind: 'move', ids, base: signatureOf(points.all(), ids), x0: x, y0: y, dx: 0, dy: 0 };
-    } else this.#drag = { kind: 'box', x0: x, y0: y, x1: x, y1: y, add: shiftKey };
-    try {
-      this.#canvas.setPointerCapture(event.pointerId);
-    } catch {
-      // The pointer may be gone already.
-    }
+      this.#drag = { kind: 'move', ids, base: signatureOf(points.all(), ids), from: spot, to: spot };
+    } else this.#drag = { kind: 'box', from: spot, to: spot, add: shiftKey };
+    followDrag(event, {
+      element: this.#canvas,
+      scroll: roll,
+      move: (moved) => this.#move(moved),
+      done: (last) => this.#up(this.#at(last)),
+      cancel: () => {
+        this.#drag = null;
+        this.#painter.invalidate();
+      },
+    });
     this.#painter.invalidate();
   }
 
-  #move({ shiftKey }: PointerEvent, at: Place): void {
+  #move(event: PointerEvent): void {
     const drag = this.#drag;
     if (!drag) return;
+    const at = this.#at(event);
+    const spot = this.#spotAt(at);
     if (drag.kind === 'move') {
-      const dx = at.x - drag.x0;
-      const dy = at.y - drag.y0;
-      const isAcross = Math.abs(dx) > Math.abs(dy);
-      Object.assign(drag, { dx: shiftKey && !isAcross ? 0 : dx, dy: shiftKey && isAcross ? 0 : dy });
-    } else if (drag.kind === 'box') Object.assign(drag, { x1: at.x, y1: at.y });
+      const from = this.#placeOf(drag.from);
+      const isAcross = Math.abs(at.x - from.x) > Math.abs(at.y - from.y);
+      const along = isAcross ? { cents: drag.from.cents } : { tick: drag.from.tick };
+      drag.to = event.shiftKey ? { ...spot, ...along } : spot;
+    } else if (drag.kind === 'box') drag.to = spot;
     else if (drag.kind === 'draw') {
       drag.trail.push(...this.#drawn(at));
-      drag.xy.push(at);
+      drag.stroke.push(spot);
     } else this.#erase(drag, at);
     this.#painter.invalidate();
   }
 
   #erase(drag: Gesture & { kind: 'erase' }, to: Place): void {
-    const { last, hits } = drag;
+    const { hits } = drag;
+    const last = this.#placeOf(drag.last);
     const steps = Math.max(1, Math.ceil(Math.hypot(to.x - last.x, to.y - last.y) / ERASE_STEP));
     for (let step = 1; step <= steps; step++) {
       const share = step / steps;
       const hit = this.#hit({ x: last.x + (to.x - last.x) * share, y: last.y + (to.y - last.y) * share });
       if (hit !== undefined) hits.add(hit);
     }
-    drag.last = to;
+    drag.last = this.#spotAt(to);
   }
 
   #up(at: Place): void {
@@ -273,27 +277,35 @@ export class PitchCurveEditor {
     this.#painter.invalidate();
     if (!drag || !points) return;
     if (drag.kind === 'move') {
-      if (Math.abs(drag.dx) >= 1 || Math.abs(drag.dy) >= 1) points.move(drag.ids, ...this.#way(drag), drag.base);
+      const from = this.#placeOf(drag.from);
+      const to = this.#placeOf(drag.to);
+      if (Math.abs(to.x - from.x) >= 1 || Math.abs(to.y - from.y) >= 1)
+        points.move(drag.ids, ...this.#way(drag), drag.base);
     } else if (drag.kind === 'draw') points.draw(drag.trail, this.#noteAt);
     else if (drag.kind === 'erase') {
       this.#erase(drag, at);
       points.remove(drag.hits);
-    } else if (Math.abs(drag.x1 - drag.x0) < CLICK && Math.abs(drag.y1 - drag.y0) < CLICK) this.#click(drag);
-    else this.#selectBox(drag);
+    } else {
+      const { x0, y0, x1, y1 } = this.#box(drag);
+      if (Math.abs(x1 - x0) < CLICK && Math.abs(y1 - y0) < CLICK) this.#click(drag);
+      else this.#selectBox(drag);
+    }
   }
 
   /** A click that meets no point is meant for the notes. */
-  #click({ x0, y0, add }: Gesture & { kind: 'box' }): void {
+  #click({ from, add }: Gesture & { kind: 'box' }): void {
     const roll = this.#roll;
     if (!roll) return;
     select([]);
     const { cols, view, rows, mask, selected } = roll.ctx();
-    const hit = hitNote(cols, view, rows, x0, y0, mask);
+    const { x, y } = this.#placeOf(from);
+    const hit = hitNote(cols, view, rows, x, y, mask);
     const kept = add ? selected : [];
     roll.select(hit.kind === 'note' ? [...kept, cols.id[hit.i]] : kept);
   }
 
-  #selectBox({ x0, x1, y0, y1, add }: Gesture & { kind: 'box' }): void {
+  #selectBox(drag: Gesture & { kind: 'box' }): void {
+    const { x0, y0, x1, y1 } = this.#box(drag);
     const [left, right] = x0 < x1 ? [x0, x1] : [x1, x0];
     const [top, bottom] = y0 < y1 ? [y0, y1] : [y1, y0];
     const inside = this.#placed().filter(
@@ -305,7 +317,7 @@ export class PitchCurveEditor {
         point.y >= top &&
         point.y <= bottom,
     );
-    select([...(add ? useVocalEditor.getState().pitchSel : []), ...inside.map(({ id }) => id)]);
+    select([...(drag.add ? useVocalEditor.getState().pitchSel : []), ...inside.map(({ id }) => id)]);
   }
 
   /** Takes a point away, or sets one. The pencil's own clicks do that already. */

@@ -39,7 +39,7 @@ export function pitchKeys(event: KeyboardEvent, command = isMac() ? event.metaKe
   if (!editor) return false;
   const { pitchSel } = useVocalEditor.getState();
   if (event.key === 'Escape') {
-    if (!editor.cancel() && pitchSel.size === 0) return false;
+    if (pitchSel.size === 0) return false;
     useVocalEditor.setState({ pitchSel: new Set() });
     return true;
   }
