@@ -48,7 +48,7 @@ async function showVoice() {
 
 it('shows how a voice will sing, and bends its pitch', async () => {
   const { page, area } = await showVoice();
-  await page.getByText('人声 · 简单歌声').waitFor();
+  await page.getByRole('button', { name: '声库：简单歌声' }).first().waitFor();
   await page.keyboard.press('p');
   const swing = () =>
     page.locator('.mu-pitch-cv').evaluate((canvas) => {

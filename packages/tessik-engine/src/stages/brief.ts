@@ -144,8 +144,11 @@ export function briefIssues(brief: unknown, lang: keyof Texts, assets?: unknown)
         message: lang === 'zh' ? '比最低的音还低' : 'Lower than the lowest note',
       });
   const bank = valueAt(brief, 'vocal.voicebank.assetId');
-  if (typeof bank === 'string' && bank !== '' && Array.isArray(assets)) {
-    const isKnown = assets.filter(isFields).some(({ name, path }) => name === bank || path === bank);
+  const singers = isFields(assets) ? assets.assets : assets;
+  if (typeof bank === 'string' && bank !== '' && Array.isArray(singers)) {
+    const isKnown = singers
+      .filter(isFields)
+      .some(({ name, path, absolutePath }) => [name, path, absolutePath].includes(bank));
     if (!isKnown)
       issues.push({
         field: 'vocal.voicebank.assetId',

@@ -20,9 +20,6 @@ export default {
   人声轨: 'Vocal track',
   人声: 'Vocal',
   '人声 · 没有声音': 'Vocal · makes no sound',
-  '人声 · 简单歌声': 'Vocal · simple voice',
-  '换歌手：资源库的“歌手”里有录下来的声音，比引擎自带的简单歌声更像真人':
-    'Change the singer: “Singers” in the library has recorded voices, which sound more human than the engine’s own simple one',
   乐器: 'Instruments',
   没有乐器: 'No instrument',
   内置音色: 'Built-in sound',

@@ -62,4 +62,8 @@ export default {
   '正在写音高…': 'Writing pitch…',
   '还有 {n} 段在计算': '{n} {n|segment is|segments are} still being computed',
   '{why}：这里画的是谱面和你的音高点。': '{why}: this is the score with your pitch points.',
+  声库: 'Singer',
+  合成中: 'Singing',
+  简单歌声: 'Simple voice',
+  '已安装 · {lang}': 'Installed · {lang}',
 };

@@ -12,6 +12,7 @@ import { restrictionText } from './LibraryDialogs.tsx';
 import { loadPackDetails } from './library.ts';
 import { isBuiltIn, isSecure } from './pack-menu.ts';
 import { libraryBridge } from './port.ts';
+import { VocalRangeSection } from './VocalRangeSection.tsx';
 import { repairPack, useVerifying, verifyPack } from './verify.ts';
 
 const NOTES = ['C', 'C♯', 'D', 'D♯', 'E', 'F', 'F♯', 'G', 'G♯', 'A', 'A♯', 'B'];
@@ -42,11 +43,13 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
   if (!pack) return null;
   const { licenseDetail, knownIssues = [], restrictions, source, homepage, path, status } = pack;
   const size = instrument ? instrument.size : (pack.installSize ?? 0);
+  // A pack with one sound is told like that sound.
+  const { range } = instrument ?? (pack.instruments?.length === 1 ? pack.instruments[0] : { range: null });
   const families = instrument ? [instrument.family] : pack.family;
   const facts: [string, string | false | undefined | null][] = [
     [tx('类别'), families.map(familyLabel).join(tx('、'))],
     [tx('语言'), pack.languages?.map(languageLabel).join(tx('、'))],
-    [tx('音域'), instrument?.range && `${noteName(instrument.range.low)} – ${noteName(instrument.range.high)}`],
+    [tx('音域'), range && `${noteName(range.low)} – ${noteName(range.high)}`],
     [tx('技法'), instrument?.articulations.join(tx('、'))],
     [tx('力度层'), instrument?.velocityLayers?.toString()],
     [tx('乐器'), !instrument && String(pack.instrumentCount)],
@@ -89,6 +92,7 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
           </ul>
         </>
       )}
+      {pack.kind === 'voicebank' && pack.instrumentCount > 1 && <VocalRangeSection pack={pack.id} />}
       {licenseDetail?.text && (
         <details>
           <summary>{tx('许可原文')}</summary>

@@ -1,21 +1,13 @@
 import { tx } from '@lumivane/core/i18n';
 import { useMissingCapability } from '../session/index.ts';
+import { rangeText, type VocalAsset } from '../singers/index.ts';
 import { BriefInput } from './BriefInput.tsx';
 import { useBriefStore } from './brief.ts';
 import { valueAt } from './fields.ts';
-import {
-  bankOf,
-  cancelProbe,
-  probeKey,
-  probeVoicebank,
-  rangeText,
-  shownRange,
-  useVoicebankProbe,
-  type Voicebank,
-} from './voicebanks.ts';
+import { bankOf, cancelProbe, probeKey, probeVoicebank, shownRange, useVoicebankProbe } from './voicebanks.ts';
 
 /** How low and high the voice sings, and the way to measure it. */
-function Range({ bank, speaker, ofSpeaker }: { bank: Voicebank; speaker: string; ofSpeaker: boolean }) {
+function Range({ bank, speaker, ofSpeaker }: { bank: VocalAsset; speaker: string; ofSpeaker: boolean }) {
   const measured = ofSpeaker && speaker ? speaker : undefined;
   const key = probeKey(bank.path, measured);
   const probe = useVoicebankProbe(({ by }) => by[key]);

@@ -23,9 +23,9 @@ import {
   textOf,
   textsOf,
 } from '../session/index.ts';
+import { type VocalAsset, vocalAssetsOf } from '../singers/index.ts';
 import { applyEdits, type BriefEdits, editsOf, sameJson, valueAt } from './fields.ts';
 import { finishTyping, forgetEdits, rememberEdits, unsavedEdits, unsavedMarks } from './unsaved.ts';
-import { readVoicebanks, type Voicebank } from './voicebanks.ts';
 
 export type SeedReport =
   | { error: string }
@@ -47,7 +47,7 @@ export interface BriefStore {
   loading: boolean;
   /** Why the last changes are not in the song's file. */
   saveError: string | null;
-  banks: Voicebank[];
+  banks: VocalAsset[];
   checked: BriefIssue[] | null;
   validating: boolean;
   view: { stage: string; text: string; rev: number } | null;
@@ -236,7 +236,7 @@ export async function validateBriefDraft(): Promise<void> {
 /** The singing voices that this computer has; none where the engine doesn't sing. */
 export async function loadVoicebanks(): Promise<unknown> {
   const assets = await musicRequest('assets.list', { args: { types: ['voicebank'] } }, { quiet: true });
-  set({ banks: readVoicebanks(assets) });
+  set({ banks: vocalAssetsOf(assets) });
   return assets;
 }
 

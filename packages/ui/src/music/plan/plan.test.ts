@@ -3,12 +3,13 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import { type Fields, useMusicSession } from '../session/index.ts';
+import { vocalAssetsOf } from '../singers/index.ts';
 import { readTyped } from './BriefControls.tsx';
 import { editBrief, importReferenceSeed, loadBrief, saveBrief, useBriefStore } from './brief.ts';
 import { applyEdits, editsOf, withValue } from './fields.ts';
 import { isBlocking } from './stages.ts';
 import { rememberTyping } from './unsaved.ts';
-import { cancelProbe, probeKey, probeVoicebank, readVoicebanks, shownRange, useVoicebankProbe } from './voicebanks.ts';
+import { cancelProbe, probeKey, probeVoicebank, shownRange, useVoicebankProbe } from './voicebanks.ts';
 
 it.each([
   [{ a: { b: 1, c: 2 } }, 'a.b', null, { a: { c: 2 } }],
@@ -41,10 +42,11 @@ it('takes few short notes for a fault only with the rhythm', () => {
 });
 
 it('shows the voice’s range for a speaker whose own is unknown', () => {
-  const [bank] = readVoicebanks({
+  const [bank] = vocalAssetsOf({
     assets: [
       {
         name: 'Mei',
+        path: 'voices/Mei',
         type: 'voicebank',
         capabilities: {
           vocal: { range: { low: 48, high: 72, source: 'declared' } },

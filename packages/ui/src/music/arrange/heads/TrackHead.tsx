@@ -14,8 +14,8 @@ import { ArmMonitorButtons } from './ArmMonitorButtons.tsx';
 import { dragTrackHead } from './drag.ts';
 import { HeadSwitch } from './HeadSwitch.tsx';
 import { InstrumentButton } from './InstrumentButton.tsx';
+import { SingerButton } from './SingerButton.tsx';
 import { TrackNameEditor } from './TrackNameEditor.tsx';
-import { VoiceButton } from './VoiceButton.tsx';
 
 const QUIETEST = -60;
 const LOUDEST = 6;
@@ -178,7 +178,7 @@ export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
           </strong>
         )}
         {track.kind === 'instrument' && <InstrumentButton project={project} track={track} disabled={!canEd} />}
-        {track.kind === 'vocal' && <VoiceButton track={track} />}
+        {track.kind === 'vocal' && <SingerButton project={project} track={track} disabled={!canEd} />}
         {track.kind === 'audio' && <span className="mu-th-sound">{tx('音频')}</span>}
       </div>
       <Controls project={project} track={track} strip={strip} canEd={canEd} />
