@@ -8,7 +8,7 @@ const VIBRATO = { from: 0.45, delay: 0.15, delayRatio: 0.3, hz: 5.5, cents: 35, 
 const SPEECH = { below: 3, start: 1, perStress: 1.5, fallOfWord: 3, fallOfPhrase: 2 };
 /** No voice goes further, whatever a lane says. */
 const LOWEST = 21;
-const HIGHEST = 108;
+const HIGHEST = 96;
 
 const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 const ease = (share: number) => (1 - Math.cos(Math.PI * clamp(share, 0, 1))) / 2;

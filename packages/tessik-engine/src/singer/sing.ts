@@ -6,7 +6,7 @@ import { readPhrase, separateSyllables } from './readings.ts';
 import type { Voice } from './voice.ts';
 
 /** Who sings a phrase: the engine's own voice also for one that can't be read. */
-async function voiceOf({ bank }: Pick<SungPhrase, 'bank'>): Promise<Voice> {
+export async function voiceOf({ bank }: Pick<SungPhrase, 'bank'>): Promise<Voice> {
   return (bank && (await openVoicebank(bank))) || OWN_VOICE;
 }
 

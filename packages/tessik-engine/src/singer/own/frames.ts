@@ -9,8 +9,6 @@ export interface Frame {
   at: number;
   formants: Formants;
   widths: Formants;
-  /** The vowel that the mouth sings, or is about to. */
-  vowel: Formants;
   voice: number;
   breath: number;
   hiss: number;
@@ -31,14 +29,14 @@ const BURST_RISE = 0.003;
 const RELEASE = { before: 0.05, after: 0.03 };
 /** The same vowel sung again without a consonant: the voice gives way for a moment. */
 const DIP = { level: 0.35, seconds: 0.03 };
-const BREATH_LEVEL = 0.25;
+const BREATH_LEVEL = 1;
 const FULL_VELOCITY = 96;
 
 const isVowel = (sound: Sounding['sound']): sound is Vowel => sound in VOWELS;
 
 /** How loud a note is; 1 for the usual velocity. */
 export const strengthOf = (velocity: number): number =>
-  (Math.min(Math.max(velocity || 0, 1), 127) / FULL_VELOCITY) ** 0.8;
+  (Math.min(Math.max(velocity || FULL_VELOCITY, 1), 127) / FULL_VELOCITY) ** 0.8;
 
 class Track {
   readonly frames: Frame[] = [];
@@ -60,7 +58,6 @@ const frameOf = (gesture: Omit<Gesture, 'ms'>, beside: Formants, level: number, 
     at,
     formants,
     widths: gesture.widths ?? widthsOf(formants),
-    vowel: beside,
     voice: (gesture.voice ?? 0) * level,
     breath: (gesture.breath ?? 0) * level,
     hiss: hiss * level,

@@ -1,6 +1,5 @@
 import type { Formants } from '../vowels.ts';
 import type { Frame } from './frames.ts';
-import { widthsOf } from './sounds.ts';
 
 /** Those above the vowels' own: the same for all, with their widths. */
 const HIGHER = [
@@ -19,6 +18,8 @@ const LEAST_WIDTH = 0.3;
 const EVENED = 0.6;
 const EVEN_UP_TO_HZ = 5000;
 
+type Shape = Pick<Frame, 'formants' | 'widths'>;
+
 /** The power at which a vowel keeps its level. */
 const REFERENCE = 5e5;
 const LARGEST_SCALE = 1.26;
@@ -33,14 +34,13 @@ function widthAt(widths: Formants, index: number, pitch: number): number {
   return index === 0 ? Math.max(width, LEAST_WIDTH * pitch) : width;
 }
 
-/** By how much a vowel is to be louder at a pitch, so that none drowns the others. */
-export function balanceOf(vowel: Formants, pitch: number, scale: number): number {
-  const widths = widthsOf(vowel);
+/** By how much a voiced sound is to be louder at a pitch, so that none drowns the others. */
+export function balanceOf({ formants, widths }: Shape, pitch: number, scale: number): number {
   let power = 0;
   for (let f = pitch; f < EVEN_UP_TO_HZ; f += pitch) {
     let gain = 1;
     for (let i = 0; i < COUNT; i++) {
-      const hz = resonance(vowel, i, pitch, scale);
+      const hz = resonance(formants, i, pitch, scale);
       const ratio = (f / hz) ** 2;
       gain /= (1 - ratio) ** 2 + ratio * (widthAt(widths, i, pitch) / hz) ** 2;
     }
@@ -68,7 +68,7 @@ export class Mouth {
   }
 
   /** Reaches this shape in so many moves; at once it would click. `scale` makes the whole head larger or smaller. */
-  shape({ formants, widths }: Pick<Frame, 'formants' | 'widths'>, pitch: number, scale: number, moves: number): void {
+  shape({ formants, widths }: Shape, pitch: number, scale: number, moves: number): void {
     const { sampleRate, a, b, c } = this;
     for (let i = 0; i < this.count; i++) {
       const radius = Math.exp((-Math.PI * widthAt(widths, i, pitch)) / sampleRate);

@@ -6,6 +6,8 @@ import { BandPass, balanceOf, Mouth } from './resonators.ts';
 
 /** Of the sinc that stands for one pulse. */
 const PULSE_WIDTH = 16;
+const FLUTTER_HZ = [12.7, 7.1, 4.7];
+const FLUTTER = 0.02;
 /** A growl: every second pulse is weaker and late. */
 const GROWL = { level: 0.45, late: 0.05 };
 /** Above this the vocal folds lose their force, and so much of what lies above the other is a matter of tension. */
@@ -16,7 +18,7 @@ const TENSE_DB = 9;
 const EASE_DB = -5;
 const LEVELS = { pulse: 3, noise: 0.05, breath: 4, resonators: 0.56, hiss: 0.4 };
 /** Air that goes with the voice: as it is, when breathy, and in a whisper. */
-const AIR = { least: 0.05, breathy: 9, whisper: 28 };
+const AIR = { least: 0.05, breathy: 7, whisper: 9 };
 const BREATHY_VOICE = 0.7;
 const GENDER_SEMITONES = 4;
 const LOUDER_DB = 6;
@@ -53,6 +55,10 @@ function addPulse(target: Float32Array, place: number, level: number): void {
   }
 }
 
+/** No voice stands quite still: in semitones, and never more than anybody would call out of tune. */
+const flutterAt = (seconds: number) =>
+  FLUTTER_HZ.reduce((sum, hz) => sum + FLUTTER * Math.sin(2 * Math.PI * hz * seconds), 0);
+
 const hzOf = (semitone: number) => 440 * 2 ** ((semitone - 69) / 12);
 
 /** What the vocal folds do, with equal power at each pitch. */
@@ -62,7 +68,8 @@ function pulsesOf({ pitch }: Curves, growlAt: (hop: number) => number, length: n
   for (let place = 0; place < length; odd = !odd) {
     const at = place / sampleRate / HOP;
     const hop = Math.min(Math.floor(at), pitch.length - 2);
-    const period = sampleRate / hzOf(pitch[hop] + (pitch[hop + 1] - pitch[hop]) * Math.min(at - hop, 1));
+    const written = pitch[hop] + (pitch[hop + 1] - pitch[hop]) * Math.min(at - hop, 1);
+    const period = sampleRate / hzOf(written + flutterAt(at * HOP));
     const growl = odd ? growlAt(hop) : 0;
     addPulse(pulses, place + growl * GROWL.late * period, Math.sqrt(period) * (1 - growl * (1 - GROWL.level)));
     place += period;
@@ -95,7 +102,6 @@ class Movement {
       at: seconds,
       formants: three(a.formants, b.formants),
       widths: three(a.widths, b.widths),
-      vowel: three(a.vowel, b.vowel),
       voice: between(a.voice, b.voice),
       breath: between(a.breath, b.breath),
       hiss: between(a.hiss, b.hiss),
@@ -151,7 +157,7 @@ export const singOwn: Sing = (phrase, readings, curves, sampleRate) => {
     const scale = 2 ** ((GENDER_SEMITONES * curves.gender[at]) / 12);
     mouth.shape(frame, pitch, scale, Math.ceil((to - from) / MOVE_FRAMES));
     if (frame.hiss > 0) band.tune(frame.hissHz, frame.hissWidth);
-    const nextVoice = LEVELS.pulse * frame.voice * folds * loudness * balanceOf(frame.vowel, pitch, scale);
+    const nextVoice = LEVELS.pulse * frame.voice * folds * loudness * balanceOf(frame, pitch, scale);
     const nextBreath = LEVELS.noise * (LEVELS.breath * frame.breath + frame.voice * air) * loudness;
     const nextHiss = frame.hiss * loudness;
     const sharpness = gainOf(EASE_DB + TENSE_DB * curves.tension[at]);

@@ -24,9 +24,9 @@ export const widthsOf = ([f1, f2, f3]: Formants): Formants => [
 const NASAL_WIDTHS: Formants = [90, 400, 400];
 
 const nasal = (f2: number, f3: number): Gesture[] => [
-  { ms: 70, voice: 0.45, formants: [280, f2, f3], widths: NASAL_WIDTHS },
+  { ms: 70, voice: 0.9, formants: [280, f2, f3], widths: NASAL_WIDTHS },
 ];
-const glide = (formants: Formants, ms = 60, voice = 0.6): Gesture[] => [{ ms, voice, formants }];
+const glide = (formants: Formants, ms = 60, voice = 0.95): Gesture[] => [{ ms, voice, formants }];
 
 /** Where the lips, the tongue's tip and its back close the mouth. */
 const LIPS: Formants = [280, 850, 2300];
@@ -35,8 +35,8 @@ const BACK: Formants = [280, 1950, 2450];
 
 type Hiss = NonNullable<Gesture['hiss']>;
 const softStop = (formants: Formants, ms: number, hiss: Hiss): Gesture[] => [
-  { ms: 45, voice: 0.12, formants },
-  { ms, voice: 0.12, formants, hiss },
+  { ms: 45, voice: 0.4, formants },
+  { ms, voice: 0.3, formants, hiss },
 ];
 const hardStop = (formants: Formants, hiss: Hiss): Gesture[] => [
   { ms: 50, formants },
@@ -47,7 +47,7 @@ const hardStop = (formants: Formants, hiss: Hiss): Gesture[] => [
 const S: Hiss = [0.55, 7200, 2400];
 const SH: Hiss = [0.7, 3400, 1500];
 const X: Hiss = [0.6, 4600, 1900];
-const F: Hiss = [0.16, 5500, 6000];
+const F: Hiss = [0.28, 5500, 6000];
 const half = ([level, ...band]: Hiss): Hiss => [level / 2, ...band];
 const hissing = (hiss: Hiss, ms = 110, voice = 0): Gesture[] => [{ ms, hiss, voice }];
 const affricate = (hiss: Hiss, ms: number): Gesture[] => [{ ms: 40 }, { ms, hiss }];
@@ -57,9 +57,9 @@ export const CONSONANTS: Record<Consonant, readonly Gesture[]> = {
   m: nasal(1100, 2300),
   n: nasal(1650, 2600),
   ng: nasal(2100, 2700),
-  l: glide([360, 1350, 2900], 60, 0.55),
-  r: glide([360, 1300, 1750], 65, 0.55),
-  ɾ: glide([380, 1700, 2500], 28, 0.35),
+  l: glide([360, 1350, 2900], 60, 0.85),
+  r: glide([360, 1300, 1750], 65, 0.85),
+  ɾ: glide([380, 1700, 2500], 28, 0.65),
   w: glide([310, 700, 2400]),
   y: glide([280, 2350, 3100]),
   b: softStop(LIPS, 8, [0.25, 1200, 1200]),
@@ -72,12 +72,12 @@ export const CONSONANTS: Record<Consonant, readonly Gesture[]> = {
   sh: hissing(SH),
   x: hissing(X),
   f: hissing(F, 95),
-  h: [{ ms: 80, breath: 0.5 }],
-  z: hissing(half(S), 80, 0.35),
-  ʒ: hissing(half(SH), 80, 0.35),
-  v: hissing(half(F), 60, 0.4),
+  h: [{ ms: 80, breath: 0.7 }],
+  z: hissing(half(S), 80, 0.6),
+  ʒ: hissing(half(SH), 80, 0.6),
+  v: hissing(half(F), 60, 0.6),
   θ: hissing(F, 80),
-  ð: hissing(half(F), 50, 0.4),
+  ð: hissing(half(F), 50, 0.6),
   zh: affricate(SH, 50),
   ch: aspirated(SH),
   j: affricate(X, 45),
