@@ -44,7 +44,8 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
   const { licenseDetail, knownIssues = [], restrictions, source, homepage, path, status } = pack;
   const size = instrument ? instrument.size : (pack.installSize ?? 0);
   // A pack with one sound is told like that sound.
-  const { range } = instrument ?? (pack.instruments?.length === 1 ? pack.instruments[0] : { range: null });
+  const only = pack.instruments?.length === 1 ? pack.instruments[0] : undefined;
+  const range = instrument?.range ?? only?.range;
   const families = instrument ? [instrument.family] : pack.family;
   const facts: [string, string | false | undefined | null][] = [
     [tx('类别'), families.map(familyLabel).join(tx('、'))],
@@ -95,7 +96,7 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
       {pack.kind === 'voicebank' && pack.instrumentCount > 1 && <VocalRangeSection pack={pack.id} />}
       {licenseDetail?.text && (
         <details>
-          <summary>{tx('许可原文')}</summary>
+          <summary>{tx('条款原文')}</summary>
           <pre>{licenseDetail.text}</pre>
         </details>
       )}
