@@ -114,6 +114,27 @@ test('what is louder than its target has the ceiling for that', async () => {
   expect((await report(-5)).maxTruePeak).toBe(-1);
 });
 
+test('the master’s ceiling holds the peaks between samples, too, and changes neither time nor sound below it', async (context) => {
+  const ffmpeg = needPeer(context, 'ffmpeg');
+  const before = await exportMix({ bitDepth: '32f' });
+  const chain = (inputGainDb: number) =>
+    tool('tessik_mix_tool', { tool: 'master_chain', bassMonoBelowHz: 0, glue: false, ceilingDb: -1, inputGainDb });
+  await chain(0);
+  const below = await exportMix({ bitDepth: '32f' });
+  // How much silence follows is not the same.
+  const wrong = below.samples.findIndex((sample, index) => sample !== (before.samples[index] ?? 0));
+  expect(wrong).toBe(-1);
+
+  await chain(24);
+  const { path } = await exportMix({ bitDepth: 24 });
+  const { stderr } = spawnSync(ffmpeg, ['-i', path, '-af', 'ebur128=peak=true', '-f', 'null', '-'], {
+    encoding: 'utf8',
+  });
+  const peak = Number(/True peak:\s+Peak:\s+(\S+)/.exec(stderr)?.[1]);
+  expect(peak).toBeLessThanOrEqual(-1);
+  expect(peak).toBeGreaterThan(-1.5);
+});
+
 test('stems are of one length and come to the mix', async () => {
   const instrument = { engine: 'synth', program: 0 } as const;
   await music.edit(

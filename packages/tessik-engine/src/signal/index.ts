@@ -4,6 +4,7 @@ export { chromaOf, type Key, type KeyCandidate, keyOf, sumOf } from './key.ts';
 export * from './levels.ts';
 export { type Loudness, LoudnessMeter } from './loudness.ts';
 export { findOnsets, type Onset } from './onsets.ts';
+export { PeakBetween } from './peak-between.ts';
 export { findPitch, type PitchTrack, vertex } from './pitch.ts';
 export { findRoot } from './root.ts';
 export {

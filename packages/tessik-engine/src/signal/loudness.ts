@@ -1,5 +1,6 @@
 import { KWeighting } from './k-weighting.ts';
 import { decibelsOf } from './levels.ts';
+import { PeakBetween } from './peak-between.ts';
 
 const STEP_SECONDS = 0.1;
 /** In steps: 400 ms for momentary, 3 s for short-term loudness. */
@@ -27,7 +28,8 @@ export interface Loudness {
 /** Loudness by BS.1770 and EBU R 128. Feed it any number of pieces. */
 export class LoudnessMeter {
   private readonly weights: [KWeighting, KWeighting];
-  private readonly peaks: [TruePeak, TruePeak] | undefined;
+  private readonly between: [PeakBetween, PeakBetween] | undefined;
+  private truePeak = 0;
   private readonly stepFrames: number;
   /** Power of each tenth of a second. */
   private readonly steps: number[] = [];
@@ -39,7 +41,7 @@ export class LoudnessMeter {
   constructor(sampleRate: number, { truePeak = true } = {}) {
     this.weights = [new KWeighting(sampleRate), new KWeighting(sampleRate)];
     this.stepFrames = Math.round(sampleRate * STEP_SECONDS);
-    this.peaks = truePeak ? [new TruePeak(), new TruePeak()] : undefined;
+    this.between = truePeak ? [new PeakBetween(), new PeakBetween()] : undefined;
   }
 
   add(left: Float32Array, right: Float32Array, count = left.length): void {
@@ -54,8 +56,10 @@ export class LoudnessMeter {
       this.power = 0;
       this.filled = 0;
     }
-    this.peaks?.[0].add(left, count);
-    this.peaks?.[1].add(right, count);
+    if (!this.between) return;
+    for (const [index, samples] of [left, right].entries())
+      for (let i = 0; i < count; i++)
+        this.truePeak = Math.max(this.truePeak, this.between[index].next(samples[i], this.truePeak));
   }
 
   private windows(length: number): number[] {
@@ -67,7 +71,7 @@ export class LoudnessMeter {
     const momentary = this.windows(MOMENTARY);
     const shortTerm = this.windows(SHORT_TERM);
     const highest = (powers: number[]) => powers.reduce((most, power) => Math.max(most, loudnessOf(power)), -Infinity);
-    const peak = Math.max(this.samplePeak, this.peaks?.[0].peak ?? 0, this.peaks?.[1].peak ?? 0);
+    const peak = Math.max(this.samplePeak, this.truePeak);
     return {
       integrated: gated(momentary, -10),
       momentaryMax: highest(momentary),
@@ -96,43 +100,4 @@ function rangeOf(shortTerm: readonly number[]): number {
     .sort((a, b) => a - b);
   const at = (share: number) => sorted[Math.round((sorted.length - 1) * share)];
   return at(0.95) - at(0.1);
-}
-
-const PHASES = 4;
-const TAPS = 12;
-
-/** Low-pass filters for the places between two samples, as a windowed sinc. */
-const FILTERS = Array.from({ length: PHASES - 1 }, (_, phase) => {
-  const filter = Float64Array.from({ length: TAPS }, (_, tap) => {
-    const distance = tap - TAPS / 2 + 1 - (phase + 1) / PHASES;
-    const angle = Math.PI * distance;
-    return (Math.sin(angle) / angle) * (0.5 + 0.5 * Math.cos(angle / (TAPS / 2)));
-  });
-  const sum = filter.reduce((all, value) => all + value, 0);
-  return filter.map((value) => value / sum);
-});
-
-/** The highest point of the wave between its samples, at four times the rate. */
-class TruePeak {
-  peak = 0;
-  private readonly last = new Float64Array(TAPS * 2);
-  private at = 0;
-
-  add(samples: Float32Array, count: number): void {
-    const { last } = this;
-    for (let i = 0; i < count; i++) {
-      // Written twice, so that the last samples always lie in one piece.
-      last[this.at] = samples[i];
-      last[this.at + TAPS] = samples[i];
-      this.at = this.at + 1 === TAPS ? 0 : this.at + 1;
-      // Between quiet samples no peak can lie that counts.
-      if (Math.abs(samples[i]) < this.peak * 0.4 && Math.abs(last[this.at + TAPS / 2]) < this.peak * 0.4) continue;
-      for (const filter of FILTERS) {
-        let sum = 0;
-        for (let tap = 0; tap < TAPS; tap++) sum += last[this.at + tap] * filter[tap];
-        if (sum > this.peak) this.peak = sum;
-        else if (-sum > this.peak) this.peak = -sum;
-      }
-    }
-  }
 }

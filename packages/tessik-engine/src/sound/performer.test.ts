@@ -273,3 +273,21 @@ test('lanes move faders, effects and pedals', () => {
   expect(20 * Math.log10(peak(0.5) / peak(0.01))).toBeCloseTo(-20, 0);
   expect(worstBreak(heard.slice(500))).toBeLessThan(0.001);
 });
+
+test('a limiter on the master makes all of it late alike, clicks too', () => {
+  const heardWith = (inserts: StripRow['inserts']) => {
+    const song = toneSong({ faderDb: -20 });
+    song.strips.master = { id: 'master', kind: 'master', faderDb: 0, ...(inserts && { inserts }) };
+    const { performer, heard, play } = stage(song);
+    performer.metronome.on = true;
+    performer.play();
+    play(1.2);
+    return { heard, latency: performer.mixer.master.latency };
+  };
+  const plain = heardWith(undefined);
+  const limited = heardWith(insert({ type: 'dynamics', kind: 'limiter', thresholdDb: 0 }));
+  expect(plain.latency).toBe(0);
+  expect(limited.latency).toBeGreaterThan(0);
+  const late = limited.heard.slice(limited.latency);
+  expect(late.findIndex((sample, index) => sample !== plain.heard[index])).toBe(-1);
+});

@@ -22,7 +22,8 @@ export class Performer {
   /** Grows at each jump of the playhead. */
   jumps = 0;
   private readonly banks: Banks;
-  private readonly clicks = [new Float32Array(BLOCK), new Float32Array(BLOCK)];
+  /** Clicks of this block and the next ones: they wait for a mix that is late. */
+  private readonly clicks = [new Float32Array(BLOCK * 8), new Float32Array(BLOCK * 8)];
   private readonly tracks = new Map<string, Track>();
   /** Clicks before the song runs, and how many frames of them are left. */
   private countIn: { clicks: Metronome; done: number; frames: number } | undefined;
@@ -126,8 +127,8 @@ export class Performer {
       if (mixer.strip(id)) track.control(tick);
       else this.forget(id, track);
     }
-    clicks[0].fill(0);
-    clicks[1].fill(0);
+    for (const channel of clicks) channel.copyWithin(0, BLOCK).fill(0, -BLOCK);
+    const late = Math.min(mixer.master.latency, BLOCK * 7);
     for (let done = 0; done < BLOCK; ) {
       const wraps = this.playing && this.turns;
       const left = wraps ? this.loop![1] - this.position : (this.countIn?.frames ?? BLOCK);
@@ -138,9 +139,9 @@ export class Performer {
         if (track.render(strip.left, strip.right, done, count, position)) strip.fed = true;
       }
       done += count;
-      if (this.countIn) this.countDown(this.countIn, done - count, count);
+      if (this.countIn) this.countDown(this.countIn, late + done - count, count);
       if (position === undefined) continue;
-      metronome.render(clicks[0], clicks[1], done - count, count, this.position);
+      metronome.render(clicks[0], clicks[1], late + done - count, count, this.position);
       this.position += count;
       if (wraps && this.position === this.loop![1]) this.seek(this.loop![0]);
     }

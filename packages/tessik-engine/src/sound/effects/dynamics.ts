@@ -14,7 +14,7 @@ export const DYNAMICS_DEFAULTS: Record<Node['kind'], { ratio: number; attackMs: 
   gate: { ratio: 10, attackMs: 1, releaseMs: 100 },
 };
 
-/** Compressor, limiter and gate. Both channels get the same gain, so the stereo picture stands still. */
+/** Compressor and gate. Both channels get the same gain, so the stereo picture stands still. */
 export class Dynamics implements Effect {
   reductionDb = 0;
   private readonly kind: Node['kind'];
@@ -67,30 +67,9 @@ export class Dynamics implements Effect {
     this.thresholdDb = glide(this.thresholdDb, this.params.thresholdDb);
     const makeup = glide(this.makeup, gainOf(this.params.makeupDb));
     const makeupStep = (makeup - this.makeup) / BLOCK;
-    if (this.kind === 'limiter') this.limit(left, right, keyLeft, keyRight, release, makeupStep);
-    else this.follow(left, right, keyLeft, keyRight, attack, release, makeupStep);
+    this.follow(left, right, keyLeft, keyRight, attack, release, makeupStep);
     this.makeup = makeup;
     this.reductionDb = Math.max(0, -decibelsOf(Math.max(this.gain, 1e-6)));
-  }
-
-  private limit(
-    left: Float32Array,
-    right: Float32Array,
-    keyLeft: Float32Array,
-    keyRight: Float32Array,
-    release: number,
-    makeupStep: number,
-  ): void {
-    const threshold = gainOf(this.thresholdDb);
-    for (let i = 0; i < BLOCK; i++) {
-      const level = Math.max(Math.abs(keyLeft[i]), Math.abs(keyRight[i]));
-      const allowed = level > threshold ? threshold / level : 1;
-      // Down at once, so that nothing passes the threshold; up as slowly as asked.
-      this.gain = Math.min(allowed, 1 - (1 - this.gain) * release);
-      this.makeup += makeupStep;
-      left[i] *= this.gain * this.makeup;
-      right[i] *= this.gain * this.makeup;
-    }
   }
 
   private follow(

@@ -6,7 +6,7 @@ const RATE = 48_000;
 
 /** What an effect makes of a sound, on both channels. */
 function through(node: EffectNode, input: (frame: number) => number, seconds: number, response?: Response) {
-  const effect = createEffect(node, RATE, response)!;
+  const effect = createEffect(node, RATE, response && { response })!;
   const left = new Float32Array(Math.ceil((seconds * RATE) / BLOCK) * BLOCK);
   const right = new Float32Array(left.length);
   for (let start = 0; start < left.length; start += BLOCK) {
@@ -52,6 +52,12 @@ test('a limiter lets nothing past its threshold, and a closed gate nothing out',
   expect(Math.max(...limited.map(Math.abs))).toBeLessThanOrEqual(0.5012);
   const gated = through({ type: 'dynamics', kind: 'gate', thresholdDb: -30 }, sine(1000, -45), 1).left;
   expect(decibels(gated, 0.5)).toBeLessThan(-100);
+});
+
+test('a limiter doesn’t bend low tones', () => {
+  const { left } = through({ type: 'dynamics', kind: 'limiter', thresholdDb: -1 }, sine(60, 6), 1);
+  const crest = 10 ** (-1 / 20);
+  for (let at = RATE / 2; at < RATE * 0.95; at++) expect(Math.abs(left[at] - crest * sine(60)(at))).toBeLessThan(0.002);
 });
 
 test('a delay repeats at its time, each time quieter', () => {

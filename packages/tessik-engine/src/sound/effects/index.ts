@@ -2,9 +2,10 @@ import type { EffectNode } from '@lumivane/core/music';
 import { BassMono } from './bass-mono.ts';
 import { Convolution } from './convolution.ts';
 import { Delay } from './delay.ts';
-import { Dynamics } from './dynamics.ts';
+import { DYNAMICS_DEFAULTS, Dynamics } from './dynamics.ts';
 import type { Effect } from './effect.ts';
 import { Filter } from './filter.ts';
+import { Limiter, lookahead } from './limiter.ts';
 import { Reverb } from './reverb.ts';
 
 export { levelled } from './convolution.ts';
@@ -14,15 +15,25 @@ export { OFFERED_EFFECTS, parametersOf } from './parameters.ts';
 /** A recorded response, at the song's sample rate. */
 export type Response = [left: Float32Array, right: Float32Array];
 
+/** By how many frames an effect is late. Only where all sound comes through may one be: there all is late together. */
+export const latencyOf = (node: EffectNode, sampleRate: number, isMaster: boolean): number =>
+  isMaster && node.type === 'dynamics' && node.kind === 'limiter' ? lookahead(sampleRate) : 0;
+
 /** Undefined while the response of a convolution is missing. */
-export function createEffect(node: EffectNode, sampleRate: number, response?: Response): Effect | undefined {
+export function createEffect(
+  node: EffectNode,
+  sampleRate: number,
+  { response, isMaster = false }: { response?: Response; isMaster?: boolean } = {},
+): Effect | undefined {
   switch (node.type) {
     case 'filter':
       return new Filter(node, sampleRate);
     case 'delay':
       return new Delay(node, sampleRate);
     case 'dynamics':
-      return new Dynamics(node, sampleRate);
+      return node.kind === 'limiter'
+        ? new Limiter(node, sampleRate, DYNAMICS_DEFAULTS.limiter.releaseMs, isMaster)
+        : new Dynamics(node, sampleRate);
     case 'reverb':
       return new Reverb(node, sampleRate);
     case 'bassMono':

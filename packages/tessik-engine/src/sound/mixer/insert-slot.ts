@@ -1,5 +1,5 @@
 import { readAll } from '../../material/index.ts';
-import { BLOCK, createEffect, type Effect, levelled } from '../effects/index.ts';
+import { BLOCK, createEffect, type Effect, latencyOf, levelled } from '../effects/index.ts';
 import type { InsertPlan } from '../plan/index.ts';
 
 /** An effect comes and goes over this many blocks. */
@@ -18,11 +18,13 @@ export class InsertSlot {
   readonly key: string;
   plan: InsertPlan;
   private readonly sampleRate: number;
+  private readonly isMaster: boolean;
   private effect: Effect | undefined;
   private level: number;
   private leaves = false;
 
-  constructor(plan: InsertPlan, sampleRate: number, atOnce: boolean) {
+  constructor(plan: InsertPlan, sampleRate: number, { atOnce, isMaster }: { atOnce: boolean; isMaster: boolean }) {
+    this.isMaster = isMaster;
     this.key = keyOf(plan);
     this.plan = plan;
     this.sampleRate = sampleRate;
@@ -39,6 +41,11 @@ export class InsertSlot {
 
   leave(): void {
     this.leaves = true;
+  }
+
+  /** By how many frames the sound is late behind it. */
+  get latency(): number {
+    return this.leaves || this.plan.bypass ? 0 : latencyOf(this.plan.node, this.sampleRate, this.isMaster);
   }
 
   get gone(): boolean {
@@ -89,6 +96,9 @@ export class InsertSlot {
 
   private create(): Effect | undefined {
     const { node, response } = this.plan;
-    return createEffect(node, this.sampleRate, response && levelled(readAll(response)));
+    return createEffect(node, this.sampleRate, {
+      isMaster: this.isMaster,
+      ...(response && { response: levelled(readAll(response)) }),
+    });
   }
 }

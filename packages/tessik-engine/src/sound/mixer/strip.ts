@@ -1,7 +1,7 @@
-import { type StripPreview, valueAtTick } from '@lumivane/core/music';
+import { MASTER, type StripPreview, valueAtTick } from '@lumivane/core/music';
 import { gainOf } from '../../signal/index.ts';
 import { BLOCK, glide } from '../effects/index.ts';
-import type { Lane, SendPlan, StripPlan } from '../plan/index.ts';
+import type { InsertPlan, Lane, SendPlan, StripPlan } from '../plan/index.ts';
 import { InsertSlot, keyOf } from './insert-slot.ts';
 import { Meter } from './meter.ts';
 
@@ -89,7 +89,16 @@ export class Strip {
     this.plan = plan;
     this.sampleRate = sampleRate;
     this.meter = new Meter(sampleRate);
-    this.slots = plan.inserts.map((insert) => new InsertSlot(insert, sampleRate, true));
+    this.slots = plan.inserts.map((insert) => this.slotFor(insert, true));
+  }
+
+  private slotFor(insert: InsertPlan, atOnce: boolean): InsertSlot {
+    return new InsertSlot(insert, this.sampleRate, { atOnce, isMaster: this.plan.id === MASTER });
+  }
+
+  /** By how many frames the sound is late when it leaves. */
+  get latency(): number {
+    return this.slots.reduce((frames, slot) => frames + slot.latency, 0);
   }
 
   update(plan: StripPlan): void {
@@ -99,7 +108,7 @@ export class Strip {
     this.preview = {};
     const old = new Map(this.slots.map((slot) => [slot.key, slot]));
     const wanted = plan.inserts.map((insert) => {
-      const slot = old.get(keyOf(insert)) ?? new InsertSlot(insert, this.sampleRate, false);
+      const slot = old.get(keyOf(insert)) ?? this.slotFor(insert, false);
       old.delete(slot.key);
       slot.update(insert);
       return slot;

@@ -315,7 +315,8 @@ export class Player {
 
   /** What leaves the loudspeaker at this moment. */
   private heard(): Position | undefined {
-    const found = this.timeline.at(this.sink.now() - this.sink.latency);
+    const late = this.sink.latency + this.performer.mixer.master.latency;
+    const found = this.timeline.at(this.sink.now() - late);
     if (!found || !this.plan) return undefined;
     const { frame, ...stretch } = found.stretch;
     const tMs = performance.timeOrigin + performance.now();

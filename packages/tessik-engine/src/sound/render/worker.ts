@@ -51,11 +51,16 @@ class Recorder {
   private readonly file: OutputFile | undefined;
   private readonly meter: LoudnessMeter | undefined;
   private readonly spectrum: SpectrumMeter | undefined;
+  /** What looks ahead gives its first sound so many frames later than others. */
+  readonly latency: number;
+  private skip: number;
+  private room: number;
 
   constructor(
     { strip, tap, file, measure, spectrum, throughMaster }: Output,
     performer: Performer,
     { plan, master }: Share,
+    longest: number,
   ) {
     const found = performer.mixer.strip(strip);
     if (!found) throw new Error(`no strip ${strip}`);
@@ -64,10 +69,13 @@ class Recorder {
     this.file = file === undefined ? undefined : new OutputFile(file);
     this.meter = measure ? new LoudnessMeter(plan.sampleRate) : undefined;
     this.spectrum = spectrum ? new SpectrumMeter(plan.sampleRate) : undefined;
+    this.latency = (tap === 'input' ? 0 : found.latency) + (this.master?.latency ?? 0);
+    this.skip = this.latency;
+    this.room = longest;
   }
 
   /** True when there is anything to hear. */
-  take(count: number, tick: number): boolean {
+  take(tick: number): boolean {
     let { left, right } = this;
     if (this.master) {
       this.master.left.set(left);
@@ -76,10 +84,16 @@ class Recorder {
       this.master.process(tick, () => undefined);
       ({ left, right } = this.master);
     }
+    const loud = isLoud(left, right);
+    const first = Math.min(this.skip, BLOCK);
+    const count = Math.min(BLOCK - first, this.room);
+    this.skip -= first;
+    this.room -= count;
+    if (first > 0) [left, right] = [left.subarray(first), right.subarray(first)];
     this.file?.add(left, right, count);
     this.meter?.add(left, right, count);
     this.spectrum?.add(left, right, count);
-    return isLoud(left, right);
+    return loud;
   }
 
   close(): { loudness: Loudness | undefined; spectrum: Spectrum | undefined } {
@@ -103,7 +117,9 @@ async function render(share: Share): Promise<Measured> {
   performer.seek(from);
   performer.play();
   const { mixer } = performer;
-  const recorders = outputs.map((output) => new Recorder(output, performer, share));
+  const length = to - from;
+  const longest = length + Math.round(tailSeconds * plan.sampleRate);
+  const recorders = outputs.map((output) => new Recorder(output, performer, share, longest));
   const writer = gives && new SumsWriter(gives);
   const gathered = gives?.strips.map((id) => mixer.strip(id)!) ?? [];
   const readers = takes.map((sums) => ({
@@ -114,20 +130,18 @@ async function render(share: Share): Promise<Measured> {
     for (const { sums, strips } of readers) sums.add(strips);
   };
 
-  const length = to - from;
-  const longest = length + Math.round(tailSeconds * plan.sampleRate);
-  let frames = 0;
+  const late = recorders.reduce((most, { latency }) => Math.max(most, latency), 0);
+  let frames = -late;
   let quiet = 0;
   let said = 0;
   while (frames < longest && (frames < length || quiet < plan.sampleRate * END_SECONDS)) {
     const { tick } = performer;
     performer.block(inject);
-    const count = Math.min(BLOCK, longest - frames);
     let loud = gathered.some(({ left, right }) => isLoud(left, right));
-    for (const recorder of recorders) loud = recorder.take(count, tick) || loud;
+    for (const recorder of recorders) loud = recorder.take(tick) || loud;
     writer?.write(gathered);
-    quiet = loud ? 0 : quiet + count;
-    frames += count;
+    quiet = loud ? 0 : quiet + BLOCK;
+    frames = Math.min(frames + BLOCK, longest);
     if (frames - said < plan.sampleRate) continue;
     said = frames;
     say({ done: Math.min(frames / length, 1) });
