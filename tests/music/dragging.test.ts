@@ -59,6 +59,11 @@ beforeAll(async () => {
     ...Array.from({ length: 9 }, (_, at) => ({ cmd: 'addTrack', track: { name: `${at}`, kind: 'audio' } })),
     clip('keys'),
     clip('voice'),
+    ...[100, 200].map((freq) => ({
+      cmd: 'addInsert',
+      stripId: 'keys',
+      insert: { node: { type: 'filter', kind: 'highPass', freq } },
+    })),
     { cmd: 'addSection', section: { type: 'verse', startBar: 2, endBar: 3 } },
   ];
   await askEngine(other, 'project.transact', { project, commands });
@@ -237,6 +242,26 @@ it.each<{
   if (JSON.stringify((await state()).tables) === JSON.stringify(before.tables)) return;
   await page.keyboard.press('Control+z');
   await expect.poll(async () => (await state()).tables).toEqual(before.tables);
+});
+
+it.each([
+  ['the edge of a panel', '.mu-resize-row', -200],
+  ['a fader', '[data-strip=keys] .mu-mx-fader', 40],
+  ['an effect', '[data-strip=keys] .mu-mx-insert', 60],
+])('drags %s, and takes it back with Escape', async (_, selector, way) => {
+  await page.getByText('混音台', { exact: true }).click();
+  const all = async () => [(await state()).tables, await page.locator('.mu-lanes').boundingBox()];
+  const before = await all();
+  const from = await at(selector);
+  const to = { x: from.x, y: from.y + way };
+  await drag(from, to);
+  await page.keyboard.press('Escape');
+  await page.mouse.up();
+  await pause();
+  expect(await all()).toEqual(before);
+  await drag(from, to);
+  await page.mouse.up();
+  await expect.poll(all).not.toEqual(before);
 });
 
 it('moves one end of a section, and leaves the other', async () => {

@@ -85,7 +85,6 @@ export function followDrag(
     removal.disconnect();
     scroller?.stop();
     running.delete(abort);
-    if (element.hasPointerCapture(pointerId)) element.releasePointerCapture(pointerId);
     // Where a press may be a click, a drag is none.
     if (started && threshold > 0) swallowNextClick();
   };

@@ -1,4 +1,5 @@
-import { type KeyboardEvent, type PointerEvent, useRef } from 'react';
+import type { KeyboardEvent, PointerEvent } from 'react';
+import { followDrag } from '../canvas/index.ts';
 import { clamp } from '../state/index.ts';
 
 export interface PanelResizerProps {
@@ -22,20 +23,24 @@ const STEPS: Record<'x' | 'y', Record<string, number>> = {
 
 export function PanelResizer(props: PanelResizerProps) {
   const { axis, direction, value, min, max, onChange, className, label, keyStep = 8 } = props;
-  const start = useRef<{ at: number; value: number } | null>(null);
   const set = (next: number) => onChange(Math.round(clamp(next, min, max)));
-  const at = (event: PointerEvent) => (axis === 'x' ? event.clientX : event.clientY);
+  const at = ({ clientX, clientY }: MouseEvent) => (axis === 'x' ? clientX : clientY);
 
-  const onPointerDown = (event: PointerEvent<HTMLDivElement>) => {
-    if (event.button !== 0) return;
-    event.preventDefault();
-    event.currentTarget.setPointerCapture(event.pointerId);
-    event.currentTarget.classList.add('on');
-    start.current = { at: at(event), value };
-  };
-  const end = (event: PointerEvent<HTMLDivElement>) => {
-    start.current = null;
-    event.currentTarget.classList.remove('on');
+  const onPointerDown = ({ nativeEvent, currentTarget }: PointerEvent<HTMLDivElement>) => {
+    if (nativeEvent.button !== 0) return;
+    nativeEvent.preventDefault();
+    const { classList } = currentTarget;
+    const end = () => classList.remove('on');
+    classList.add('on');
+    followDrag(nativeEvent, {
+      element: currentTarget,
+      move: (moved) => set(value + (at(moved) - at(nativeEvent)) * direction),
+      done: end,
+      cancel() {
+        end();
+        onChange(value);
+      },
+    });
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const sign = STEPS[axis][event.key];
@@ -54,14 +59,5 @@ export function PanelResizer(props: PanelResizerProps) {
     'aria-valuemax': max,
     onKeyDown,
   };
-  return (
-    <div
-      className={className}
-      onPointerDown={onPointerDown}
-      onPointerMove={(event) => start.current && set(start.current.value + (at(event) - start.current.at) * direction)}
-      onPointerUp={end}
-      onPointerCancel={end}
-      {...separator}
-    />
-  );
+  return <div className={className} onPointerDown={onPointerDown} {...separator} />;
 }

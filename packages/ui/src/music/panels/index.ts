@@ -1,6 +1,6 @@
 import './panels.css';
 
-export { dragToLanes } from './lane-drag.ts';
+export { createDragGhost, dragToLanes } from './lane-drag.ts';
 export { MusicPanel, type MusicPanelProps } from './MusicPanel.tsx';
 export { PanelResizer, type PanelResizerProps } from './PanelResizer.tsx';
 export { toolbarOverflows } from './toolbar-overflow.ts';

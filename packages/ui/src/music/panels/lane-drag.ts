@@ -1,4 +1,4 @@
-import { swallowNextClick } from '../../kit/controls/index.ts';
+import { followDrag } from '../canvas/index.ts';
 import { currentArrangement, type DropTarget, LIST_DRAG_START } from '../state/index.ts';
 
 interface LaneDrag {
@@ -9,49 +9,45 @@ interface LaneDrag {
   drop(target: DropTarget, startBar: number): void;
 }
 
+/** What is dragged, beside the pointer. */
+export function createDragGhost(name: string) {
+  const ghost = document.createElement('div');
+  ghost.className = 'mu-lane-ghost';
+  ghost.textContent = name;
+  document.body.append(ghost);
+  return {
+    moveTo({ clientX, clientY }: PointerEvent) {
+      ghost.style.translate = `${clientX + 10}px ${clientY + 8}px`;
+    },
+    remove: () => ghost.remove(),
+  };
+}
+
 /** Drags something from a list onto the lanes. A press that hardly moves stays a click. */
 export function dragToLanes(event: PointerEvent, { name, landing, drop }: LaneDrag): void {
   if (event.button !== 0) return;
-  const { pointerId, clientX, clientY } = event;
-  const listening = new AbortController();
-  const options = { capture: true, signal: listening.signal };
-  let ghost: HTMLElement | null = null;
+  let ghost: ReturnType<typeof createDragGhost> | null = null;
   let place: { target: DropTarget; startBar: number } | null = null;
   const end = () => {
-    listening.abort();
-    if (!ghost) return;
-    ghost.remove();
+    ghost?.remove();
     currentArrangement()?.setDropTarget(null);
-    swallowNextClick();
   };
-  const onMove = (move: PointerEvent) => {
-    if (move.pointerId !== pointerId) return;
-    if (!ghost) {
-      if (Math.hypot(move.clientX - clientX, move.clientY - clientY) < LIST_DRAG_START) return;
-      ghost = document.createElement('div');
-      ghost.className = 'mu-lane-ghost';
-      ghost.textContent = name;
-      document.body.append(ghost);
-    }
-    ghost.style.translate = `${move.clientX + 10}px ${move.clientY + 8}px`;
-    const lanes = currentArrangement();
-    const target = lanes && landing(lanes.dropAt(move.clientX, move.clientY));
-    place = target ? { target, startBar: lanes.barAtPage(move.clientX) } : null;
-    lanes?.setDropTarget(place?.target ?? null);
-  };
-  const onUp = (up: PointerEvent) => {
-    if (up.pointerId !== pointerId) return;
-    end();
-    if (ghost && place) drop(place.target, place.startBar);
-  };
-  const onKey = (key: KeyboardEvent) => {
-    if (key.key !== 'Escape') return;
-    key.preventDefault();
-    key.stopImmediatePropagation();
-    end();
-  };
-  window.addEventListener('pointermove', onMove, options);
-  window.addEventListener('pointerup', onUp, options);
-  window.addEventListener('pointercancel', end, options);
-  window.addEventListener('keydown', onKey, options);
+  followDrag(event, {
+    // The list may change meanwhile.
+    element: document.body,
+    threshold: LIST_DRAG_START,
+    move(at) {
+      ghost ??= createDragGhost(name);
+      ghost.moveTo(at);
+      const lanes = currentArrangement();
+      const target = lanes && landing(lanes.dropAt(at.clientX, at.clientY));
+      place = target ? { target, startBar: lanes.barAtPage(at.clientX) } : null;
+      lanes?.setDropTarget(place?.target ?? null);
+    },
+    done() {
+      end();
+      if (place) drop(place.target, place.startBar);
+    },
+    cancel: end,
+  });
 }

@@ -98,6 +98,10 @@ function Editor({ project, geometry, sampler }: { project: ProjectClient; geomet
         marks={marks}
         stretch={[p.start, p.end]}
         disabled={disabled}
+        onGrab={() => {
+          const { start, end, loopStart, loopEnd } = p;
+          return () => setSamplerPoints({ start, end, loopStart, loopEnd });
+        }}
         onMove={(id, at) => setSamplerPoints({ [id]: at })}
       />
       <div className="mu-sp-fields">

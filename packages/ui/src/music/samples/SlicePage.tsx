@@ -138,6 +138,7 @@ export function SlicePage({ project }: { project: ProjectClient }) {
         marks={marks}
         disabled={!editable}
         onPress={(id) => setSlice({ sel: id === null ? -1 : Number(id) })}
+        onGrab={() => () => setSlice({ points: slice.points, edited: slice.edited })}
         onMove={(id, at) => setSlice({ points: movedPoint(slice, Number(id), at), edited: true })}
         onDouble={(at) => {
           const change = withPoint(slice, at);

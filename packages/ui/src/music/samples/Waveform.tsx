@@ -1,7 +1,7 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type DependencyList, type PointerEvent, type RefObject, useCallback, useEffect, useRef } from 'react';
 import { onPixelRatioChange } from '../../kit/appearance/index.ts';
-import { type CanvasPalette, canvasDensity, createPaletteSource, PaletteProbes } from '../canvas/index.ts';
+import { type CanvasPalette, canvasDensity, createPaletteSource, followDrag, PaletteProbes } from '../canvas/index.ts';
 import { clamp } from '../state/index.ts';
 import { type ClipGeometry, drawPeakBars } from './waveform.ts';
 
@@ -66,6 +66,8 @@ interface WaveformProps {
   stretch?: readonly [start: number, end: number];
   disabled?: boolean;
   onPress?: (id: string | null) => void;
+  /** Gives the function that puts all back when the drag is cancelled. */
+  onGrab?: () => () => void;
   onMove?: (id: string, second: number) => void;
   onDouble?: (second: number) => void;
 }
@@ -74,7 +76,7 @@ const REACH = 7;
 
 /** A clip's sound with marks that can be dragged. */
 export function Waveform(props: WaveformProps) {
-  const { project, geometry, label, marks, stretch, disabled, onPress, onMove, onDouble } = props;
+  const { project, geometry, label, marks, stretch, disabled, onPress, onGrab, onDouble } = props;
   const { clipId, start, end, peakLen } = geometry;
   const { ref } = useCanvasRedraw(
     project,
@@ -117,9 +119,20 @@ export function Waveform(props: WaveformProps) {
     const [mark] = marks.filter((one) => way(one) <= REACH).sort((a, b) => way(a) - way(b));
     return mark?.id ?? null;
   };
-  const grabbed = useRef<string | null>(null);
-  const letGo = () => {
-    grabbed.current = null;
+  // Each move changes the marks that the next one starts from.
+  const latest = useRef(props);
+  latest.current = props;
+  const onPointerDown = ({ nativeEvent, currentTarget }: PointerEvent) => {
+    if (nativeEvent.button !== 0) return;
+    const id = near(nativeEvent.clientX);
+    onPress?.(id);
+    if (disabled || id === null) return;
+    followDrag(nativeEvent, {
+      element: currentTarget,
+      axis: 'x',
+      move: ({ clientX }) => latest.current.onMove?.(id, secondAt(clientX)),
+      cancel: onGrab?.(),
+    });
   };
   return (
     <div className="mu-wave">
@@ -127,19 +140,7 @@ export function Waveform(props: WaveformProps) {
         ref={ref}
         role="img"
         aria-label={label}
-        onPointerDown={(event: PointerEvent<HTMLCanvasElement>) => {
-          if (event.button !== 0) return;
-          const id = near(event.clientX);
-          onPress?.(id);
-          if (disabled || id === null) return;
-          grabbed.current = id;
-          event.currentTarget.setPointerCapture(event.pointerId);
-        }}
-        onPointerMove={({ clientX }) => {
-          if (grabbed.current !== null) onMove?.(grabbed.current, secondAt(clientX));
-        }}
-        onPointerUp={letGo}
-        onPointerCancel={letGo}
+        onPointerDown={onPointerDown}
         onDoubleClick={({ clientX }) => {
           if (!disabled && near(clientX) === null) onDouble?.(secondAt(clientX));
         }}

@@ -1,10 +1,12 @@
+import { followDrag } from '../canvas/index.ts';
+import { createDragGhost } from '../panels/index.ts';
 import { currentArrangement, DRAG_START, useArrangeView, useDeliverView } from '../state/index.ts';
 
 /** Lets a clip be dragged from the lanes onto the sampler's page; gives the function that ends this. */
 export function dragClipToSampler(pageOf: () => HTMLElement | null): () => void {
   const lanes = document.querySelector<HTMLElement>('.mu-lanes');
   if (!lanes) return () => {};
-  let end = () => {};
+  let stop = () => {};
   const within = ({ clientX, clientY }: PointerEvent, element: HTMLElement | null) => {
     const box = element?.getBoundingClientRect();
     return !!box && clientX >= box.left && clientX <= box.right && clientY >= box.top && clientY <= box.bottom;
@@ -15,45 +17,34 @@ export function dragClipToSampler(pageOf: () => HTMLElement | null): () => void 
   const onDown = (event: PointerEvent) => {
     const clipId = event.button === 0 ? currentArrangement()?.clipAt(event.clientX, event.clientY) : null;
     if (!clipId) return;
-    end();
-    const listening = new AbortController();
-    const options = { capture: true, signal: listening.signal };
-    let ghost: HTMLElement | null = null;
-    end = () => {
-      listening.abort();
+    let ghost: ReturnType<typeof createDragGhost> | null = null;
+    const end = () => {
       ghost?.remove();
-      ghost = null;
       setOver(false);
     };
-    const onMove = (move: PointerEvent) => {
-      if (move.pointerId !== event.pointerId) return;
-      const way = Math.hypot(move.clientX - event.clientX, move.clientY - event.clientY);
-      if (!ghost && (way < DRAG_START || within(move, lanes))) return;
-      if (!ghost) {
-        ghost = document.createElement('div');
-        ghost.className = 'mu-lane-ghost';
-        ghost.textContent = '♪';
-        document.body.append(ghost);
-      }
-      ghost.style.translate = `${move.clientX + 10}px ${move.clientY + 8}px`;
-      const over = within(move, pageOf());
-      // The clip stays where it is in the song.
-      if (over) currentArrangement()?.cancelGesture();
-      setOver(over);
-    };
-    const onUp = (up: PointerEvent) => {
-      if (up.pointerId !== event.pointerId) return;
-      const dropped = ghost !== null && within(up, pageOf());
-      end();
-      if (dropped) useArrangeView.setState({ selClips: new Set([clipId]) });
-    };
-    window.addEventListener('pointermove', onMove, options);
-    window.addEventListener('pointerup', onUp, options);
-    window.addEventListener('pointercancel', () => end(), options);
+    // The lanes follow the same press, to move the clip.
+    stop = followDrag(event, {
+      element: lanes,
+      threshold: DRAG_START,
+      move(at) {
+        if (!ghost && within(at, lanes)) return;
+        ghost ??= createDragGhost('♪');
+        ghost.moveTo(at);
+        const over = within(at, pageOf());
+        // The clip stays where it is in the song.
+        if (over) currentArrangement()?.cancelGesture();
+        setOver(over);
+      },
+      done(at) {
+        end();
+        if (ghost && within(at, pageOf())) useArrangeView.setState({ selClips: new Set([clipId]) });
+      },
+      cancel: end,
+    });
   };
   lanes.addEventListener('pointerdown', onDown, { capture: true });
   return () => {
-    end();
+    stop();
     lanes.removeEventListener('pointerdown', onDown, { capture: true });
   };
 }

@@ -1,5 +1,6 @@
 import type { KeyboardEvent, MouseEvent, PointerEvent } from 'react';
 import { useEffect, useRef } from 'react';
+import { followDrag } from '../../canvas/index.ts';
 import { currentProject } from '../../session/index.ts';
 
 /** Listens to one strip alone for as long as a button is held. Nothing is stored. */
@@ -25,12 +26,9 @@ export function useMomentarySolo(strip: string) {
   return {
     onPointerDown(event: PointerEvent<HTMLElement>) {
       if (event.button !== 0) return;
-      event.currentTarget.setPointerCapture(event.pointerId);
       press();
+      followDrag(event.nativeEvent, { element: event.currentTarget, done: release, cancel: release });
     },
-    onPointerUp: release,
-    onPointerCancel: release,
-    onLostPointerCapture: release,
     onBlur: release,
     onKeyDown(event: KeyboardEvent) {
       if (event.key !== 'Enter' || event.repeat) return;

@@ -1,5 +1,5 @@
-import type { MouseEvent, PointerEvent } from 'react';
-import { useEffect, useRef } from 'react';
+import { type MouseEvent, type PointerEvent, useRef } from 'react';
+import { followDrag } from '../../canvas/index.ts';
 import { clamp } from '../../state/index.ts';
 import type { ValueHandle } from './value-handle.ts';
 
@@ -15,91 +15,64 @@ interface DragOptions {
   disabled?: boolean;
 }
 
-interface Anchor {
-  at: number;
-  position: number;
-  value: number;
-  pointer: number;
-  moved: boolean;
-  fine: boolean;
-  ungrouped: boolean;
-}
-
 const MOVED_PX = 2;
 const FINE = 0.1;
 const EXACT = 0.01;
 
-const isUngrouped = ({ ctrlKey, metaKey }: MouseEvent) => ctrlKey && !metaKey;
+const isUngrouped = ({ ctrlKey, metaKey }: Pick<MouseEvent, 'ctrlKey' | 'metaKey'>) => ctrlKey && !metaKey;
 
 /** Pointer handlers of a value control. Alt makes it fine; Alt and a click, or a double click, resets it. */
 export function useDragValue(options: DragOptions) {
-  const { value, toPosition, fromPosition, travel, axis, reset, handle, disabled } = options;
-  const drag = useRef<Anchor | null>(null);
-  const at = (event: PointerEvent) => (axis === 'x' ? event.clientX : event.clientY);
-  const positionOf = (of: number) => clamp(toPosition(of), 0, 1);
+  const { toPosition, fromPosition, travel, axis, reset, handle, disabled } = options;
+  // The value that shows changes with each move.
+  const latest = useRef(options);
+  latest.current = options;
 
-  const latest = useRef(handle);
-  latest.current = handle;
-  // A control that goes away under the pointer lets go of its value.
-  useEffect(() => () => void (drag.current && latest.current.cancel()), []);
-
-  const release = (event: PointerEvent<HTMLElement>): Anchor | null => {
-    const anchor = drag.current;
-    if (anchor?.pointer !== event.pointerId) return null;
-    drag.current = null;
-    return anchor;
+  const onPointerDown = (event: PointerEvent<HTMLElement>) => {
+    if (event.button !== 0 || disabled) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const { nativeEvent, currentTarget: element } = event;
+    element.focus({ preventScroll: true });
+    const ungrouped = isUngrouped(event);
+    if (!handle.start(ungrouped)) return;
+    const along = ({ clientX, clientY }: globalThis.PointerEvent) => (axis === 'x' ? clientX : -clientY);
+    const anchorAt = (at: globalThis.PointerEvent) => {
+      const { value } = latest.current;
+      return { at: along(at), value, position: clamp(toPosition(value), 0, 1), fine: at.altKey };
+    };
+    let anchor = anchorAt(nativeEvent);
+    let moved = false;
+    followDrag(nativeEvent, {
+      element,
+      move(at) {
+        const way = along(at) - anchor.at;
+        if (!moved && Math.abs(way) <= MOVED_PX) return;
+        moved = true;
+        if (anchor.fine !== at.altKey) {
+          // Coarse and fine meet where the pointer is, so nothing jumps.
+          anchor = anchorAt(at);
+          return;
+        }
+        const offset = way / Math.max(20, travel(element));
+        const start = fromPosition(anchor.position);
+        const next = fromPosition(clamp(anchor.position + offset * (anchor.fine ? FINE : 1), 0, 1));
+        handle.move(Math.abs(anchor.value - start) <= EXACT ? next : anchor.value + next - start);
+      },
+      done() {
+        if (moved) {
+          handle.end();
+          return;
+        }
+        handle.cancel();
+        if (anchor.fine) handle.set(reset, ungrouped);
+      },
+      cancel: () => handle.cancel(),
+    });
   };
-  const onLost = (event: PointerEvent<HTMLElement>) => release(event) && handle.cancel();
 
   return {
-    onPointerDown(event: PointerEvent<HTMLElement>) {
-      if (event.button !== 0 || disabled) return;
-      event.preventDefault();
-      event.stopPropagation();
-      const element = event.currentTarget;
-      element.focus({ preventScroll: true });
-      const ungrouped = isUngrouped(event);
-      if (!handle.start(ungrouped)) return;
-      element.setPointerCapture(event.pointerId);
-      drag.current = {
-        at: at(event),
-        position: positionOf(value),
-        value,
-        pointer: event.pointerId,
-        moved: false,
-        fine: event.altKey,
-        ungrouped,
-      };
-    },
-    onPointerMove(event: PointerEvent<HTMLElement>) {
-      const anchor = drag.current;
-      if (anchor?.pointer !== event.pointerId) return;
-      const way = axis === 'y' ? anchor.at - at(event) : at(event) - anchor.at;
-      if (!anchor.moved && Math.abs(way) <= MOVED_PX) return;
-      anchor.moved = true;
-      if (anchor.fine !== event.altKey) {
-        // Coarse and fine meet where the pointer is, so nothing jumps.
-        drag.current = { ...anchor, at: at(event), position: positionOf(value), value, fine: event.altKey };
-        return;
-      }
-      const offset = way / Math.max(20, travel(event.currentTarget));
-      const position = clamp(anchor.position + offset * (anchor.fine ? FINE : 1), 0, 1);
-      const start = fromPosition(anchor.position);
-      const next = fromPosition(position);
-      handle.move(Math.abs(anchor.value - start) <= EXACT ? next : anchor.value + next - start);
-    },
-    onPointerUp(event: PointerEvent<HTMLElement>) {
-      const anchor = release(event);
-      if (!anchor) return;
-      if (anchor.moved) {
-        handle.end();
-        return;
-      }
-      handle.cancel();
-      if (anchor.fine) handle.set(reset, anchor.ungrouped);
-    },
-    onPointerCancel: onLost,
-    onLostPointerCapture: onLost,
+    onPointerDown,
     onDoubleClick(event: MouseEvent<HTMLElement>) {
       event.stopPropagation();
       if (!disabled) handle.set(reset, isUngrouped(event));

@@ -4,6 +4,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { Plus, Power } from 'lucide-react';
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
+import { followDrag } from '../../canvas/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { LIST_DRAG_START, openMixDialog, openMixerPopover } from '../../state/index.ts';
 import { describeInsert, localName, type OfferedEffect, useEffects } from './effects.ts';
@@ -23,7 +24,6 @@ export function InsertList({ project, strip, editable }: InsertListProps) {
   const { id: stripId, inserts = [] } = strip;
   const effects = useEffects(project);
   const [menu, setMenu] = useState<{ x: number; y: number; items: MenuItem[] } | null>(null);
-  const drag = useRef<{ id: string; y: number; moved: boolean } | null>(null);
   const list = useRef<HTMLUListElement>(null);
   const edit = (label: string, ...commands: Command[]) => void commitEdit(commands, label);
 
@@ -79,24 +79,22 @@ export function InsertList({ project, strip, editable }: InsertListProps) {
     else move(insertId, index + step);
   };
 
-  const onPointerDown = (event: PointerEvent<HTMLElement>, id: string) => {
-    if (event.button === 0 && editable) drag.current = { id, y: event.clientY, moved: false };
-  };
-  const onPointerMove = (event: PointerEvent<HTMLElement>) => {
-    const held = drag.current;
-    if (!held || held.moved || Math.abs(event.clientY - held.y) < LIST_DRAG_START) return;
-    held.moved = true;
-    event.currentTarget.setPointerCapture(event.pointerId);
-  };
-  const onPointerUp = (event: PointerEvent<HTMLElement>) => {
-    const held = drag.current;
-    if (!held?.moved || !list.current) return;
-    const rows = [...list.current.querySelectorAll('li')].filter(({ dataset }) => dataset.insert !== held.id);
-    const above = rows.filter((row) => {
-      const { top, height } = row.getBoundingClientRect();
-      return event.clientY > top + height / 2;
+  const onPointerDown = ({ nativeEvent, currentTarget }: PointerEvent, id: string) => {
+    if (nativeEvent.button !== 0 || !editable) return;
+    let place = 0;
+    followDrag(nativeEvent, {
+      element: currentTarget,
+      threshold: LIST_DRAG_START,
+      axis: 'y',
+      move({ clientY }) {
+        const others = [...(list.current?.children ?? [])].filter((row) => !row.contains(currentTarget));
+        place = others.filter((row) => {
+          const { top, height } = row.getBoundingClientRect();
+          return clientY > top + height / 2;
+        }).length;
+      },
+      done: () => move(id, place),
     });
-    move(held.id, above.length);
   };
 
   return (
@@ -129,14 +127,8 @@ export function InsertList({ project, strip, editable }: InsertListProps) {
                 className={playable ? 'mu-mx-insert' : 'mu-mx-insert mute'}
                 title={playable ? name : `${name} · ${silent}`}
                 aria-haspopup="dialog"
-                onClick={(event) => {
-                  const dragged = drag.current?.moved === true;
-                  drag.current = null;
-                  if (!dragged) open(insert.id, event.detail === 0 ? event.currentTarget : undefined);
-                }}
+                onClick={({ detail, currentTarget }) => open(insert.id, detail === 0 ? currentTarget : undefined)}
                 onPointerDown={(event) => onPointerDown(event, insert.id)}
-                onPointerMove={onPointerMove}
-                onPointerUp={onPointerUp}
                 onKeyDown={(event) => onKeyDown(event, insert.id, index)}
                 onContextMenu={(event) => {
                   event.preventDefault();
