@@ -48,7 +48,6 @@ it('shows one song in two windows, which go on with it when the engine dies', as
     await expect.poll(() => titleOf(page).inputValue(), soon).toBe('夜雨');
     expect(await switches(page)).toEqual(['true', 'false']);
   }
-  await one.getByRole('button', { name: /^播放/ }).click();
   await expect.poll(playsAt, soon).not.toBe('1.1');
 });
 

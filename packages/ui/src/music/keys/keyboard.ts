@@ -1,3 +1,4 @@
+import { isWholePage } from '../../kit/controls/index.ts';
 import { type KeyArea, useArrangeView } from '../state/index.ts';
 
 /** What lies over the page has the keyboard only until it closes. */
@@ -48,6 +49,7 @@ export function followKeyboard(): () => void {
     },
     options,
   );
-  window.addEventListener('focusin', ({ target }) => isPress || give(target, false), options);
+  // The page gets the focus when what had it is gone: that decides nothing.
+  window.addEventListener('focusin', ({ target }) => isPress || isWholePage(target) || give(target, false), options);
   return () => listening.abort();
 }

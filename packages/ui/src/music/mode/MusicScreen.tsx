@@ -40,7 +40,7 @@ function Editors({ project, filled }: PanelProps) {
     <Segments
       label={tx('编辑器')}
       value={shown.id}
-      options={tabs.map(({ id, label }) => ({ value: id, label: label() }))}
+      options={tabs.map(({ id, label }) => ({ value: id, label: label(), title: label() }))}
       onChange={(editorTab) => usePanels.setState({ editorTab })}
     />
   );
@@ -88,7 +88,7 @@ function SidePanel({ id, project, filled }: PanelProps & { id: keyof typeof SIDE
     <Segments
       label={title()}
       value={shown.id}
-      options={pages.map((entry) => ({ value: entry.id, label: entry.label() }))}
+      options={pages.map((entry) => ({ value: entry.id, label: entry.label(), title: entry.label() }))}
       onChange={(next) => showPanelPage(id, next)}
     />
   );

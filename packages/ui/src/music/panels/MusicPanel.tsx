@@ -19,6 +19,9 @@ export interface MusicPanelProps {
   children: ReactNode;
 }
 
+/** In pixels. Narrower than this, only the user makes a panel. */
+const LEAST_WIDTH = 240;
+
 /** The frame of the panels around the lanes. */
 export function MusicPanel({ id, title, head, size, min, max, edge, onSize, onClose, children }: MusicPanelProps) {
   const upright = edge === 'top';
@@ -27,7 +30,7 @@ export function MusicPanel({ id, title, head, size, min, max, edge, onSize, onCl
       className={`mu-panel mu-panel-${id}`}
       data-panel={id}
       aria-label={title}
-      style={upright ? { height: size } : { width: size, minWidth: min }}
+      style={upright ? { height: size } : { width: size, minWidth: Math.min(size, Math.max(min, LEAST_WIDTH)) }}
     >
       <header className="mu-panel-head">
         {head ?? <strong className="mu-panel-title">{title}</strong>}

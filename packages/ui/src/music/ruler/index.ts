@@ -1,3 +1,3 @@
 export { clickedTick } from './clicked-tick.ts';
 export { draggedLoop, dragLoopOnRuler, type LoopPart, type LoopRow, loopPartAt, setLoopRegion } from './loop-drag.ts';
-export { EDITOR_RULER, paintRuler, type RulerScene } from './paint.ts';
+export { barInView, EDITOR_RULER, paintRuler, type RulerScene } from './paint.ts';

@@ -1,10 +1,16 @@
-import { type BarMap, type GridLine, gridLines, type TimelineView } from '@lumivane/core/music';
+import { type BarMap, barAt, type GridLine, gridLines, type TimelineView } from '@lumivane/core/music';
 import type { CanvasPainter, CanvasPalette } from '../canvas/index.ts';
 
 const lines: GridLine[] = [];
 
 /** The ruler of an editor below the lanes. */
 export const EDITOR_RULER = { h: 24, loopY: 2, loopH: 7 };
+
+/** The number of the bar that fills the view, where none of its lines has one. */
+export function barInView(view: TimelineView, map: BarMap, shown: readonly GridLine[], count: number): string {
+  for (let at = 0; at < count; at++) if (shown[at].label) return '';
+  return String(barAt(map, Math.max(0, view.originTick)).bar);
+}
 
 export interface RulerScene {
   view: TimelineView;
@@ -42,6 +48,8 @@ export function paintRuler({ context, width, density }: CanvasPainter, scene: Ru
     context.fillStyle = pal.dim;
     context.fillText(String(bar), x + 4, h - 7);
   }
+  context.fillStyle = pal.dim;
+  context.fillText(barInView(view, map, lines, count), 4, h - 7);
   context.fillStyle = pal.rowLine;
   context.fillRect(0, h - hair, width, hair);
   if (!scene.focus) return;

@@ -185,6 +185,8 @@ export async function setTransport(project: ProjectClient, change: Partial<LoopA
 export function keepTransport(project: ProjectClient): () => void {
   let known: number | undefined;
   let heard = '';
+  /** Where the playhead was last, since a new engine begins at the song's start. */
+  let place = 0;
   const take = (loopTicks: [number, number] | null, metronome: boolean) => {
     const state = JSON.stringify([loopTicks, metronome]);
     if (known !== project.reconnects || state === heard) return;
@@ -200,6 +202,7 @@ export function keepTransport(project: ProjectClient): () => void {
     if (!isFirst) {
       const { loop, loopOn, metronome } = useArrangeView.getState();
       await setTransport(project, { loop, loopOn, metronome });
+      if (place > 0 && currentProject() === project) await seekToTick(place);
       return;
     }
     const state = await project.transportState().catch(() => null);
@@ -207,6 +210,7 @@ export function keepTransport(project: ProjectClient): () => void {
   };
   const follow = () => {
     const { latest } = project.playhead;
+    if (latest && known === project.reconnects) place = project.playhead.read().tick;
     if (latest?.metronome !== undefined) take(latest.loopTicks, latest.metronome);
   };
   void begin();

@@ -1,5 +1,6 @@
 import { type BarMap, type GridLine, gridDensity, gridLines, type TimelineView } from '@lumivane/core/music';
 import type { CanvasPainter, CanvasPalette } from '../../canvas/index.ts';
+import { barInView } from '../../ruler/index.ts';
 import { xOf } from '../lanes/scene.ts';
 
 /** The rows of the ruler, in CSS pixels. Marks that can be edited lie over the canvas, in rows of their own. */
@@ -76,6 +77,7 @@ export function drawRuler({ context, density }: CanvasPainter, scene: RulerScene
     xs[kind][counts[kind]++] = x;
     if (label) context.fillText(String(bar), x + 4, layout.numY + 8);
   }
+  context.fillText(barInView(v, barMap, lines, count), 4, layout.numY + 8);
   const bottom = layout.numY + layout.numH;
   const marks = [
     ['bar', layout.numY + 1],

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { PROJECT_ROW, type SectionRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
+import { sectionLabel } from '../../arrange/ruler/labels.ts';
 import { DialogNumberField, DialogSelectField, MusicDialog, ToolProgress, useToolRun } from '../../dialogs/index.ts';
 import { useRow, useTable } from '../../mirror/index.ts';
 import { canRunMusicTools, useMissingCapability } from '../../session/index.ts';
@@ -9,7 +10,7 @@ import { MixFindings, type Probe } from './MixFindings.tsx';
 
 const WHOLE = '';
 const BARS = 'bars';
-const nameOf = ({ type, startBar, endBar }: SectionRow) => `${type} ${startBar}–${endBar}`;
+const nameOf = ({ type, startBar, endBar }: SectionRow) => `${sectionLabel(type)} ${startBar}–${endBar}`;
 
 interface SectionDialogProps {
   project: ProjectClient;
