@@ -44,6 +44,7 @@ function songMessage({ tables, bars }: Song, hits: readonly number[]) {
 export const makeStream: MakePart = (context) => {
   let token = newToken();
   let stream: Awaited<ReturnType<typeof start>> | null = null;
+  let streams = 0;
 
   async function start(song: Song, options: Options) {
     const { fps, hz, osc, hits } = options;
@@ -84,10 +85,15 @@ export const makeStream: MakePart = (context) => {
       () => datagrams?.close(),
       server.close,
     ];
+    const began = context.clockMs();
     return {
       song: song.id,
+      number: ++streams,
       url: server.url,
-      connections: server.connections,
+      status: () => ({
+        connections: server.connections(),
+        counters: { seconds: Math.round((context.clockMs() - began) / 1000), ...server.counters() },
+      }),
       stop() {
         for (const end of ends.splice(0)) end();
       },
@@ -127,8 +133,9 @@ export const makeStream: MakePart = (context) => {
         stream = await start(song, { port, fps, hz, osc, hits: [...new Set(ticks)].sort((a, b) => a - b) });
         song.onClose(() => stream?.song === song.id && stop());
       }
-      const isOn = stream?.song === song.id;
-      return { enabled: isOn, ...(isOn && { url: stream!.url, connections: stream!.connections() }) };
+      if (stream?.song !== song.id) return { enabled: false };
+      // The token is told once, to whoever has switched it on.
+      return { enabled: true, number: stream.number, ...(on && { url: stream.url }), ...stream.status() };
     },
   });
 

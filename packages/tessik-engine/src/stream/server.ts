@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { REFUSALS } from '@lumivane/core/music';
-import { type WebSocket, WebSocketServer } from 'ws';
+import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 import { refusal } from '../engine/index.ts';
 
 const HERE = '127.0.0.1';
@@ -13,8 +13,29 @@ const MOST_WAITING = 256 * 1024;
 
 export interface Connection {
   id: number;
+  /** False after the program has said `{"type":"unsubscribe"}`, until it says `subscribe`. */
+  subscribed: boolean;
   sent: number;
   dropped: number;
+}
+
+/** Over all connections, also those that have ended. */
+export interface Counters {
+  connections: number;
+  /** Without the token. */
+  refused: number;
+  sent: number;
+  dropped: number;
+}
+
+/** What a program says of its wish to hear; undefined for anything else. */
+function wishIn(data: RawData): boolean | undefined {
+  try {
+    const { type } = JSON.parse(String(data)) as { type?: unknown };
+    return type === 'subscribe' ? true : type === 'unsubscribe' ? false : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** Any web page may ask for any address, so nothing here may fail on one. */
@@ -30,28 +51,37 @@ export async function startServer(port: number, token: string, greet: () => obje
   const connections = new Map<WebSocket, Connection>();
   const server = createServer((_, response) => response.writeHead(404).end());
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 });
-  let last = 0;
+  const counters: Counters = { connections: 0, refused: 0, sent: 0, dropped: 0 };
 
   function send(socket: WebSocket, connection: Connection, message: string): void {
-    if (socket.bufferedAmount > MOST_WAITING) connection.dropped++;
-    else {
-      socket.send(message);
-      connection.sent++;
-    }
+    const what = socket.bufferedAmount > MOST_WAITING ? 'dropped' : 'sent';
+    if (what === 'sent') socket.send(message);
+    connection[what]++;
+    counters[what]++;
   }
 
   server.on('upgrade', (request, stream, head) => {
     stream.on('error', () => stream.destroy());
     if (!hasToken(request.url ?? '', token)) {
+      counters.refused++;
       stream.end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n');
       return;
     }
     sockets.handleUpgrade(request, stream, head, (socket) => {
-      const connection = { id: ++last, sent: 0, dropped: 0 };
+      const connection = { id: ++counters.connections, subscribed: true, sent: 0, dropped: 0 };
       connections.set(socket, connection);
+      const greeting = () => {
+        for (const message of greet()) send(socket, connection, JSON.stringify(message));
+      };
+      socket.on('message', (data) => {
+        const wish = wishIn(data);
+        if (wish === undefined || wish === connection.subscribed) return;
+        connection.subscribed = wish;
+        if (wish) greeting();
+      });
       socket.on('close', () => connections.delete(socket));
       socket.on('error', () => socket.terminate());
-      for (const message of greet()) send(socket, connection, JSON.stringify(message));
+      greeting();
     });
   });
   server.listen(port, HERE);
@@ -63,10 +93,11 @@ export async function startServer(port: number, token: string, greet: () => obje
   return {
     url: `ws://${HERE}:${(server.address() as AddressInfo).port}/?token=${token}`,
     connections: (): Connection[] => [...connections.values()].map((connection) => ({ ...connection })),
+    counters: (): Counters => ({ ...counters }),
     tell(message: object): void {
       if (connections.size === 0) return;
       const text = JSON.stringify(message);
-      for (const [socket, connection] of connections) send(socket, connection, text);
+      for (const [socket, connection] of connections) if (connection.subscribed) send(socket, connection, text);
     },
     close(): void {
       for (const socket of connections.keys()) socket.terminate();

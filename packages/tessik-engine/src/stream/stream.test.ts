@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { writeFile } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
@@ -28,7 +29,7 @@ it('tells those who know the token where the song plays, and nobody once it is o
   const udp = createSocket('udp4').bind(0, '127.0.0.1');
   onTestFinished(() => void udp.close());
   await once(udp, 'listening');
-  type Stream = { enabled: boolean; url: string; connections: { sent: number }[] };
+  type Stream = { enabled: boolean; url: string; connections: { sent: number; subscribed: boolean }[] };
   const stream = (args: object, actor = 'human') =>
     music.call<Stream>('project.tool', { name: 'tessik_sync_stream', args, actor });
   await expect(stream({ on: true }, 'agent:1')).rejects.toThrow('flow.user_only');
@@ -76,7 +77,20 @@ it('tells those who know the token where the song plays, and nobody once it is o
   await music.call('transport.play');
   await expect.poll(() => heard.at(-1)!.playing && heard.at(-1)!.seconds > 0.3, { timeout: 10_000 }).toBe(true);
   expect(String((await datagram)[0]).replaceAll('\0', '')).toMatch(/^\/lumivane\/playing,i/);
-  expect((await stream({})).connections).toMatchObject([{ sent: expect.any(Number) }]);
+  const status = await stream({});
+  expect(status).not.toHaveProperty('url');
+  expect(status).toMatchObject({
+    connections: [{ subscribed: true, dropped: 0 }],
+    counters: { connections: 1, refused: expect.any(Number), sent: status.connections[0]!.sent },
+  });
+  socket.send('{"type":"unsubscribe"}');
+  await expect.poll(async () => (await stream({})).connections[0]!.subscribed).toBe(false);
+  const { sent } = (await stream({})).connections[0]!;
+  await setTimeout(200);
+  expect((await stream({})).connections[0]!.sent).toBe(sent);
+  heard.length = 0;
+  socket.send('{"type":"subscribe"}');
+  await expect.poll(() => heard[0]?.type).toBe('song');
 
   const closed = once(socket, 'close');
   expect(await stream({ on: false })).toEqual({ enabled: false });

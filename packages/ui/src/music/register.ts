@@ -44,6 +44,13 @@ registerSettingsSection({
   when: hasMusic,
 });
 
+registerSettingsSection({
+  page: 'music',
+  id: 'music-stream',
+  component: lazy(() => import('./interop/StreamSettings.tsx')),
+  when: hasMusic,
+});
+
 /** Asking for the engine's state starts nothing. */
 registerStartStep('start', ({ music }) => {
   if (!music) return undefined;

@@ -1,8 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
 import { copyText } from '../../kit/controls/index.ts';
 import { DialogSelectField, RangedNumberRow } from '../dialogs/index.ts';
-import { canRunMusicTools, reportMusicError, useMissingCapability } from '../session/index.ts';
+import { canRunMusicTools, reportMusicError, useMissingCapability, useMusicSession } from '../session/index.ts';
 import { refreshSyncStream, type StreamOptions, setSyncStream, useSyncStream } from './stream.ts';
 
 const LOOK_MS = 2000;
@@ -20,9 +21,29 @@ const RATES = (): [string, string][] => [
 const setOptions = (change: Partial<StreamOptions>) =>
   useSyncStream.setState(({ opts }) => ({ opts: { ...opts, ...change } }));
 
-function Address({ url }: { url: string }) {
+const RenewToken = () => (
+  <button
+    type="button"
+    className="btn s"
+    title={tx('旧连接会断开，需要用新地址重新连接')}
+    onClick={() => void setSyncStream(true, true)}
+  >
+    {tx('更换令牌')}
+  </button>
+);
+
+function Address({ url }: { url: string | null }) {
   const [open, setOpen] = useState(false);
   const copied = useSyncStream((stream) => stream.copied);
+  if (url === null)
+    return (
+      <>
+        <p className="mu-dl-note">{tx('令牌只在开启时显示，点「更换令牌」获取')}</p>
+        <p className="mu-dl-check">
+          <RenewToken />
+        </p>
+      </>
+    );
   const copy = () => copyText(url).then(() => useSyncStream.setState({ copied: true }), reportMusicError);
   return (
     <>
@@ -35,14 +56,7 @@ function Address({ url }: { url: string }) {
         <button type="button" className="btn s" onClick={() => setOpen(!open)}>
           {open ? tx('隐藏令牌') : tx('显示令牌')}
         </button>
-        <button
-          type="button"
-          className="btn s"
-          title={tx('旧连接会断开，需要用新地址重新连接')}
-          onClick={() => void setSyncStream(true, true)}
-        >
-          {tx('更换令牌')}
-        </button>
+        <RenewToken />
       </p>
     </>
   );
@@ -62,12 +76,17 @@ function Connections() {
     <>
       <h4>{tx('已连接的软件（{n}）', { n: connections.length })}</h4>
       <ul className="mu-dl-list">
-        {connections.map(({ id, sent, dropped }) => (
+        {connections.map(({ id, subscribed, sent, dropped }) => (
           <li key={id}>
             {tx('本机应用 #{n}', { n: id })}
             <small>
-              {tx('已发 {n}', { n: sent })}
-              {dropped > 0 && ` · ${tx('丢弃 {n}', { n: dropped })}`}
+              {[
+                subscribed === false && tx('未订阅'),
+                tx('已发 {n}', { n: sent }),
+                dropped > 0 && tx('丢弃 {n}', { n: dropped }),
+              ]
+                .filter(Boolean)
+                .join(' · ')}
             </small>
           </li>
         ))}
@@ -76,21 +95,66 @@ function Connections() {
   );
 }
 
-/** Tells other programs live where the song plays. */
-export function StreamSection() {
+const clock = (seconds: number) =>
+  [seconds / 3600, (seconds / 60) % 60, seconds % 60]
+    .map((part) => String(Math.floor(part)).padStart(2, '0'))
+    .join(':');
+
+/** What has gone through the stream since it began. */
+function Details() {
+  const counters = useSyncStream((stream) => stream.counters);
+  if (!counters) return null;
+  const { seconds, connections, refused, sent, dropped } = counters;
+  const rows: [string, string | number][] = [
+    [tx('开启了'), clock(seconds)],
+    [tx('连接过'), connections],
+    [tx('令牌不对，没让连'), refused],
+    [tx('发出的消息'), sent],
+    [tx('对方太慢，丢弃的消息'), dropped],
+  ];
+  return (
+    <details className="mu-dl-more" data-sec="stream-counters">
+      <summary>{tx('运行详情')}</summary>
+      <ul className="mu-dl-list">
+        {rows.map(([label, value]) => (
+          <li key={label}>
+            {label}
+            <small>{value}</small>
+          </li>
+        ))}
+      </ul>
+    </details>
+  );
+}
+
+function NoSong() {
+  const go = () => useAppStore.setState({ settingsOpen: false, mode: 'music', screen: 'library' });
+  return (
+    <p className="mu-dl-check">
+      {tx('未打开工程')}
+      <button type="button" className="btn s" onClick={go}>
+        {tx('去打开工程')}
+      </button>
+    </p>
+  );
+}
+
+/** Switches the stream, and tells who listens to it. */
+export function StreamControls() {
+  const hasSong = useMusicSession((session) => session.project !== null);
   const { opts, on, busy, error, url, active, connections } = useSyncStream();
   const missing = useMissingCapability('syncStream');
   useEffect(() => {
-    if (missing !== null) return undefined;
+    if (missing !== null || !hasSong) return undefined;
     void refreshSyncStream();
     const timer = setInterval(() => void refreshSyncStream(), LOOK_MS);
     return () => clearInterval(timer);
-  }, [missing]);
+  }, [missing, hasSong]);
+  if (!hasSong) return <NoSong />;
   const changed = on && active !== null && JSON.stringify(active) !== JSON.stringify(opts);
   const n = connections.length;
   return (
-    <section data-sec="stream" className="mu-dl-report">
-      <h3>{tx('实时同步流')}</h3>
+    <>
       <p className="mu-dl-note">{missing ?? tx('告诉这台电脑上的别的软件歌播到了哪里。')}</p>
       <label className="mu-dl-check">
         <input
@@ -110,8 +174,9 @@ export function StreamSection() {
           </span>
         )}
       </label>
-      {on && url && <Address url={url} />}
+      {on && <Address url={url} />}
       {on && <Connections />}
+      {on && <Details />}
       {changed && (
         <p className="mu-dl-check">
           <span title={tx('重新开启后才会生效')}>{tx('选项已修改')}</span>
@@ -173,6 +238,16 @@ export function StreamSection() {
           />
         )}
       </details>
+    </>
+  );
+}
+
+/** Tells other programs live where the song plays. */
+export function StreamSection() {
+  return (
+    <section data-sec="stream" className="mu-dl-report">
+      <h3>{tx('实时同步流')}</h3>
+      <StreamControls />
     </section>
   );
 }

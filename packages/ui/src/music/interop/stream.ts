@@ -17,8 +17,13 @@ export interface StreamOptions {
 
 interface Status {
   enabled: boolean;
+  /** Counts the streams that the engine has begun. */
+  number?: number;
+  /** With the token: only told when the stream begins. */
   url?: string;
-  connections?: { id: number; sent: number; dropped: number }[];
+  connections?: { id: number; subscribed?: boolean; sent: number; dropped: number }[];
+  /** Since it began, over all connections. */
+  counters?: { seconds: number; connections: number; refused: number; sent: number; dropped: number };
 }
 
 interface SyncStream {
@@ -31,6 +36,8 @@ interface SyncStream {
   /** The options in force. */
   active: StreamOptions | null;
   connections: NonNullable<Status['connections']>;
+  counters: Status['counters'] | null;
+  number: number | null;
 }
 
 export const useSyncStream = create<SyncStream>()(() => ({
@@ -42,6 +49,8 @@ export const useSyncStream = create<SyncStream>()(() => ({
   url: null,
   active: null,
   connections: [],
+  counters: null,
+  number: null,
 }));
 
 /** Asks the engine how the stream does: it ends by itself with the song, or with the engine. */
@@ -49,8 +58,13 @@ export async function refreshSyncStream(): Promise<void> {
   const project = currentProject();
   const answer = await tryProjectTool<Status>('tessik_sync_stream', {});
   if (!answer?.ok || currentProject() !== project || useSyncStream.getState().busy) return;
-  const { enabled: on, url = null, connections = [] } = answer.r;
-  useSyncStream.setState(({ active }) => ({ on, url, connections, active: on ? active : null }));
+  const { enabled: on, number = null, connections = [], counters = null } = answer.r;
+  useSyncStream.setState((known) => {
+    // Another window may have begun anew.
+    const isSame = on && known.number === number;
+    const { url, active } = isSame ? known : { url: null, active: null };
+    return { on, url, active, number, connections, counters };
+  });
 }
 
 /** Switches the live stream; `renewToken` shuts out who knows the old address. */
@@ -64,7 +78,10 @@ export async function setSyncStream(on: boolean, renewToken = false): Promise<vo
     useSyncStream.setState({ busy: false, error: message ?? null });
     return;
   }
-  const { enabled, url = null } = answer.r;
-  useSyncStream.setState({ busy: false, on: enabled, url: enabled ? url : null, active: enabled ? opts : null });
+  const { enabled, url = null, number = null } = answer.r;
+  useSyncStream.setState({
+    ...{ busy: false, on: enabled, number },
+    ...{ url: enabled ? url : null, active: enabled ? opts : null },
+  });
   await refreshSyncStream();
 }

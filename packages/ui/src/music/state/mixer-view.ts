@@ -21,6 +21,7 @@ export type MixerPopoverRecord =
   | { kind: 'slots'; strip: string; which: 'inserts' | 'sends' }
   | { kind: 'sendPan'; strip: string; bus: string }
   | { kind: 'group'; id: string; members: readonly string[] }
+  | { kind: 'delay'; strip: string }
   | { kind: 'master' }
   | { kind: 'stems' };
 

@@ -1,2 +1,3 @@
 export { MixDialogs } from './MixDialogs.tsx';
+export { findReverbBlock } from './reverb-block.ts';
 export { SectionDialog } from './SectionDialog.tsx';

@@ -2,6 +2,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useId } from 'react';
 import { useTable } from '../../mirror/index.ts';
 import { closeMixerPopover, type MixerPopoverRecord, useMixerPopover } from '../../state/index.ts';
+import { DelayPopover } from './DelayPopover.tsx';
 import { GroupPopover } from './GroupPopover.tsx';
 import { MasterChainPopover } from './MasterChainPopover.tsx';
 import { MixerPopover } from './MixerPopover.tsx';
@@ -21,6 +22,8 @@ function contentOf(project: ProjectClient, pop: MixerPopoverRecord, titleId: str
       return <SendPanPopover {...common} strip={pop.strip} bus={pop.bus} />;
     case 'group':
       return <GroupPopover {...common} id={pop.id} members={pop.members} />;
+    case 'delay':
+      return <DelayPopover {...common} strip={pop.strip} />;
     case 'master':
       return <MasterChainPopover {...common} />;
     default:

@@ -116,6 +116,7 @@ export function stripMenu({ project, info, editable, mixer, rename, showMeters }
         openMixerPopover({ kind: 'group', id: group?.[0] ?? newId('group'), members });
       },
     },
+    { id: 'delay', label: tx('延后…'), run: () => openMixerPopover({ kind: 'delay', strip: id }) },
     { id: 'loudness', label: tx('相对响度…'), run: () => openMixDialog({ kind: 'vocal', strip: id }) },
     stems,
     ...(track ? trackMenu.all().flatMap(({ items }) => items(project, track)) : busItems),
