@@ -285,6 +285,8 @@ export interface Requests {
     Project<{ path: string; actor?: string }>,
     { trackIds: string[]; notes: number; issues: Issue[] },
   ];
+  /** What the singer of a track will do otherwise than it is written. */
+  'project.lintLyrics': [Project<{ track: string; bars?: [number, number]; lang?: string }>, { issues: Issue[] }];
   'lyrics.split': [{ text: string; lang?: string }, { tokens: { text: string; lang: string }[] }];
 
   'audio.start': [

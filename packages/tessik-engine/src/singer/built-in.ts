@@ -1,6 +1,15 @@
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import type { AssetReference } from '@lumivane/core/music';
+import { placeNamed } from '../engine/index.ts';
 
 /** The pack of the recorded voice that comes with the engine. */
 export const BUILT_IN_VOICE = 'builtin-voice';
 
 export const BUILT_IN_VOICE_FOLDER = fileURLToPath(new URL('../../voices/erithacus', import.meta.url));
+
+/** Where a sound or a voice lies that a song names: in the library, in the song's own folder, or with the engine. */
+export function placeOfAsset(libraryRoot: string, folder: string, { packId, path }: AssetReference): string {
+  if (packId === BUILT_IN_VOICE) return BUILT_IN_VOICE_FOLDER;
+  return placeNamed(packId ? join(libraryRoot, packId) : folder, path);
+}

@@ -1,5 +1,5 @@
 export { creditOf, describeVoice, holdsVoice, type VoiceDescription, versionOfVoice } from './bank/index.ts';
-export { BUILT_IN_VOICE, BUILT_IN_VOICE_FOLDER } from './built-in.ts';
+export { BUILT_IN_VOICE, BUILT_IN_VOICE_FOLDER, placeOfAsset } from './built-in.ts';
 export { VOCAL_CAPABILITIES } from './capabilities.ts';
 export { isMeasured, knownRange, measureRange, type VocalRange } from './measure.ts';
 export { makeSinging } from './part.ts';

@@ -1,6 +1,5 @@
-import { JobThread } from '../threads/index.ts';
 import { versionOfVoice } from './bank/index.ts';
-import type { Measured, Measuring } from './worker.ts';
+import { askListener } from './listener.ts';
 
 /** How low and how high a voice sings well, as MIDI pitches, and where it was recorded. */
 export interface VocalRange {
@@ -13,8 +12,6 @@ export interface VocalRange {
 const BELOW = 12;
 const ABOVE = 15;
 
-/** Apart from the thread that sings, which may have a whole song before it. */
-const thread = new JobThread<Measuring, Measured>(new URL('./worker.ts', import.meta.url));
 const ranges = new Map<string, VocalRange | undefined>();
 const measuring = new Map<string, Promise<VocalRange | undefined>>();
 
@@ -31,7 +28,7 @@ export function measureRange(bank: string): Promise<VocalRange | undefined> {
   if (ranges.has(key)) return Promise.resolve(ranges.get(key));
   let measured = measuring.get(key);
   if (!measured) {
-    measured = thread.ask({ bank }).then(({ centre }) => {
+    measured = askListener({ bank }).then(({ centre }) => {
       const middle = centre === undefined ? undefined : Math.round(centre);
       const range = middle === undefined ? undefined : { low: middle - BELOW, high: middle + ABOVE, middle };
       ranges.set(key, range);

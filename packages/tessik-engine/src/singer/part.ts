@@ -1,10 +1,21 @@
 import type { MakePart } from '../engine/index.ts';
+import { placeOfAsset } from './built-in.ts';
+import { lintLyrics } from './lint.ts';
 import { bakePitchTool } from './tools/bake.ts';
 import { pitchCurveTool } from './tools/curve.ts';
 import { sculptVocalTool } from './tools/sculpt.ts';
 
 /** How voices sing is shaped through here. */
-export const makeSinging: MakePart = () => ({
-  methods: {},
+export const makeSinging: MakePart = (context) => ({
+  methods: {
+    'project.lintLyrics': async ({ project, track, bars, lang }) => {
+      const song = context.songs.get(project);
+      const { packId, path } = song.tables.tracks[track]?.vocal?.voicebank ?? {};
+      const voicebank = path && { ...(packId && { packId }), path };
+      const bank = voicebank && placeOfAsset(context.options.libraryRoot, song.folder, voicebank);
+      const asked = { track, ...(bars && { bars }), ...(lang && { lang }), ...(bank && { bank }) };
+      return { issues: await lintLyrics(song, asked, context.lang()) };
+    },
+  },
   tools: [pitchCurveTool, bakePitchTool, sculptVocalTool],
 });

@@ -1,8 +1,10 @@
 import { type Material, storeSound } from '../material/index.ts';
 import { serveJobs } from '../threads/index.ts';
 import { openVoicebank } from './bank/index.ts';
+import { checkPhrase } from './check.ts';
 import type { SungPhrase } from './phrase.ts';
 import { singPhrase } from './sing.ts';
+import type { SingingIssue } from './voice.ts';
 
 export interface Singing {
   phrase: SungPhrase;
@@ -20,11 +22,20 @@ export interface Measured {
   centre?: number;
 }
 
+/** Asks how the words of some phrases are sung. */
+export interface Checking {
+  phrases: SungPhrase[];
+}
+
+export type Made<Job> = Job extends Singing ? Material : Job extends Measuring ? Measured : SingingIssue[][];
+
 async function measure({ bank }: Measuring): Promise<Measured> {
   const voicebank = await openVoicebank(bank);
   return voicebank ? { centre: voicebank.centre } : {};
 }
 
-serveJobs<Singing | Measuring, Material | Measured>(async (job) =>
-  'bank' in job ? measure(job) : storeSound(job.stem, await singPhrase(job.phrase, job.sampleRate), job.sampleRate),
-);
+serveJobs<Singing | Measuring | Checking, Made<Singing | Measuring | Checking>>(async (job) => {
+  if ('phrases' in job) return Promise.all(job.phrases.map(checkPhrase));
+  if ('bank' in job) return measure(job);
+  return storeSound(job.stem, await singPhrase(job.phrase, job.sampleRate), job.sampleRate);
+});

@@ -1,7 +1,6 @@
-import { join } from 'node:path';
-import { type Context, placeNamed, type Song } from '../engine/index.ts';
+import type { Context, Song } from '../engine/index.ts';
 import { materialsOf } from '../material/index.ts';
-import { BUILT_IN_VOICE, BUILT_IN_VOICE_FOLDER } from '../singer/index.ts';
+import { placeOfAsset } from '../singer/index.ts';
 import { type ClipPlan, isSung, type Locate, Planner, type SongPlan } from './plan/index.ts';
 
 export { materialsOf };
@@ -9,10 +8,8 @@ export { materialsOf };
 /** Where the files of a song's sounds lie. */
 export const locatorOf =
   ({ options }: Pick<Context, 'options'>, { folder }: Pick<Song, 'folder'>): Locate =>
-  ({ packId, path }) => {
-    if (packId === BUILT_IN_VOICE) return BUILT_IN_VOICE_FOLDER;
-    return placeNamed(packId ? join(options.libraryRoot, packId) : folder, path);
-  };
+  (asset) =>
+    placeOfAsset(options.libraryRoot, folder, asset);
 
 export function plannerOf(
   context: Context,

@@ -1,6 +1,6 @@
 import { readKana, readRomaji, toHiragana } from '../kana.ts';
 import { readPinyin } from '../pinyin.ts';
-import type { Syllable } from '../syllable.ts';
+import type { Consonant, Syllable } from '../syllable.ts';
 import { type BankFolder, type Entry, isChained } from './folder.ts';
 import { unlikeness } from './likeness.ts';
 
@@ -30,6 +30,12 @@ const ENDINGS = new Map(
 );
 const endingOf = ({ vowels, coda }: Syllable) =>
   coda.length > 0 ? 'n' : (ENDINGS.get(vowels.at(-1)?.slice(0, 1) ?? '') ?? 'n');
+
+const NASALS: ReadonlySet<Consonant> = new Set(['m', 'n', 'ng']);
+/** From here on everybody hears another syllable. */
+const CLEARLY = 0.7;
+
+const nameOf = ({ kana, romaji, pinyin, alias }: Syllable) => kana ?? pinyin ?? romaji ?? alias ?? '';
 
 const choiceOf = (entry: Entry, syllable: Syllable, unlike: number): Choice => ({
   entry,
@@ -106,6 +112,31 @@ export class Aliases {
     const found = this.nearestTo(syllable);
     const entry = found && this.inContext(found.name, before, pitch);
     return entry && choiceOf(entry, this.syllables.get(found.name)!, found.unlike);
+  }
+
+  /**
+   * What is sung one after the other for a syllable. Voices of single kana have none that closes: a vowel or ん follows.
+   */
+  piecesOf(syllable: Syllable): [Syllable, ...Syllable[]] {
+    const { alias, vowels, main, coda } = syllable;
+    if (this.isChinese || vowels.length === 0 || (alias !== undefined && this.named(toHiragana(alias), undefined)))
+      return [syllable];
+    const ending = { onset: [], main: 0 };
+    const nasal = coda.find((one) => NASALS.has(one));
+    const isOpen = vowels.length === main + 1 && coda.length === 0;
+    return [
+      isOpen ? syllable : { ...syllable, vowels: vowels.slice(0, main + 1), coda: [] },
+      ...vowels.slice(main + 1).map((vowel): Syllable => ({ ...ending, vowels: [vowel], coda: [] })),
+      ...(nasal ? [{ ...ending, vowels: [], coda: [nasal] }] : []),
+    ];
+  }
+
+  /** How a word sounds in this voice, where that is not as it is written. */
+  soundsLike(syllable: Syllable): string | undefined {
+    const choices = this.piecesOf(syllable).map((piece) => this.find(piece));
+    const isLost = syllable.coda.some((one) => !NASALS.has(one)) && !this.isChinese;
+    if (!isLost && choices.every((choice) => choice && choice.unlike < CLEARLY)) return undefined;
+    return choices.map((choice) => choice && nameOf(choice.syllable)).join('');
   }
 
   private nearestTo(syllable: Syllable): { name: string; unlike: number } | undefined {

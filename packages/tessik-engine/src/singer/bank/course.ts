@@ -2,7 +2,7 @@ import type { VocalMode } from '@lumivane/core/music';
 import { gainOf } from '../../signal/index.ts';
 import type { SungNote, SungPhrase } from '../phrase.ts';
 import { REST, spansOf } from '../spans.ts';
-import type { Consonant, Reading, Syllable, Vowel } from '../syllable.ts';
+import type { Reading, Syllable } from '../syllable.ts';
 import type { Aliases } from './aliases.ts';
 import type { Recording, Recordings } from './recordings.ts';
 
@@ -106,27 +106,17 @@ function closing({ recording, start, head }: Placed, end: number): Part['placeAt
   };
 }
 
-/** Voices of single kana have no syllable that closes: the ending is sung with a vowel's recording, or with ん. */
-function withEndings(word: Word): Word[] {
-  const { vowels, main, coda } = word.syllable;
-  const nasal = coda.filter((one) => /^(?:m|n|ng)$/.test(one)).slice(0, 1);
-  const endings: [Vowel[], Consonant[]][] = [
-    ...vowels.slice(main + 1).map((vowel): [Vowel[], Consonant[]] => [[vowel], []]),
-    ...nasal.map((one): [Vowel[], Consonant[]] => [[], [one]]),
-  ];
-  if (endings.length === 0 || vowels.length === 0) return [word];
-  const length = Math.min(ENDING.seconds, (ENDING.ofWord * (word.off - word.on)) / endings.length);
+/** A syllable's ending gets a short time of its own at the end of the note, where it has a recording of its own. */
+function inPieces(word: Word, aliases: Aliases): Word[] {
+  const [open, ...endings] = aliases.piecesOf(word.syllable);
+  const length = Math.min(ENDING.seconds, (ENDING.ofWord * (word.off - word.on)) / (endings.length || 1));
   const first = word.off - endings.length * length;
-  const open = { ...word.syllable, vowels: vowels.slice(0, main + 1), coda: [] };
   return [
     { ...word, off: first, syllable: open },
-    ...endings.map(([own, hummed], index) => ({
-      ...word,
-      on: first + index * length,
-      off: first + (index + 1) * length,
-      rest: 0,
-      syllable: { onset: [], vowels: own, main: 0, coda: hummed },
-    })),
+    ...endings.map((syllable, index) => {
+      const on = first + index * length;
+      return { ...word, on, off: on + length, rest: 0, syllable };
+    }),
   ];
 }
 
@@ -189,7 +179,7 @@ export async function layOut(
 ): Promise<Part[]> {
   const words = spansOf(phrase, readings)
     .map(({ notes, ...span }): Word => ({ ...span, note: phrase.notes[notes[0]] }))
-    .flatMap((word) => (aliases.isChinese ? [word] : withEndings(word)));
+    .flatMap((word) => inPieces(word, aliases));
   const placed: Placed[] = [];
   for (const word of words) {
     const before = placed.at(-1);

@@ -16,8 +16,6 @@ export interface VoiceDescription extends Omit<BankFolder, 'entries' | 'affixes'
 export const creditOf = ({ name, author, license }: VoiceDescription): string =>
   [author && author !== name ? `${name} (${author})` : name, license?.label].filter(Boolean).join(', ');
 
-const known = new Map<string, { version: string | undefined; description: Promise<VoiceDescription | undefined> }>();
-
 async function describe(path: string): Promise<VoiceDescription | undefined> {
   const folder = await readBankFolder(path);
   if (!folder) return undefined;
@@ -34,6 +32,8 @@ async function describe(path: string): Promise<VoiceDescription | undefined> {
     bytes: sizes.reduce((sum, size) => sum + size, 0),
   };
 }
+
+const known = new Map<string, { version: string | undefined; description: Promise<VoiceDescription | undefined> }>();
 
 /** Undefined for a folder without a voice. */
 export function describeVoice(path: string): Promise<VoiceDescription | undefined> {

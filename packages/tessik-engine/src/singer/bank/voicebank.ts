@@ -1,6 +1,6 @@
 import { OWN_VOICE } from '../own/index.ts';
 import type { Curves, SungPhrase } from '../phrase.ts';
-import type { Reading } from '../syllable.ts';
+import type { Reading, Syllable } from '../syllable.ts';
 import type { Voice } from '../voice.ts';
 import { Aliases } from './aliases.ts';
 import { breathe, breathsOf, layOut, type Sources } from './course.ts';
@@ -17,6 +17,11 @@ export class Voicebank implements Voice {
   constructor(sources: Sources, hz: number) {
     this.sources = sources;
     this.centre = 69 + 12 * Math.log2(hz / 440);
+  }
+
+  /** What is heard for a syllable that the voice has no recording of. */
+  soundsLike(syllable: Syllable): string | undefined {
+    return this.sources.aliases.soundsLike(syllable);
   }
 
   async sing(phrase: SungPhrase, readings: Reading[], curves: Curves, sampleRate: number): Promise<Float32Array> {

@@ -1,0 +1,43 @@
+import type { Issue } from '@lumivane/core/music';
+import { expect, onTestFinished, test } from 'vitest';
+import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+
+const SONG: [text: string, lang: string, midiPitch: number][] = [
+  ['さ', 'ja', 50],
+  ['桜', 'ja', 50],
+  ['爱', 'zh', 50],
+  ['love', 'en', 50],
+  ['', 'ja', 50],
+  ['-', 'ja', 80],
+  ['啊', 'zh', 51],
+];
+
+test('tells which words a singer can’t sing as they are written', async () => {
+  const music = await startMusicEngine();
+  onTestFinished(() => music.stop());
+  const notes = SONG.map(([text, lang, midiPitch], index) => ({
+    id: `n${index}`,
+    onsetTickInBar: index * 480,
+    durationTicks: 480,
+    midiPitch,
+    lyric: { text, lang, ...(index === 5 && { breathAfter: true }) },
+  }));
+  await music.edit(
+    { cmd: 'addTrack', track: { id: 'voice', name: 'Voice', kind: 'vocal' } },
+    { cmd: 'writeBarClip', trackId: 'voice', startBar: 1, endBar: 1, bars: [{ barNumber: 1, notes }] },
+  );
+  const lint = async () => {
+    const { issues } = await music.call<{ issues: Issue[] }>('project.lintLyrics', { track: 'voice' });
+    return issues.map(({ code, where }) => `${where?.split(':').at(-1)} ${code}`);
+  };
+  expect(await lint()).toEqual(['n1 lyrics.unreadable', 'n4 lyrics.no_words']);
+
+  const voicebank = { packId: 'builtin-voice', path: '.' };
+  await music.edit({ cmd: 'updateTrack', trackId: 'voice', vocal: { voicebank } });
+  expect(await lint()).toEqual([
+    'n1 lyrics.unreadable',
+    'n3 lyrics.near_sound',
+    'n4 lyrics.no_words',
+    'n5 lyrics.out_of_range',
+  ]);
+});

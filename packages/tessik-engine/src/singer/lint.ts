@@ -1,0 +1,85 @@
+import type { Issue, Texts } from '@lumivane/core/music';
+import type { Song } from '../engine/index.ts';
+import { issueOf } from '../engine/index.ts';
+import { askListener } from './listener.ts';
+import { measureRange } from './measure.ts';
+import type { SungNote, SungPhrase } from './phrase.ts';
+import { vocalScore } from './tools/score.ts';
+import type { SingingIssue } from './voice.ts';
+
+interface Told {
+  code: string;
+  message: Texts;
+  fixHint: Texts;
+}
+
+function remarkOn({ kind, as = '' }: Pick<SingingIssue, 'kind' | 'as'>, { text }: SungNote): Told {
+  if (kind === 'outOfRange')
+    return {
+      code: 'lyrics.out_of_range',
+      message: { zh: '这个音超出了歌手唱得好的音域', en: 'This note lies outside of what the singer sings well' },
+      fixHint: { zh: '移调，或者换一位歌手', en: 'Move it, or choose another singer' },
+    };
+  if (kind === 'near')
+    return {
+      code: 'lyrics.near_sound',
+      message: {
+        zh: `歌手没有录过“${text}”，用相近的音来唱：${as}`,
+        en: `The singer has no recording of “${text}” and sings what is nearest: ${as}`,
+      },
+      fixHint: { zh: '换一位会这种语言的歌手会更准', en: 'A singer of this language will be more exact' },
+    };
+  if (text.trim() === '')
+    return {
+      code: 'lyrics.no_words',
+      message: { zh: '这个音没有歌词，会唱成 la', en: 'This note has no words and is sung as la' },
+      fixHint: {
+        zh: '双击音符填歌词；要接着唱前一个字，就填 -',
+        en: 'Double-click it to write some; - holds the word before',
+      },
+    };
+  return {
+    code: 'lyrics.unreadable',
+    message: { zh: `读不出“${text}”，会唱成 la`, en: `Nobody can read “${text}”: it is sung as la` },
+    fixHint: {
+      zh: '日语的汉字请写成假名；别的字写拼音，或者给它填音素',
+      en: 'Write Japanese characters in kana, others in pinyin, or type phonemes for it',
+    },
+  };
+}
+
+/** What a singer will do otherwise than it is written on a track, note by note. */
+export async function lintLyrics(
+  song: Song,
+  { track, bars, lang, bank }: { track: string; bars?: [number, number]; lang?: string; bank?: string },
+  interfaceLang: keyof Texts,
+): Promise<Issue[]> {
+  const wanted = (id: string) => {
+    const { bar = 0 } = song.tables.notes[id] ?? {};
+    return !bars || (bar >= bars[0] && bar <= bars[1]);
+  };
+  const placed = vocalScore(song, track).phrases.filter(({ notes }) => notes.some(({ id }) => wanted(id)));
+  const phrases = placed.map(({ phrase: { notes, language } }): SungPhrase => {
+    const own = lang ?? language;
+    return { notes, lanes: {}, room: 0, ...(own && { language: own }), ...(bank && { bank }) };
+  });
+  const [found, range] = await Promise.all([askListener({ phrases }), bank ? measureRange(bank) : undefined]);
+  return placed.flatMap(({ phrase, notes }, index) => {
+    // A breath that was added is no note of the song.
+    const written = phrase.notes.flatMap((note, at) => (isAdded(note) ? [] : [{ note, at }]));
+    return written.flatMap(({ note, at }, place): Issue[] => {
+      const { id } = notes[place];
+      const isOutside = range && note.pitch !== undefined && (note.pitch < range.low || note.pitch > range.high);
+      const issues = [
+        ...found[index].filter((issue) => issue.note === at),
+        ...(isOutside ? [{ kind: 'outOfRange' as const }] : []),
+      ];
+      const where = `track:${track}/note:${id}`;
+      return wanted(id)
+        ? issues.map((issue) => issueOf({ severity: 'warn', where, ...remarkOn(issue, note) }, interfaceLang))
+        : [];
+    });
+  });
+}
+
+const isAdded = ({ pitch, mode }: SungNote) => pitch === undefined && mode === 'normal';
