@@ -244,6 +244,29 @@ it.each<{
   await expect.poll(async () => (await state()).tables).toEqual(before.tables);
 });
 
+it('follows one finger, whatever another does, until the system takes it away', async () => {
+  await page.getByRole('button', { name: '钢琴卷帘', exact: true }).click();
+  await page.locator(keys).click({ position: { x: 20, y: 10 } });
+  const line = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd' | 'touchCancel', ...fingers: Place[]) =>
+    line.send('Input.dispatchTouchEvent', { type, touchPoints: fingers.map((place, id) => ({ ...place, id })) });
+  const pitches = async () => Object.values((await state()).tables.notes).map(({ midiPitch }) => midiPitch);
+  const before = await pitches();
+  const from = await note();
+  const to = { x: from.x, y: from.y + 30 };
+  await touch('touchStart', from);
+  await touch('touchMove', to);
+  await touch('touchCancel');
+  await touch('touchStart', from);
+  await touch('touchMove', to);
+  await touch('touchStart', to, { x: from.x + 200, y: from.y });
+  await touch('touchMove', to);
+  await pause();
+  expect(await pitches()).toEqual(before);
+  await touch('touchEnd');
+  await expect.poll(pitches).not.toEqual(before);
+});
+
 it.each([
   ['the edge of a panel', '.mu-resize-row', -200],
   ['a fader', '[data-strip=keys] .mu-mx-fader', 40],

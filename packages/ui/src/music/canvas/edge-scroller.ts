@@ -20,28 +20,41 @@ export interface EdgeScroller {
 }
 
 export interface EdgeScrollerOptions extends Scrollable {
+  /** Where the drag began. */
+  from: { x: number; y: number };
   horizontal?: boolean;
   vertical?: boolean;
   /** The drag computes its target anew at the new place. */
   redo(): void;
 }
 
-/** In pixels a second; 0 between the zones. */
-function velocity(at: number, from: number, to: number, widest: number): number {
+/** Between which places the pointer was on an axis. */
+type Way = readonly [least: number, most: number];
+const widened = ([least, most]: Way, at: number): Way => [Math.min(least, at), Math.max(most, at)];
+
+/**
+ * In pixels a second; 0 between the zones. What is taken hold of in a zone scrolls only on its way to the edge, so a zone
+ * reaches no farther than the pointer has been.
+ */
+function velocity(at: number, [least, most]: Way, from: number, to: number, widest: number): number {
   const zone = Math.min(widest, (to - from) * LARGEST_SHARE);
-  const depth = Math.min(0, at - from - zone) + Math.max(0, at - to + zone);
-  return Math.sign(depth) * Math.min(FASTEST, Math.abs(depth) * GAIN);
+  const before = Math.min(0, at - Math.min(from + zone, most));
+  const behind = Math.max(0, at - Math.max(to - zone, least));
+  return Math.sign(before + behind) * Math.min(FASTEST, Math.abs(before + behind) * GAIN);
 }
 
 /** Scrolls a view while something is dragged to its edge. */
 export function createEdgeScroller({
+  from,
   box,
   horizontal = true,
   vertical = true,
   scrollBy,
   redo,
 }: EdgeScrollerOptions): EdgeScroller {
-  let pointer = { x: 0, y: 0 };
+  let pointer = from;
+  let across: Way = [from.x, from.x];
+  let down: Way = [from.y, from.y];
   let frame = 0;
   let last: number | undefined;
   let stepping = false;
@@ -50,8 +63,8 @@ export function createEdgeScroller({
   const step = (now: number) => {
     frame = 0;
     const { left, right, top, bottom } = box();
-    const x = horizontal ? velocity(pointer.x, left, right, ZONE.x) : 0;
-    const y = vertical ? velocity(pointer.y, top, bottom, ZONE.y) : 0;
+    const x = horizontal ? velocity(pointer.x, across, left, right, ZONE.x) : 0;
+    const y = vertical ? velocity(pointer.y, down, top, bottom, ZONE.y) : 0;
     if (x === 0 && y === 0) {
       last = undefined;
       return;
@@ -67,6 +80,8 @@ export function createEdgeScroller({
   return {
     move(x, y) {
       pointer = { x, y };
+      across = widened(across, x);
+      down = widened(down, y);
       if (!frame && !stepping && !stopped) frame = requestAnimationFrame(step);
     },
     stop() {

@@ -89,17 +89,29 @@ it.each<[string, () => unknown]>([
   expect(cancelGesture()).toBe(false);
 });
 
-it('hears no second finger', () => {
+it('lets neither a second finger nor another button do anything', () => {
   const pressed = vi.fn();
-  element.addEventListener('pointerdown', pressed);
+  for (const type of ['pointerdown', 'contextmenu']) element.addEventListener(type, pressed);
   followDrag(press(), { element, ...steps });
   point('pointerdown', 40, { id: 2 });
   point('pointermove', 50, { id: 2 });
   point('pointerup', 50, { id: 2 });
-  expect(pressed).not.toHaveBeenCalled();
   point('pointermove', 5);
+  point('contextmenu', 5);
+  expect(pressed).not.toHaveBeenCalled();
   point('pointerup', 5);
   expect(told).toEqual(['move 5', 'done']);
+});
+
+it('scrolls for what was taken near an edge only on its way there', () => {
+  const view = { box: () => new DOMRect(-10, 0, 300, 100), scrollBy: vi.fn(() => true) };
+  followDrag(press(), { element, axis: 'x', scroll: view, ...steps });
+  point('pointermove', 5);
+  vi.advanceTimersToNextFrame();
+  expect(view.scrollBy).not.toHaveBeenCalled();
+  point('pointermove', -5);
+  vi.advanceTimersToNextFrame();
+  expect(view.scrollBy).toHaveBeenCalled();
 });
 
 it('scrolls a view at its edge along its axis, and tells the place anew, until it ends', () => {

@@ -64,6 +64,7 @@ export function followDrag(
   const scroller =
     scroll &&
     createEdgeScroller({
+      from: { x: press.clientX, y: press.clientY },
       box: () => scroll.box(),
       horizontal: axis !== 'y',
       vertical: axis !== 'x',
