@@ -125,6 +125,20 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
     [2 * 3840, 3, false],
   ]);
 
+  // What was cut stays in one piece in another tempo, and the user hears of it.
+  const [first] = Object.values((await tables()).audioClips).sort((a, b) => a.startTick - b.startTick);
+  await asAgent({ cmd: 'splitAudioClip', audioClipId: first.id, atTick: 1920 });
+  await page.bringToFront();
+  await tempo.first().click();
+  await popup.getByLabel('BPM').fill('60');
+  await page.keyboard.press('Enter');
+  await page.getByText('1 段切开的录音跟着前一段移动了').waitFor(soon);
+  await page.keyboard.press('Escape');
+  expect((await sounds()).slice(0, 2)).toEqual([
+    [0, 1, false],
+    [960, 2, false],
+  ]);
+
   // The user zooms while the agent works.
   await page.bringToFront();
   await page.mouse.move(lanes.x + 1, lanes.y + ROW);

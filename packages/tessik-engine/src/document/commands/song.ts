@@ -88,12 +88,23 @@ function keepBars(edit: Edit, change: () => void): void {
     return barStartTick(edit.bars, at) + tickInBar;
   };
   retime(edit, change, moved);
+  let squeezed = 0;
   for (const point of Object.values(edit.store.tables.controlPoints)) {
     const end = barStartTick(edit.bars, barAt(before, point.tick).bar + 1);
     // A bar that got shorter would else put its last points behind the first ones of the next.
     const tick = Math.min(moved(point.tick), end - 1);
+    if (tick !== moved(point.tick)) squeezed++;
     if (tick !== point.tick) edit.put('controlPoints', { ...point, tick });
   }
+  if (squeezed > 0)
+    edit.remarks.push({
+      code: 'ir.points.squeezed',
+      severity: 'warn',
+      message: {
+        zh: `有小节变短了，里面的 ${squeezed} 个自动化点挪到了小节末尾`,
+        en: `Bars got shorter: ${squeezed} automation points moved to the end of theirs`,
+      },
+    });
 }
 
 const byTime = (a: Chord, b: Chord) => a.bar - b.bar || a.onsetTickInBar - b.onsetTickInBar;
