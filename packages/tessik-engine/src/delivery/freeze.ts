@@ -23,15 +23,24 @@ async function bounce(context: Context, song: Song, id: string, call: Parameters
     context,
     song,
     call,
-    ({ tracks }) => {
-      // Silence would take the place of the notes.
+    ({ tracks, strips }) => {
+      // Silence would take the place of the notes, and what an effect lacks would be lacking for good.
       const [file] = tracks.find((track) => track.id === id)?.missing ?? [];
-      if (file === undefined) return { outputs };
-      throw refusal(
-        REFUSALS.fileMissing,
-        `这条轨的乐器文件找不到了：${file}`,
-        `The file of this track's instrument is missing: ${file}`,
-      );
+      const inserts = strips.find((strip) => strip.id === id)?.inserts ?? [];
+      const response = inserts.find(({ missing, bypass }) => missing && !bypass)?.missing;
+      if (file !== undefined)
+        throw refusal(
+          REFUSALS.fileMissing,
+          `这条轨的乐器文件找不到了：${file}`,
+          `The file of this track's instrument is missing: ${file}`,
+        );
+      if (response !== undefined)
+        throw refusal(
+          REFUSALS.fileMissing,
+          `这条轨的脉冲响应找不到了：${response}`,
+          `The impulse response of this track is missing: ${response}`,
+        );
+      return { outputs };
     },
     async ({ files, frames, plan }) => {
       const folder = join(song.folder, 'bounces');

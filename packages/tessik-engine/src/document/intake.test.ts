@@ -51,6 +51,8 @@ test('an impulse response comes into the project’s folder, and is heard from t
   await rm(join(music.folder, 'audio/echo.wav'));
   const lost = { recordings: [], instruments: [{ track: 'Flute', files: ['audio/echo.wav'] }] };
   expect(await music.call('project.missing')).toEqual(lost);
+  const freezing = { name: 'tessik_freeze_track', args: { trackId: 'flute', action: 'freeze' } };
+  await expect(music.call('project.tool', freezing)).rejects.toThrow('echo.wav');
   await music.edit({
     cmd: 'updateInsert',
     stripId: 'flute',
