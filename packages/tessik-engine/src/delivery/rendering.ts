@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
 import { type Call, type Context, refusal, type Song } from '../engine/index.ts';
-import { isWhole, materialsOf } from '../material/index.ts';
+import { isWhole, type Material, materialsOf } from '../material/index.ts';
 import type { Loudness, Spectrum } from '../signal/index.ts';
 import { lostIn, type Output, render, type SongPlan, songPlan } from '../sound/index.ts';
 
@@ -29,8 +29,11 @@ export interface Range {
 
 /** The cache may be emptied while a song is rendered from it; what was not read yet would be silent. */
 async function isStillThere({ tracks }: SongPlan): Promise<boolean> {
-  const played = tracks.flatMap(({ clips, program }) => [...clips, ...(program?.sampled?.zones ?? [])]);
-  const materials = new Map(played.map(({ material }) => [material.file, material]));
+  const played = tracks.flatMap(({ clips, program }) => [
+    ...clips.map(({ material }) => material),
+    ...Object.values(program?.sampled?.materials ?? {}),
+  ]);
+  const materials = new Map(played.map((material): [string, Material] => [material.file, material]));
   return (await Promise.all([...materials.values()].map(isWhole))).every(Boolean);
 }
 

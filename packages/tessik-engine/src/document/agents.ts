@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { type Command, newPathsOf, REFUSALS, type Reference } from '@lumivane/core/music';
 import { type Context, confine, refusal } from '../engine/index.ts';
-import { sourcesOf } from '../samplers/index.ts';
+import { patchOf } from '../samplers/index.ts';
 
 /** What a command says of a track. */
 const trackOf = (command: Command) =>
@@ -34,8 +34,8 @@ export function checkAgent(
   for (const track of commands.map(trackOf)) {
     const { instrument, voiceConversion } = track ?? {};
     if (instrument?.asset && !instrument.asset.packId) {
-      const samples = sourcesOf(instrument, ({ path }) => resolve(folder, path)) ?? [];
-      const paths = samples.map(({ path }) => path);
+      const patch = patchOf(instrument, ({ path }) => resolve(folder, path));
+      const paths = (patch?.regions ?? []).map(({ path }) => path);
       // They may have come from any file that the instrument includes: the refusal must not quote it.
       confine(paths, folder, libraryRoot || undefined, instrument.asset.path);
     }

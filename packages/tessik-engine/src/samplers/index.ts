@@ -1,5 +1,17 @@
 export { looksLikeKit } from './kit.ts';
 export { isKit, keyNames } from './names.ts';
-export { presetOf } from './preset.ts';
-export { Samplers, sourcesOf } from './samplers.ts';
-export type { Sampled, Zone } from './zones.ts';
+export type { Use } from './needed.ts';
+export { patchOf } from './patches.ts';
+export {
+  type Envelope,
+  type Fade,
+  isOn,
+  type Lfo,
+  NOTE_CONTROLLERS,
+  type Patch,
+  type Region,
+  type RegionFilter,
+  type Value,
+  type Wave,
+} from './region.ts';
+export { type Preparing, type Sampled, Samplers } from './samplers.ts';

@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { extname, join } from 'node:path';
-import type { ZoneSource } from './zones.ts';
+import type { Region } from './region.ts';
 
 export const SOUND_FILE = /\.(wav|flac|ogg|opus|mp3|m4a|aiff?)$/i;
 
@@ -34,7 +34,7 @@ export const looksLikeKit = (names: readonly string[]): boolean =>
   new Set(names.flatMap((name) => PLACES.find(([pattern]) => pattern.test(wordsOf(name)))?.[1] ?? [])).size >= 3;
 
 /** A key for each sound of a folder: drums lie where General MIDI has them, all else follows. */
-export function readKit(folder: string): ZoneSource[] {
+export function readKit(folder: string): Region[] {
   const taken = new Set<number>();
   const files = readdirSync(folder).filter((name) => SOUND_FILE.test(name) && !name.startsWith('.'));
   const placed = files.sort().map((file) => {
@@ -44,13 +44,13 @@ export function readKit(folder: string): ZoneSource[] {
     return { file, key };
   });
   let next = FREE;
-  return placed.flatMap(({ file, key }): ZoneSource[] => {
+  return placed.flatMap(({ file, key }): Region[] => {
     while (key === undefined && taken.has(next)) next++;
     const place = key ?? next++;
     if (place > 127) return [];
     const name = file.slice(0, -extname(file).length);
-    const choke = HATS.has(place) ? { choke: 1 } : {};
+    const hat = HATS.has(place) ? { group: 1, offBy: 1 } : {};
     const keys = { rootKey: place, lowKey: place, highKey: place };
-    return [{ path: join(folder, file), name, ...keys, unit: 'seconds', oneShot: true, ...choke }];
+    return [{ path: join(folder, file), name, ...keys, unit: 'seconds', oneShot: true, ...hat }];
   });
 }

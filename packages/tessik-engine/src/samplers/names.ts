@@ -1,19 +1,21 @@
 import type { AssetReference, InstrumentSetting } from '@lumivane/core/music';
-import { sourcesOf } from './samplers.ts';
+import { patchOf } from './patches.ts';
 
 /** The names of a kit's keys, by the sounds on them. */
 export function keyNames(
   instrument: InstrumentSetting,
   locate: (asset: AssetReference) => string,
 ): Record<string, string> {
-  const named = (sourcesOf(instrument, locate) ?? []).filter(({ name, lowKey, highKey }) => name && lowKey === highKey);
+  const named = (patchOf(instrument, locate)?.regions ?? []).filter(
+    ({ name, lowKey, highKey }) => name && lowKey === highKey,
+  );
   return Object.fromEntries(named.map(({ lowKey, name }) => [lowKey, name!]));
 }
 
 /** Whether each key has a drum or another sound of its own; undefined for an instrument that plays a sound font. */
 export function isKit(instrument: InstrumentSetting, locate: (asset: AssetReference) => string): boolean | undefined {
-  const sources = sourcesOf(instrument, locate);
+  const regions = patchOf(instrument, locate)?.regions;
   return (
-    sources && sources.length > 1 && sources.every(({ lowKey, highKey, oneShot }) => lowKey === highKey && oneShot)
+    regions && regions.length > 1 && regions.every(({ lowKey, highKey, oneShot }) => lowKey === highKey && oneShot)
   );
 }

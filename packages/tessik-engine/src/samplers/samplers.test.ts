@@ -47,7 +47,6 @@ test('an SFZ instrument plays every key from its samples', async () => {
     <global> ampeg_release=0.05
     <group> hikey=66 pitch_keycenter=a3
     <region> sample=low a.wav loop_mode=loop_continuous loop_start=441 loop_end=40000
-    <region> sample=high.wav trigger=release
     <group> sample=high.wav pitch_keycenter=81
     <region> lokey=67 hikey=$TOP
     <region> lokey=67 hikey=72 sw_last=1 sw_default=2 transpose=5`;

@@ -1,83 +1,43 @@
 import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
-import { extname } from 'node:path';
-import type { AssetReference, InstrumentSetting } from '@lumivane/core/music';
+import type { InstrumentSetting } from '@lumivane/core/music';
 import type { Found, Material, MaterialRequest } from '../material/index.ts';
-import { readKit, SOUND_FILE } from './kit.ts';
-import { readSfz } from './sfz.ts';
-import type { Sampled, Zone, ZoneSource } from './zones.ts';
+import { samplesFor, type Use } from './needed.ts';
+import { type Locate, patchOf } from './patches.ts';
+import type { Patch } from './region.ts';
 
 type Find = (request: MaterialRequest) => Found;
-type Locate = (asset: AssetReference) => string;
 
-/** Longer sounds end with their note, or they would go on after the song has stopped. */
-const LONGEST_SHOT_SECONDS = 8;
+/** So few samples are all decoded before the first note. */
+const FEW = 24;
+/** Asked for at once, so that there is always something to do until the next look. */
+const AHEAD = 8;
+
+/** An instrument made of samples. Equal keys mean equal patches. */
+export interface Sampled {
+  key: string;
+  /** The patch as JSON, in memory that threads share: large ones take long to copy. */
+  text: Uint8Array<SharedArrayBuffer>;
+  /** By the paths of its regions, as far as they are decoded. */
+  materials: Record<string, Material>;
+}
+
+export interface Preparing {
+  sampled: Sampled;
+  /** Of the samples that the notes need. */
+  done: number;
+  total: number;
+  /** Files that are gone, or hold no sound. */
+  missing: string[];
+}
 
 interface Kept {
   version: string;
-  sources: ZoneSource[];
-  found: (Material | 'missing')[];
-  sampled?: Sampled;
-}
-
-function fromSampler({ sampler }: InstrumentSetting): ZoneSource[] {
-  if (!sampler) return [];
-  const { zones, attackMs, decayMs, sustain, releaseMs, gainDb, tuneCents, pitchTrack, cutoffHz, resonanceDb } =
-    sampler;
-  return zones.map(({ path, startSeconds, endSeconds, rootKey, lowKey, highKey, oneShot, loop }) => ({
-    path,
-    rootKey,
-    lowKey,
-    highKey,
-    unit: 'seconds',
-    start: startSeconds,
-    end: endSeconds,
-    ...(oneShot && { oneShot }),
-    ...(loop && { loop: { start: loop.startSeconds, end: loop.endSeconds } }),
-    ...(gainDb !== undefined && { gainDb }),
-    ...(attackMs !== undefined && { attack: attackMs / 1000 }),
-    ...(decayMs !== undefined && { decay: decayMs / 1000 }),
-    ...(sustain !== undefined && { sustain }),
-    ...(releaseMs !== undefined && { release: releaseMs / 1000 }),
-    // What sounds too high is played lower.
-    ...(tuneCents !== undefined && { tune: -tuneCents }),
-    ...(pitchTrack === false && { fixedPitch: true }),
-    ...(cutoffHz !== undefined && { cutoffHz, resonanceDb: resonanceDb ?? 0 }),
-  }));
-}
-
-/** What an instrument is made of; nothing for one that plays a sound font. */
-export function sourcesOf(instrument: InstrumentSetting, locate: Locate): ZoneSource[] | undefined {
-  if (instrument.engine === 'sampler') return fromSampler(instrument);
-  if (instrument.engine === 'synth' || !instrument.asset) return undefined;
-  const path = locate(instrument.asset);
-  try {
-    if (extname(path).toLowerCase() === '.sfz') return readSfz(path);
-    if (statSync(path).isDirectory()) return readKit(path);
-  } catch {
-    return [];
-  }
-  if (!SOUND_FILE.test(path)) return undefined;
-  return [{ path, rootKey: 60, lowKey: 0, highKey: 127, unit: 'seconds', oneShot: true }];
-}
-
-function zoneOf({ path: _, name: __, unit, ...source }: ZoneSource, material: Material): Zone {
-  const scale = unit === 'seconds' ? material.sampleRate : 1;
-  const place = (value: number) => Math.round(Math.min(Math.max(value * scale, 0), material.frames));
-  const start = place(source.start ?? 0);
-  const end = Math.max(start + 1, place(source.end ?? Number.POSITIVE_INFINITY));
-  const own = source.ownLoop && material.loop;
-  const wanted = own ? { ...source.loop, ...own } : source.loop;
-  const loop = wanted && { ...wanted, start: place(wanted.start), end: place(wanted.end) };
-  const oneShot = source.oneShot && end - start <= LONGEST_SHOT_SECONDS * material.sampleRate;
-  return {
-    ...source,
-    material,
-    start,
-    end,
-    ...(loop && { loop }),
-    ...(source.oneShot && { oneShot: oneShot === true }),
-  };
+  patch: Patch;
+  shared: Pick<Sampled, 'key' | 'text'>;
+  found: Map<string, Material | 'missing'>;
+  /** What keys would need that are played by hand. */
+  others: string[];
 }
 
 function versionOf(path: string): string {
@@ -88,6 +48,16 @@ function versionOf(path: string): string {
     return '';
   }
 }
+
+function shared(patch: Patch): Kept['shared'] {
+  const bytes = Buffer.from(JSON.stringify(patch));
+  const text = new Uint8Array(new SharedArrayBuffer(bytes.length));
+  text.set(bytes);
+  return { key: createHash('sha256').update(bytes).digest('base64url'), text };
+}
+
+const materialsIn = (found: Kept['found']): Sampled['materials'] =>
+  Object.fromEntries([...found].filter((entry): entry is [string, Material] => entry[1] !== 'missing'));
 
 /** Instruments made of samples: SFZ files, single sounds, folders with a drum kit, and what the samplers have cut. */
 export class Samplers {
@@ -100,34 +70,52 @@ export class Samplers {
     this.locate = locate;
   }
 
-  /** `font` for an instrument that plays a sound font, undefined while samples are being decoded. */
-  of(instrument: InstrumentSetting): Sampled | 'font' | undefined {
+  private keptOf(instrument: InstrumentSetting): Kept | undefined {
     const version = instrument.asset ? versionOf(this.locate(instrument.asset)) : '';
-    let kept = this.kept.get(instrument);
-    const [first] = kept?.sampled?.zones ?? [];
+    const kept = this.kept.get(instrument);
+    const [first] = kept?.found.values().filter((material) => material !== 'missing') ?? [];
     // The cache may have been emptied meanwhile.
-    if (!kept || kept.version !== version || (first && !versionOf(first.material.file))) {
-      const sources = sourcesOf(instrument, this.locate);
-      if (!sources) return 'font';
-      kept = { version, sources, found: [] };
-      this.kept.set(instrument, kept);
-      for (const { path } of sources) this.find({ path, ownRate: true });
+    if (kept?.version === version && (!first || versionOf(first.file))) return kept;
+    const patch = patchOf(instrument, this.locate);
+    if (!patch) return undefined;
+    const made = { version, patch, shared: shared(patch), found: new Map(), others: [] };
+    this.kept.set(instrument, made);
+    return made;
+  }
+
+  /** Looks for samples, and has the next ones decoded. Nothing for an instrument that plays a sound font. */
+  prepare(instrument: InstrumentSetting, use: Use): Preparing | undefined {
+    const kept = this.keptOf(instrument);
+    if (!kept) return undefined;
+    const { patch, found } = kept;
+    const { needed, others } = samplesFor(patch, use);
+    const first = needed.length + others.length <= FEW ? [...needed, ...others] : needed;
+    kept.others = others;
+    this.look(first, found);
+    return {
+      sampled: { ...kept.shared, materials: materialsIn(found) },
+      done: first.filter((path) => found.has(path)).length,
+      total: first.length,
+      missing: [...found].flatMap(([path, material]) => (material === 'missing' ? path : [])),
+    };
+  }
+
+  /** Has the samples decoded that no note needs, a few at each call, and gives what there is. Nothing once all are there. */
+  grow(instrument: InstrumentSetting): Pick<Sampled, 'key' | 'materials'> | undefined {
+    const kept = this.kept.get(instrument);
+    if (!kept || kept.others.every((path) => kept.found.has(path))) return undefined;
+    this.look(kept.others, kept.found);
+    return { key: kept.shared.key, materials: materialsIn(kept.found) };
+  }
+
+  private look(paths: readonly string[], found: Kept['found']): void {
+    let waiting = 0;
+    for (const path of paths) {
+      if (found.has(path)) continue;
+      const material = this.find({ path, ownRate: true });
+      if (material) found.set(path, material);
+      else if (++waiting === AHEAD) return;
     }
-    if (kept.sampled) return kept.sampled;
-    const { sources, found } = kept;
-    while (found.length < sources.length) {
-      const material = this.find({ path: sources[found.length].path, ownRate: true });
-      if (!material) return undefined;
-      found.push(material);
-    }
-    const zones = sources.flatMap((source, index) => {
-      const material = found[index];
-      return material === 'missing' ? [] : [zoneOf(source, material)];
-    });
-    const key = createHash('sha256').update(JSON.stringify(zones)).digest('base64url');
-    const missing = new Set(sources.flatMap(({ path }, index) => (found[index] === 'missing' ? path : [])));
-    kept.sampled = { key, zones, ...(missing.size > 0 && { missing: [...missing] }) };
-    return kept.sampled;
   }
 
   /** Makes the next look find samples that are back. */

@@ -1,3 +1,4 @@
+import { setTimeout as setTimeoutAsync } from 'node:timers/promises';
 import { SHARE_ENV, Worker } from 'node:worker_threads';
 import {
   barStartTick,
@@ -31,6 +32,8 @@ const CLOSE_MS = 1500;
 const REPLAN_MS = 250;
 /** New material is planned no more often than this. */
 const MATERIAL_MS = 40;
+/** So often the player gets samples that only keys played by hand need. */
+const GROW_MS = 500;
 /** Clients let the playhead run on by themselves: of so many reports of a steady one they hear one. */
 const REPORTS_TOLD = 3;
 /** Of one that stands they hear so often, as a window may have begun to listen only now. */
@@ -91,6 +94,9 @@ export class Playback {
   private outputDb = 0;
   private device: string | undefined;
   private prepared: PrepareState = { seq: 0, building: false, tracks: [] };
+  /** Tracks whose samples are still being decoded. */
+  private samples: PrepareState['tracks'] = [];
+  private growing = false;
   private preparedVersion = 0;
   private late = 0;
   private lateMaxMs = 0;
@@ -128,11 +134,15 @@ export class Playback {
     const { song, waits } = this.planner.plan(tables, version, { rowsOf, touched: this.touched });
     this.touched = new Set();
     this.waitsForMaterial = waits.length > 0;
-    const singing = song.tracks.flatMap(({ id, singing }) =>
-      singing && singing.done < singing.total ? { track: id, ...singing } : [],
-    );
-    if (singing.length + this.singing.length > 0) {
+    const unready = (kind: 'singing' | 'samples') =>
+      song.tracks.flatMap(({ id, [kind]: progress }) =>
+        progress && progress.done < progress.total ? { track: id, ...progress } : [],
+      );
+    const singing = unready('singing');
+    const samples = unready('samples');
+    if (singing.length + this.singing.length + samples.length + this.samples.length > 0) {
       this.singing = singing;
+      this.samples = samples;
       this.tellPrepared({});
     }
     // Until all is sung, some of what sounds is an older version.
@@ -169,12 +179,28 @@ export class Playback {
     this.post({ do: 'plan', change: planChange(this.sent, plan) });
     this.sent = plan;
     void this.monitor();
-    if (!this.waitsForMaterial) return;
+    if (!this.waitsForMaterial) {
+      void this.grow();
+      return;
+    }
     // Many small pieces may come one after the other.
     const due = performance.now() + MATERIAL_MS;
     void materialsOf(this.context)
       .next()
       .then(() => setTimeout(() => this.replan(), Math.max(0, due - performance.now())).unref());
+  }
+
+  /** Large instruments play before all their samples are decoded: the others follow, while nothing else waits. */
+  private async grow(): Promise<void> {
+    if (this.growing) return;
+    this.growing = true;
+    while (this.worker && !this.waitsForMaterial) {
+      const grown = this.planner.grow(this.song.tables);
+      for (const samples of grown) this.post({ do: 'samples', ...samples });
+      if (grown.length === 0) break;
+      await Promise.all([materialsOf(this.context).next(), setTimeoutAsync(GROW_MS, undefined, { ref: false })]);
+    }
+    this.growing = false;
   }
 
   /** Opens the inputs of the tracks on which they are to be heard. */
@@ -572,7 +598,9 @@ export class Playback {
   }
 
   get prepare(): PrepareState {
-    return { ...this.prepared, tracks: [...this.prepared.tracks, ...this.singing] };
+    const { prepared, samples, singing } = this;
+    const building = prepared.building || samples.length > 0;
+    return { ...prepared, building, tracks: [...samples, ...prepared.tracks, ...singing] };
   }
 
   transport(): TransportState {

@@ -11,6 +11,7 @@ import { Reverb } from './reverb.ts';
 export { levelled } from './convolution.ts';
 export { BLOCK, type Effect, glide } from './effect.ts';
 export { OFFERED_EFFECTS, parametersOf } from './parameters.ts';
+export { StateVariable } from './state-variable.ts';
 
 /** A recorded response, at the song's sample rate. */
 export type Response = [left: Float32Array, right: Float32Array];

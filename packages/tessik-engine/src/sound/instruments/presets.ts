@@ -1,6 +1,6 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import type { Program } from '../plan/index.ts';
+import type { Sampled } from '../../samplers/index.ts';
 
 /** One sound of a bank. */
 export interface Preset {
@@ -50,6 +50,17 @@ export function readPresets(path = builtInBank()): Preset[] {
     const [name] = bytes.toString('latin1', at, at + 20).split('\0');
     return { name, program: bytes.readUInt16LE(at + 20), bank: bytes.readUInt16LE(at + 22) };
   }).sort((a, b) => a.bank - b.bank || a.program - b.program);
+}
+
+/** Which sound of which bank; the bank that comes with the engine when none is named. */
+export interface Program {
+  bank?: string;
+  program?: number;
+  /** 128 holds the drum kits. */
+  bankNumber?: number;
+  name?: string;
+  /** In the place of a sound of a bank. */
+  sampled?: Sampled;
 }
 
 /** Sounds that templates ask for by a family and a name of their own. */

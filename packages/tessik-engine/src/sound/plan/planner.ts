@@ -22,20 +22,11 @@ import {
   type TrackRow,
 } from '@lumivane/core/music';
 import type { Found, MadeSound, MaterialRequest } from '../../material/index.ts';
-import { Samplers } from '../../samplers/index.ts';
+import { type Sampled, Samplers, type Use } from '../../samplers/index.ts';
+import { controllerOf, type Program } from '../instruments/index.ts';
 import { joinClips, planAudioClip } from './audio-clips.ts';
 import { type RowsOf, rowsIn } from './owners.ts';
-import type {
-  BeatPlan,
-  InsertPlan,
-  Lane,
-  LostClip,
-  NotePlan,
-  Program,
-  SongPlan,
-  StripPlan,
-  TrackPlan,
-} from './types.ts';
+import type { BeatPlan, InsertPlan, Lane, LostClip, NotePlan, SongPlan, StripPlan, TrackPlan } from './types.ts';
 import { isSung, Singers, type SungPlan } from './vocal.ts';
 
 export type FindMaterial = (request: MaterialRequest) => Found;
@@ -75,6 +66,13 @@ function notePlan(notes: NoteRow[], bars: BarMap, time: TimeMap): NotePlan {
     pitch: Uint8Array.from(placed, ({ note }) => Math.min(Math.max(Math.round(note.midiPitch!), 0), 127)),
     velocity: Uint8Array.from(placed, ({ note }) => Math.min(Math.max(Math.round(note.velocity), 1), 127)),
   };
+}
+
+function useOf({ pitch, velocity }: NotePlan, controllers: Lane[]): Use {
+  const moved = controllers.flatMap(({ target }) =>
+    target.kind === 'controller' ? (controllerOf(target.controller)?.number ?? []) : [],
+  );
+  return { pitch, velocity, moves: new Set(moved) };
 }
 
 function beatPlan(bars: BarMap, time: TimeMap): BeatPlan {
@@ -173,13 +171,21 @@ export class Planner {
     };
   }
 
+  /**
+   * Has samples decoded that only keys played by hand need, a few at each call, and gives those that there are. None when
+   * nothing is left to do.
+   */
+  grow({ tracks }: Tables): Pick<Sampled, 'key' | 'materials'>[] {
+    return Object.values(tracks).flatMap(({ instrument }) => (instrument && this.samplers.grow(instrument)) ?? []);
+  }
+
   /** Makes the next plan look again for sound that was not there, or is gone from the cache. Tells whether any was. */
   lookAgain(): boolean {
     const silent = [...this.tracks].filter(
       ([, { plan }]) =>
         plan.lost ||
         plan.missing ||
-        plan.program?.sampled?.zones.length === 0 ||
+        (plan.program?.sampled && Object.keys(plan.program.sampled.materials).length === 0) ||
         plan.clips.some(({ material }) => !existsSync(material.file)),
     );
     for (const [id] of silent) this.tracks.delete(id);
@@ -237,23 +243,27 @@ export class Planner {
       }),
     );
     const plays = track.kind === 'instrument';
-    const sampled = plays && track.instrument ? this.samplers.of(track.instrument) : 'font';
+    const own = notePlan(sung ? [] : notes, this.bars, this.time);
+    const controllers = lanes.filter(({ target }) => target.kind === 'controller');
+    const { instrument } = track;
+    const prepared = plays && instrument ? this.samplers.prepare(instrument, useOf(own, controllers)) : undefined;
     const asset = plays && track.instrument?.engine !== 'synth' && track.instrument?.asset;
     const isGone = asset && !existsSync(this.locate(asset));
-    const missing = isGone ? [asset.path] : typeof sampled === 'object' && sampled.missing;
-    const program = sampled === 'font' ? programOf(track.instrument, this.locate) : sampled && { sampled };
+    const missing = isGone ? [asset.path] : (prepared?.missing ?? []);
+    const program = prepared ? { sampled: prepared.sampled } : programOf(track.instrument, this.locate);
     const plan: TrackPlan = {
       id: track.id,
-      // Silent until its samples are there.
-      ...(plays && program && { program }),
-      notes: notePlan(sung ? [] : notes, this.bars, this.time),
-      controllers: lanes.filter(({ target }) => target.kind === 'controller'),
+      ...(plays && { program }),
+      notes: own,
+      controllers,
+      ...(prepared && { samples: { done: prepared.done, total: prepared.total } }),
       ...(lost.length > 0 && { lost }),
-      ...(missing && { missing }),
+      ...(missing.length > 0 && { missing }),
       ...sung,
       clips: [...clips.flatMap((made) => made ?? []), ...(sung ? sung.clips : [])].sort((a, b) => a.start - b.start),
     };
-    return { plan, waits: clips.includes(undefined) || !sampled || !isSung(plan) };
+    const isWhole = !prepared || prepared.done === prepared.total;
+    return { plan, waits: clips.includes(undefined) || !isWhole || !isSung(plan) };
   }
 
   private planStrip(

@@ -1,6 +1,6 @@
 import type { AutomationTarget, CurvePoint, EffectNode, Insert, MeterKind, TimeMap } from '@lumivane/core/music';
 import type { Material } from '../../material/index.ts';
-import type { Sampled } from '../../samplers/index.ts';
+import type { Program } from '../instruments/index.ts';
 
 /** Notes by their start, in samples from the song's start. */
 export interface NotePlan {
@@ -8,17 +8,6 @@ export interface NotePlan {
   off: Float64Array;
   pitch: Uint8Array;
   velocity: Uint8Array;
-}
-
-/** Which sound of which bank; the bank that comes with the engine when none is named. */
-export interface Program {
-  bank?: string;
-  program?: number;
-  /** 128 holds the drum kits. */
-  bankNumber?: number;
-  name?: string;
-  /** In the place of a sound of a bank. */
-  sampled?: Sampled;
 }
 
 export interface Lane {
@@ -52,6 +41,8 @@ export interface TrackPlan {
   controllers: Lane[];
   clips: ClipPlan[];
   lost?: LostClip[];
+  /** Of an instrument made of samples: how many are ready, of those that its notes need. */
+  samples?: { done: number; total: number };
   /** Of a voice: how many phrases sound as they are written, and how many there are. */
   singing?: { done: number; total: number };
   /** Files of its instrument that are gone or hold no sound: notes are silent, or another instrument plays them. */

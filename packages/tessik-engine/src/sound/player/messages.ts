@@ -1,4 +1,5 @@
 import type { MeterKind, PrepareState, StripPreview } from '@lumivane/core/music';
+import type { Sampled } from '../../samplers/index.ts';
 import type { SongPlan } from '../plan/index.ts';
 import type { MonitoredInput } from './monitor.ts';
 import type { ReferencePlan } from './reference.ts';
@@ -24,6 +25,8 @@ export interface PlayerOptions {
 /** `command` numbers what moves the playhead, so that older reports can be told from newer ones. */
 export type ToPlayer =
   | { do: 'plan'; change: PlanChange }
+  /** Further samples of an instrument that plays. */
+  | ({ do: 'samples' } & Pick<Sampled, 'key' | 'materials'>)
   | { do: 'play'; command: number; countInBars?: number }
   | { do: 'stop'; command: number }
   /** Goes on past the song's end, for who records there. */

@@ -29,6 +29,7 @@ const BEEP_LOOKS = 40;
 /** Plays a song to a device: keeps a little ahead of it, and reports what is heard. */
 export class Player {
   private readonly performer: Performer;
+  private readonly banks: Banks;
   private readonly sampleRate: number;
   private readonly say: (message: FromPlayer, transfer?: ArrayBuffer[]) => void;
   private readonly preparation: Preparation;
@@ -64,6 +65,7 @@ export class Player {
   ) {
     this.sampleRate = sampleRate;
     this.performer = new Performer(sampleRate, banks);
+    this.banks = banks;
     this.sink = sink;
     this.say = say;
     this.monitor = new Monitor(sampleRate, (reason) => say({ is: 'unmonitored', reason }));
@@ -83,6 +85,9 @@ export class Player {
     switch (message.do) {
       case 'plan':
         this.change(message.change);
+        break;
+      case 'samples':
+        this.banks.grow(message.key, message.materials);
         break;
       case 'play':
         performer.play(message.countInBars);

@@ -46,8 +46,7 @@ export class Preparation {
       return false;
     }
     const [pitch, velocity] = next.sounds[next.done++];
-    const preset = next.plan.program && this.banks.preset(next.plan.program);
-    for (const { sample } of preset?.getVoiceParameters(pitch, velocity) ?? []) sample.getAudioData();
+    if (next.plan.program) this.banks.prepare(next.plan.program, pitch, velocity);
     this.report(false);
     return true;
   }

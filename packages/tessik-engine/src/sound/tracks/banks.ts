@@ -1,15 +1,16 @@
 import { readFileSync } from 'node:fs';
 import { type BasicPreset, BasicSoundBank, SoundBankLoader } from 'spessasynth_core';
-import { presetOf } from '../../samplers/index.ts';
-import { builtInBank, choosePreset, DRUMS, type Preset } from '../instruments/index.ts';
-import type { Program } from '../plan/index.ts';
+import type { Patch, Sampled } from '../../samplers/index.ts';
+import { builtInBank, choosePreset, DRUMS, type Preset, type Program } from '../instruments/index.ts';
+import { Pages } from '../sampler/index.ts';
 
 type Loaded = Preset & { sound: BasicPreset };
 
-/** Sound banks of one thread, each read once. Compressed samples are decoded at their first note. */
+/** Sound banks and samples of one thread, each read once. Compressed samples are decoded at their first note. */
 export class Banks {
+  readonly pages = new Pages();
   private readonly banks = new Map<string, Loaded[]>();
-  private readonly sampled = new Map<string, BasicPreset>();
+  private readonly patches = new Map<string, { patch: Patch; materials: Sampled['materials'] }>();
 
   /** Resolves when compressed banks can be played. */
   static ready(): Promise<unknown> {
@@ -28,14 +29,36 @@ export class Banks {
     return loaded;
   }
 
+  /** An instrument made of samples, with those that are decoded; more may join them. */
+  sampled({ key, text, materials }: Sampled): { patch: Patch; materials: Sampled['materials'] } {
+    const known = this.patches.get(key) ?? { patch: JSON.parse(Buffer.from(text).toString()), materials: {} };
+    this.patches.set(key, known);
+    Object.assign(known.materials, materials);
+    return known;
+  }
+
+  /** Further samples of an instrument that is known. */
+  grow(key: string, materials: Sampled['materials']): void {
+    Object.assign(this.patches.get(key)?.materials ?? {}, materials);
+  }
+
+  /** Reads what a note needs, so that it doesn't wait when its time has come. */
+  prepare(program: Program, pitch: number, velocity: number): void {
+    const { sampled } = program;
+    if (!sampled) {
+      for (const { sample } of this.preset(program)?.getVoiceParameters(pitch, velocity) ?? []) sample.getAudioData();
+      return;
+    }
+    const { patch, materials } = this.sampled(sampled);
+    for (const { lowKey, highKey, lowVelocity = 0, highVelocity = 127, path } of patch.regions) {
+      const sounds = pitch >= lowKey && pitch <= highKey && velocity >= lowVelocity && velocity <= highVelocity;
+      const material = sounds && materials[path];
+      if (material) this.pages.page(material, 0);
+    }
+  }
+
   /** A bank that is lost or broken is replaced by the one that comes with the engine. */
   preset(program: Program): BasicPreset | undefined {
-    const { sampled } = program;
-    if (sampled) {
-      const preset = this.sampled.get(sampled.key) ?? presetOf(sampled);
-      this.sampled.set(sampled.key, preset);
-      return preset;
-    }
     if (program.bank) {
       try {
         return choosePreset(this.bank(program.bank), program)?.sound;

@@ -1,9 +1,10 @@
 import { valueAtTick } from '@lumivane/core/music';
-import { controllerOf } from '../instruments/index.ts';
+import type { Program } from '../instruments/index.ts';
 import type { NotePlan, TrackPlan } from '../plan/index.ts';
+import { Sampler } from '../sampler/index.ts';
 import type { Banks } from './banks.ts';
 import { ClipPlayer } from './clip-player.ts';
-import { Instrument } from './instrument.ts';
+import { Synthesiser } from './synthesiser.ts';
 
 const NO_NOTES: NotePlan = {
   on: new Float64Array(0),
@@ -14,12 +15,19 @@ const NO_NOTES: NotePlan = {
 
 /** Notes that sound longer than this from the playhead on are begun there. */
 const CHASE_SECONDS = 0.15;
-/**
- * The synthesiser moves its envelopes once for each piece that it renders. Short pieces after a note's start keep its
- * attack the same, wherever in a block it falls.
- */
-const ATTACK_FRAMES = 128;
-const ATTACK_PIECE = 16;
+/** What plays a track's notes. */
+interface Instrument {
+  /** Its sounds end by themselves: none is begun in its middle. */
+  readonly drums: boolean;
+  noteOn(pitch: number, velocity: number): void;
+  noteOff(pitch: number): void;
+  /** Whatever doesn't belong to one of these keys dies away. */
+  leave(held: ReadonlySet<number>): void;
+  /** Without a value a controller goes to its usual place. */
+  control(key: string, value: number | undefined): void;
+  /** Adds to the buffers; false when there was nothing to add. */
+  render(left: Float32Array, right: Float32Array, at: number, count: number): boolean;
+}
 
 /** The index of the first start at or after a sample. */
 function firstFrom(on: Float64Array, sample: number): number {
@@ -37,11 +45,12 @@ function firstFrom(on: Float64Array, sample: number): number {
 export class Track {
   private readonly sampleRate: number;
   private instrument: Instrument | undefined;
+  /** Instruments that the track played before, while they die away. */
+  private former: Instrument[] = [];
   private readonly clips = new ClipPlayer();
   private plan: TrackPlan | undefined;
   private notes = NO_NOTES;
   private next = 0;
-  private attack = 0;
   /** Notes that sound, in parallel lists; `Infinity` for keys that are held by hand. */
   private readonly pitches: number[] = [];
   private readonly ends: number[] = [];
@@ -54,16 +63,35 @@ export class Track {
   update(plan: TrackPlan, banks: Banks, position: number, playing: boolean): void {
     if (plan === this.plan) return;
     this.plan = plan;
-    if (plan.program) {
-      this.instrument ??= new Instrument(this.sampleRate);
-      this.instrument.play(banks.preset(plan.program));
-    } else {
-      this.instrument?.releaseAll();
-    }
+    if (plan.program) this.take(plan.program, banks);
+    else this.instrument?.leave(new Set());
     this.notes = plan.program ? plan.notes : NO_NOTES;
     this.next = firstFrom(this.notes.on, position);
+    this.remember(this.next);
     this.clips.update(plan.clips);
     if (playing) this.followNotes(position);
+  }
+
+  private take(program: Program, banks: Banks): void {
+    const { instrument } = this;
+    if (program.sampled) {
+      const sampler = instrument instanceof Sampler ? instrument : new Sampler(this.sampleRate, banks.pages);
+      const { patch, materials } = banks.sampled(program.sampled);
+      sampler.play(patch, materials);
+      this.instrument = sampler;
+    } else {
+      const synthesiser = instrument instanceof Synthesiser ? instrument : new Synthesiser(this.sampleRate);
+      synthesiser.play(banks.preset(program));
+      this.instrument = synthesiser;
+    }
+    if (!instrument || instrument === this.instrument) return;
+    instrument.leave(new Set());
+    this.former.push(instrument);
+  }
+
+  /** A sampler's turns and chances hang on the notes before. */
+  private remember(count: number): void {
+    if (this.instrument instanceof Sampler) this.instrument.remember(this.notes.pitch.subarray(0, count));
   }
 
   /** Ends what the plan no longer has, and gives the others their new ends. */
@@ -88,7 +116,6 @@ export class Track {
 
   private begin(pitch: number, velocity: number, end: number): void {
     this.instrument?.noteOn(pitch, velocity);
-    this.attack = ATTACK_FRAMES;
     this.pitches.push(pitch);
     this.ends.push(end);
   }
@@ -106,9 +133,10 @@ export class Track {
 
   /** The playhead leaves its place: nothing hangs on. Keys held by hand go on. */
   leave(): void {
-    for (let index = this.pitches.length - 1; index >= 0; index--) {
-      if (this.ends[index] !== Number.POSITIVE_INFINITY) this.release(index);
-    }
+    const held = new Set(this.pitches.filter((_, index) => this.ends[index] === Number.POSITIVE_INFINITY));
+    this.pitches.splice(0, this.pitches.length, ...held);
+    this.ends.splice(0, this.ends.length, ...[...held].map(() => Number.POSITIVE_INFINITY));
+    this.instrument?.leave(held);
     this.clips.leave();
   }
 
@@ -116,11 +144,13 @@ export class Track {
   enter(position: number): void {
     const { on, off, pitch, velocity } = this.notes;
     this.next = firstFrom(on, position);
-    if (this.instrument?.drums) return;
     const worth = position + CHASE_SECONDS * this.sampleRate;
-    for (let note = 0; note < this.next; note++) {
-      if (off[note] > worth) this.begin(pitch[note], velocity[note], off[note]);
+    for (let note = 0; note < this.next && !this.instrument?.drums; note++) {
+      if (off[note] <= worth) continue;
+      this.remember(note);
+      this.begin(pitch[note], velocity[note], off[note]);
     }
+    this.remember(this.next);
   }
 
   /** Moves pedals, bends and the like to where their lanes have them at a tick. */
@@ -128,8 +158,7 @@ export class Track {
     if (!this.plan || !this.instrument) return;
     for (const { target, points } of this.plan.controllers) {
       if (target.kind !== 'controller') continue;
-      const value = valueAtTick(points, tick) ?? controllerOf(target.controller)?.default;
-      if (value !== undefined) this.instrument.control(target.controller, value);
+      this.instrument.control(target.controller, valueAtTick(points, tick));
     }
   }
 
@@ -152,13 +181,16 @@ export class Track {
   /** Adds to the buffers; without a position only what is held or dies away. False when there was nothing. */
   render(left: Float32Array, right: Float32Array, at: number, count: number, position?: number): boolean {
     let sounds = this.clips.render(left, right, at, count, position);
+    for (const instrument of this.former) {
+      if (instrument.render(left, right, at, count)) sounds = true;
+      else this.former = this.former.filter((one) => one !== instrument);
+    }
     if (!this.instrument) return sounds;
     let done = 0;
     while (done < count) {
       if (position !== undefined) this.fire(position + done);
       const event = position === undefined ? Number.POSITIVE_INFINITY : this.nextEvent() - position;
-      const run = Math.min(this.attack > 0 ? ATTACK_PIECE : count, count - done, event - done);
-      this.attack -= run;
+      const run = Math.min(count - done, event - done);
       sounds = this.instrument.render(left, right, at + done, run) || sounds;
       done += run;
     }

@@ -1,8 +1,8 @@
 import { symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { folderWith } from '../../../../tests/harness/folder.ts';
-import { readSfz } from './sfz.ts';
+import { folderWith } from '../../../../../tests/harness/folder.ts';
+import { readSfz } from './index.ts';
 
 const MANY = 400_000;
 const doubled = Array.from({ length: 40 }, (_, step) => `#define $V${step + 1} $V${step}$V${step}`).join('\n');
@@ -17,7 +17,7 @@ it.each([
 ])('reads an instrument with %s at once', (_, text) => {
   const folder = folderWith({ 'a.sfz': text });
   const start = performance.now();
-  expect(readSfz(join(folder, 'a.sfz')).length).toBeGreaterThan(0);
+  expect(readSfz(join(folder, 'a.sfz')).regions.length).toBeGreaterThan(0);
   expect(performance.now() - start).toBeLessThan(5000);
 });
 
@@ -26,7 +26,7 @@ it.skipIf(process.platform === 'win32')('includes no device, which has no end', 
     'a.sfz': '<region>sample=a.wav key=60\n#include "zero.sfz"\n<region>sample=my b.wav key=61',
   });
   await symlink('/dev/zero', join(folder, 'zero.sfz'));
-  expect(readSfz(join(folder, 'a.sfz'))).toMatchObject([
+  expect(readSfz(join(folder, 'a.sfz')).regions).toMatchObject([
     { path: join(folder, 'a.wav'), rootKey: 60 },
     { path: join(folder, 'my b.wav'), lowKey: 61 },
   ]);

@@ -1,0 +1,2 @@
+export { Pages } from './pages.ts';
+export { Sampler } from './sampler.ts';

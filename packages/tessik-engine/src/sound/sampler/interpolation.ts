@@ -1,0 +1,49 @@
+/** Frames around a place that have a say in what lies there. */
+export const TAPS = 16;
+const PHASES = 2048;
+const BETA = 7;
+
+/** The zeroth modified Bessel function, for the Kaiser window. */
+function bessel(x: number): number {
+  let sum = 1;
+  let term = 1;
+  for (let k = 1; term > sum * 1e-12; k++) {
+    term *= (x / (2 * k)) ** 2;
+    sum += term;
+  }
+  return sum;
+}
+
+/** A windowed sinc for each of the places between two frames. */
+const weights = new Float32Array((PHASES + 1) * TAPS);
+for (let phase = 0; phase <= PHASES; phase++) {
+  for (let tap = 0; tap < TAPS; tap++) {
+    const distance = tap - TAPS / 2 + 1 - phase / PHASES;
+    const edge = Math.min(Math.abs(distance / (TAPS / 2)), 1);
+    const angle = Math.PI * distance;
+    const window = bessel(BETA * Math.sqrt(1 - edge * edge)) / bessel(BETA);
+    weights[phase * TAPS + tap] = window * (Math.abs(angle) < 1e-9 ? 1 : Math.sin(angle) / angle);
+  }
+}
+
+/**
+ * Reads `count` values from `place` on, each `step` frames after the last. `samples` must begin `TAPS / 2 - 1` frames before
+ * and end `TAPS / 2` frames after what is read.
+ */
+export function interpolate(
+  samples: Float32Array,
+  place: number,
+  step: number,
+  target: Float32Array,
+  count: number,
+): void {
+  for (let i = 0; i < count; i++) {
+    const exact = place + i * step;
+    const frame = Math.floor(exact);
+    const row = Math.round((exact - frame) * PHASES) * TAPS;
+    const first = frame - TAPS / 2 + 1;
+    let sum = 0;
+    for (let tap = 0; tap < TAPS; tap++) sum += samples[first + tap] * weights[row + tap];
+    target[i] = sum;
+  }
+}
