@@ -268,17 +268,17 @@ it('follows one finger, whatever another does, until the system takes it away', 
 });
 
 it.each([
-  ['the edge of a panel', '.mu-resize-row', -200],
-  ['a fader', '[data-strip=keys] .mu-mx-fader', 40],
-  ['an effect', '[data-strip=keys] .mu-mx-insert', 60],
-])('drags %s, and takes it back with Escape', async (_, selector, way) => {
+  ['the edge of a panel', '.mu-resize-row', -200, 'Escape'],
+  ['a fader', '[data-strip=keys] .mu-mx-fader', 40, 'Control+z'],
+  ['an effect', '[data-strip=keys] .mu-mx-insert', 60, 'Control+z'],
+])('drags %s, and takes it back with a key', async (_, selector, way, key) => {
   await page.getByText('混音台', { exact: true }).click();
   const all = async () => [(await state()).tables, await page.locator('.mu-lanes').boundingBox()];
   const before = await all();
   const from = await at(selector);
   const to = { x: from.x, y: from.y + way };
   await drag(from, to);
-  await page.keyboard.press('Escape');
+  await page.keyboard.press(key);
   await page.mouse.up();
   await pause();
   expect(await all()).toEqual(before);
