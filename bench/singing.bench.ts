@@ -1,4 +1,7 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { curvesOf } from '../packages/tessik-engine/src/singer/curves.ts';
+import { BUILT_IN_VOICE_FOLDER, describeVoice } from '../packages/tessik-engine/src/singer/index.ts';
 import type { SungNote, SungPhrase } from '../packages/tessik-engine/src/singer/phrase.ts';
 import { readPhrase } from '../packages/tessik-engine/src/singer/readings.ts';
 import { singPhrase, voiceOf } from '../packages/tessik-engine/src/singer/sing.ts';
@@ -26,8 +29,8 @@ const LYRICS = {
 };
 const MELODY = [0, 2, 4, 7, 9, 7, 4, 2, -3, 0];
 const LENGTHS = [0.25, 0.5, 0.25, 0.75, 0.35, 1];
-/** Voiceless: only after these does a vowel have a beginning that can be heard. */
-const VOICELESS = new Set(['p', 't', 'k', 's', 'sh', 'x', 'f', 'h', 'zh', 'ch', 'j', 'q', 'dz', 'ts']);
+/** Only after these does a vowel have a beginning that can be heard: an h between vowels has voice itself. */
+const VOICELESS = new Set(['p', 't', 'k', 's', 'sh', 'x', 'f', 'zh', 'ch', 'j', 'q', 'dz', 'ts']);
 
 function phraseOf(text: string, index: number, language: string, pitch: number): SungPhrase {
   let on = 0;
@@ -98,4 +101,12 @@ async function* singing(name: string, language: keyof typeof LYRICS, singer: Pic
 export default async function* singingBench() {
   yield* singing('the simple voice in Chinese', 'zh');
   yield* singing('the simple voice in Japanese', 'ja');
+  yield* singing('the recorded voice that comes with the engine', 'ja', { bank: BUILT_IN_VOICE_FOLDER });
+  // More recorded voices, which don't come with the sources: a folder of them can be named.
+  const more = process.env.KQ_VOICES;
+  for (const name of more ? readdirSync(more) : []) {
+    const voice = await describeVoice(join(more!, name));
+    const language = voice?.languages[0];
+    if (voice && (language === 'zh' || language === 'ja')) yield* singing(voice.name, language, { bank: voice.path });
+  }
 }

@@ -14,6 +14,9 @@ export interface Span {
 /** Shorter rests than this are sung over. */
 export const REST = 0.08;
 
+/** Seconds at the end of a breath. */
+const YIELDED = 0.12;
+
 const LA: Syllable = { onset: ['l'], vowels: ['a'], main: 0, coda: [] };
 const withoutOnset = ({ vowels, main, coda }: Syllable): Syllable => ({ onset: [], vowels, main, coda });
 
@@ -25,8 +28,10 @@ export function spansOf({ notes, room }: SungPhrase, readings: readonly Reading[
     const reading = readings[index] ?? { kind: 'sung', syllable: LA };
     const before = spans.at(-1);
     const rest = Math.max(0, on - silentFrom);
-    silentFrom = Math.max(silentFrom, off);
-    if (reading.kind === 'breath' || reading.kind === 'rest') return;
+    if (reading.kind === 'rest') return;
+    // A breath gives way to the consonant behind it.
+    silentFrom = Math.max(silentFrom, reading.kind === 'breath' ? off - Math.min(YIELDED, (off - on) / 2) : off);
+    if (reading.kind === 'breath') return;
     const end = Math.max(on, off);
     if (reading.kind === 'sung') spans.push({ notes: [index], syllable: reading.syllable, on, off: end, rest });
     else if (before && on - before.off < REST) {

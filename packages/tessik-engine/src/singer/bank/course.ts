@@ -2,7 +2,7 @@ import type { VocalMode } from '@lumivane/core/music';
 import { gainOf } from '../../signal/index.ts';
 import type { SungNote, SungPhrase } from '../phrase.ts';
 import { REST, spansOf } from '../spans.ts';
-import type { Reading, Syllable } from '../syllable.ts';
+import type { Consonant, Reading, Syllable } from '../syllable.ts';
 import type { Aliases } from './aliases.ts';
 import type { Recording, Recordings } from './recordings.ts';
 
@@ -57,6 +57,7 @@ const LATEST = 0.06;
 const HELD = 0.05;
 const FASTEST = 2.5;
 const LEAST_STEADY = 0.03;
+const VOICELESS: ReadonlySet<Consonant> = new Set('p t k s sh x f h zh ch j q dz ts'.split(' ') as Consonant[]);
 /** Of a syllable's ending, where it has a recording of its own. */
 const ENDING = { seconds: 0.12, ofWord: 0.3 };
 
@@ -79,8 +80,8 @@ function toAndFro(since: number, length: number): number {
 
 /** On to the vowel's end, and then to and fro in it at natural speed: slower, the same periods would repeat and buzz. */
 function held({ recording, syllable, start, head }: Placed): Part['placeAt'] {
-  const { entry, vowel } = recording;
-  const opened = Math.max(entry.fixed / 1000, vowel.start, syllable.main > 0 ? recording.stillest : 0);
+  const { fixed, vowel } = recording;
+  const opened = Math.max(fixed, syllable.main > 0 ? recording.stillest : 0);
   const steady = Math.max(vowel.end - opened, LEAST_STEADY);
   return (moment) => {
     const place = head + moment - start;
@@ -122,9 +123,8 @@ function inPieces(word: Word, aliases: Aliases): Word[] {
 
 function place(word: Word, recording: Recording, before: Placed | undefined, isChained: boolean): Placed {
   const { syllable, note, rest } = word;
-  const { vowel, entry } = recording;
+  const { vowel, overlap } = recording;
   const joined = before !== undefined && word.on - before.off < REST;
-  const overlap = entry.overlap / 1000;
   const room = rest + (joined ? BORROWED * (before.off - before.on) : 0);
   // The vowel's own phoneme, where it was moved by hand.
   const moved = note.phonemeOffsets?.[syllable.onset.length] ?? 0;
@@ -185,7 +185,8 @@ export async function layOut(
     const before = placed.at(-1);
     const follows = before && word.on - before.off < REST ? before.syllable : undefined;
     const choice = aliases.find(word.syllable, follows, word.note.pitch);
-    const recording = choice && (await recordings.read(choice.entry));
+    const isVoiceless = choice?.syllable.onset.length === 1 && VOICELESS.has(choice.syllable.onset[0]);
+    const recording = choice && (await recordings.read(choice.entry, isVoiceless));
     if (recording) placed.push(place({ ...word, syllable: choice.syllable }, recording, before, choice.isChained));
   }
   return placed.map((one, index): Part => {

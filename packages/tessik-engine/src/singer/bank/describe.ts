@@ -39,7 +39,7 @@ const known = new Map<string, { version: string | undefined; description: Promis
 export function describeVoice(path: string): Promise<VoiceDescription | undefined> {
   const version = versionOfVoice(path);
   const before = known.get(path);
-  if (before?.version === version) return before!.description;
+  if (before && before.version === version) return before.description;
   const description = describe(path).catch(() => undefined);
   known.set(path, { version, description });
   return description;

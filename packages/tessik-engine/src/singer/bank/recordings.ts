@@ -7,12 +7,15 @@ import { powersOf, shapeOf } from './spectrum.ts';
 
 /** One entry with all that is known of its sound. Times are seconds from the entry's beginning. */
 export interface Recording {
-  entry: Entry;
   sound: Float32Array;
   sampleRate: number;
   /** Seconds of `sound` before the entry begins. */
   lead: number;
   end: number;
+  /** So long the sound before it goes on. */
+  overlap: number;
+  /** Up to here it is played as it was recorded. */
+  fixed: number;
   looks: Looks;
   /** Where each period lies, in samples of `sound`. */
   marks: Float64Array;
@@ -72,7 +75,11 @@ const MOST_GAIN = 4;
 const quantile = (values: Float32Array, share: number): number =>
   values.slice().sort()[Math.floor(share * values.length)] ?? 0;
 /** In looks: how far from its mark, how long before it is silent, and when it has settled. */
-const ONSET = { reach: 12, silent: 4, settled: 10 };
+const ONSET = { reach: 12, after: 20, farthest: 40, silent: 5, settled: 10, slow: 0.5 };
+/** Seconds that a consonant takes at least. */
+const CONSONANT = 0.045;
+/** In octaves. */
+const MOST_DRIFT = 0.4;
 /** Looked for in this share of a vowel, in steps, by what changes within so many of them to either side. */
 const STILL = { from: 0.12, to: 0.6, step: 0.01, reach: 2 };
 
@@ -130,31 +137,55 @@ function gainsOf(level: Float32Array, former: number, vowel: number, end: number
   return gains;
 }
 
-/** Where the voice sets in behind a consonant without one, if that is near a moment: many were marked by eye. */
-function voiceNear({ level, voiced }: Looks, seconds: number): number {
+/**
+ * Where the voice sets in, if that is near a moment: many were marked by eye. Some marks of a vowel behind a consonant
+ * without voice lie far within it.
+ */
+function voiceNear({ level, voiced }: Looks, seconds: number, isVoiceless: boolean): number {
   const near = lookAtSecond(seconds);
   const strength = level.map((value, look) => value * voiced[look]);
-  const half = strength[Math.min(near + ONSET.settled, strength.length - 1)] / 2;
-  for (let away = 0; away <= ONSET.reach; away++)
-    for (const look of [near - away, near + away]) {
-      const [before, here] = [strength[look - 1], strength[look]];
-      if (before >= half || !(here > half) || !(strength[look - ONSET.silent] < half / 2)) continue;
-      return (look - (here - half) / (here - before)) * LOOK;
-    }
+  // Some vowels grow only slowly.
+  const settled = strength[Math.min(near + ONSET.settled, strength.length - 1)];
+  const half = Math.max(settled, quantile(strength.subarray(near), 0.6) * ONSET.slow) / 2;
+  const isOnset = (look: number) =>
+    strength[look - 1] < half && strength[look] >= half && strength[look - ONSET.silent] < half / 2;
+  for (let away = 0; away <= (isVoiceless ? ONSET.farthest : ONSET.reach); away++) {
+    const look = isOnset(near - away) ? near - away : near + away;
+    if (!isOnset(look) || (look > near && away > ONSET.after)) continue;
+    return (look - (strength[look] - half) / (strength[look] - strength[look - 1])) * LOOK;
+  }
   return seconds;
 }
 
-function measure(entry: Entry, cut: Cut, { hz, strike }: Calibration): Recording {
-  const { sound, sampleRate, lead, length } = cut;
+/** A voice keeps to its pitch: what leaves it by far is hiss that only seemed to have one. */
+function doubt({ hz, voiced }: Looks, from: number): void {
+  const own = quantile(hz.subarray(from), 0.5);
+  for (let look = 0; look < hz.length; look++) {
+    if (Math.abs(Math.log2(hz[look] / own)) < MOST_DRIFT) continue;
+    voiced[look] = 0;
+    hz[look] = own;
+  }
+}
+
+function measure(entry: Entry, cut: Cut, { hz, strike }: Calibration, isVoiceless: boolean): Recording {
+  const { sound, sampleRate } = cut;
   const looks = lookAt(sound, sampleRate, hz / AROUND_PITCH, hz * AROUND_PITCH);
   const { level, voiced } = looks;
+  const marked = cut.lead + Math.min(entry.preutterance / 1000, cut.length - SHORTEST);
+  doubt(looks, Math.min(lookAtSecond(marked), level.length - 1));
+  const voice = Math.max(cut.lead, voiceNear(looks, marked, isVoiceless));
+  // Some entries begin at their vowel: the consonant, or the silence in it, lies right before.
+  const earlier = isVoiceless ? Math.min(Math.max(0, CONSONANT - (voice - cut.lead)), cut.lead) : 0;
+  const lead = cut.lead - earlier;
+  const length = cut.length + earlier;
+  const start = Math.min(voice - lead, length - SHORTEST);
+  const fixed = Math.max(start, entry.fixed / 1000 + earlier);
   const lookAtTime = (seconds: number) => Math.min(lookAtSecond(lead + seconds), level.length - 1);
-  const start = Math.min(voiceNear(looks, lead + entry.preutterance / 1000) - lead, length - SHORTEST);
   const [from, to] = [lookAtTime(start), lookAtTime(length) + 1];
   const usual = quantile(level.subarray(from, to), 0.6);
   // The voice may end before the entry does.
   const sounds = (look: number) => level[look] > usual / 2 && voiced[look] > 0.5;
-  let last = lookAtTime(Math.min(Math.max(start, entry.fixed / 1000), length - SHORTEST));
+  let last = lookAtTime(Math.min(fixed, length - SHORTEST));
   while (last + 1 < to && !sounds(last)) last++;
   while (last + 1 < to && sounds(last + 1)) last++;
   const end = Math.max(last * LOOK - lead, start + SHORTEST);
@@ -164,18 +195,19 @@ function measure(entry: Entry, cut: Cut, { hz, strike }: Calibration): Recording
   const former = isChained(entry) ? lookAtTime(entry.overlap / 1000) : 0;
   let stillest: number | undefined;
   return {
-    entry,
     sound,
     sampleRate,
     lead,
     end: length,
+    overlap: Math.min(entry.overlap / 1000, start),
+    fixed,
     looks,
     marks: marksOf(sound, sampleRate, looks, strike),
     hasVoice,
     vowel: { start, end },
     // Only some syllables need it, and it takes a while.
     get stillest() {
-      stillest ??= stillestIn(cut, start, end);
+      stillest ??= stillestIn({ ...cut, lead }, start, end);
       return stillest;
     },
     gain: hasVoice
@@ -211,13 +243,13 @@ export class Recordings {
     this.entries = [...entries.values()];
   }
 
-  /** Undefined for one that is broken, which stays silent. */
-  async read(entry: Entry): Promise<Recording | undefined> {
+  /** Undefined for one that is broken, which stays silent. `isVoiceless` where its vowel follows a consonant like k. */
+  async read(entry: Entry, isVoiceless = false): Promise<Recording | undefined> {
     let recording = this.known.get(entry);
     if (!this.known.has(entry)) {
       const calibration = await this.calibrationOf(entry);
       const cut = calibration && (await this.cut(entry));
-      recording = cut && measure(entry, cut, calibration);
+      recording = cut && measure(entry, cut, calibration, isVoiceless);
     }
     keep(this.known, entry, recording, MOST_SAMPLES);
     return recording;
