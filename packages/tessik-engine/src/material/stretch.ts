@@ -6,6 +6,8 @@ const HOP = WINDOW / 2;
 const SEARCH = 480;
 /** So little is moved what holds the beginning of a sound: nobody hears it early or late. */
 const ONSET_SEARCH = 40;
+/** How loud others beneath it must be, beside it, for it to be moved as far as that. */
+const ONSET_TIE = 0.4;
 /** The first part of a sound, which would be heard twice if a piece began within it. */
 const ATTACK = 480;
 const COARSE = 8;
@@ -72,11 +74,14 @@ function pieceAt(start: number, anchors: Anchors, onsets: readonly Onset[]): Pie
  * Where a piece continues the sound at `natural` best, and leads best to that at `next`. Of equals it is the place nearest
  * to the wanted one.
  */
-function bestPlace(samples: Float32Array, natural: number, { wanted, low, high }: Piece, next?: number): number {
+function bestPlace(samples: Float32Array, natural: number, { wanted, low, high, onset }: Piece, next?: number): number {
   const search = (around: number, reach: number, step: number) => {
     const skip = step === 1 ? 2 : COARSE;
+    const tie = onset ? (ONSET_TIE * likeness(samples, wanted, wanted, skip)) / ONSET_SEARCH : 0;
     const fit = (place: number) =>
-      likeness(samples, natural, place, skip) + (next === undefined ? 0 : likeness(samples, next, place + HOP, skip));
+      likeness(samples, natural, place, skip) -
+      tie * Math.abs(place - wanted) +
+      (next === undefined ? 0 : likeness(samples, next, place + HOP, skip));
     let best = around;
     let highest = fit(around);
     for (let away = step; away <= reach; away += step) {

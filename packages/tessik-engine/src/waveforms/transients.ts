@@ -15,12 +15,13 @@ export async function hitsOf(context: Context, song: Song, trackId: string, sign
   const hits: Hit[] = [];
   for (const { id } of song.rowsOf('audioClips', trackId)) {
     const sound = await soundOfClip(context, song, id, signal);
-    for (const { material, start, length, offset, gain } of sound?.pieces ?? []) {
+    for (const { material, start, length, offset, gain, fadeIn } of sound?.pieces ?? []) {
       const onsets = await materialsOf(context).onsetsOf(material);
       signal.throwIfAborted();
       const time = timeOf(context, song);
       for (const { frame, strength, peak } of onsets) {
-        if (frame < offset || frame >= offset + length) continue;
+        // What fades in belongs to whatever lies before.
+        if (frame < offset + fadeIn || frame >= offset + length) continue;
         const tick = Math.round(tickOfSample(time, start + frame - offset));
         hits.push({ clipId: id, tick, strength, peak: Math.min(1, peak * gain) });
       }

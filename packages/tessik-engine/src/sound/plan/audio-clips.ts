@@ -11,8 +11,8 @@ import { EDGE_SECONDS, gainOf } from '../../signal/index.ts';
 import type { FindMaterial } from './planner.ts';
 import type { ClipPlan } from './types.ts';
 
-/** Clips lie on whole ticks: so far from another's end may lie what goes on without a break. */
-const NEAR_TICKS = 0.75;
+/** Clips lie on whole ticks, their ends between them: so far apart may lie what goes on without a break. */
+const NEAR_TICKS = 1.1;
 
 const endTickOf = ({ startTick, lengthSamples, source, loopMode }: AudioClipRow, time: TimeMap, ppq: number) => {
   const seconds = lengthSamples / source.sampleRate;
