@@ -1,8 +1,8 @@
 import type { Command, MixerOperation, SectionType, Tables } from '@lumivane/core/music';
 import { expect, test } from 'vitest';
+import { randomFrom } from '../signal/index.ts';
 import { readProject, writeProject } from './file.ts';
 import { History } from './history.ts';
-import { randomFrom } from './random.ts';
 import { Store } from './store.ts';
 import { editElsewhere, songWith } from './testing.ts';
 

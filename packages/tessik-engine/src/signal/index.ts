@@ -6,6 +6,7 @@ export { type Loudness, LoudnessMeter } from './loudness.ts';
 export { findOnsets, type Onset } from './onsets.ts';
 export { PeakBetween } from './peak-between.ts';
 export { findPitch, type PitchTrack, vertex } from './pitch.ts';
+export { randomFrom } from './random.ts';
 export { findRoot } from './root.ts';
 export {
   BARK_BANDS,

@@ -3,6 +3,7 @@ import { placeOfAsset } from './built-in.ts';
 import { lintLyrics } from './lint.ts';
 import { bakePitchTool } from './tools/bake.ts';
 import { pitchCurveTool } from './tools/curve.ts';
+import { flowPatternTool } from './tools/flow.ts';
 import { sculptVocalTool } from './tools/sculpt.ts';
 
 /** How voices sing is shaped through here. */
@@ -17,5 +18,5 @@ export const makeSinging: MakePart = (context) => ({
       return { issues: await lintLyrics(song, asked, context.lang()) };
     },
   },
-  tools: [pitchCurveTool, bakePitchTool, sculptVocalTool],
+  tools: [pitchCurveTool, bakePitchTool, sculptVocalTool, flowPatternTool(context.lang)],
 });

@@ -1,7 +1,7 @@
 import { barStartTick, type Command, type NoteRow } from '@lumivane/core/music';
 import Type from 'typebox';
 import { type Song, toolOf } from '../../engine/index.ts';
-import { randomFrom } from '../random.ts';
+import { randomFrom } from '../../signal/index.ts';
 import { flag, ids, optional } from '../schemas.ts';
 
 type Edits = Extract<Command, { cmd: 'setNotes' }>['edits'];

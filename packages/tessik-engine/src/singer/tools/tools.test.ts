@@ -91,3 +91,48 @@ test('rapped notes give their pitch away, and want one back', async () => {
   expect([(await note('long')).midiPitch, (await note('short')).midiPitch]).toEqual([60, 62]);
   expect((await note('long')).vocalMode).toBeUndefined();
 });
+
+interface Flow {
+  notes: number;
+  micro: { count: number; max: number };
+  planned?: { bar: number; slot: number; text?: string }[];
+  issues: { code: string }[];
+}
+
+test('a pattern of rap lays the words that are there on its beats, and none are lost', async () => {
+  const { tool, rows } = await start();
+  const flow = <T = Flow>(args: object) => tool<T>('flow_pattern', args);
+  const words = async () =>
+    Object.values((await rows()).notes)
+      .filter(({ lyric }) => lyric)
+      .sort((a, b) => a.bar - b.bar || a.onsetTickInBar - b.onsetTickInBar)
+      .map(({ lyric, onsetTickInBar, flow: placed }) => [lyric?.text, onsetTickInBar, placed?.stress]);
+  const { patterns } = await flow<{ patterns: { id: string; slots: { slot: number }[][]; slotsPerBar: number }[] }>({
+    action: 'list',
+  });
+  for (const { slots, slotsPerBar, id } of patterns)
+    expect(slots.flat().every(({ slot }) => slot < slotsPerBar) && [12, 16].includes(slotsPerBar), id).toBe(true);
+
+  const range = { startBar: 1, endBar: 1, patternId: 'eighths' };
+  const before = await words();
+  const kept = await flow({ action: 'apply', ...range, dryRun: true });
+  expect(kept.issues).toMatchObject([{ code: 'flow.melody_kept' }]);
+  const plan = await flow({ action: 'apply', ...range, replace: true, dryRun: true });
+  expect(plan.planned).toMatchObject([
+    { slot: 0, text: '月' },
+    { slot: 2, text: '亮' },
+    { slot: 4, text: '啊' },
+  ]);
+  expect(await words()).toEqual(before);
+  await flow({ action: 'apply', ...range, replace: true, swing: 1 });
+  expect(await words()).toEqual([
+    ['月', 0, 2],
+    ['亮', 480, 0],
+    ['啊', 960, 1],
+  ]);
+  // Into a bar that has no clip yet; all of a pattern's syllables, since there are no words.
+  await flow({ action: 'apply', startBar: 2, endBar: 2, patternId: 'sixteenths', pocket: 30 });
+  const analysis = await flow<Record<string, object>>({ action: 'analyze', startBar: 1, endBar: 2 });
+  expect(analysis).toMatchObject({ rapNotes: 18, density: { syllables: 18 }, issueCounts: { 'rap.no_words': 15 } });
+  await expect(flow({ action: 'apply', startBar: 2, endBar: 2, patternId: 'answer' })).rejects.toThrow('flow.no_room');
+});
