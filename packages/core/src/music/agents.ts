@@ -18,6 +18,8 @@ export const MUSIC_TOOL_LABELS = {
   tessik_pitch_curve: { zh: '看歌声的音高', en: 'Read a voice’s pitch' },
   tessik_bake_pitch: { zh: '写音高点', en: 'Write pitch points' },
   tessik_sculpt_vocal: { zh: '调教人声', en: 'Shape the singing' },
+  tessik_insert_breaths: { zh: '写换气', en: 'Write breaths' },
+  tessik_set_phonemes: { zh: '定音素', en: 'Set phonemes' },
   tessik_flow_pattern: { zh: '说唱律动', en: 'Rap rhythms' },
   tessik_freeze_track: { zh: '冻结轨道', en: 'Freeze a track' },
   tessik_export_master: { zh: '导出母带', en: 'Export the master' },

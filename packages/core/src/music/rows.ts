@@ -286,7 +286,7 @@ export interface NoteRow {
   vocalMode?: VocalMode;
   flow?: Flow;
   phonemes?: string[];
-  /** Ticks by which each phoneme is moved. */
+  /** Ticks from the note's start to each phoneme's. */
   phonemeOffsets?: number[];
 }
 

@@ -2,8 +2,10 @@ import type { MakePart } from '../engine/index.ts';
 import { placeOfAsset } from './built-in.ts';
 import { lintLyrics } from './lint.ts';
 import { bakePitchTool } from './tools/bake.ts';
+import { insertBreathsTool } from './tools/breaths.ts';
 import { pitchCurveTool } from './tools/curve.ts';
 import { flowPatternTool } from './tools/flow.ts';
+import { setPhonemesTool } from './tools/phonemes.ts';
 import { sculptVocalTool } from './tools/sculpt.ts';
 
 /** How voices sing is shaped through here. */
@@ -18,5 +20,12 @@ export const makeSinging: MakePart = (context) => ({
       return { issues: await lintLyrics(song, asked, context.lang()) };
     },
   },
-  tools: [pitchCurveTool, bakePitchTool, sculptVocalTool, flowPatternTool(context.lang)],
+  tools: [
+    pitchCurveTool,
+    bakePitchTool,
+    sculptVocalTool,
+    flowPatternTool(context.lang),
+    insertBreathsTool(context.lang),
+    setPhonemesTool(context.lang),
+  ],
 });

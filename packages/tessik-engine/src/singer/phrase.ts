@@ -13,7 +13,7 @@ export interface SungNote {
   /** Of a spoken word: 0 weak, 1 secondary, 2 strong. */
   stress?: number;
   phonemes?: string[];
-  /** Seconds by which each phoneme is moved. */
+  /** Seconds from the note's start to each phoneme's. */
   phonemeOffsets?: number[];
 }
 

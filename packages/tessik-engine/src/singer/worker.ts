@@ -4,6 +4,7 @@ import { openVoicebank } from './bank/index.ts';
 import { checkPhrase } from './check.ts';
 import type { SungPhrase } from './phrase.ts';
 import { singPhrase } from './sing.ts';
+import { type SpelledNote, spellNote } from './spelling.ts';
 import type { SingingIssue } from './voice.ts';
 
 export interface Singing {
@@ -27,14 +28,29 @@ export interface Checking {
   phrases: SungPhrase[];
 }
 
-export type Made<Job> = Job extends Singing ? Material : Job extends Measuring ? Measured : SingingIssue[][];
+/** Asks which sounds one note of a phrase is sung with, and when. */
+export interface Spelling {
+  spelled: SungPhrase;
+  note: number;
+}
+
+type Job = Singing | Measuring | Checking | Spelling;
+
+export type Made<Asked> = Asked extends Singing
+  ? Material
+  : Asked extends Measuring
+    ? Measured
+    : Asked extends Spelling
+      ? SpelledNote
+      : SingingIssue[][];
 
 async function measure({ bank }: Measuring): Promise<Measured> {
   const voicebank = await openVoicebank(bank);
   return voicebank ? { centre: voicebank.centre } : {};
 }
 
-serveJobs<Singing | Measuring | Checking, Made<Singing | Measuring | Checking>>(async (job) => {
+serveJobs<Job, Made<Job>>(async (job) => {
+  if ('spelled' in job) return spellNote(job.spelled, job.note);
   if ('phrases' in job) return Promise.all(job.phrases.map(checkPhrase));
   if ('bank' in job) return measure(job);
   return storeSound(job.stem, await singPhrase(job.phrase, job.sampleRate), job.sampleRate);

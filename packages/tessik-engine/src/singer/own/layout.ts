@@ -50,13 +50,13 @@ function inTurn(sounds: readonly Sounding['sound'][], lengths: readonly number[]
   });
 }
 
-/** Typed by hand: each sound begins so much later. It never leaves the place between its neighbours. */
-function shifted(sounds: Omit<Sounding, 'note'>[], offsets: readonly number[] | undefined): void {
+/** Set by hand: each sound begins so long after the note does. It never leaves the place between its neighbours. */
+function shifted(sounds: Omit<Sounding, 'note'>[], { on, phonemeOffsets: offsets }: SungNote): void {
   offsets?.slice(0, sounds.length).forEach((offset, index) => {
-    if (!Number.isFinite(offset) || offset === 0) return;
+    if (!Number.isFinite(offset)) return;
     const sound = sounds[index];
     const before = sounds[index - 1];
-    const start = Math.min(Math.max(sound.start + offset, before?.start ?? sound.start - LATEST), sound.end);
+    const start = Math.min(Math.max(on + offset, before?.start ?? sound.start - LATEST), sound.end);
     if (before) before.end = start;
     sound.start = start;
   });
@@ -80,7 +80,7 @@ export function layOut(phrase: SungPhrase, readings: readonly Reading[]): Word[]
     const { vowels, main, onset, coda } = syllable;
     const note = notes[0];
     const place = (sounds: Omit<Sounding, 'note'>[]): Word => {
-      shifted(sounds, (phrase.notes[note] as SungNote).phonemeOffsets);
+      shifted(sounds, phrase.notes[note]);
       return { notes, on, off, joined, sounds: sounds.map((sound) => ({ ...sound, note })) };
     };
     if (vowels.length === 0) {

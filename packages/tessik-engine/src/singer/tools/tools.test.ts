@@ -136,3 +136,36 @@ test('a pattern of rap lays the words that are there on its beats, and none are 
   expect(analysis).toMatchObject({ rapNotes: 18, density: { syllables: 18 }, issueCounts: { 'rap.no_words': 15 } });
   await expect(flow({ action: 'apply', startBar: 2, endBar: 2, patternId: 'answer' })).rejects.toThrow('flow.no_room');
 });
+
+test('breaths lie in the rests before the next words', async () => {
+  const { tool, rows } = await start();
+  const breathe = (args: object) => tool<{ placed: object[]; skipped: { reason: string }[] }>('insert_breaths', args);
+  expect(await breathe({ dryRun: true })).toMatchObject({ placed: [{ afterNoteId: 'long' }], skipped: [] });
+  const { skipped } = await breathe({ afterNoteIds: ['long', 'short', 'last'], lengthMs: 300 });
+  expect(skipped).toHaveLength(2);
+  const breath = Object.values((await rows()).notes).find(({ lyric }) => lyric?.text === 'AP');
+  // At a beat a second 300 ms are 288 ticks, right before the next word.
+  expect(breath).toMatchObject({ onsetTickInBar: 1920 - 288, durationTicks: 288 });
+  expect((await breathe({ dryRun: true })).placed).toEqual([]);
+});
+
+test('the sounds of a note can be told, moved against their own place, and given back', async () => {
+  const { tool, rows } = await start();
+  interface Spelled {
+    phonemes: string[];
+    boundaries: { startMs: number }[];
+    issues: { code: string }[];
+  }
+  const spell = (args: object = {}) => tool<Spelled>('set_phonemes', { noteId: 'short', ...args });
+  const own = await spell();
+  expect(own.phonemes).toEqual(['l', 'i', 'a', 'ng']);
+  expect(own.boundaries[0].startMs).toBeLessThan(0);
+  expect((await rows()).notes.short.phonemes).toBeUndefined();
+  const moved = await spell({ offsetsMs: [0, 0, 40, 0] });
+  const shifts = moved.boundaries.map(({ startMs }, index) => startMs - own.boundaries[index].startMs);
+  expect(shifts.map((ms) => Math.round(ms / 5) * 5)).toEqual([0, 0, 40, 0]);
+  expect((await spell()).boundaries).toEqual(moved.boundaries);
+  expect((await spell({ offsetsMs: [10] })).issues).toMatchObject([{ code: 'phonemes.not_moved' }]);
+  expect((await spell({ phonemes: ['m', 'a'] })).phonemes).toEqual(['m', 'a']);
+  expect(await spell({ phonemes: null, offsetsMs: null })).toEqual(own);
+});
