@@ -25,7 +25,7 @@ it('makes a beat with the pointer alone, plays it after any click, and goes on w
   await expect.poll(selected, soon).toBe('选中 8 个音符');
 
   // The button that was clicked keeps the focus, but Space is for playing.
-  const solo = page.getByRole('button', { name: '独奏' }).first();
+  const solo = page.getByRole('button', { name: '独奏', exact: true }).first();
   await solo.click();
   await page.keyboard.press('Space');
   await expect.poll(() => page.locator('.mu-place output').textContent(), soon).not.toBe('1.1');

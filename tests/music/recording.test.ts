@@ -22,7 +22,7 @@ it('keeps a take that runs while another song is opened, and lets each take soun
   const record = page.locator('.mu-rec-btn');
   await record.click();
   await page.getByText('先在轨道头按 R 预备一条轨').waitFor();
-  const arm = page.getByRole('button', { name: '录音预备' });
+  const arm = page.getByRole('button', { name: '录音预备', exact: true });
   await arm.click({ button: 'right' });
   await page.getByRole('menuitemradio', { name: 'mic', exact: true }).click();
   await arm.click();
@@ -82,7 +82,7 @@ it('goes on recording while another window leaves the song', async () => {
   const { page } = app;
   await page.getByRole('button', { name: '加轨道' }).click();
   await page.getByRole('menuitem', { name: '钢琴', exact: true }).click();
-  await page.getByRole('button', { name: '录音预备' }).click();
+  await page.getByRole('button', { name: '录音预备', exact: true }).click();
   const other = await app.newWindow();
   await showMusic(other);
   await other.getByRole('button', { name: '录音预备', pressed: true }).waitFor();
@@ -96,7 +96,7 @@ it('goes on recording while another window leaves the song', async () => {
   await Promise.all([page, other].map(recording));
   await other.getByRole('button', { name: '工程菜单' }).click();
   await other.getByRole('menuitem', { name: '新建工程' }).click();
-  await other.getByRole('button', { name: '录音预备' }).waitFor({ state: 'detached' });
+  await other.getByRole('button', { name: '录音预备', exact: true }).waitFor({ state: 'detached' });
   await recording(page);
 }, 120_000);
 
