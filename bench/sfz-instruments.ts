@@ -18,7 +18,8 @@ const RATE = 48_000;
 /** A note every so many seconds, held for as long. */
 const APART = 5;
 const HELD = 3;
-const LEVEL_SECONDS = 0.4;
+/** Where its level and pitch are measured, after what a filter makes of the first moment. */
+const MEASURED = [0.05, 0.4] as const;
 /** What counts as right. */
 const MOST_CENTS = 5;
 const MOST_DB = 1;
@@ -148,7 +149,7 @@ async function measure(folder: string, sounds: string, instrument: string): Prom
     const from = Math.round(index * APART * RATE) * 2;
     const part = (begin: number, end: number) =>
       stereo.subarray(from + Math.round(begin * RATE) * 2, from + Math.round(end * RATE) * 2);
-    const all = part(0, LEVEL_SECONDS);
+    const all = part(...MEASURED);
     const mono = Float32Array.from({ length: all.length / 2 }, (_, frame) => all[frame * 2] + all[frame * 2 + 1]);
     const files = note.samples.map((sample) => join(dirname(path), sample));
     const decoded = await Promise.all(files.map(decodeWhole));

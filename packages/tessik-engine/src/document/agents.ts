@@ -2,10 +2,7 @@ import { resolve } from 'node:path';
 import { type Command, newPathsOf, REFUSALS, type Reference } from '@lumivane/core/music';
 import { type Context, confine, refusal } from '../engine/index.ts';
 import { patchOf } from '../samplers/index.ts';
-
-/** What a command says of a track. */
-const trackOf = (command: Command) =>
-  command.cmd === 'addTrack' ? command.track : command.cmd === 'updateTrack' ? command : undefined;
+import { trackOf } from './instruments.ts';
 
 /** Whether a microphone would be heard, perhaps from loudspeakers beside it. */
 function opensInput(command: Command): boolean {

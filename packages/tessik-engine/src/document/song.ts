@@ -50,6 +50,8 @@ export interface SongOptions {
   log(line: string): void;
   /** Refuses what an agent may not name. */
   checkAgent(commands: readonly Command[]): void;
+  /** Refuses instruments that could never sound. */
+  checkInstruments(commands: readonly Command[]): void;
   /** What the file holds beside the tables. */
   records: Record<string, unknown>;
   /** Hears of each change of those. */
@@ -141,6 +143,7 @@ export class OpenSong implements Song {
     const commands = withoutUndefined(given);
     for (const command of commands) checkCommand(command);
     if (isAgent(actor)) this.options.checkAgent(commands);
+    this.options.checkInstruments(commands);
     const edit = new Edit(this.store);
     const outputs: Output[] = [];
     try {

@@ -28,6 +28,7 @@ import {
   readProject,
   writeProject,
 } from './file.ts';
+import { checkInstruments } from './instruments.ts';
 import { withSound } from './intake.ts';
 import { Journal } from './journal.ts';
 import { withPathsFrom } from './paths.ts';
@@ -305,6 +306,7 @@ export class OpenSongs implements Songs {
         emit({ ev: 'record', project: id, record });
       },
       intake: (own, commands, signal) => withSound(own, commands, this.context, signal),
+      checkInstruments: (commands) => checkInstruments(commands, dirname(path), this.context.options.libraryRoot),
       checkAgent: (commands) =>
         checkAgent(commands, dirname(path), this.context, song.tables.project[PROJECT_ROW].metadata.references),
     });

@@ -33,6 +33,7 @@ export function songWith(
     },
     records: {},
     checkAgent: () => undefined,
+    checkInstruments: () => undefined,
     intake: async (_, commands) => [...commands],
   });
   const copy = structuredClone(song.tables);

@@ -24,7 +24,7 @@ test('lists the built-in sounds by family, and the files of the project and the 
   await writeFile(join(music.folder, 'samples/Kick.WAV'), '');
   await writeFile(join(music.folder, 'audio/take.wav'), '');
   await writeFile(join(music.folder, 'export/Song.wav'), '');
-  await writeFile(join(music.folder, 'sounds/strings/soft/Viola.sfz'), '');
+  await writeFile(join(music.folder, 'sounds/strings/soft/Viola.sfz'), '<region> sample=a.wav');
   const own = await list({ builtin: false });
   expect(own).toMatchObject([
     { name: 'Kick', type: 'one_shot', path: 'samples/Kick.WAV' },
@@ -38,6 +38,14 @@ test('lists the built-in sounds by family, and the files of the project and the 
     name: 'Viola',
     instrument: { engine: 'sfz', asset: { packId: 'strings', path: 'soft/Viola.sfz' } },
   });
+});
+
+test('an instrument in which nothing can sound is refused, whoever mounts it', async () => {
+  await writeFile(join(music.folder, 'Silent.sfz'), '<region> sample=noise.wav on_locc64=1 on_hicc64=127');
+  const args = { trackId: 'flute', type: 'sfz', path: 'Silent.sfz' };
+  await expect(music.call('project.tool', { name: 'tessik_mount_asset', args })).rejects.toThrow('No sample');
+  const instrument = { engine: 'sfz', asset: { path: 'Silent.sfz' } } as const;
+  await expect(music.edit({ cmd: 'updateTrack', trackId: 'flute', instrument })).rejects.toThrow('No sample');
 });
 
 test('a drum kit names its keys', async () => {

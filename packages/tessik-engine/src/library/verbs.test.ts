@@ -51,7 +51,7 @@ test('the user’s own folders join the library where they lie, also after a res
 
 test('what a song misses is named with its tracks', async () => {
   const path = join(music.folder, 'sounds/strings/Viola.sfz');
-  await put(path);
+  await put(path, '<region> sample=a.wav');
   const args = { trackId: 'flute', type: 'sfz', path };
   await music.call('project.tool', { name: 'tessik_mount_asset', args });
   expect(await ask('missing')).toMatchObject({ missing: [] });

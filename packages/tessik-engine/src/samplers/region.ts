@@ -22,6 +22,8 @@ export interface Envelope {
   decay?: Value;
   sustain?: Value;
   release?: Value;
+  /** Controllers move the release while it lasts: so a pedal holds notes more or less. */
+  follows?: true;
 }
 
 export const FILTER_KINDS = ['lowPass', 'highPass', 'bandPass', 'notch'] as const;

@@ -182,6 +182,11 @@ function lfosOf(region: Opcodes, values: Values): Lfo[] | undefined {
   return found.length > 0 ? found : undefined;
 }
 
+function envelopeOf(values: Values): Region['envelope'] {
+  const envelope = values.envelope('ampeg');
+  return values.number('ampeg_dynamic') ? { ...envelope, follows: true } : envelope;
+}
+
 const TRIGGERS: Record<string, Region['trigger']> = {
   first: 'first',
   legato: 'legato',
@@ -272,7 +277,7 @@ export function regionOf(
     releaseDecay: values.number('rt_decay'),
     pan: panOf(values),
     width: values.value('width', { scale: 0.01, standard: 100 }),
-    envelope: values.envelope('ampeg'),
+    envelope: envelopeOf(values),
     filters: filters.length > 0 ? filters : undefined,
     filterEnvelope: filterDepth ? { ...values.envelope('fileg'), cents: filterDepth } : undefined,
     equalisers: equalisersOf(values),

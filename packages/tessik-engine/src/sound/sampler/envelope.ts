@@ -16,7 +16,9 @@ export class Envelope {
   private readonly hold: number;
   private readonly decay: number;
   private readonly sustain: number;
-  private readonly release: number;
+  /** Seconds of the release, as controllers have it now. */
+  private readonly release: () => number;
+  private follows: boolean;
   private time: number;
   private fall: number | undefined;
 
@@ -31,7 +33,8 @@ export class Envelope {
     this.hold = seconds('hold');
     this.decay = seconds('decay');
     this.sustain = share('sustain', 1);
-    this.release = seconds('release');
+    this.release = () => seconds('release');
+    this.follows = setting?.follows === true;
     this.level = this.time < 0 ? 0 : this.attack > 0 ? this.start : 1;
   }
 
@@ -45,8 +48,15 @@ export class Envelope {
   }
 
   /** It falls away from now on, in its own time or in another that is shorter. */
-  end(seconds = this.release): void {
-    this.fall = Math.min(this.fall ?? Number.POSITIVE_INFINITY, Math.max(seconds, SHORTEST_FALL));
+  end(seconds?: number): void {
+    if (seconds !== undefined) this.follows = false;
+    const fall = Math.max(seconds ?? this.release(), SHORTEST_FALL);
+    this.fall = Math.min(this.fall ?? Number.POSITIVE_INFINITY, fall);
+  }
+
+  /** Controllers have moved. */
+  follow(): void {
+    if (this.follows && this.fall !== undefined) this.fall = Math.max(this.release(), SHORTEST_FALL);
   }
 
   advance(seconds: number): number {

@@ -146,6 +146,7 @@ export class Voice {
 
   private follow(): void {
     const { region, controls, note } = this;
+    if (this.seen >= 0) this.envelope.follow();
     this.seen = controls.version;
     const { keyCents = 100, rootKey, velocityCents = 0, randomCents = 0, bend = [200, -200] } = region;
     const wheel = controls.bend;
