@@ -11,7 +11,7 @@ export async function checkPhrase({ notes, language, bank }: SungPhrase): Promis
   ]);
   return readings.flatMap((reading, note): SingingIssue[] => {
     if (reading.kind !== 'sung') return [];
-    if (reading.unread) return [{ note, kind: 'unread' }];
+    if (reading.unread && !voicebank?.knows(reading.syllable)) return [{ note, kind: 'unread' }];
     const heard = [reading.syllable, ...(reading.more ?? [])].map((syllable) => voicebank?.soundsLike(syllable));
     const as = heard.filter((one) => one !== undefined).join(' ');
     return as ? [{ note, kind: 'near', as }] : [];

@@ -8,7 +8,7 @@ export interface VocalRange {
   middle: number;
 }
 
-/** Semitones below and above the pitch at which a voice was recorded. */
+/** Semitones below and above the pitches at which a voice was recorded. */
 const BELOW = 12;
 const ABOVE = 15;
 
@@ -28,9 +28,12 @@ export function measureRange(bank: string): Promise<VocalRange | undefined> {
   if (ranges.has(key)) return Promise.resolve(ranges.get(key));
   let measured = measuring.get(key);
   if (!measured) {
-    measured = askListener({ bank }).then(({ centre }) => {
-      const middle = centre === undefined ? undefined : Math.round(centre);
-      const range = middle === undefined ? undefined : { low: middle - BELOW, high: middle + ABOVE, middle };
+    measured = askListener({ bank }).then((pitches) => {
+      const range = pitches && {
+        low: Math.round(pitches.lowest) - BELOW,
+        high: Math.round(pitches.highest) + ABOVE,
+        middle: Math.round(pitches.centre),
+      };
       ranges.set(key, range);
       return range;
     });

@@ -81,19 +81,25 @@ export async function readPhrase(notes: SungNote[], primaryLanguage?: string): P
   await readWords(tokens.filter(({ text }) => !HAN.test(text) && !KANA.test(text)));
 
   const found = Map.groupBy(tokens, ({ note }) => note);
-  return notes.map(({ text, lang, phonemes }, index): Reading => {
-    const written = text.trim();
-    if (BREATH.test(written)) return { kind: 'breath' };
-    if (REST.test(written)) return { kind: 'rest' };
-    const typed = phonemes?.length ? readPhonemes(phonemes, lang ?? primaryLanguage ?? '') : undefined;
-    if (typed) return { kind: 'sung', syllable: typed };
+  const asWritten = (text: string, index: number): Reading => {
     const own = found.get(index);
-    if (!own && HOLD.test(written)) return { kind: 'hold' };
+    if (!own && HOLD.test(text.trim())) return { kind: 'hold' };
     if (!own || own.some(({ syllables }) => !syllables)) return { kind: 'sung', syllable: LA, unread: true };
     const [syllable, ...more] = own.flatMap(({ syllables }) => syllables ?? []);
     // A word that has fewer syllables than notes.
     if (!syllable) return { kind: 'hold' };
     return more.length ? { kind: 'sung', syllable, more } : { kind: 'sung', syllable };
+  };
+  return notes.map(({ text, lang, phonemes }, index): Reading => {
+    if (BREATH.test(text.trim())) return { kind: 'breath' };
+    if (REST.test(text.trim())) return { kind: 'rest' };
+    const reading = asWritten(text, index);
+    if (!phonemes?.length) return reading;
+    const typed = readPhonemes(phonemes, lang ?? primaryLanguage ?? '');
+    if (typed) return { kind: 'sung', syllable: typed };
+    // Only a recorded voice may know what is meant.
+    if (reading.kind !== 'sung') return reading;
+    return { ...reading, syllable: { ...reading.syllable, alias: phonemes.join(' ') } };
   });
 }
 

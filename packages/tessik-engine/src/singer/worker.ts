@@ -14,14 +14,13 @@ export interface Singing {
   stem: string;
 }
 
-/** Asks for the semitone at which a voice was recorded. */
+/** Asks for the semitones at which a voice was recorded. */
 export interface Measuring {
   bank: string;
 }
 
-export interface Measured {
-  centre?: number;
-}
+/** Undefined for a voice that can't be read. */
+export type Measured = { centre: number; lowest: number; highest: number } | undefined;
 
 /** Asks how the words of some phrases are sung. */
 export interface Checking {
@@ -46,7 +45,9 @@ export type Made<Asked> = Asked extends Singing
 
 async function measure({ bank }: Measuring): Promise<Measured> {
   const voicebank = await openVoicebank(bank);
-  return voicebank ? { centre: voicebank.centre } : {};
+  if (!voicebank) return undefined;
+  const { centre, lowest, highest } = voicebank;
+  return { centre, lowest, highest };
 }
 
 serveJobs<Job, Made<Job>>(async (job) => {

@@ -11,6 +11,8 @@ const voiceWith = (names: string, affixes = new Map()) => {
   return new Aliases({ entries: new Map(entries), affixes });
 };
 
+const HIGH = new Map([[72, { prefix: '', suffix: '↑' }]]);
+
 it.each([
   { voice: 'a,ka,shi,ra,na,yu', lang: 'ja', text: 'か し ら', sung: 'ka shi ra' },
   { voice: 'ア,カ,ラ', lang: 'ja', text: 'か ら あ', sung: 'カ ラ ア' },
@@ -20,14 +22,17 @@ it.each([
   { voice: 'a,ka,shi,ra,na,yu,ni', lang: 'en', text: 'love you night', sung: 'ra yu na' },
   { voice: 'a,ka,shi,ra,ma,yu,ni', lang: 'zh', text: '妈 你 西', sung: 'ma ni shi' },
   { voice: 'wo,de,xin,lv,ma,ni,zhong,shuang,la', lang: 'zh', text: '我 的 心 绿', sung: 'wo de xin lv' },
-])('sings $text with $sung', async ({ voice, lang, text, sung }) => {
-  const aliases = voiceWith(voice);
-  const notes = text
-    .split(' ')
-    .map((word, on) => ({ on, off: on + 1, text: word, lang, velocity: 96, mode: 'normal' as const }));
+  { voice: 'か,ら,か↑', lang: 'ja', text: 'か ら か', sung: 'か↑ ら か↑', affixes: HIGH },
+  { voice: 'か,breath out', lang: 'ja', text: 'か か', sung: 'か breath out', phonemes: [[], ['breath', 'out']] },
+])('sings $text with $sung', async ({ voice, lang, text, sung, affixes, phonemes }) => {
+  const aliases = voiceWith(voice, affixes);
+  const notes = text.split(' ').map((word, on) => {
+    const note = { on, off: on + 1, text: word, lang, velocity: 96, mode: 'normal' as const };
+    return { ...note, phonemes: phonemes?.[on] ?? [] };
+  });
   let before: Syllable | undefined;
   const found = (await readPhrase(notes)).map((reading) => {
-    const choice = reading.kind === 'sung' ? aliases.find(reading.syllable, before) : undefined;
+    const choice = reading.kind === 'sung' ? aliases.find(reading.syllable, before, 72) : undefined;
     before = choice?.syllable;
     return choice?.entry.alias;
   });

@@ -118,9 +118,8 @@ export class Aliases {
    * What is sung one after the other for a syllable. Voices of single kana have none that closes: a vowel or ん follows.
    */
   piecesOf(syllable: Syllable): [Syllable, ...Syllable[]] {
-    const { alias, vowels, main, coda } = syllable;
-    if (this.isChinese || vowels.length === 0 || (alias !== undefined && this.named(toHiragana(alias), undefined)))
-      return [syllable];
+    const { vowels, main, coda } = syllable;
+    if (this.isChinese || vowels.length === 0 || this.knows(syllable)) return [syllable];
     const ending = { onset: [], main: 0 };
     const nasal = coda.find((one) => NASALS.has(one));
     const isOpen = vowels.length === main + 1 && coda.length === 0;
@@ -131,8 +130,14 @@ export class Aliases {
     ];
   }
 
+  /** Whether somebody has typed the name of a recording. */
+  knows({ alias }: Syllable): boolean {
+    return alias !== undefined && this.named(toHiragana(alias), undefined) !== undefined;
+  }
+
   /** How a word sounds in this voice, where that is not as it is written. */
   soundsLike(syllable: Syllable): string | undefined {
+    if (this.knows(syllable)) return undefined;
     const choices = this.piecesOf(syllable).map((piece) => this.find(piece));
     const isLost = syllable.coda.some((one) => !NASALS.has(one)) && !this.isChinese;
     if (!isLost && choices.every((choice) => choice && choice.unlike < CLEARLY)) return undefined;

@@ -147,20 +147,24 @@ function stampsBelow(folder: string, depth = 0): string[] {
   });
 }
 
-const versions = new Map<string, { at: number; version: string | undefined }>();
+const versions = new Map<string, { until: number; version: string | undefined }>();
 const VERSION_MS = 3000;
+/** Large voices on slow disks are looked at less often: so many times as long as a look takes. */
+const REST_FACTOR = 50;
 
 /** Changes with any file of the voice. Undefined when its folder is gone. */
 export function versionOfVoice(path: string): string | undefined {
   const known = versions.get(path);
-  if (known && Date.now() - known.at < VERSION_MS) return known.version;
+  const start = performance.now();
+  if (known && start < known.until) return known.version;
   let version: string | undefined;
   try {
     version = createHash('sha256').update(stampsBelow(path).join('\n')).digest('hex').slice(0, 16);
   } catch {
     version = undefined;
   }
-  versions.set(path, { at: Date.now(), version });
+  const end = performance.now();
+  versions.set(path, { until: end + Math.max(VERSION_MS, REST_FACTOR * (end - start)), version });
   return version;
 }
 

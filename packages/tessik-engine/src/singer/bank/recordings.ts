@@ -59,6 +59,7 @@ const MOST_SAMPLES = 12 * 2 ** 20;
 const MOST_FILE_SAMPLES = 2 * 2 ** 20;
 const SHORTEST = 0.02;
 
+const MOST_PITCHES = 8;
 const SAMPLED = 16;
 const SAMPLED_SECONDS = 0.25;
 const WIDEST = { lowest: 70, highest: 600 };
@@ -255,10 +256,15 @@ export class Recordings {
     return recording;
   }
 
-  /** At which the voice was recorded, in Hz. */
-  async pitch(): Promise<number | undefined> {
-    const [first] = this.entries;
-    return first && (await this.calibrationOf(first))?.hz;
+  /** The pitches at which the voice was recorded, in Hz, the lowest first: large ones have a folder for each. */
+  async pitches(): Promise<number[]> {
+    const folders = Map.groupBy(this.entries, ({ file }) => dirname(file));
+    const found: number[] = [];
+    for (const [first] of [...folders.values()].slice(0, MOST_PITCHES)) {
+      const calibration = await this.calibrationOf(first);
+      if (calibration) found.push(calibration.hz);
+    }
+    return found.sort((a, b) => a - b);
   }
 
   private async cut(entry: Entry): Promise<Cut | undefined> {

@@ -10,13 +10,22 @@ import { singParts } from './sing.ts';
 
 /** A voice of recorded syllables, ready to sing. */
 export class Voicebank implements Voice {
-  /** The semitone at which it was recorded. */
+  /** The semitone at which it was recorded; the middle one of several. */
   readonly centre: number;
+  readonly lowest: number;
+  readonly highest: number;
   private readonly sources: Sources;
 
-  constructor(sources: Sources, hz: number) {
+  constructor(sources: Sources, pitches: readonly number[]) {
     this.sources = sources;
-    this.centre = 69 + 12 * Math.log2(hz / 440);
+    const semitones = pitches.map((hz) => 69 + 12 * Math.log2(hz / 440));
+    this.centre = semitones[semitones.length >> 1];
+    this.lowest = semitones[0];
+    this.highest = semitones.at(-1)!;
+  }
+
+  knows(syllable: Syllable): boolean {
+    return this.sources.aliases.knows(syllable);
   }
 
   /** What is heard for a syllable that the voice has no recording of. */
@@ -50,8 +59,8 @@ async function load(path: string): Promise<Voicebank | undefined> {
   const folder = await readBankFolder(path);
   if (!folder) return undefined;
   const sources = { aliases: new Aliases(folder), recordings: new Recordings(folder) };
-  const hz = sources.aliases.isReadable ? await sources.recordings.pitch() : undefined;
-  return hz === undefined ? undefined : new Voicebank(sources, hz);
+  const pitches = sources.aliases.isReadable ? await sources.recordings.pitches() : [];
+  return pitches.length > 0 ? new Voicebank(sources, pitches) : undefined;
 }
 
 /** The voice in a folder. Undefined where there is none, or one whose names or sounds nobody can read. */
