@@ -31,7 +31,9 @@ function onKeyDown(event: KeyboardEvent): void {
     return;
   }
   const { focus } = useArrangeView.getState();
-  if (keyOwners.all().some(({ area, take }) => (area === undefined || area === focus) && take(event))) {
+  // A held key leads on or moves something on, but deletes, copies or adds no second time.
+  const goesOn = !event.repeat || MOVING.test(event.key);
+  if (keyOwners.all().some(({ area, take }) => (area === undefined || (area === focus && goesOn)) && take(event))) {
     event.preventDefault();
     return;
   }

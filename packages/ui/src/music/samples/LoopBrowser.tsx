@@ -155,9 +155,11 @@ export function LoopBrowser({ project }: { project: ProjectClient }) {
       const next = clamp(at + way, 0, loops.length - 1);
       useDeliverView.setState({ loopCursor: loops[next].id });
       list.current?.children[next]?.scrollIntoView({ block: 'nearest' });
-    } else if (event.key === 'Enter' && loop && edit) place(loop);
-    else if (event.key === ' ' && loop) void previewLoop(loop);
-    else return;
+    } else if (event.key === 'Enter' && loop && edit) {
+      if (!event.repeat) place(loop);
+    } else if (event.key === ' ' && loop) {
+      if (!event.repeat) void previewLoop(loop);
+    } else return;
     event.preventDefault();
     event.stopPropagation();
   };

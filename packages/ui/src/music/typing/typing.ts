@@ -110,7 +110,7 @@ export function setTyping(typing: boolean): void {
 export function toggleTypingKey(event: KeyboardEvent): boolean {
   if (!matchShortcut(event, 'music.typing') || !canType()) return false;
   event.preventDefault();
-  setTyping(!useRecording.getState().settings.typing);
+  if (!event.repeat) setTyping(!useRecording.getState().settings.typing);
   return true;
 }
 

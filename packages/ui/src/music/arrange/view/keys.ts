@@ -21,7 +21,7 @@ export function handleEditKeys(event: KeyboardEvent, inText: boolean): boolean {
   if (selClips.size === 0 || !(hasClips || inHand === 'place')) return false;
   const run = (action: () => unknown) => {
     event.preventDefault();
-    if (!event.repeat) action();
+    action();
     return true;
   };
   if (matchShortcut(event, 'music.edit.split')) return run(() => splitSelectedAt(playheadTick()));

@@ -75,6 +75,7 @@ export function InsertList({ project, strip, editable }: InsertListProps) {
     if (!editable || (step === undefined && !removes)) return;
     event.preventDefault();
     event.stopPropagation();
+    if (event.repeat) return;
     if (step === undefined) remove(insertId);
     else move(insertId, index + step);
   };

@@ -73,7 +73,7 @@ function TakePiece({ clip, take, time }: TakeProps) {
       disabled={!canEditProject()}
       onPointerDown={onPointerDown}
       onKeyDown={(event) => {
-        if (event.key === 'Enter') choose(start, end);
+        if (event.key === 'Enter' && !event.repeat) choose(start, end);
       }}
     >
       {segments
