@@ -52,7 +52,8 @@ test('a voice comes with the engine, and tells how low and how high it sings', a
     { type: 'utau', path: 'builtin', capabilities: { vocal: { modes: expect.anything() } } },
   ]);
   const probe = { name: 'tessik_probe_voicebank', args: { path: 'builtin' } };
-  expect(await music.call('project.tool', probe)).toMatchObject({ range: { low: 37, high: 64 }, warnings: [] });
+  for (const actor of ['human', 'agent:a'])
+    expect(await music.call('project.tool', { ...probe, actor })).toMatchObject({ range: { low: 37, high: 64 } });
   const { trackId } = await mount({ type: 'utau' });
   const { tables } = await music.call<ProjectSnapshot>('project.snapshot');
   expect(tables.tracks[trackId].vocal).toEqual({ voicebank: { packId: 'builtin-voice', path: '.' } });

@@ -13,6 +13,12 @@ const MOUNTABLE = ['synth', 'sf2', 'sfz', 'one_shot', 'utau'] as const;
 /** Where tools name the voice that comes with the engine, as they do no place outside of the song's folder. */
 const BUILT_IN = 'builtin';
 
+/** The rules for agents' paths may have put the name behind the song's folder. */
+function placeOfSinger({ folder }: Song, path: string): string {
+  const place = resolve(folder, path);
+  return place === resolve(folder, BUILT_IN) && !existsSync(place) ? BUILT_IN_VOICE_FOLDER : place;
+}
+
 type Edit = Pick<ToolCall, 'actor' | 'label'>;
 
 /** Gives a track its sound, or makes one with it. */
@@ -91,7 +97,7 @@ export function assetTools(context: Context): Tool[] {
   });
 
   async function mountSinger(song: Song, trackId: string | undefined, path = BUILT_IN, call: Edit) {
-    const place = path === BUILT_IN ? BUILT_IN_VOICE_FOLDER : resolve(song.folder, path);
+    const place = placeOfSinger(song, path);
     const voice = await describeVoice(place);
     if (!voice)
       throw refusal(REFUSALS.fileMissing, `这里没有歌手：${path}`, `There is no recorded voice here: ${path}`);
@@ -109,7 +115,7 @@ export function assetTools(context: Context): Tool[] {
     fields: { path: Type.String(), speaker: optional(Type.String()) },
     pathParams: ['path'],
     async run(song, { path }) {
-      const place = path === BUILT_IN ? BUILT_IN_VOICE_FOLDER : resolve(song.folder, path);
+      const place = placeOfSinger(song, path);
       const started = performance.now();
       const [voice, range] = await Promise.all([describeVoice(place), measureRange(place)]);
       const seconds = Math.round(performance.now() - started) / 1000;
