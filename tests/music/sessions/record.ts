@@ -89,8 +89,24 @@ async function compareWithReference(page: Page): Promise<void> {
   await page.getByRole('button', { name: '和混音比较' }).click();
   await page.getByRole('row', { name: /整合响度/ }).waitFor({ timeout: 120_000 });
 }
+
+/** The curve that a voice is expected to sing. */
+async function lookAtPitch(page: Page): Promise<void> {
+  await page
+    .locator('[data-track=voice]')
+    .first()
+    .click({ position: { x: 8, y: 8 } });
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('Enter');
+  await page.locator('.mu-roll-notes').click({ position: { x: 5, y: 5 } });
+  await page.keyboard.press('p');
+  await page.locator('.mu-pitch-cv').waitFor();
+  await page.waitForTimeout(2000);
+  await page.keyboard.press('p');
+}
+
 const scenes: Record<SessionName, Scene> = {
-  vocal: play,
+  vocal: { ...play, look: lookAtPitch },
   deliver: { ...play, look: compareWithReference },
   basic: {
     async act(app, path) {
@@ -140,7 +156,8 @@ async function record(name: SessionName): Promise<void> {
   await scene.before?.(page);
   await page.context().addInitScript(logPort);
   await page.reload();
-  await page.getByText('音乐', { exact: true }).click();
+  await page.getByRole('button', { name: '音乐', exact: true }).click();
+  await page.getByText(title, { exact: true }).click();
   await page.locator('.mu-lanes[data-painted]').waitFor();
   await page.waitForTimeout(2000);
   await page.getByRole('button', { name: '编辑器', exact: true, pressed: true }).waitFor();
@@ -171,7 +188,7 @@ async function record(name: SessionName): Promise<void> {
     recorder.heard({ ...rest, ...(bin && { bin: fromBase64(bin) }) } as never, at);
   }
   const fixture = recorder.fixture({ name: title, description, from, until });
-  const text = JSON.stringify(fixture).replaceAll(sandbox.root, '/fixture');
+  const text = JSON.stringify(fixture).replaceAll(sandbox.root, '/fixture').replaceAll(inProject(), '/app');
   if (/\/(?:tmp|home|root|work|Users)\//.test(text)) throw new Error(`${name} names a folder of this computer.`);
   if (Buffer.byteLength(text) > LARGEST) throw new Error(`${name} takes ${Buffer.byteLength(text)} bytes.`);
   writeFileSync(inProject('src/renderer/fixtures', `session-${name}.tessik-fixture.json`), text);

@@ -3,6 +3,7 @@ import {
   type EngineInfo,
   type OpenProject,
   type PackedSnapshot,
+  type PackedTables,
   type ProjectSnapshot,
   type Tables,
   unpackTables,
@@ -40,11 +41,15 @@ const IS_LIVE =
 
 type Heard = Emitted & { at: number };
 
+function tablesOf(packed: PackedTables): Tables {
+  const tables = Object.entries(unpackTables(packed)).map(([table, rows]) => [table, Object.fromEntries(rows)]);
+  return Object.fromEntries(tables) as Tables;
+}
+
 function whole(snapshot: ProjectSnapshot | PackedSnapshot): ProjectSnapshot {
   if (!('packed' in snapshot)) return snapshot;
   const { packed, ...others } = snapshot;
-  const tables = Object.entries(unpackTables(packed)).map(([table, rows]) => [table, Object.fromEntries(rows)]);
-  return { ...others, tables: Object.fromEntries(tables) as Tables };
+  return { ...others, tables: tablesOf(packed) };
 }
 
 /** Listens to a client and its engine, and makes a fixture of what they said about the client's last song. */
@@ -53,6 +58,8 @@ export class Recorder {
   #clock = { engineMs: 0, at: 0 };
   #project: OpenProject | undefined;
   #snapshot: ProjectSnapshot | undefined;
+  /** What a song shows before its notes are read; its snapshot then holds nothing else. */
+  #outline: Tables | undefined;
   readonly #asked = new Map<number, { method: string; params: Record<string, unknown> }>();
   readonly #replies = new Map<string, RecordedReply>();
   readonly #events: Heard[] = [];
@@ -67,6 +74,7 @@ export class Recorder {
       this.#asked.set(message.id, { method: message.method, params });
     } else if (message.t === 'res') this.#takeAnswer(message);
     else if (message.t === 'ev') {
+      if (message.ev === 'progress' && message.outline) this.#outline = tablesOf(message.outline.packed);
       this.#events.push({ at, ...lean(message) });
     }
   }
@@ -103,8 +111,11 @@ export class Recorder {
     const { method, params } = asked;
     if (message.ok && (method === 'project.open' || method === 'project.create'))
       this.#project = message.result as OpenProject;
-    if (message.ok && method === 'project.snapshot')
-      this.#snapshot = whole(message.result as ProjectSnapshot | PackedSnapshot);
+    if (message.ok && method === 'project.snapshot') {
+      const snapshot = whole(message.result as ProjectSnapshot | PackedSnapshot);
+      const others = params.notes === true && this.#outline;
+      this.#snapshot = others ? { ...snapshot, tables: { ...others, notes: snapshot.tables.notes } } : snapshot;
+    }
     if (IS_LIVE.test(method)) return;
     const answer = message.ok
       ? { result: message.result, ...(message.bin && { bin: toBase64(message.bin) }) }

@@ -1,4 +1,12 @@
-import type { Command, EngineEvent, PositionEvent, ProjectSnapshot } from '@lumivane/core/music';
+import {
+  type Command,
+  type EngineEvent,
+  type PositionEvent,
+  type ProjectSnapshot,
+  packTables,
+  TABLES,
+  type Tables,
+} from '@lumivane/core/music';
 import { afterEach, expect, it, vi } from 'vitest';
 import { EngineClient } from '../client/index.ts';
 import { createPortPair } from '../wire/index.ts';
@@ -217,4 +225,20 @@ it('records what a client and its engine say, so that the replay says it again',
     { method: 'project.tool', params: { name: 'look', args: { at: 1 } }, emits: undefined },
     { method: 'project.transact', params: { commands: [rename('B')] }, emits: 1 },
   ]);
+});
+
+it('records a song whole whose notes were read after its lanes', () => {
+  const recorder = new Recorder();
+  const { tables, ...others } = snapshot;
+  const empty = Object.fromEntries(TABLES.map((table) => [table, {}])) as Tables;
+  const notes = { n: { id: 'n', clipId: 'c', bar: 1, onsetTickInBar: 0, durationTicks: 1, velocity: 1 } };
+  const opened = { project: 'p', path: '/song', title: '', ...others };
+  const outline = { ...opened, packed: packTables({ ...empty, ...tables }) };
+  recorder.heard({ t: 'req', id: 1, method: 'project.open', params: {} }, 0);
+  recorder.heard({ t: 'ev', ev: 'progress', id: 1, fraction: 0, outline }, 0);
+  recorder.heard({ t: 'res', id: 1, ok: true, result: opened }, 0);
+  recorder.heard({ t: 'req', id: 2, method: 'project.snapshot', params: { notes: true } }, 0);
+  recorder.heard({ t: 'res', id: 2, ok: true, result: { ...others, packed: packTables({ ...empty, notes }) } }, 0);
+  const recorded = recorder.fixture({ name: '', description: '', from: 0, until: 1 });
+  expect(recorded.snapshot).toEqual({ ...others, tables: { ...empty, ...tables, notes } });
 });
