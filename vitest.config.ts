@@ -63,9 +63,10 @@ export default defineConfig({
           setupFiles: [setUp('patience'), setUp('browser-file')],
           // Many start the application several times, and every wait inside has a limit of its own.
           testTimeout: 120_000,
-          hookTimeout: 60_000,
-          // A browser keeps about two cores busy.
-          maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
+          // A hook gets no second try.
+          hookTimeout: 120_000,
+          // Each keeps more than one core busy, but waits for its programs in between.
+          maxWorkers: Math.max(1, Math.floor((availableParallelism() * 3) / 4)),
           ...forBusyMachines,
           // Browsers start when the quick tests are done, and with their own number of workers.
           sequence: { groupOrder: 1 },
