@@ -95,7 +95,7 @@ it('makes a whole song of one sentence, and says where it stands when it is stop
     .getByRole('button', { name: '在文件夹中显示' })
     .waitFor();
   expect(await button('全自动').getAttribute('aria-pressed')).toBe('false');
-  expect([...new Set(seen)]).toEqual([1, 2, 3, 4, 6, 7, 8]);
+  expect([...new Set(seen)]).toEqual([1, 2, 3, 4, 5, 6, 7, 8]);
 
   // In a conversation, too, the mix is heard once, right after the check, and kept nowhere.
   const probe = { name: 'tessik_bounce_and_probe', args: { startBar: 1, endBar: 1 } };
