@@ -1,5 +1,5 @@
 import type { MakePart } from '../engine/index.ts';
-import { placeOfAsset } from './built-in.ts';
+import { bankOf } from './built-in.ts';
 import { lintLyrics } from './lint.ts';
 import { bakePitchTool } from './tools/bake.ts';
 import { insertBreathsTool } from './tools/breaths.ts';
@@ -13,16 +13,14 @@ export const makeSinging: MakePart = (context) => ({
   methods: {
     'project.lintLyrics': async ({ project, track, bars, lang }) => {
       const song = context.songs.get(project);
-      const { packId, path } = song.tables.tracks[track]?.vocal?.voicebank ?? {};
-      const voicebank = path && { ...(packId && { packId }), path };
-      const bank = voicebank && placeOfAsset(context.options.libraryRoot, song.folder, voicebank);
+      const bank = bankOf(context, song, track);
       const asked = { track, ...(bars && { bars }), ...(lang && { lang }), ...(bank && { bank }) };
       return { issues: await lintLyrics(song, asked, context.lang()) };
     },
   },
   tools: [
-    pitchCurveTool,
-    bakePitchTool,
+    pitchCurveTool(context),
+    bakePitchTool(context),
     sculptVocalTool,
     flowPatternTool(context.lang),
     insertBreathsTool(context.lang),

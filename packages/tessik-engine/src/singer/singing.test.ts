@@ -70,3 +70,25 @@ test('what is sung can be listened to and moved like a recording', async () => {
   await tool('surgery_vocal', { blobEdits: [{ id: moved.id, reset: true }] });
   expect(await notes()).toEqual(heard);
 }, 30_000);
+
+test('an edit is heard while the song plays, which tells of it, and keys sound at once', async () => {
+  const { call, until, events } = await start();
+  await call('transport.play');
+  const { version } = await call<{ version: number }>('project.transact', {
+    commands: [{ cmd: 'moveNotes', noteIds: ['2-0'], deltaTicks: 0, deltaPitch: 3 }],
+  });
+  await until((event) => event.ev === 'position' && event.version === version);
+  const singing = events.filter(
+    (event) => event.ev === 'prepare' && event.tracks.some(({ track }) => track === 'voice'),
+  );
+  expect(singing.length).toBeGreaterThan(0);
+  await call('transport.stop');
+
+  await call('transport.audition', { track: 'voice', midiPitch: 60, durationMs: 500 });
+  await until((event) => {
+    if (event.ev !== 'meters') return false;
+    const named = events.findLast((one) => one.ev === 'meters' && one.strips !== undefined) as typeof event;
+    const levels = new Float32Array(event.bin!.slice().buffer);
+    return levels[named.strips!.indexOf('voice') * 4] > 0.01;
+  });
+}, 30_000);

@@ -1,7 +1,9 @@
 import { REFUSALS } from '@lumivane/core/music';
 import Type from 'typebox';
-import { refusal, toolOf } from '../../engine/index.ts';
+import { type Context, refusal, type Song, toolOf } from '../../engine/index.ts';
+import { bankOf } from '../built-in.ts';
 import { pitchOf } from '../curves.ts';
+import { measureRange } from '../measure.ts';
 import { OWN_VOICE } from '../own/index.ts';
 import { HOP, LEAD } from '../phrase.ts';
 import type { PlacedPhrase } from '../phrases.ts';
@@ -11,9 +13,23 @@ import { type VocalScore, vocalScore } from './score.ts';
 const MOST_SAMPLES = 20_000;
 const COARSEST_MS = 50;
 
+/** The semitone around which a track's singer speaks. A recorded voice is only measured where somebody speaks. */
+export async function centreOf(context: Pick<Context, 'options'>, song: Song, trackId: string): Promise<number> {
+  const speaks = song
+    .rowsOf('clips', trackId)
+    .some(({ id }) => song.rowsOf('notes', id).some(({ vocalMode }) => vocalMode === 'rap'));
+  const bank = speaks ? bankOf(context, song, trackId) : undefined;
+  const range = bank && (await measureRange(bank).catch(() => undefined));
+  return range ? range.middle : OWN_VOICE.centre;
+}
+
 /** The pitch of a phrase at even steps from its first note to its last, in semitones. */
-export function sampledPitch({ secondsOf, tickAt }: VocalScore, placed: PlacedPhrase, stepMs: number) {
-  const { model, sung } = pitchOf(placed.phrase, OWN_VOICE.centre);
+export function sampledPitch(
+  { secondsOf, tickAt }: VocalScore,
+  placed: PlacedPhrase,
+  { stepMs, centre }: { stepMs: number; centre: number },
+) {
+  const { model, sung } = pitchOf(placed.phrase, centre);
   const start = secondsOf(placed.startTick);
   const length = secondsOf(placed.endTick) - start;
   const count = Math.max(1, Math.ceil((length * 1000) / stepMs));
@@ -23,31 +39,38 @@ export function sampledPitch({ secondsOf, tickAt }: VocalScore, placed: PlacedPh
   return { ticks: places.map((seconds) => tickAt(start + seconds)), model: valuesOf(model), sung: valuesOf(sung) };
 }
 
-export const pitchCurveTool = toolOf({
-  name: 'tessik_pitch_curve',
-  category: 'read',
-  description: {
-    zh: '人声轨上会唱出的音高，按乐句给出，单位是半音：model 是歌手照谱面会唱的，sung 是加上画的音高以后的。',
-    en: 'The pitch that a vocal track will be sung at, phrase by phrase, in semitones: model is what the singer makes of the notes, sung has the drawn pitch in it.',
-  },
-  fields: {
-    trackId: Type.String(),
-    startTick: Type.Number(),
-    endTick: Type.Number(),
-    stepMs: Type.Optional(Type.Number({ minimum: 5, maximum: 1000 })),
-    cachedOnly: Type.Optional(Type.Boolean()),
-  },
-  run(song, { trackId, startTick, endTick, stepMs = COARSEST_MS }) {
-    const score = vocalScore(song, trackId);
-    // Where several sing at once, only one can be drawn.
-    const heard = score.phrases.filter((one) => one.voice === 0 && one.startTick < endTick && one.endTick > startTick);
-    const seconds = heard.reduce((sum, one) => sum + score.secondsOf(one.endTick) - score.secondsOf(one.startTick), 0);
-    if (stepMs < COARSEST_MS && (seconds * 1000) / stepMs > MOST_SAMPLES)
-      throw refusal(REFUSALS.outOfRange, '范围太长，请用更大的 stepMs', 'Too much at once: use a larger stepMs');
-    const segments = heard.map((placed) => {
-      const { ticks, model, sung } = sampledPitch(score, placed, stepMs);
-      return { startTick: ticks[0], ticks, model, sung };
-    });
-    return { ok: true, source: 'predicted', segments, override: [], cache: { pending: 0 }, issues: [] };
-  },
-});
+export const pitchCurveTool = (context: Pick<Context, 'options'>) =>
+  toolOf({
+    name: 'tessik_pitch_curve',
+    category: 'read',
+    description: {
+      zh: '人声轨上会唱出的音高，按乐句给出，单位是半音：model 是歌手照谱面会唱的，sung 是加上画的音高以后的。',
+      en: 'The pitch that a vocal track will be sung at, phrase by phrase, in semitones: model is what the singer makes of the notes, sung has the drawn pitch in it.',
+    },
+    fields: {
+      trackId: Type.String(),
+      startTick: Type.Number(),
+      endTick: Type.Number(),
+      stepMs: Type.Optional(Type.Number({ minimum: 5, maximum: 1000 })),
+      cachedOnly: Type.Optional(Type.Boolean()),
+    },
+    async run(song, { trackId, startTick, endTick, stepMs = COARSEST_MS }) {
+      const centre = await centreOf(context, song, trackId);
+      const score = vocalScore(song, trackId);
+      // Where several sing at once, only one can be drawn.
+      const heard = score.phrases.filter(
+        (one) => one.voice === 0 && one.startTick < endTick && one.endTick > startTick,
+      );
+      const seconds = heard.reduce(
+        (sum, one) => sum + score.secondsOf(one.endTick) - score.secondsOf(one.startTick),
+        0,
+      );
+      if (stepMs < COARSEST_MS && (seconds * 1000) / stepMs > MOST_SAMPLES)
+        throw refusal(REFUSALS.outOfRange, '范围太长，请用更大的 stepMs', 'Too much at once: use a larger stepMs');
+      const segments = heard.map((placed) => {
+        const { ticks, model, sung } = sampledPitch(score, placed, { stepMs, centre });
+        return { startTick: ticks[0], ticks, model, sung };
+      });
+      return { ok: true, source: 'predicted', segments, override: [], cache: { pending: 0 }, issues: [] };
+    },
+  });
