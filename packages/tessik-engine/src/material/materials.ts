@@ -225,7 +225,7 @@ export class Materials {
   }
 
   stop(): void {
-    this.thread.stop();
+    void this.thread.stop();
   }
 }
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { MadeSound, Material } from '../material/index.ts';
-import { JobThread } from '../threads/index.ts';
+import { JobThread, RankedJobs } from '../threads/index.ts';
 import { versionOfVoice } from './bank/index.ts';
 import type { SungPhrase } from './phrase.ts';
 import type { Singing } from './worker.ts';
@@ -8,7 +8,25 @@ import type { Singing } from './worker.ts';
 /** Grows with each change of how anything sounds: phrases in the cache are then sung anew. */
 const VERSION = 3;
 
-const thread = new JobThread<Singing, Material>(new URL('./worker.ts', import.meta.url));
+const singing = new RankedJobs(new JobThread<Singing, Material>(new URL('./worker.ts', import.meta.url)));
+
+export const stopSinging = (): Promise<void> => singing.stop();
+
+/** More than any song has phrases. */
+const ROUND = 1e6;
+let rank = 0;
+let isSameRound = false;
+
+/** What has just changed is sung first, and the phrases of one change in their order. */
+function nextRank(): number {
+  if (isSameRound) return --rank;
+  isSameRound = true;
+  setImmediate(() => {
+    isSameRound = false;
+  });
+  rank = (Math.ceil(rank / ROUND) + 1) * ROUND;
+  return rank;
+}
 
 /** A phrase as sound of the cache. `place` names where it is sung. */
 export function soundOfPhrase(phrase: SungPhrase, place: string, sampleRate: number): MadeSound {
@@ -17,5 +35,6 @@ export function soundOfPhrase(phrase: SungPhrase, place: string, sampleRate: num
     .update(JSON.stringify([VERSION, sampleRate, phrase, bankVersion]))
     .digest('hex')
     .slice(0, 32);
-  return { key, place, make: (stem) => thread.ask({ phrase, sampleRate, stem }) };
+  const own = nextRank();
+  return { key, place, make: (stem) => singing.ask({ phrase, sampleRate, stem }, own) };
 }

@@ -147,7 +147,8 @@ export class Playback {
     }
     // Until all is sung, some of what sounds is an older version.
     if (singing.length === 0) this.sungVersion = version;
-    return { ...song, version: this.sungVersion ?? version };
+    this.sungVersion ??= version;
+    return { ...song, version: this.sungVersion };
   }
 
   private tellPrepared(change: Partial<PrepareState>): void {
@@ -600,7 +601,9 @@ export class Playback {
   get prepare(): PrepareState {
     const { prepared, samples, singing } = this;
     const building = prepared.building || samples.length > 0;
-    return { ...prepared, building, tracks: [...samples, ...prepared.tracks, ...singing] };
+    const unready = [...samples, ...singing];
+    const others = prepared.tracks.filter(({ track }) => !unready.some((one) => one.track === track));
+    return { ...prepared, building, tracks: [...unready, ...others] };
   }
 
   transport(): TransportState {

@@ -1,1 +1,2 @@
 export { JobThread, serveJobs } from './job-thread.ts';
+export { RankedJobs } from './ranked-jobs.ts';

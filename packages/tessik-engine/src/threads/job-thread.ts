@@ -43,7 +43,7 @@ export class JobThread<Job, Made> {
       this.answers.get(answer.id)?.(answer);
       this.answers.delete(answer.id);
       if (this.answers.size > 0) return;
-      this.rest = setTimeout(() => this.stop(), IDLE_MS);
+      this.rest = setTimeout(() => void this.stop(), IDLE_MS);
       this.rest.unref();
     });
     worker.on('error', (error) => this.fail(worker, String(error)));
@@ -58,9 +58,12 @@ export class JobThread<Job, Made> {
     this.answers.clear();
   }
 
-  stop(): void {
-    void this.worker?.terminate();
-    this.worker = undefined;
+  /** Whoever still waits is told that the thread has ended. */
+  async stop(): Promise<void> {
+    const { worker } = this;
+    if (!worker) return;
+    this.fail(worker, 'The thread has ended');
+    await worker.terminate();
   }
 }
 

@@ -1,0 +1,43 @@
+import type { JobThread } from './job-thread.ts';
+
+interface Waiting<Job, Made> {
+  job: Job;
+  rank: number;
+  resolve(made: Promise<Made>): void;
+}
+
+/** Gives a thread one job after the other, that of the highest rank first. */
+export class RankedJobs<Job, Made> {
+  private readonly thread: JobThread<Job, Made>;
+  private readonly waiting: Waiting<Job, Made>[] = [];
+  private isBusy = false;
+
+  constructor(thread: JobThread<Job, Made>) {
+    this.thread = thread;
+  }
+
+  ask(job: Job, rank: number): Promise<Made> {
+    const { promise, resolve } = Promise.withResolvers<Made>();
+    this.waiting.push({ job, rank, resolve });
+    if (!this.isBusy) void this.work();
+    return promise;
+  }
+
+  /** Nothing that waits is begun any more. */
+  async stop(): Promise<void> {
+    this.waiting.length = 0;
+    await this.thread.stop();
+  }
+
+  private async work(): Promise<void> {
+    this.isBusy = true;
+    while (this.waiting.length > 0) {
+      const next = this.waiting.reduce((first, one) => (one.rank > first.rank ? one : first));
+      this.waiting.splice(this.waiting.indexOf(next), 1);
+      const made = this.thread.ask(next.job);
+      next.resolve(made);
+      await made.catch(() => undefined);
+    }
+    this.isBusy = false;
+  }
+}
