@@ -30,3 +30,4 @@ export * from './stages.ts';
 export * from './strokes.ts';
 export * from './timeline.ts';
 export * from './transitions.ts';
+export * from './voice-quality.ts';

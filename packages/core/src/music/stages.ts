@@ -1,5 +1,6 @@
 import type { BriefIssue } from './brief.ts';
 import type { Texts } from './requests.ts';
+import type { VoiceMetrics } from './voice-quality.ts';
 
 /** The stages of a song's production, in their order. */
 export const STAGES = [
@@ -50,6 +51,26 @@ export interface SingabilityWarning {
   fixHint?: string;
 }
 
+/** What somebody who listened to a sung track has to say of it. */
+export interface VoiceReport {
+  metrics: VoiceMetrics;
+  warnings: SingabilityWarning[];
+  /** What the singer has left out. */
+  renderWarnings: SingabilityWarning[];
+}
+
+/** With `problems` it can't end before the user has accepted them, or somebody has mended them. */
+export const SINGING_VERDICTS = ['clean', 'fixed', 'problems'] as const;
+export type SingingVerdict = (typeof SINGING_VERDICTS)[number];
+
+/** What an agent says in the end of how a song is sung; `by` is the user's once they have accepted it. */
+export interface SingingConclusion {
+  verdict: SingingVerdict;
+  note: string;
+  by: string;
+  version: number;
+}
+
 /** What the mix is to come close to. */
 export interface MixGoals {
   label?: string;
@@ -71,6 +92,15 @@ export interface StageStatus {
   exitCheck: { ok: boolean; items: ExitItem[] } | null;
   /** For songs with vocal tracks. `blocking` lists codes that keep the stage from ending. */
   singability?: { tracks: { trackId: string; warnings: SingabilityWarning[] }[]; blocking: string[] };
+  /** How often agents have listened to the singers and changed how they sing, and what came of it. */
+  vocalSynth?: {
+    diagnoses: number;
+    edits: number;
+    renderWarnings: SingabilityWarning[];
+    conclusion?: SingingConclusion;
+  };
+  /** Each sung track as it was heard last, at which version of the song. */
+  voiceQuality?: ({ trackId: string; version: number } & Pick<VoiceReport, 'metrics' | 'warnings'>)[];
   reference?: { goals: MixGoals };
   /** The user has sent the song back to this stage, from the one where `hand_back` returns to. */
   takenOver?: { stage: StageName; from: StageName; reason?: string };
@@ -80,7 +110,7 @@ export interface StageStatus {
 
 /**
  * What `agent.stage` takes as `args`, and agents by the tool `tessik_stage`. An agent may neither `set_policy`,
- * `take_over` nor `hand_back`: that is `flow.user_only`.
+ * `take_over`, `hand_back` nor `arbitrate`: that is `flow.user_only`.
  */
 export type StageAction =
   | { action: 'status' }
@@ -92,6 +122,10 @@ export type StageAction =
   | ({ action: 'set_policy' } & Partial<StagePolicy>)
   | { action: 'take_over'; stage: string; reason?: string }
   | { action: 'hand_back' }
+  /** Ends the work on the singers. `regressionNote` says why one is worse than at first. */
+  | { action: 'conclude'; verdict: string; note: string; regressionNote?: string }
+  /** The user accepts a conclusion that tells of problems, or sends the singers back. */
+  | { action: 'arbitrate'; decision: 'accept' | 'reject'; reason?: string }
   | { action: 'brief' }
   /**
    * Replaces what the user has written; `provenance` marks what a reference has brought. An agent only fills what the

@@ -85,6 +85,9 @@ export abstract class ProjectRequests {
     this.stage({ action: 'mix_handbook', topic, lang }, actor);
   setReferenceGoals = (fields: MixGoals) => this.stage({ action: 'set_reference_goals', ...fields });
   takeOver = (stage: string, reason?: string) => this.stage({ action: 'take_over', stage, reason });
+  conclude = (verdict: string, note: string, actor?: string, extra?: { regressionNote?: string }) =>
+    this.stage({ action: 'conclude', verdict, note, ...extra }, actor);
+  arbitrate = (decision: 'accept' | 'reject', reason?: string) => this.stage({ action: 'arbitrate', decision, reason });
   handBack = (fields?: Fields) => this.stage({ action: 'hand_back', ...fields });
 
   stageBegin = (params: StageBeginOptions) => this.call('agent.stageBegin', params);

@@ -27,6 +27,7 @@ import type { Blob, VoiceFacts } from './jobs/index.ts';
 import { soundAt } from './places.ts';
 import { clipAt, clipTime } from './sampler-tools.ts';
 import { SungVoices } from './sung-voice.ts';
+import { voiceReport } from './voice-report.ts';
 import { work } from './work.ts';
 
 const { Optional: optional } = Type;
@@ -140,8 +141,8 @@ export function voiceTools(context: Context): Tool[] {
     name: 'tessik_list_blobs',
     category: 'read',
     description: {
-      zh: '听一段录音，或者引擎唱的一条人声轨，把人声切成块：每个唱出的音、咝声和没有音高的声音，时间从片段开头算，人声轨从歌的开头算（秒），音高用音分（6000 是中央 C）。every 是音高曲线每几个点取一个。',
-      en: 'Listens to a recorded voice, or to a vocal track that the engine sings, and cuts it into blobs: sung notes, hisses and sound without a pitch. Times are seconds from the clip’s start, or from the song’s for a vocal track, pitches in cents (6000 is the middle C). every thins out the pitch curve.',
+      zh: '听一段录音，或者引擎唱的一条人声轨，把人声切成块：每个唱出的音、咝声和没有音高的声音，时间从片段开头算，人声轨从歌的开头算（秒），音高用音分（6000 是中央 C）。人声轨还有 quality：长音有没有颤音、准不准，哪些音听不见。every 是音高曲线每几个点取一个。',
+      en: 'Listens to a recorded voice, or to a vocal track that the engine sings, and cuts it into blobs: sung notes, hisses and sound without a pitch. Times are seconds from the clip’s start, or from the song’s for a vocal track, pitches in cents (6000 is the middle C). For a vocal track quality tells how its long notes came out, and which notes can’t be heard. every thins out the pitch curve.',
     },
     fields: {
       trackId: Type.String(),
@@ -164,7 +165,11 @@ export function voiceTools(context: Context): Tool[] {
           pitchCents: Array.from(cents, heard).filter((_, step) => step % every === 0),
           blobs: blobs.map((blob) => ({ ...blob, ...(blob.kind === 'sibilant' && { sibilant: true }) })),
         };
-        return { ok: true, trackId, version, view, issues: voice ? [] : [issueOf(REMARKS.silent, context.lang())] };
+        const lang = context.lang();
+        if (!voice) return { ok: true, trackId, version, view, issues: [issueOf(REMARKS.silent, lang)] };
+        // The song may have gone on since it was heard.
+        const report = song.version === version ? { quality: voiceReport(song, trackId, voice, lang) } : {};
+        return { ok: true, trackId, version, ...report, view, issues: [] };
       }
       const { clip, start, end } = place;
       refuseTakes(clip);

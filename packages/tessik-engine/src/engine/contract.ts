@@ -140,6 +140,8 @@ export interface ToolRun {
   name: string;
   actor: string;
   reply: unknown;
+  /** The song is another one since. */
+  edited: boolean;
 }
 
 /** All tools of all parts. */

@@ -46,8 +46,9 @@ function joinTools(contextOf: () => Context) {
       if (!tool)
         throw refusal(REFUSALS.notAvailable, `引擎没有这个工具：${name}`, `The engine doesn't have this tool: ${name}`);
       const checked = toolArguments(tool.spec, args ?? {}, song, { actor, confinePaths, context });
+      const { version } = song;
       const reply = await tool.run(song, checked, { ...call, actor, label: tool.spec.label[context.lang()] });
-      for (const listener of listeners) listener({ song, name, actor, reply });
+      for (const listener of listeners) listener({ song, name, actor, reply, edited: song.version !== version });
       return reply;
     },
     onRun: (listener) => void listeners.add(listener),

@@ -97,8 +97,10 @@ export class AutoRuns {
     this.runs.delete(runId);
   }
 
-  next(runId: string): AutoStep {
-    return this.step(this.run(runId));
+  async next(runId: string): Promise<AutoStep> {
+    const run = this.run(runId);
+    await this.production.look(run.song);
+    return this.step(run);
   }
 
   /** Takes a reply of the model: runs what it calls, and says what comes next. */
@@ -121,6 +123,7 @@ export class AutoRuns {
     }
     if (results.length > 0) run.messages.push({ role: 'tool', results });
     run.rounds++;
+    await this.production.look(song);
     const { stage: now, complete } = this.production.begun(song);
     if (now !== stage || complete) return this.step(run);
     const isProgress = this.traceOf(run) !== before;

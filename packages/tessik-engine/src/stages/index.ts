@@ -1,6 +1,6 @@
 import { BRIEF_GROUPS } from '@lumivane/core/music';
 import { viewOf } from '../document/index.ts';
-import { type MakePart, toolSpecsOf } from '../engine/index.ts';
+import { type MakePart, type Song, toolSpecsOf } from '../engine/index.ts';
 import { AutoRuns } from './auto.ts';
 import { briefIssues, seedBrief } from './brief.ts';
 import { compactText } from './compact.ts';
@@ -16,29 +16,34 @@ const KEPT_ROUNDS = 2;
 /** The production of a whole song in stages, and all that leads agents through them. */
 export const makeStages: MakePart = (context) => {
   const { songs, tools, lang } = context;
-  const production = new Production(lang);
+  const production = new Production(context);
   const runs = new AutoRuns(context, production);
   const roundEnd = createRounds(production, lang);
-  tools.onRun(({ song, name, reply }) => production.noteRun(song, name, reply));
+  tools.onRun((run) => production.noteRun(run));
+  async function looked(project: string): Promise<Song> {
+    const song = songs.get(project);
+    await production.look(song);
+    return song;
+  }
   return {
     agentTools: agentTools(context, production),
     methods: {
       'agent.specs': () => toolSpecsOf([...tools.specs(), ...tools.agentSpecs()]),
-      'agent.stage': ({ project, args, actor = 'human' }) =>
-        stageAction(songs.get(project), { ...args }, actor, production, lang()) as Record<string, unknown>,
+      'agent.stage': async ({ project, args, actor = 'human' }) =>
+        stageAction(await looked(project), { ...args }, actor, production, lang()) as Record<string, unknown>,
       'agent.stageBegin': ({ project, ...options }) => beginStage(context, songs.get(project), production, options),
       'agent.view': ({ tool, result, lean = false }) => replyView(tool, result, lean, lang()),
       'agent.historyView': ({ messages, keep = KEPT_ROUNDS }) => ({ ok: true, view: historyView(messages, keep) }),
-      'agent.compactL0': ({ project }) => {
-        const song = songs.get(project);
+      'agent.compactL0': async ({ project }) => {
+        const song = await looked(project);
         const fullChars = viewOf(song).text.length;
         if (recordOf(song)?.stage === 'blueprint')
           return { ok: true, text: null, chars: 0, fullChars, skipped: 'blueprint' };
         const text = compactText(song, production, lang());
         return { ok: true, text, chars: text.length, fullChars };
       },
-      'agent.roundEnd': ({ project, ...round }) => roundEnd(songs.get(project), round),
-      'agent.harnessRunOpen': ({ project, ...config }) => runs.open(songs.get(project), config),
+      'agent.roundEnd': async ({ project, ...round }) => roundEnd(await looked(project), round),
+      'agent.harnessRunOpen': async ({ project, ...config }) => runs.open(await looked(project), config),
       'agent.harnessNext': ({ runId }) => runs.next(runId),
       'agent.harnessFeed': ({ runId, reply, message }, call) => runs.feed(runId, { reply, message }, call),
       'agent.harnessClose': ({ runId }) => {

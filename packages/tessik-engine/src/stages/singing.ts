@@ -1,8 +1,10 @@
 import {
   barStartTick,
+  DEFAULT_PPQ,
   type NoteRow,
   PROJECT_ROW,
   pitchName,
+  type StageName,
   type StageStatus,
   secondsAt,
   type Texts,
@@ -16,6 +18,12 @@ const BREATH_SECONDS = 10;
 const REST_SECONDS = 0.15;
 const WIDEST_LEAP = 12;
 const WIDEST_RANGE = 24;
+/** A tune has to be this long to have a rhythm of its own, and so few of its notes may be as long as all the others. */
+const TUNE_NOTES = 24;
+const LEAST_OTHERS = 0.05;
+/** In beats. */
+const SHORT_NOTE = 0.5;
+const LEAST_SHORT = 0.05;
 
 interface Warning {
   code: string;
@@ -40,6 +48,35 @@ function sungNotes({ song, notesOf }: Facts, track: TrackRow): Sung[] {
       return { note, from, to };
     })
     .sort((a, b) => a.from - b.from);
+}
+
+/** Nearly all notes of a tune are equally long. */
+function isMonotonous(notes: readonly NoteRow[]): boolean {
+  const lengths = Map.groupBy(notes, ({ durationTicks }) => durationTicks);
+  const most = Math.max(0, ...[...lengths.values()].map((same) => same.length));
+  return notes.length >= TUNE_NOTES && notes.length - most <= notes.length * LEAST_OTHERS;
+}
+
+/** Vocal tracks that nobody would want to sing for their rhythm. */
+export const monotonousVoices = ({ vocals, notesOf }: Facts): TrackRow[] =>
+  vocals.filter((track) => isMonotonous(notesOf(track)));
+
+function rhythmWarnings(notes: readonly NoteRow[], ppq: number): Warning[] {
+  const short = notes.filter(({ durationTicks }) => durationTicks <= SHORT_NOTE * ppq);
+  const warnings: Warning[] = [];
+  if (isMonotonous(notes))
+    warnings.push({
+      code: 'sing.rhythm',
+      message: { zh: '几乎所有的音都一样长', en: 'Nearly all notes are equally long' },
+      fixHint: { zh: '长短音交替，句尾留长音', en: 'Mix short and long notes, and end phrases on long ones' },
+    });
+  if (notes.length >= TUNE_NOTES && short.length < notes.length * LEAST_SHORT)
+    warnings.push({
+      code: 'sing.few_short_notes',
+      message: { zh: '几乎没有短音', en: 'There are hardly any short notes' },
+      fixHint: { zh: '在句子中间用一些八分音符', en: 'Use some eighth notes within the phrases' },
+    });
+  return warnings;
 }
 
 function warningsOf(sung: readonly Sung[]): Warning[] {
@@ -84,11 +121,12 @@ function warningsOf(sung: readonly Sung[]): Warning[] {
 }
 
 /** What makes the vocal tracks hard to sing; nothing for songs without any. */
-export function singability(facts: Facts, lang: keyof Texts): StageStatus['singability'] {
+export function singability(facts: Facts, stage: StageName, lang: keyof Texts): StageStatus['singability'] {
   if (facts.vocals.length === 0) return undefined;
+  const ppq = facts.song.tables.project[PROJECT_ROW].metadata.ppq || DEFAULT_PPQ;
   const tracks = facts.vocals.flatMap((track) => {
     const sung = sungNotes(facts, track);
-    const warnings = sung.length > 0 ? warningsOf(sung) : [];
+    const warnings = [...(sung.length > 0 ? warningsOf(sung) : []), ...rhythmWarnings(facts.notesOf(track), ppq)];
     if (warnings.length === 0) return [];
     const told = warnings.map(({ code, message, fixHint }) => ({
       code,
@@ -97,5 +135,6 @@ export function singability(facts: Facts, lang: keyof Texts): StageStatus['singa
     }));
     return { trackId: track.id, warnings: told };
   });
-  return { tracks, blocking: [] };
+  const blocks = stage === 'composition' && monotonousVoices(facts).length > 0;
+  return { tracks, blocking: blocks ? ['sing.rhythm'] : [] };
 }

@@ -213,6 +213,7 @@ it('leads a model through all eight stages, and never passes one without the use
     ],
     [
       ['tessik_sculpt_vocal', { trackId: 'v', ops: [{ op: 'scoop', cents: -100, lengthMs: 80 }] }],
+      ['tessik_list_blobs', { trackId: 'v' }],
       ['tessik_stage', next],
     ],
     [['tessik_list_blobs', { trackId: 'v', audioClipId: 'none' }]],
@@ -234,6 +235,89 @@ it('leads a model through all eight stages, and never passes one without the use
   expect(items).toHaveLength(1);
   await stop();
 }, 60_000);
+
+it('lets the singing end only when its words can be read, it was listened to, and the user accepts what is left', async () => {
+  const { project, call, stage, tool, stop } = await start();
+  const word = (id: string, onsetTickInBar: number, text: string) => {
+    return { id, onsetTickInBar, durationTicks: 1920, midiPitch: 60, lyric: { text } };
+  };
+  const voicebank = { path: 'gone' };
+  await call('project.transact', {
+    project,
+    commands: [
+      { cmd: 'setTempo', points: [{ position: { bar: 1 }, bpm: 120 }] },
+      { cmd: 'addSection', section },
+      ...tracks,
+      ...melody,
+      { cmd: 'addTrack', track: { id: 'v', name: 'Voice', kind: 'vocal', vocalBackend: 'utau', vocal: { voicebank } } },
+      {
+        ...{ cmd: 'writeBarClip', trackId: 'v', startBar: 1, endBar: 1 },
+        bars: [{ barNumber: 1, notes: [word('good', 0, 'la'), word('bad', 1920, '☂')] }],
+      },
+    ],
+  });
+  const open = ({ exitCheck }: StageStatus) =>
+    exitCheck!.items.filter((one) => !one.ok && !one.warn).map((one) => one.code);
+  const fails = ['vocal_synth.lost_voice', 'vocal_synth.unreadable', 'vocal_synth.heard'];
+  expect(open(await stage({ action: 'start' }))).toEqual(fails);
+  const conclude = { action: 'conclude', verdict: 'problems', note: 'Too thin' };
+  await expect(tool('tessik_stage', conclude)).rejects.toThrow('Listen to this version');
+
+  const commands = [
+    { cmd: 'updateTrack', trackId: 'v', vocal: null },
+    { cmd: 'setNotes', edits: [{ noteId: 'bad', lyric: { text: 'rain' } }] },
+  ];
+  await tool('tessik_edit', { commands });
+  const flat = { op: 'vibrato', depthCents: 5, rateHz: 5, layered: false };
+  await tool('tessik_list_blobs', { trackId: 'v' });
+  await tool('tessik_sculpt_vocal', { trackId: 'v', ops: [flat] });
+  await tool('tessik_list_blobs', { trackId: 'v' });
+  const heard = await stage({ action: 'status' });
+  expect(open(heard)).toEqual([]);
+  expect(heard).toMatchObject({
+    vocalSynth: { diagnoses: 2, edits: 1, renderWarnings: [] },
+    voiceQuality: [{ trackId: 'v', metrics: { longNotes: 2, offsetNotes: [] }, warnings: [{ code: 'voice.flat' }] }],
+  });
+  await expect(tool('tessik_stage', conclude)).rejects.toThrow('Worse than at the first listening: Voice');
+  await tool('tessik_stage', { ...conclude, regressionNote: 'A plain voice was wanted' });
+  expect(open(await stage({ action: 'status' }))).toEqual(['vocal_synth.conclusion']);
+  await expect(stage({ action: 'arbitrate', decision: 'accept' }, 'agent:1')).rejects.toThrow('Only the user');
+  const accepted = await stage({ action: 'arbitrate', decision: 'accept' });
+  expect(accepted.vocalSynth?.conclusion).toMatchObject({ by: 'human', note: 'Too thin\nA plain voice was wanted' });
+  expect(await stage({ action: 'advance' })).toMatchObject({ stage: 'vocal_surgery' });
+  const again = await stage({ action: 'arbitrate', decision: 'reject', reason: 'Too cold' });
+  expect(again).toMatchObject({ stage: 'vocal_synth', takenOver: { reason: 'Too cold' } });
+  expect(again.vocalSynth?.conclusion).toBeUndefined();
+  await stop();
+}, 60_000);
+
+it('finds a tune whose notes are all equally long', async () => {
+  const { project, call, stage, stop } = await start();
+  const tune = (lengthOf: (index: number) => number) => ({
+    ...{ cmd: 'writeBarClip', trackId: 'v', startBar: 1, endBar: 4 },
+    bars: [1, 2, 3, 4].map((barNumber) => ({
+      barNumber,
+      notes: Array.from({ length: 8 }, (_, index) => {
+        return { onsetTickInBar: index * 480, durationTicks: lengthOf(index), midiPitch: 60 + (index % 5) };
+      }),
+    })),
+  });
+  const write = (lengthOf: (index: number) => number) =>
+    call('project.transact', { project, commands: [tune(lengthOf)] });
+  await call('project.transact', {
+    project,
+    commands: [
+      { cmd: 'addSection', section },
+      { cmd: 'addTrack', track: { id: 'v', name: 'Voice', kind: 'vocal' } },
+    ],
+  });
+  await write(() => 480);
+  const status = await stage({ action: 'start' });
+  expect(status).toMatchObject({ stage: 'composition', singability: { blocking: ['sing.rhythm'] } });
+  await write((index) => (index % 2 === 0 ? 240 : 480));
+  expect(await stage({ action: 'status' })).toMatchObject({ exitCheck: { ok: true }, singability: { blocking: [] } });
+  await stop();
+});
 
 const begun = ({ effects }: AutoStep): string[] =>
   effects.flatMap((effect) => (effect.type === 'event' ? [String(effect.fields.stage)] : []));

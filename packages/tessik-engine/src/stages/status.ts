@@ -1,17 +1,31 @@
 import {
   type ExitItem,
   FLOW_REFUSALS,
+  REFUSALS,
+  SINGING_VERDICTS,
   STAGES,
   type StageName,
   type StageStatus,
   type Texts,
+  type VoiceReport,
 } from '@lumivane/core/music';
 import { goalsIn } from '../delivery/index.ts';
-import { refusal, type Song } from '../engine/index.ts';
+import { type Context, isAgent, oneLine, refusal, type Song, type ToolRun } from '../engine/index.ts';
 import { factsOf } from './facts.ts';
 import { keepRecord, newRecord, recordOf, type StageRecord } from './record.ts';
 import { singability } from './singing.ts';
 import { type Heard, STAGE_TABLE, type Stage } from './table.ts';
+import { HeardVoices, WordChecks } from './voices.ts';
+
+/** Tools by which agents change how a song is sung. */
+const SHAPES_VOICES = new Set([
+  'tessik_sculpt_vocal',
+  'tessik_insert_breaths',
+  'tessik_set_phonemes',
+  'tessik_bake_pitch',
+  'tessik_surgery_vocal',
+]);
+const LONGEST_NOTE = 2000;
 
 export const stageOf = (name: StageName): Stage => STAGE_TABLE[STAGES.indexOf(name)];
 
@@ -19,14 +33,20 @@ export const stageOf = (name: StageName): Stage => STAGE_TABLE[STAGES.indexOf(na
 export class Production {
   /** Of the mix, as it was heard last. A song that is opened anew has to be listened to again. */
   private readonly heard = new WeakMap<Song, Heard>();
+  private readonly voices = new HeardVoices();
+  private readonly words: WordChecks;
   private readonly lang: () => keyof Texts;
 
-  constructor(lang: () => keyof Texts) {
-    this.lang = lang;
+  constructor(context: Context) {
+    this.lang = context.lang;
+    this.words = new WordChecks(context);
   }
 
+  /** Has to be asked before anything else that tells of a song's checks. */
+  look = (song: Song): Promise<void> => this.words.read(song);
+
   /** Notes what a tool has found out that the checks ask for. */
-  noteRun(song: Song, name: string, reply: unknown): void {
+  noteRun({ song, name, actor, reply, edited }: ToolRun): void {
     if (name === 'tessik_bounce_and_probe') {
       const { fullSong, vocalRelLu, version, mixQuality } = reply as {
         fullSong: boolean;
@@ -38,14 +58,30 @@ export class Production {
       if (fullSong) this.heard.set(song, { version, clipped, ...(vocalRelLu !== undefined && { vocalRelLu }) });
     }
     const record = recordOf(song);
+    if (isAgent(actor)) this.noteSinging(song, name, reply, edited);
     if (name === 'tessik_export_master' && record && (reply as { files: unknown[] }).files.length > 0)
       keepRecord(song, { ...record, mastered: true });
+  }
+
+  private noteSinging(song: Song, name: string, reply: unknown, edited: boolean): void {
+    const { trackId, version, quality } = reply as { trackId: string; version: number; quality?: VoiceReport };
+    const isHeard = name === 'tessik_list_blobs' && quality !== undefined;
+    if (isHeard) this.voices.note(song, trackId, version, quality);
+    const record = recordOf(song);
+    if (record?.stage !== 'vocal_synth' || !(isHeard || (edited && SHAPES_VOICES.has(name)))) return;
+    const { diagnoses, edits, ...singing } = record.singing;
+    const counts = isHeard ? { diagnoses: diagnoses + 1, edits } : { diagnoses, edits: edits + 1 };
+    keepRecord(song, { ...record, singing: { ...singing, ...counts } });
   }
 
   itemsOf(song: Song, name: StageName, record = recordOf(song) ?? newRecord()): ExitItem[] {
     const lang = this.lang();
     return stageOf(name)
-      .checks(factsOf(song), record, this.heard.get(song))
+      .checks(factsOf(song), record, {
+        mix: this.heard.get(song),
+        words: this.words.of(song),
+        voices: this.voices.of(song),
+      })
       .map(({ code, ok, warn = false, message, fixHint }) => ({
         ...{ code, ok, warn },
         message: ok ? '' : message[lang],
@@ -67,13 +103,19 @@ export class Production {
         policy: newRecord().policy,
         ...reference,
       };
-    const { stage, complete, policy, forced, takenOver } = record;
+    const { stage, complete, policy, forced, takenOver, singing } = record;
     const items = this.itemsOf(song, stage, record);
-    const sung = singability(factsOf(song), this.lang());
+    const facts = factsOf(song);
+    const sung = singability(facts, stage, this.lang());
+    const renderWarnings = [...this.voices.of(song).values()].flatMap((voice) => voice.renderWarnings);
     return {
       ...{ started: true, stage, complete, policy, forced },
       exitCheck: { ok: items.every(({ ok, warn }) => ok || warn), items },
       ...(sung && { singability: sung }),
+      ...(facts.vocals.length > 0 && {
+        vocalSynth: { ...singing, renderWarnings },
+        voiceQuality: this.voices.told(song),
+      }),
       ...reference,
       ...(takenOver && { takenOver }),
     };
@@ -117,17 +159,72 @@ export class Production {
     return this.status(song);
   }
 
+  /** Keeps how the singing came out, once somebody has listened to it as it is. */
+  conclude(
+    song: Song,
+    { verdict, note, regressionNote }: { verdict: unknown; note: unknown; regressionNote?: unknown },
+    actor: string,
+  ): StageStatus {
+    const record = this.begun(song);
+    const known = SINGING_VERDICTS.find((one) => one === verdict);
+    if (!known || typeof note !== 'string') {
+      const verdicts = SINGING_VERDICTS.join(', ');
+      throw refusal(
+        REFUSALS.badRequest,
+        `要给 note 和 verdict：${verdicts}`,
+        `A note and a verdict are needed: ${verdicts}`,
+      );
+    }
+    const unheard = this.itemsOf(song, 'vocal_synth', record).find(
+      ({ code, ok }) => code === 'vocal_synth.heard' && !ok,
+    );
+    if (record.stage !== 'vocal_synth' || unheard)
+      throw refusal(
+        FLOW_REFUSALS.notReady,
+        unheard ? '先用 tessik_list_blobs 听这一版' : '现在不是人声合成阶段',
+        unheard ? 'Listen to this version with tessik_list_blobs first' : 'The song is not at the stage of singing',
+      );
+    const why = typeof regressionNote === 'string' ? regressionNote.trim() : '';
+    const worse = this.voices.worse(song).map(({ name }) => oneLine(name));
+    if (worse.length > 0 && !why)
+      throw refusal(
+        FLOW_REFUSALS.notReady,
+        `比第一次听的时候差了：${worse.join('、')}。改回去，或者在 regressionNote 里说明原因`,
+        `Worse than at the first listening: ${worse.join(', ')}. Mend it, or say why in regressionNote`,
+      );
+    const text = [note.trim(), why].filter(Boolean).join('\n').slice(0, LONGEST_NOTE).toWellFormed();
+    const conclusion = { verdict: known, note: text, by: actor, version: song.version };
+    keepRecord(song, { ...record, singing: { ...record.singing, conclusion } });
+    return this.status(song);
+  }
+
+  /** The user lives with the problems that a conclusion tells of, or has the singing done again. */
+  arbitrate(song: Song, decision: unknown, reason: string | undefined): StageStatus {
+    const record = this.begun(song);
+    const { conclusion } = record.singing;
+    if (!conclusion) throw refusal(FLOW_REFUSALS.notReady, '歌声还没有结论', 'There is no conclusion yet');
+    if (decision === 'reject') return this.takeOver(song, 'vocal_synth', reason);
+    if (decision !== 'accept')
+      throw refusal(REFUSALS.badRequest, 'decision 是 accept 或 reject', 'decision is accept or reject');
+    const note = [conclusion.note, reason].filter(Boolean).join('\n').slice(0, LONGEST_NOTE).toWellFormed();
+    keepRecord(song, { ...record, singing: { ...record.singing, conclusion: { ...conclusion, note, by: 'human' } } });
+    return this.status(song);
+  }
+
   /** The user sends the song back to a stage, and says why. */
   takeOver(song: Song, stage: StageName, reason?: string): StageStatus {
     const record = this.begun(song);
     const from = record.takenOver?.from ?? record.stage;
     const back = { stage, from, ...(reason && { reason: reason.slice(0, 1000) }) };
+    const { conclusion, ...counts } = record.singing;
+    const isSungAnew = STAGES.indexOf(stage) <= STAGES.indexOf('vocal_synth');
     keepRecord(song, {
       ...record,
       stage,
       complete: false,
       forced: record.forced.filter((one) => STAGES.indexOf(one) < STAGES.indexOf(stage)),
       takenOver: back,
+      singing: isSungAnew ? counts : record.singing,
       mastered: false,
     });
     return this.status(song);

@@ -3,6 +3,9 @@ import { goalsIn, VOCAL_TOLERANCE_LU } from '../delivery/index.ts';
 import { oneLine } from '../engine/index.ts';
 import { type Facts, loudestSection, silentSections } from './facts.ts';
 import type { StageRecord } from './record.ts';
+import { monotonousVoices } from './singing.ts';
+import { vocalChecks } from './vocal-checks.ts';
+import type { HeardVoice, WordCheck } from './voices.ts';
 
 /** What was last heard of the mix, at which version of the song. */
 export interface Heard {
@@ -11,7 +14,14 @@ export interface Heard {
   vocalRelLu?: number;
 }
 
-interface Check {
+/** What was found out about a song, beside what its rows say. */
+export interface Findings {
+  mix: Heard | undefined;
+  words: WordCheck;
+  voices: ReadonlyMap<string, HeardVoice>;
+}
+
+export interface Check {
   code: string;
   ok: boolean;
   /** The stage may end without it. */
@@ -30,7 +40,7 @@ export interface Stage {
   essential?: true;
   /** A song that has nothing for it goes on to the next by itself. */
   isNeeded?(facts: Facts): boolean;
-  checks(facts: Facts, record: StageRecord, heard: Heard | undefined): Check[];
+  checks(facts: Facts, record: StageRecord, findings: Findings): Check[];
 }
 
 const place = ({ type, startBar, endBar }: SectionRow) => oneLine(`${type} ${startBar}–${endBar}`);
@@ -39,25 +49,6 @@ const hasVocals = ({ vocals }: Facts) => vocals.length > 0;
 
 /** Three tracks at once are the least that sounds like a band. */
 const LEAST_TRACKS = 3;
-
-/** The song can go on with the voice that needs no recording, but its maker should know of better ones. */
-function simpleVoice({ vocals, notesOf }: Facts): Check {
-  const simple = vocals.filter((track) => !track.vocal?.voicebank && notesOf(track).length > 0);
-  const names = simple.map(({ name }) => oneLine(name)).join(', ');
-  return {
-    code: 'vocal_synth.simple_voice',
-    ok: simple.length === 0,
-    warn: true,
-    message: {
-      zh: `由引擎自带的简单歌声来唱：${names}`,
-      en: `Sung by the engine's own simple voice: ${names}`,
-    },
-    fixHint: {
-      zh: '想更像真人，就用 tessik_mount_asset 换上声库，或者录一遍人声',
-      en: 'For a more human sound put a voicebank on with tessik_mount_asset, or record the voice',
-    },
-  };
-}
 
 export const STAGE_TABLE: readonly Stage[] = [
   {
@@ -111,6 +102,7 @@ export const STAGE_TABLE: readonly Stage[] = [
     essential: true,
     checks: (facts) => {
       const silent = silentSections(facts);
+      const monotonous = monotonousVoices(facts);
       const bare = facts.sections.filter(({ chordProgression }) => !chordProgression?.length);
       return [
         {
@@ -122,6 +114,18 @@ export const STAGE_TABLE: readonly Stage[] = [
               facts.sections.length === 0
                 ? 'The song has no sections'
                 : `Sections without pitched notes: ${places(silent)}`,
+          },
+        },
+        {
+          code: 'composition.rhythm',
+          ok: monotonous.length === 0,
+          message: {
+            zh: `人声的音几乎都一样长：${monotonous.map(({ name }) => oneLine(name)).join('、')}`,
+            en: `Nearly all notes of a voice are equally long: ${monotonous.map(({ name }) => oneLine(name)).join(', ')}`,
+          },
+          fixHint: {
+            zh: '长短音交替，句尾留长音',
+            en: 'Mix short and long notes, and end phrases on long ones',
           },
         },
         {
@@ -193,19 +197,20 @@ export const STAGE_TABLE: readonly Stage[] = [
     name: 'vocal_synth',
     title: STAGE_NAMES.vocal_synth,
     goal: {
-      zh: '让人声唱得好听：音域合适，句子之间有换气（lyric 的 breathAfter），重要的长音用 tessik_sculpt_vocal 画颤音，句首句尾画滑音；响度、张力这些车道用 tessik_edit 写。改完听一遍。',
-      en: 'Make the voices sing well: a fitting range, breaths between phrases (breathAfter in lyric), vibrato on the long notes that matter and slides at the heads and tails of phrases with tessik_sculpt_vocal; write lanes such as loudness and tension with tessik_edit. Then listen.',
+      zh: '让人声唱得好听：音域合适，句子之间有换气（tessik_insert_breaths），重要的长音用 tessik_sculpt_vocal 画颤音，句首画滑音，句尾收住（tail）；响度、张力这些车道用 tessik_edit 写。每条人声轨用 tessik_list_blobs 听一遍，看回复里的 quality；改完再听，最后用 tessik_stage 的 conclude 下结论。',
+      en: 'Make the voices sing well: a fitting range, breaths between phrases (tessik_insert_breaths), vibrato on the long notes that matter, slides at the heads of phrases and tails at their ends with tessik_sculpt_vocal; write lanes such as loudness and tension with tessik_edit. Listen to each vocal track with tessik_list_blobs and read the quality in its reply; after changes listen again, and in the end conclude with conclude in tessik_stage.',
     },
     tools: [
+      'tessik_list_blobs',
       'tessik_sculpt_vocal',
-      'tessik_pitch_curve',
+      'tessik_insert_breaths',
+      'tessik_set_phonemes',
       'tessik_edit',
       'tessik_list_assets',
       'tessik_mount_asset',
-      'tessik_bounce_and_probe',
     ],
     isNeeded: hasVocals,
-    checks: (facts) => [simpleVoice(facts)],
+    checks: vocalChecks,
   },
   {
     name: 'vocal_surgery',
@@ -226,7 +231,7 @@ export const STAGE_TABLE: readonly Stage[] = [
       en: 'Set levels, panning, equalizers and reverb so that every track has its place. At the end listen to the whole song with tessik_bounce_and_probe (without bars): nothing may clip. After another change, listen again.',
     },
     tools: ['tessik_edit', 'tessik_bounce_and_probe', 'tessik_set_vocal_level', 'tessik_compare_reference'],
-    checks: ({ song }, _, heard) => {
+    checks: ({ song }, _, { mix: heard }) => {
       const current = heard?.version === song.version;
       const { vocalRelLu: wanted } = goalsIn(song);
       const level = current ? heard?.vocalRelLu : undefined;

@@ -1,6 +1,7 @@
 import {
   type BriefView,
   REFUSALS,
+  SINGING_VERDICTS,
   STAGES,
   type StageName,
   type Texts,
@@ -26,9 +27,10 @@ const ACTIONS = [
   'brief_view',
   'mix_handbook',
   'set_reference_goals',
+  'conclude',
 ] as const;
 /** What only the user decides. */
-const USER_ACTIONS: readonly unknown[] = ['set_policy', 'take_over', 'hand_back'];
+const USER_ACTIONS: readonly unknown[] = ['set_policy', 'take_over', 'hand_back', 'arbitrate'];
 
 type Args = Record<string, unknown>;
 
@@ -66,6 +68,14 @@ export function stageAction(song: Song, args: Args, actor: string, production: P
       return production.takeOver(song, stageIn(args.stage), typeof args.reason === 'string' ? args.reason : undefined);
     case 'hand_back':
       return production.handBack(song);
+    case 'conclude':
+      return production.conclude(
+        song,
+        { verdict: args.verdict, note: args.note, regressionNote: args.regressionNote },
+        actor,
+      );
+    case 'arbitrate':
+      return production.arbitrate(song, args.decision, typeof args.reason === 'string' ? args.reason : undefined);
     case 'set_brief': {
       const { brief, provenance } = args;
       setBrief(song, { brief, provenance, by: byAgent ? 'agent' : 'user', lang });
@@ -100,14 +110,17 @@ const stageTool = (context: Context, production: Production) =>
     name: 'tessik_stage',
     category: 'edit',
     description: {
-      zh: '整首歌的分阶段制作。status：现在在哪个阶段、还差什么；start：开始；advance：这一阶段的检查都过了，进入下一阶段；prompt：这一阶段要做什么；brief、set_brief、brief_view：制作方案；mix_handbook：混音手册（topic：flow、balance、eq、dynamics、space、vocal、master）。',
-      en: 'Produces a whole song in stages. status: where it stands and what is missing; start: begins; advance: goes on to the next once all checks pass; prompt: what the stage is for; brief, set_brief, brief_view: the production brief; mix_handbook: advice on mixing (topic: flow, balance, eq, dynamics, space, vocal, master).',
+      zh: '整首歌的分阶段制作。status：现在在哪个阶段、还差什么；start：开始；advance：这一阶段的检查都过了，进入下一阶段；prompt：这一阶段要做什么；brief、set_brief、brief_view：制作方案；mix_handbook：混音手册（topic：flow、balance、eq、dynamics、space、vocal、master）；conclude：歌声听得怎么样（verdict、note；比开始时差了就写 regressionNote）。',
+      en: 'Produces a whole song in stages. status: where it stands and what is missing; start: begins; advance: goes on to the next once all checks pass; prompt: what the stage is for; brief, set_brief, brief_view: the production brief; mix_handbook: advice on mixing (topic: flow, balance, eq, dynamics, space, vocal, master); conclude: how the singing came out (verdict, note; regressionNote if it is worse than at first).',
     },
     fields: {
       action: oneOf(...ACTIONS),
       stage: Type.Optional(oneOf(...STAGES)),
       brief: Type.Optional(Type.Object({}, { additionalProperties: true })),
       topic: Type.Optional(oneOf(...Object.keys(HANDBOOK))),
+      verdict: Type.Optional(oneOf(...SINGING_VERDICTS)),
+      note: Type.Optional(Type.String()),
+      regressionNote: Type.Optional(Type.String()),
       label: Type.Optional(Type.String()),
       vocalRelLu: Type.Optional(Type.Number()),
       spectralTiltDbPerOct: Type.Optional(Type.Number()),
@@ -115,7 +128,10 @@ const stageTool = (context: Context, production: Production) =>
       mixingNotes: Type.Optional(Type.Array(Type.String())),
       masteringNotes: Type.Optional(Type.Array(Type.String())),
     },
-    run: (song, args, { actor }) => stageAction(song, args, actor, production, context.lang()),
+    async run(song, args, { actor }) {
+      await production.look(song);
+      return stageAction(song, args, actor, production, context.lang());
+    },
   });
 
 export const declarationOf = ({ name, description, parameters }: ToolSpec, lang: keyof Texts): ToolDeclaration => ({

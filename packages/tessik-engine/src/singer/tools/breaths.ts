@@ -1,13 +1,12 @@
 import { type BarNote, barAt, barStartTick, type Texts } from '@lumivane/core/music';
 import Type from 'typebox';
 import { oneOf, type Song, toolOf } from '../../engine/index.ts';
-import { type ScoreNote, type VocalScore, vocalScore } from './score.ts';
+import { isBreath, type ScoreNote, type VocalScore, vocalScore } from './score.ts';
 import { chooseNotes, namesOf, noteSelection } from './select.ts';
 
 /** Seconds: a breath in a rest of bars is not drawn all through it. */
 const LONGEST = 0.6;
 const WORDS = { breath: 'AP', silent: 'SP' } as const;
-const isBreath = ({ note }: ScoreNote) => /^(?:AP|SP|br\d*|R)$/i.test(note.lyric?.text.trim() ?? '');
 
 interface Place {
   start: number;

@@ -30,6 +30,10 @@ export interface VocalScore {
   tickAt(seconds: number): number;
 }
 
+/** Breaths and rests are notes too, but nobody sings them. */
+export const isBreath = ({ note }: Pick<ScoreNote, 'note'>): boolean =>
+  /^(?:AP|SP|br\d*|R)$/i.test(note.lyric?.text.trim() ?? '');
+
 /** The points of one of a voice's lanes, in the order of time. */
 export function expressionPoints(song: Song, trackId: string, param: string): ControlPointRow[] {
   const lane = song

@@ -1,11 +1,12 @@
 import { tx } from '@lumivane/core/i18n';
+import type { VoiceMetrics } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
 import { useRow } from '../mirror/index.ts';
 import { canRunMusicTools, runProjectTool, stageRequest, useMissingCapability } from '../session/index.ts';
 import { currentRoll, showEditor, useArrangeView, usePianoRoll, useProducePanel } from '../state/index.ts';
 import { IssueList } from './IssueList.tsx';
-import { longNoteSpans, readVocalSynth, type VoiceMetrics, voiceQuality } from './synth-check.ts';
+import { longNoteSpans, readVocalSynth, voiceQuality } from './synth-check.ts';
 
 const VERDICTS: Record<string, () => string> = {
   clean: () => tx('无需修改'),
@@ -96,12 +97,12 @@ export function VocalSynthCard({ project }: { project: ProjectClient }) {
           />
           {report.renderWarnings.length > 0 && <h4>{tx('渲染警告')}</h4>}
           <IssueList issues={report.renderWarnings} />
-          {report.conclusion && !VERDICTS[report.conclusion.verdict] && (
+          {report.conclusion && !VERDICTS[report.conclusion.verdict] && report.conclusion.by !== 'human' && (
             <button
               type="button"
               className="btn s sm"
               disabled={!canRunMusicTools()}
-              onClick={() => void stageRequest({ action: 'accept', stage: 'vocal_synth' })}
+              onClick={() => void stageRequest({ action: 'arbitrate', decision: 'accept' })}
             >
               {tx('确认接受')}
             </button>

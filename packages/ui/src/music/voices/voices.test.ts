@@ -1,8 +1,9 @@
+import { fitVibrato } from '@lumivane/core/music';
 import { afterEach, expect, it, vi } from 'vitest';
 import { useVocalEditor } from '../state/index.ts';
 import { readVcBackend, voiceConversionArgs, voiceState } from './conversion.ts';
 import { applyConversion, confirmConversion, startConverting, undoConversion, useConverting } from './converting.ts';
-import { fitVibrato, readVocalSynth, voiceQuality } from './synth-check.ts';
+import { readVocalSynth, voiceQuality } from './synth-check.ts';
 import { scriptedEngine } from './testing.ts';
 import {
   breathArgs,
