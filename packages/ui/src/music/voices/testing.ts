@@ -65,7 +65,7 @@ export async function scriptedEngine({ tracks, audioClips = [], tools }: Script)
     'project.transact': ({ commands, label }) => {
       edits.push([label as string, commands as Command[]]);
       patch();
-      return { version, commit: { version, outputs: [] }, ...flags };
+      return { version, commit: { version, outputs: [], issues: [] }, ...flags };
     },
   };
   end.onMessage(async (message) => {
