@@ -30,7 +30,7 @@ const WORK: Reply['tools'][] = [
   [edit(write('a'), addTrack('Voice', 'vocal')), advance],
   [edit(write('Voice', { lyric: { text: 'rain' } })), advance],
   [edit(write('b'), write('c')), advance],
-  [],
+  [{ name: 'tessik_list_blobs', args: { trackId: 'Voice' } }, advance],
   [advance],
   [{ name: 'tessik_bounce_and_probe' }],
   [{ name: 'tessik_export_master', args: master }, advance],
