@@ -48,7 +48,7 @@ test('a MIDI file has the notes, the tempo and the instrument', async (context) 
 
 interface Delivered {
   outDir: string;
-  files: { path: string; format: string; loudness: number; truePeak: number }[];
+  files: { path: string; format: string; loudness: number; truePeak: number; clips?: true }[];
 }
 
 const tool = <T>(name: string, args: object) => music.call<T>('project.tool', { name, args });
@@ -158,6 +158,21 @@ test('stems are of one length and come to the mix', async () => {
     const sum = stems[0].readIntLE(place, 3) + stems[1].readIntLE(place, 3);
     expect(Math.abs(sum - mix.readIntLE(place, 3))).toBeLessThan(3);
   }
+});
+
+test('stems that clip are named', async () => {
+  const path = join(music.folder, 'loud.wav');
+  await writeFile(
+    path,
+    soundFile(1, (second) => 0.9 * Math.sin(second * 2000)),
+  );
+  await music.edit(
+    { cmd: 'addTrack', track: { id: 'loud', name: 'Loud', kind: 'audio' } },
+    { cmd: 'addAudioClip', trackId: 'loud', startTick: 0, path },
+    { cmd: 'setStrip', stripId: 'loud', faderDb: 6 },
+  );
+  const { files } = await tool<Delivered>('tessik_export_stems', {});
+  expect(files.map(({ clips }) => clips)).toEqual([undefined, true]);
 });
 
 test('a track is brought to its loudness in the mix', async () => {

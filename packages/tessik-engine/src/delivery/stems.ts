@@ -50,6 +50,7 @@ export const stemsTool = (context: Context) =>
             format: string;
             loudness?: number | undefined;
             truePeak?: number | undefined;
+            clips?: true;
           }[] = [];
           try {
             for (const [index, name] of names.entries()) {
@@ -63,8 +64,9 @@ export const stemsTool = (context: Context) =>
               const number = String(index + 1).padStart(2, '0');
               const path = await inFolder(folder, `${number} ${fileNameOf(name, 'Track')}`, '.wav');
               await context.ports.save(path, await encode(job, call.signal));
-              const { integrated, truePeak } = rendered.loudness[index]!;
-              files.push({ path, format: 'wav', loudness: told(integrated), truePeak: told(truePeak) });
+              const { integrated, truePeak, clipped } = rendered.loudness[index]!;
+              const levels = { loudness: told(integrated), truePeak: told(truePeak) };
+              files.push({ path, format: 'wav', ...levels, ...(clipped > 0 && { clips: true }) });
             }
           } catch (error) {
             // Whoever finds some of the stems would take them for all.

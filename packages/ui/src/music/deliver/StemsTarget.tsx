@@ -13,7 +13,7 @@ interface StemsView {
   tap: StemsRequest['tap'];
   withMasterFx: boolean;
   progress: number | null;
-  written: { outDir: string; files: number } | null;
+  written: { outDir: string; files: number; clipping: string[] } | null;
 }
 
 const useStems = create<StemsView>()(() => ({
@@ -37,8 +37,11 @@ async function run(): Promise<void> {
     { signal: controller.signal, onProgress: ({ fraction }) => useStems.setState({ progress: fraction }) },
   );
   useStems.setState({ progress: null });
-  if (done && currentProject() === project)
-    useStems.setState({ written: { outDir: done.outDir, files: done.reply.files?.length ?? 0 } });
+  if (!done || currentProject() !== project) return;
+  const { outDir, reply } = done;
+  const files = reply.files ?? [];
+  const clipping = files.flatMap(({ path, clips }) => (clips ? (path.split(/[\\/]/).at(-1) ?? path) : []));
+  useStems.setState({ written: { outDir, files: files.length, clipping } });
 }
 
 export function StemsTarget({ project }: { project: ProjectClient }) {
@@ -73,6 +76,11 @@ export function StemsTarget({ project }: { project: ProjectClient }) {
         <section data-sec="stems-result">
           <h3>{tx('已导出 {n} 个文件', { n: written.files })}</h3>
           <ExportPathLine path={written.outDir} />
+          {written.clipping.length > 0 && (
+            <p className="mu-dl-warn">
+              {tx('有削波：{names}。把这些轨的音量调低再导出。', { names: written.clipping.join(tx('、')) })}
+            </p>
+          )}
         </section>
       )}
     </>

@@ -12,7 +12,7 @@ export interface StemsRequest {
 }
 
 export interface StemsReply {
-  files?: { path: string }[];
+  files?: { path: string; clips?: boolean }[];
   stems?: unknown[];
 }
 

@@ -243,16 +243,18 @@ export function TransportBar({ project }: { project: ProjectClient }) {
         </span>
       )}
       <span className="mu-panel-gap" />
-      {PANEL_BUTTONS.filter(([panel]) => offered(panel)).map(([panel, PanelIcon, label]) => (
-        <IconButton
-          key={panel}
-          label={label()}
-          pressed={panels[panel]}
-          onClick={() => showPanel(panel, !panels[panel])}
-        >
-          <PanelIcon size={16} aria-hidden />
-        </IconButton>
-      ))}
+      <span className="mu-panel-buttons">
+        {PANEL_BUTTONS.filter(([panel]) => offered(panel)).map(([panel, PanelIcon, label]) => (
+          <IconButton
+            key={panel}
+            label={label()}
+            pressed={panels[panel]}
+            onClick={() => showPanel(panel, !panels[panel])}
+          >
+            <PanelIcon size={16} aria-hidden />
+          </IconButton>
+        ))}
+      </span>
       {menu && (
         <PopupMenu
           {...menu}
