@@ -44,6 +44,7 @@ test('a folder with a voice is one singer, who is heard, hired, named and missed
 
   await rm(folder, { recursive: true });
   expect(await ask('missing')).toMatchObject({ missing: [{ path: 'somebody', tracks: [trackId] }] });
+  expect(await music.call('project.missing')).toMatchObject({ instruments: [{ files: [folder] }] });
 });
 
 test('a voice comes with the engine, and tells how low and how high it sings', async () => {
