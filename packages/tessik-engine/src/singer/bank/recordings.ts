@@ -27,10 +27,8 @@ export interface Recording {
   readonly stillest: number;
   /** What makes all recordings equally loud, for each look. */
   gain: Float32Array;
-  /** Of one period in the middle of the vowel, by frequency. */
-  powers: Float32Array;
-  /** In the middle of the vowel. */
-  hz: number;
+  /** Of one period at a look, by frequency: each mouth carries other pitches. */
+  powersAt(look: number): Float32Array;
 }
 
 /** What all recordings of one folder share: they were sung at one pitch, by one mouth. */
@@ -72,11 +70,16 @@ const EVENED = 0.8;
 /** Seconds from the beginning of a vowel to its full level. */
 const SETTLED = 0.04;
 const MOST_GAIN = 4;
+const MOST_ATTACK = 2;
 
 const quantile = (values: Float32Array, share: number): number =>
   values.slice().sort()[Math.floor(share * values.length)] ?? 0;
 /** In looks: how far from its mark, how long before it is silent, and when it has settled. */
 const ONSET = { reach: 12, after: 20, farthest: 40, silent: 5, settled: 10, slow: 0.5 };
+/** In looks: so often the powers of a period are worked out. */
+const POWERS_STEP = 4;
+/** Of a vowel, until the mouth stands as it will. */
+const OPENING = 0.25;
 /** Seconds that a consonant takes at least. */
 const CONSONANT = 0.045;
 /** In octaves. */
@@ -129,11 +132,14 @@ function gainsOf(level: Float32Array, former: number, vowel: number, end: number
     (LOUDNESS / usual) * Math.min(MOST_GAIN, (usual / Math.max(level[look], usual / 100)) ** EVENED);
   const settled = Math.min(vowel + lookAtSecond(SETTLED), end - 1);
   const gains = level.map((_, look) => gainAt(Math.min(Math.max(look, settled), end - 1)));
+  // A vowel that grows only slowly would come late.
+  for (let look = vowel + 1; look < settled; look++) gains[look] = Math.min(gainAt(look), gains[settled] * MOST_ATTACK);
   if (former === 0) return gains;
   const own = LOUDNESS / Math.max(quantile(level.subarray(0, former), 0.5), usual / MOST_GAIN);
   for (let look = 0; look < vowel; look++) {
     const share = Math.max(0, (look - former) / (vowel - former));
-    gains[look] = own + share * (gains[vowel] - own);
+    // The former vowel may be louder, up to where the new one begins.
+    gains[look] = Math.min(own + share * (gains[vowel] - own), LOUDNESS / (level[look] || 1));
   }
   return gains;
 }
@@ -190,8 +196,9 @@ function measure(entry: Entry, cut: Cut, { hz, strike }: Calibration, isVoiceles
   while (last + 1 < to && !sounds(last)) last++;
   while (last + 1 < to && sounds(last + 1)) last++;
   const end = Math.max(last * LOOK - lead, start + SHORTEST);
-  const middle = (lead + (start + end) / 2) * sampleRate;
-  const pitch = looks.hz[lookAtTime((start + end) / 2)] || hz;
+  const powers = new Map<number, Float32Array>();
+  // A consonant has no mouth of its own; what stands before it in a chain has.
+  const opened = isChained(entry) ? 0 : lookAtTime(start + OPENING * (end - start));
   const hasVoice = voiced.subarray(from, to).filter((value) => value > 0.5).length >= LEAST_VOICED * (to - from);
   const former = isChained(entry) ? lookAtTime(entry.overlap / 1000) : 0;
   let stillest: number | undefined;
@@ -214,8 +221,16 @@ function measure(entry: Entry, cut: Cut, { hz, strike }: Calibration, isVoiceles
     gain: hasVoice
       ? gainsOf(level, former, from, Math.max(lookAtTime(end), from + 1))
       : level.map(() => LOUDNESS / (usual || 1)),
-    powers: powersOf(sound, middle, sampleRate / pitch),
-    hz: pitch,
+    powersAt(look) {
+      const step = Math.round(Math.max(look, opened) / POWERS_STEP);
+      const at = step * POWERS_STEP;
+      let found = powers.get(step);
+      if (!found) {
+        found = powersOf(sound, at * LOOK * sampleRate, sampleRate / looks.hz[Math.min(at, looks.hz.length - 1)]);
+        powers.set(step, found);
+      }
+      return found;
+    },
   };
 }
 

@@ -99,7 +99,7 @@ class Pulses {
     const moment = centre / sampleRate - LEAD;
     for (const part of parts) {
       const { recording, mode } = part;
-      const { sound, lead, marks, looks, gain, powers } = recording;
+      const { sound, lead, marks, looks, gain } = recording;
       const weight = weightAt(part, moment);
       const place = lead + part.placeAt(moment);
       const look = place / LOOK;
@@ -110,7 +110,8 @@ class Pulses {
       const scale = 2 ** ((GENDER_SEMITONES * curveAt(curves.gender, moment)) / 12);
       const sung = sampleRate / period;
       const rate = recording.sampleRate;
-      const missing = strengthAt(powers, rate, recording.hz) / strengthAt(powers, rate, sung / scale);
+      const powers = recording.powersAt(look);
+      const missing = strengthAt(powers, rate, hz) / strengthAt(powers, rate, sung / scale);
       const lift = clamp(missing ** LIFT.share || 1, LIFT.least, LIFT.most);
       const level =
         weight *

@@ -1,6 +1,6 @@
 import { Fourier } from '../../signal/index.ts';
 
-const SIZE = 4096;
+const SIZE = 2048;
 const HIGHEST_HZ = 5000;
 const fourier = new Fourier(SIZE);
 
