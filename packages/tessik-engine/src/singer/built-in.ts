@@ -1,12 +1,11 @@
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import type { AssetReference } from '@lumivane/core/music';
 import { type Context, placeNamed, type Song } from '../engine/index.ts';
 
 /** The pack of the recorded voice that comes with the engine. */
 export const BUILT_IN_VOICE = 'builtin-voice';
 
-export const BUILT_IN_VOICE_FOLDER = fileURLToPath(new URL('../../voices/erithacus', import.meta.url));
+export const BUILT_IN_VOICE_FOLDER = join(import.meta.dirname, '../../voices/erithacus');
 
 /** Where a sound or a voice lies that a song names: in the library, in the song's own folder, or with the engine. */
 export function placeOfAsset(libraryRoot: string, folder: string, { packId, path }: AssetReference): string {
