@@ -10,7 +10,8 @@ export function trailByTick(trail: readonly TrailPoint[]): TrailPoint[] {
   return [...values].map(([tick, value]) => ({ tick, value })).sort((a, b) => a.tick - b.tick);
 }
 
-const tenth = (value: number) => Math.round(value * 10) / 10;
+/** Adding zero makes 0 of -0, which no file can tell from it. */
+const tenth = (value: number) => Math.round(value * 10) / 10 + 0;
 
 /** Ramer-Douglas-Peucker over value distances. */
 function significant(points: readonly TrailPoint[], tolerance: number): TrailPoint[] {

@@ -326,6 +326,19 @@ const cases: Case[] = [
     (t) => mixer(t)?.strips?.lead.frozen,
     true,
   ],
+  ...(['la', 'lo'] as const).map(
+    (text): Case => [
+      {
+        cmd: 'writeBarClip',
+        trackId: 'voice',
+        startBar: 1,
+        endBar: 1,
+        bars: [{ barNumber: 1, notes: [{ onsetTickInBar: 0, durationTicks: 480, midiPitch: 60, lyric: { text } }] }],
+      },
+      ({ notes: { la } }) => [la.durationTicks, la.lyric?.text, la.phonemes],
+      [480, text, text === 'la' ? ['l', 'ah'] : undefined],
+    ],
+  ),
   [
     { cmd: 'mixer', op: { op: 'setAutomationMode', stripId: 'lead', mode: 'off' } },
     (t) => mixer(t)?.strips?.lead.automation,
@@ -388,6 +401,7 @@ describe('a command', () => {
 
 const wav = { sampleRate: 48_000, lengthSamples: 10 };
 const refused: [string, Command[]][] = [
+  ['bad_request', [{ cmd: 'updateTrack', trackId: 'voice', vocal: { voicebank: { packId: '../..', path: 'home' } } }]],
   ['bad_request', [{ cmd: 'mixer', op: { op: 'setAutomationMode', stripId: 'lead', mode: 'write' as never } }]],
   ['cmd.note_gone', [{ cmd: 'deleteNotes', noteIds: ['n1', 'gone'] }]],
   ['cmd.not_found', [{ cmd: 'setStrip', stripId: 'gone', mute: true }]],

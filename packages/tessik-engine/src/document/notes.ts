@@ -79,7 +79,10 @@ export function placeNote(
   return { ...note, ...edit.placeAt(tick), durationTicks };
 }
 
-/** Puts these notes in the place of those that a clip has. Notes that stay as they were keep their ids. */
+/**
+ * Puts these notes in the place of those that a clip has. Notes that stay as they were keep their ids, and those with the
+ * same word the phonemes that were written for it.
+ */
 export function replaceNotes(edit: Edit, clip: ClipRow, notes: readonly NewNote[]): void {
   const keyOf = (note: Pick<NoteRow, 'bar' | 'onsetTickInBar' | 'midiPitch'>) =>
     `${note.bar}/${note.onsetTickInBar}/${note.midiPitch}`;
@@ -96,7 +99,10 @@ export function replaceNotes(edit: Edit, clip: ClipRow, notes: readonly NewNote[
     const [start, end] = edit.ticksOfClip(clip);
     const { tick, ...fields } = note;
     if (tick < start || tick + note.durationTicks > end) throw outOfRange(`track:${clip.trackId}/clip:${clip.id}`);
-    edit.put('notes', { ...fields, id: same.id, clipId: clip.id });
+    const { lyric, phonemes, phonemeOffsets } = same;
+    const isSameWord = phonemes !== undefined && lyric?.text === note.lyric?.text;
+    const sung = isSameWord ? { phonemes, ...(phonemeOffsets && { phonemeOffsets }) } : {};
+    edit.put('notes', { ...sung, ...fields, id: same.id, clipId: clip.id });
   }
   for (const note of edit.store.rowsOf('notes', clip.id)) if (!kept.has(note.id)) edit.store.remove('notes', note.id);
   for (const note of added) addNote(edit, clip, note);

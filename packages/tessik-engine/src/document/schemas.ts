@@ -141,7 +141,7 @@ export const trackFields = {
   colorSlot: Type.Integer({ minimum: 0, maximum: 1000 }),
   instrument,
   vocalBackend: text,
-  vocal: any,
+  vocal: Type.Object({ voicebank: optional(Type.Object({ packId: optional(packId), path: optional(path) })) }),
   voiceConversion: any,
 };
 export const trackRecord = {

@@ -1,10 +1,13 @@
 import type { Command, MixerOperation, SectionType, Tables } from '@lumivane/core/music';
 import { expect, test } from 'vitest';
+import type { Context, Tool } from '../engine/index.ts';
 import { randomFrom } from '../signal/index.ts';
+import { makeSinging } from '../singer/index.ts';
 import { readProject, writeProject } from './file.ts';
 import { History } from './history.ts';
 import { Store } from './store.ts';
 import { editElsewhere, songWith } from './testing.ts';
+import { documentTools } from './tools/index.ts';
 
 /** Any command, more or less sensible, on what the song holds just now. */
 function anyCommand(tables: Tables, random: () => number): Command {
@@ -54,6 +57,8 @@ function anyCommand(tables: Tables, random: () => number): Command {
     },
     { cmd: 'resizeNotes', noteIds: some('notes'), edge: any(['start', 'end'] as const), deltaTicks: from(-400, 400) },
     { cmd: 'setNoteProps', noteIds: some('notes'), velocity: from(1, 128), lyric: any([null, { text: 'oh' }]) },
+    { cmd: 'setNoteProps', noteIds: some('notes'), vocalMode: any([null, 'rap']), midiPitch: any([null, 60]) },
+    { cmd: 'setPhonemeOverride', noteId: idOf('notes'), phonemes: ['o', 'u'], offsets: [0, upTo(300)] },
     { cmd: 'deleteNotes', noteIds: some('notes') },
     {
       cmd: 'addAudioClip',
@@ -65,6 +70,22 @@ function anyCommand(tables: Tables, random: () => number): Command {
       ...(random() < 0.5 && { loopMode: { sourceBpm: 100, followTempo: true } }),
     },
     { cmd: 'updateAudioClip', audioClipId: idOf('audioClips'), startTick: upTo(40_000) },
+    {
+      cmd: 'updateAudioClip',
+      audioClipId: idOf('audioClips'),
+      takes: ['x', 'y'].map((id) => ({
+        id,
+        path: `${id}.wav`,
+        sampleRate: 44_100,
+        offsetSamples: upTo(10_000),
+        lengthSamples: from(1, 500_000),
+        startTick: upTo(40_000),
+      })),
+      comp: [
+        { tick: upTo(20_000), takeId: 'x' },
+        { tick: from(20_000, 40_000), takeId: 'y' },
+      ],
+    },
     { cmd: 'splitAudioClip', audioClipId: idOf('audioClips'), atTick: upTo(40_000) },
     { cmd: 'duplicateAudioClips', audioClipIds: some('audioClips'), deltaTicks: from(-5000, 9000) },
     {
@@ -108,6 +129,46 @@ function anyCommand(tables: Tables, random: () => number): Command {
   ]);
 }
 
+const tools = [...documentTools, ...(makeSinging({ lang: () => 'en' } as Context).tools ?? [])];
+
+/** A tool that edits notes or the curves over them, on what the song holds just now. */
+function anyTool(tables: Tables, random: () => number): [Tool, Record<string, unknown>] {
+  const any = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)];
+  const notes = Object.values(tables.notes);
+  const some = notes.filter(() => random() < 0.1).map(({ id }) => id);
+  const sung = Object.values(tables.tracks).filter(({ kind }) => kind === 'vocal');
+  const trackId = any(sung)?.id ?? 'none';
+  const startBar = 1 + Math.floor(random() * 20);
+  const [name, args] = any<[string, object]>([
+    ['bake_pitch', { noteIds: some, clear: random() < 0.3 }],
+    ['sculpt_vocal', { noteIds: some, mode: any(['normal', 'rap']), pitch: { midiPitch: 60 } }],
+    [
+      'sculpt_vocal',
+      { noteIds: some, ops: [{ op: any(['scoop', 'fall']), cents: -200, lengthMs: 90, layered: random() < 0.5 }] },
+    ],
+    ['sculpt_vocal', { noteIds: some, ops: [{ op: 'vibrato', depthCents: 50, rateHz: 5, delayRatio: random() }] }],
+    ['insert_breaths', { minRestMs: 50 }],
+    [
+      'flow_pattern',
+      {
+        action: 'apply',
+        startBar,
+        endBar: startBar + Math.floor(random() * 4),
+        patternId: any(['eighths', 'sixteenths', 'laidback', 'rolls', 'triplets']),
+        replace: random() < 0.6,
+        groove: any(['grid', 'late', 'random']),
+        pocket: Math.floor(random() * 121) - 60,
+      },
+    ],
+    ['humanize', { noteIds: some, trackId: undefined }],
+  ]);
+  return [tools.find(({ spec }) => spec.name === `tessik_${name}`)!, { trackId, ...args }];
+}
+
+/** The words of a song, each with how it is to be sung. */
+const wordsIn = ({ notes }: Tables) =>
+  Object.values(notes).flatMap(({ id, lyric, phonemes }) => (lyric ? [`${id} ${lyric.text} ${phonemes}`] : []));
+
 /** What no edit may break, and so no step that was taken back without its neighbours. */
 function expectOrder({ tables, bars }: ReturnType<typeof songWith>['song']): void {
   expect([...tables.project._.trackOrder].sort()).toEqual(Object.keys(tables.tracks).sort());
@@ -124,6 +185,7 @@ test.each([1, 2, 3, 4])('whatever is done, a client and the history have the sam
   const random = randomFrom(seed);
   const { song, copy } = songWith();
   let done = 0;
+  let used = 0;
   const refusals = new Set<string>();
   for (let step = 0; step < 1000; step++) {
     const kind = random();
@@ -131,11 +193,24 @@ test.each([1, 2, 3, 4])('whatever is done, a client and the history have the sam
     else if (kind < 0.12) {
       song.redo();
       expectOrder(song);
+    } else if (kind < 0.3) {
+      const [tool, args] = anyTool(song.tables, random);
+      const words = wordsIn(song.tables);
+      const call = { actor: 'agent:a', label: 'Tool', signal: new AbortController().signal, progress: () => {} };
+      try {
+        tool.run(song, args, call);
+        used++;
+      } catch (error) {
+        refusals.add((error as { code?: string }).code ?? String(error));
+      }
+      const after = wordsIn(song.tables);
+      const lost = words.filter((word) => !after.includes(word));
+      expect(lost, `${tool.spec.name} ${JSON.stringify(args)}`).toEqual([]);
     } else
       try {
         const commands = [anyCommand(song.tables, random), anyCommand(song.tables, random)];
         const actor = ['human', 'agent:a', 'agent:b'][Math.floor(random() * 3)];
-        if (kind < 0.2) editElsewhere(song, ...commands);
+        if (kind < 0.38) editElsewhere(song, ...commands);
         else song.transact(commands, { actor });
         done++;
       } catch (error) {
@@ -145,7 +220,8 @@ test.each([1, 2, 3, 4])('whatever is done, a client and the history have the sam
     if (step % 50 === 0) expect(copy).toEqual(song.tables);
   }
   expect(done).toBeGreaterThan(100);
-  expect([...refusals].filter((code) => !/^(cmd|ir|bad_request)/.test(code))).toEqual([]);
+  expect(used).toBeGreaterThan(20);
+  expect([...refusals].filter((code) => !/^(cmd|ir|bad_request|flow.no_room|rap.need_pitch)/.test(code))).toEqual([]);
   expect(copy).toEqual(song.tables);
   for (const clip of Object.values(song.tables.clips))
     expect(song.rowsOf('notes', clip.id)).toHaveLength(

@@ -30,6 +30,7 @@ export function placeFlow(
   for (let bar = startBar; bar <= endBar; bar++) {
     const barStart = barStartTick(map, bar);
     const count = Math.floor(barTicks(map, bar) / step);
+    const latest = barStartTick(map, bar + 1) - 1;
     const cycle = (bar - startBar) % pattern.cycleBars;
     for (let from = 0; from < count; from += pattern.slotsPerBar)
       for (const { slot: place, stress, roll } of pattern.slots[cycle]) {
@@ -43,7 +44,7 @@ export function placeFlow(
           const wanted = Math.round(late + pocket + (isStressed ? drag : 0) + (random() * 2 - 1) * jitter);
           const exact = Math.round((slot + sub / 2) * step);
           const earliest = Math.max(barStart, (hits.at(-1)?.tick ?? barStart - 1) + 1);
-          const tick = Math.max(earliest, barStart + exact + wanted);
+          const tick = Math.max(earliest, Math.min(barStart + exact + wanted, latest));
           hits.push({
             bar,
             slot,

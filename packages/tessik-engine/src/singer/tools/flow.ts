@@ -67,36 +67,40 @@ function rangeOf(song: Song, { trackId, startBar, endBar }: Args): Range {
 
 const tickOf = ({ bars }: Song, note: NoteRow) => barStartTick(bars, note.bar) + note.onsetTickInBar;
 
-function notesIn(song: Song, { trackId, startBar, endBar }: Range): NoteRow[] {
-  return song
-    .rowsOf('clips', trackId)
-    .flatMap((clip) => song.rowsOf('notes', clip.id))
+const notesOn = (song: Song, trackId: string): NoteRow[] =>
+  song.rowsOf('clips', trackId).flatMap((clip) => song.rowsOf('notes', clip.id));
+
+const notesIn = (song: Song, { trackId, startBar, endBar }: Range): NoteRow[] =>
+  notesOn(song, trackId)
     .filter((note) => note.bar >= startBar && note.bar <= endBar)
     .sort((a, b) => tickOf(song, a) - tickOf(song, b));
-}
+
+type Bars = Pick<Range, 'startBar' | 'endBar'>;
 
 /** Every bar needs a clip to hold its notes; new ones reach as far as there is none. */
-function clipsFor(song: Song, { trackId, startBar, endBar }: Range): Command[] {
-  const clips = song.rowsOf('clips', trackId);
-  const made: Extract<Command, { cmd: 'writeBarClip' }>[] = [];
+function clipsFor({ startBar, endBar }: Bars, clips: readonly Bars[]): Bars[] {
+  const made: Bars[] = [];
   for (let at = startBar; at <= endBar; at++) {
     if (clips.some((clip) => clip.startBar <= at && at <= clip.endBar)) continue;
     const last = made.at(-1);
     if (last?.endBar === at - 1) last.endBar = at;
-    else made.push({ cmd: 'writeBarClip', trackId, startBar: at, endBar: at });
+    else made.push({ startBar: at, endBar: at });
   }
   return made;
 }
 
 function write(song: Song, range: Range, words: readonly NoteRow[], placed: readonly Placed[]): Command[] {
-  const clips = song.rowsOf('clips', range.trackId);
+  const { trackId, startBar } = range;
+  const known = song.rowsOf('clips', trackId);
+  const made = clipsFor({ startBar, endBar: placed.at(-1)!.bar }, known);
+  const clips: (Bars & { id?: string })[] = [...known, ...made];
   const edits: Extract<Command, { cmd: 'setNotes' }>['edits'] = [];
-  const moved: string[] = [];
+  const moved: NoteRow[] = [];
   const added = new Map<number, BarNote[]>();
   placed.forEach((hit, index) => {
     const word = words[index];
-    const clip = clips.find(({ startBar, endBar }) => startBar <= hit.bar && hit.bar <= endBar);
-    const end = barStartTick(song.bars, (clip?.endBar ?? range.endBar) + 1);
+    const clip = clips.find((one) => one.startBar <= hit.bar && hit.bar <= one.endBar)!;
+    const end = barStartTick(song.bars, clip.endBar + 1);
     const isInSlot = hit.nudge >= 0 || hit.slot === 0;
     const lyric: Lyric | undefined = word?.lyric && {
       text: word.lyric.text,
@@ -109,21 +113,24 @@ function write(song: Song, range: Range, words: readonly NoteRow[], placed: read
       flow: { stress: hit.stress, nudge: hit.nudge, sub: hit.sub, ...(isInSlot && { slot: hit.slot }) },
       ...(lyric && { lyric }),
     };
-    if (word && clip?.id === word.clipId) {
+    if (word && clip.id === word.clipId) {
       edits.push({ noteId: word.id, tick: hit.tick, midiPitch: null, ...props });
       return;
     }
-    if (word) moved.push(word.id);
+    if (word) moved.push(word);
     const { bar: barNumber, tickInBar } = barAt(song.bars, hit.tick);
-    const note = { onsetTickInBar: tickInBar, ...(word && { velocity: word.velocity }), ...props };
+    const note = { onsetTickInBar: tickInBar, ...(word && { id: word.id, velocity: word.velocity }), ...props };
     added.set(barNumber, [...(added.get(barNumber) ?? []), note]);
   });
-  const bars = [...added].map(([barNumber, notes]) => ({ barNumber, notes }));
+  const written = [...added].map(([barNumber, notes]) => ({ barNumber, notes }));
   return [
-    ...clipsFor(song, range),
+    ...made.map((bars): Command => ({ cmd: 'writeBarClip', trackId, ...bars })),
     ...(edits.length > 0 ? [{ cmd: 'setNotes' as const, edits }] : []),
-    ...(moved.length > 0 ? [{ cmd: 'deleteNotes' as const, noteIds: moved }] : []),
-    ...(bars.length > 0 ? [{ cmd: 'addNotes' as const, ...range, bars }] : []),
+    ...(moved.length > 0 ? [{ cmd: 'deleteNotes' as const, noteIds: moved.map(({ id }) => id) }] : []),
+    ...(written.length > 0 ? [{ cmd: 'addNotes' as const, ...range, bars: written }] : []),
+    ...moved.flatMap(({ id: noteId, phonemes, phonemeOffsets: offsets }): Command[] =>
+      phonemes ? [{ cmd: 'setPhonemeOverride', noteId, phonemes, ...(offsets && { offsets }) }] : [],
+    ),
   ];
 }
 
@@ -134,8 +141,10 @@ function apply(song: Song, args: Args, { actor, label }: ToolCall, lang: keyof T
   const found = notesIn(song, range);
   const words = found.filter(({ vocalMode }) => args.replace || vocalMode === 'rap');
   const melody = found.filter((note) => !words.includes(note));
+  // One from before the range may reach into it.
+  const staying = notesOn(song, range.trackId).filter((note) => !words.includes(note));
   const isFree = ({ tick, durationTicks }: Placed) =>
-    melody.every((note) => {
+    staying.every((note) => {
       const start = tickOf(song, note);
       return start >= tick + durationTicks || start + note.durationTicks <= tick;
     });

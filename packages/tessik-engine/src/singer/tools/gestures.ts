@@ -46,15 +46,32 @@ const TOLERANCE_CENTS = 1.5;
 
 /** A voice's pitch lane while gestures are drawn into it, each over what the one before has left. */
 export class PitchLane {
-  readonly commands: Command[] = [];
   private readonly trackId: string;
   private readonly tickAt: VocalScore['tickAt'];
-  private points: CurvePoint[];
+  private readonly points: CurvePoint[];
+  private readonly drawn: { startTick: number; endTick: number }[] = [];
 
   constructor(trackId: string, points: readonly CurvePoint[], { tickAt }: Pick<VocalScore, 'tickAt'>) {
     this.trackId = trackId;
     this.points = [...points];
     this.tickAt = tickAt;
+  }
+
+  /** All that was drawn, in as few pieces as leave the other points alone: each piece costs a look at the whole lane. */
+  get commands(): Command[] {
+    const pieces: typeof this.drawn = [];
+    for (const { startTick, endTick } of this.drawn.toSorted((a, b) => a.startTick - b.startTick)) {
+      const last = pieces.at(-1);
+      if (last && (startTick <= last.endTick || this.countBefore(startTick) === this.countBefore(last.endTick)))
+        last.endTick = Math.max(last.endTick, endTick);
+      else pieces.push({ startTick, endTick });
+    }
+    const target = { kind: 'expression', trackId: this.trackId, param: 'pitch' } as const;
+    return pieces.map(({ startTick, endTick }) => {
+      const inside = this.points.slice(this.countBefore(startTick), this.countBefore(endTick));
+      const points = inside.map(({ tick, value, interp }) => ({ tick, value, interp }));
+      return { cmd: 'replaceLaneRange', target, startTick, endTick, points };
+    });
   }
 
   /** Bends one note; all before and after the gesture stays as it is. False where there is no room for it. */
@@ -72,7 +89,7 @@ export class PitchLane {
 
   /** Moves a whole note, with all that is drawn in it. */
   shift({ start, end }: ScoreNote, by: number): void {
-    const inside = this.points.filter(({ tick }) => tick > start && tick < end - 1).map(({ tick }) => tick);
+    const inside = this.points.slice(this.countBefore(start + 1), this.countBefore(end - 1)).map(({ tick }) => tick);
     this.lay([start, ...inside, end - 1].map((tick) => ({ tick, value: (valueAtTick(this.points, tick) ?? 0) + by })));
   }
 
@@ -103,10 +120,13 @@ export class PitchLane {
       : { tick, value, interp: this.points[pointBefore(this.points, tick)].interp };
   }
 
+  private countBefore(tick: number): number {
+    return pointBefore(this.points, tick - 1) + 1;
+  }
+
   private replace(startTick: number, endTick: number, points: NewPoint[]): void {
-    const target = { kind: 'expression', trackId: this.trackId, param: 'pitch' } as const;
-    this.commands.push({ cmd: 'replaceLaneRange', target, startTick, endTick, points });
-    const others = this.points.filter(({ tick }) => tick < startTick || tick >= endTick);
-    this.points = [...others, ...points].sort((a, b) => a.tick - b.tick);
+    this.drawn.push({ startTick, endTick });
+    const from = this.countBefore(startTick);
+    this.points.splice(from, this.countBefore(endTick) - from, ...points);
   }
 }

@@ -34,11 +34,11 @@ export interface VocalScore {
 export const isBreath = ({ note }: Pick<ScoreNote, 'note'>): boolean =>
   /^(?:AP|SP|br\d*|R)$/i.test(note.lyric?.text.trim() ?? '');
 
-/** The points of one of a voice's lanes, in the order of time. */
+/** The points of one of a voice's lanes, in the order of time, also while it is switched off. */
 export function expressionPoints(song: Song, trackId: string, param: string): ControlPointRow[] {
   const lane = song
     .rowsOf('lanes', trackId)
-    .find(({ target, off }) => target.kind === 'expression' && target.param === param && !off);
+    .find(({ target }) => target.kind === 'expression' && target.param === param);
   return lane ? song.rowsOf('controlPoints', lane.id).sort((a, b) => a.tick - b.tick || (a.id < b.id ? -1 : 1)) : [];
 }
 
@@ -54,8 +54,8 @@ export function vocalScore(song: Song, trackId: string, without?: string): Vocal
   const tempo = tempoSegments(timelineMap, bars);
   const secondsOf = (tick: number) => secondsAt(tempo, tick, ppq);
   const rows = song.rowsOf('clips', trackId).flatMap((clip) => song.rowsOf('notes', clip.id));
-  const lanes = song.rowsOf('lanes', trackId).flatMap(({ target }) => {
-    const isHeard = target.kind === 'expression' && target.param !== without;
+  const lanes = song.rowsOf('lanes', trackId).flatMap(({ target, off }) => {
+    const isHeard = target.kind === 'expression' && target.param !== without && !off;
     return isHeard ? { target, points: expressionPoints(song, trackId, target.param) } : [];
   });
   const phrases = phrasesOf({

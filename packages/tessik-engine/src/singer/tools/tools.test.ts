@@ -61,6 +61,19 @@ test('the pitch of a voice is known before it sounds, and can be written down an
   expect(await curve()).toEqual([first, second]);
 });
 
+test('gestures leave alone what is drawn beside their notes, also in a lane that is switched off', async () => {
+  const { music, tool, rows } = await start();
+  const target = { kind: 'expression', trackId: 'voice', param: 'pitch' } as const;
+  const point = (tick: number) => ({ tick, value: 30, interp: 'gap' }) as const;
+  await music.edit({ cmd: 'addPoints', target, points: [point(1700), point(3000)] });
+  const { lanes, controlPoints } = await rows();
+  await music.edit({ cmd: 'setLane', laneId: Object.keys(lanes)[0], off: true });
+  await tool('sculpt_vocal', { ops: [{ op: 'fall', cents: -200, lengthMs: 100 }] });
+  const after = (await rows()).controlPoints;
+  expect(after).toMatchObject(controlPoints);
+  expect(Object.keys(after).length).toBeGreaterThan(8);
+});
+
 test('gestures bend their notes and no others', async () => {
   const { tool, curve, swing } = await start();
   const before = await curve();
@@ -135,6 +148,30 @@ test('a pattern of rap lays the words that are there on its beats, and none are 
   const analysis = await flow<Record<string, object>>({ action: 'analyze', startBar: 1, endBar: 2 });
   expect(analysis).toMatchObject({ rapNotes: 18, density: { syllables: 18 }, issueCounts: { 'rap.no_words': 15 } });
   await expect(flow({ action: 'apply', startBar: 2, endBar: 2, patternId: 'answer' })).rejects.toThrow('flow.no_room');
+});
+
+test('a rhythm that reaches over clips takes the words along as they are sung, and cuts no note in two', async () => {
+  const { music, tool, rows } = await start();
+  const notes = Array.from({ length: 8 }, (_, index) => ({
+    id: `w${index}`,
+    onsetTickInBar: 480 * index,
+    durationTicks: 240,
+    midiPitch: 60,
+    lyric: { text: '啦' },
+  }));
+  await music.edit(
+    { cmd: 'writeBarClip', trackId: 'voice', startBar: 3, endBar: 3, bars: [{ barNumber: 3, notes }] },
+    { cmd: 'setPhonemeOverride', noteId: 'w7', phonemes: ['r', 'a'], offsets: [0, 40] },
+    { cmd: 'writeBarClip', trackId: 'voice', startBar: 7, endBar: 7 },
+  );
+  const { w7 } = (await rows()).notes;
+  await tool('flow_pattern', { action: 'apply', startBar: 3, endBar: 5, patternId: 'answer', replace: true });
+  const { notes: placed, clips } = await rows();
+  expect(placed.w7).toMatchObject({ bar: 4, lyric: { text: '啦' }, phonemes: w7.phonemes, phonemeOffsets: [0, 40] });
+  expect(clips[placed.w7.clipId]).toMatchObject({ startBar: 4, endBar: 4 });
+  // Its last syllable would sound on into the next clip.
+  await tool('flow_pattern', { action: 'apply', startBar: 6, endBar: 7, patternId: 'push' });
+  expect(Object.values((await rows()).notes).filter(({ bar }) => bar === 6)).not.toEqual([]);
 });
 
 test('breaths lie in the rests before the next words', async () => {
