@@ -181,7 +181,7 @@ function expectOrder({ tables, bars }: ReturnType<typeof songWith>['song']): voi
   }
 }
 
-test.each([1, 2, 3, 4])('whatever is done, a client and the history have the same song (seed %i)', (seed) => {
+test.each([1, 2, 3, 4])('whatever is done, a client and the history have the same song (seed %i)', async (seed) => {
   const random = randomFrom(seed);
   const { song, copy } = songWith();
   let done = 0;
@@ -198,7 +198,7 @@ test.each([1, 2, 3, 4])('whatever is done, a client and the history have the sam
       const words = wordsIn(song.tables);
       const call = { actor: 'agent:a', label: 'Tool', signal: new AbortController().signal, progress: () => {} };
       try {
-        tool.run(song, args, call);
+        await tool.run(song, args, call);
         used++;
       } catch (error) {
         refusals.add((error as { code?: string }).code ?? String(error));
