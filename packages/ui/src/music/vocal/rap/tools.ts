@@ -3,6 +3,7 @@ import type { VocalMode } from '@lumivane/core/music';
 import { create } from 'zustand';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { commitEdit } from '../../edits/index.ts';
+import { rollController } from '../../roll/current.ts';
 import { capability, tryProjectTool } from '../../session/index.ts';
 import {
   type FlowPattern,
@@ -133,6 +134,8 @@ export async function setRapMode(
     for (const [id, pitch] of Object.entries((droppedPitch ?? {}) as Fields))
       if (typeof pitch === 'number') droppedPitches.set(id, pitch);
     if (mode === 'normal') for (const id of noteIds) droppedPitches.delete(id);
+    // Notes that lose their pitch lose their place in the roll with it.
+    requestAnimationFrame(() => rollController()?.view.reveal(noteIds[0]));
     return 'ok';
   } finally {
     set({ busy: null });
