@@ -1,10 +1,12 @@
 import type { VocalMode } from '@lumivane/core/music';
 import { gainOf } from '../../signal/index.ts';
+import { strengthOf } from '../expression.ts';
 import type { SungNote, SungPhrase } from '../phrase.ts';
 import { REST, spansOf } from '../spans.ts';
 import type { Consonant, Reading, Syllable } from '../syllable.ts';
 import type { Aliases } from './aliases.ts';
-import type { Recording, Recordings } from './recordings.ts';
+import type { Recording } from './recording.ts';
+import type { Recordings } from './recordings.ts';
 
 /** One recording as it is sung. Moments are seconds from the phrase's first note, places seconds in the recording. */
 export interface Part {
@@ -62,9 +64,6 @@ const VOICELESS: ReadonlySet<Consonant> = new Set('p t k s sh x f h zh ch j q dz
 const ENDING = { seconds: 0.12, ofWord: 0.3 };
 
 const BREATH = { longest: 0.35, db: -24, rise: 0.02, fall: 0.04 };
-const FULL_VELOCITY = 96;
-
-const strengthOf = (velocity: number) => (Math.min(Math.max(velocity || 0, 1), 127) / FULL_VELOCITY) ** 0.8;
 
 /** From 0 to 1, gently at both ends. */
 export const ease = (share: number): number => {

@@ -1,27 +1,19 @@
 import { gainOf } from '../../signal/index.ts';
+import { BREATHY_VOICE, GROWL, hzOf, loudnessOf, randomSource, scaleOf, TENSE } from '../expression.ts';
 import { type Curves, HOP, LEAD } from '../phrase.ts';
 import { ease, type Part } from './course.ts';
 import { addGrain, markAt, sampleAt } from './grains.ts';
 import { LOOK } from './pitch-marks.ts';
 import { strengthAt } from './spectrum.ts';
 
-const GENDER_SEMITONES = 4;
-const LOUDER_DB = 6;
-const SOFTER_DB = 24;
-const TENSE = { fromHz: 1500, db: 9 };
-/** A growl: every second pulse is weaker and late. */
-const GROWL = { level: 0.45, late: 0.05 };
 /** Air that goes with each pulse, or takes its place: periods scattered around it. */
 const AIR = { grains: 3, breathy: 0.35, whispered: 0.5, fromHz: 700 };
-const BREATHY_VOICE = 0.7;
 /** Makes up for harmonics that miss the formants. */
 const LIFT = { share: 0.4, least: 0.3, most: 6 };
 /** A consonant's noise is gone so long after the vowel has begun. */
 const NOISE_END = 0.03;
 const BLOCK = 64;
 
-const hzOf = (semitone: number) => 440 * 2 ** ((semitone - 69) / 12);
-const loudnessOf = (value: number) => gainOf(value * (value > 0 ? LOUDER_DB : SOFTER_DB));
 const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 
 const weightAt = ({ start, rise, fall }: Part, moment: number) =>
@@ -37,17 +29,6 @@ function between(values: Float32Array, place: number): number {
 }
 
 const curveAt = (curve: Float32Array, moment: number) => between(curve, (moment + LEAD) / HOP);
-
-/** The same numbers for each phrase, so that two renders are equal. */
-function noiseSource(): () => number {
-  let state = 0x2545f491;
-  return () => {
-    state ^= state << 13;
-    state ^= state >>> 17;
-    state ^= state << 5;
-    return state / 0x80000000;
-  };
-}
 
 /** What has no pitch in a recording is copied as it is. */
 function addNoise(target: Float32Array, sampleRate: number, part: Part, { loudness }: Curves): void {
@@ -84,7 +65,7 @@ class Pulses {
   readonly air: Float32Array;
   private readonly sampleRate: number;
   private readonly curves: Curves;
-  private readonly noise = noiseSource();
+  private readonly random = randomSource();
 
   constructor(length: number, sampleRate: number, curves: Curves) {
     this.voice = new Float32Array(length);
@@ -107,7 +88,7 @@ class Pulses {
       if (weight * voiced === 0 || marks.length < 3) continue;
 
       const hz = between(looks.hz, look);
-      const scale = 2 ** ((GENDER_SEMITONES * curveAt(curves.gender, moment)) / 12);
+      const scale = scaleOf(curveAt(curves.gender, moment));
       const sung = sampleRate / period;
       const rate = recording.sampleRate;
       const powers = recording.powersAt(look);
@@ -131,7 +112,7 @@ class Pulses {
       if (own > 0) addGrain(this.voice, centre + (growls ? GROWL.late * period : 0), grain, own);
       const air = level * (AIR.breathy * breathy * (1 - airy) + AIR.whispered * airy);
       for (let i = 0; air > 0 && i < AIR.grains; i++)
-        addGrain(this.air, centre + this.noise() * period, grain, this.noise() < 0 ? -air : air);
+        addGrain(this.air, centre + this.random() * period, grain, this.random() < 0 ? -air : air);
     }
   }
 }

@@ -1,3 +1,4 @@
+import { strengthOf } from '../expression.ts';
 import type { SungPhrase } from '../phrase.ts';
 import type { Consonant, Reading, Vowel } from '../syllable.ts';
 import { type Formants, VOWELS } from '../vowels.ts';
@@ -30,13 +31,8 @@ const RELEASE = { before: 0.05, after: 0.03 };
 /** The same vowel sung again without a consonant: the voice gives way for a moment. */
 const DIP = { level: 0.35, seconds: 0.03 };
 const BREATH_LEVEL = 1;
-const FULL_VELOCITY = 96;
 
 const isVowel = (sound: Sounding['sound']): sound is Vowel => sound in VOWELS;
-
-/** How loud a note is; 1 for the usual velocity. */
-export const strengthOf = (velocity: number): number =>
-  (Math.min(Math.max(velocity || FULL_VELOCITY, 1), 127) / FULL_VELOCITY) ** 0.8;
 
 class Track {
   readonly frames: Frame[] = [];

@@ -1,4 +1,5 @@
 import { gainOf } from '../../signal/index.ts';
+import { BREATHY_VOICE, GROWL, hzOf, loudnessOf, randomSource, scaleOf, TENSE } from '../expression.ts';
 import { type Curves, HOP, LEAD } from '../phrase.ts';
 import type { Sing } from '../voice.ts';
 import { type Frame, framesOfPhrase } from './frames.ts';
@@ -8,21 +9,13 @@ import { BandPass, balanceOf, Mouth } from './resonators.ts';
 const PULSE_WIDTH = 16;
 const FLUTTER_HZ = [12.7, 7.1, 4.7];
 const FLUTTER = 0.02;
-/** A growl: every second pulse is weaker and late. */
-const GROWL = { level: 0.45, late: 0.05 };
-/** Above this the vocal folds lose their force, and so much of what lies above the other is a matter of tension. */
+/** Above this the vocal folds lose their force. */
 const TILT_HZ = 200;
-const TENSE_HZ = 1500;
-const TENSE_DB = 9;
-/** How much weaker that is in a voice at ease. */
+/** How much weaker what tension makes bright is in a voice at ease. */
 const EASE_DB = -5;
 const LEVELS = { pulse: 3, noise: 0.05, breath: 4, resonators: 0.56, hiss: 0.4 };
 /** Air that goes with the voice: as it is, when breathy, and in a whisper. */
 const AIR = { least: 0.05, breathy: 7, whisper: 9 };
-const BREATHY_VOICE = 0.7;
-const GENDER_SEMITONES = 4;
-const LOUDER_DB = 6;
-const SOFTER_DB = 24;
 
 /** What leaves the lips has lost its lowest part. */
 const LIPS_HZ = 230;
@@ -30,20 +23,6 @@ const RUMBLE_HZ = 40;
 
 /** So often the mouth moves on. */
 const MOVE_FRAMES = 16;
-
-const loudnessOf = (value: number) => gainOf(value * (value > 0 ? LOUDER_DB : SOFTER_DB));
-
-/** The same numbers for each phrase, so that two renders are equal. */
-function noiseSource(): () => number {
-  let state = 0x2545f491;
-  const next = () => {
-    state ^= state << 13;
-    state ^= state >>> 17;
-    state ^= state << 5;
-    return state / 0x80000000;
-  };
-  return () => next() + next();
-}
 
 /** Adds a pulse at its exact place: whole samples would be off by some cents. */
 function addPulse(target: Float32Array, place: number, level: number): void {
@@ -58,8 +37,6 @@ function addPulse(target: Float32Array, place: number, level: number): void {
 /** No voice stands quite still: in semitones, and never more than anybody would call out of tune. */
 const flutterAt = (seconds: number) =>
   FLUTTER_HZ.reduce((sum, hz) => sum + FLUTTER * Math.sin(2 * Math.PI * hz * seconds), 0);
-
-const hzOf = (semitone: number) => 440 * 2 ** ((semitone - 69) / 12);
 
 /** What the vocal folds do, with equal power at each pitch. */
 function pulsesOf({ pitch }: Curves, growlAt: (hop: number) => number, length: number, sampleRate: number) {
@@ -131,7 +108,7 @@ export const singOwn: Sing = (phrase, readings, curves, sampleRate) => {
   const hasGrowl = frames.some(({ growl }) => growl > 0);
   const growlAt = (hop: number) => (hasGrowl ? growls.when(hop * HOP - LEAD).growl : 0);
   const sound = pulsesOf(curves, growlAt, length, sampleRate);
-  const noise = noiseSource();
+  const random = randomSource();
   const movement = new Movement(frames);
   const mouth = new Mouth(sampleRate);
   const band = new BandPass(sampleRate);
@@ -141,7 +118,7 @@ export const singOwn: Sing = (phrase, readings, curves, sampleRate) => {
   let low = 0;
   const lowPass = (hz: number) => 1 - Math.exp((-2 * Math.PI * hz) / sampleRate);
   const tilt = lowPass(TILT_HZ);
-  const soften = lowPass(TENSE_HZ);
+  const soften = lowPass(TENSE.fromHz);
   const rumble = lowPass(RUMBLE_HZ);
   const lips = 1 - lowPass(LIPS_HZ);
   let voice = 0;
@@ -154,13 +131,13 @@ export const singOwn: Sing = (phrase, readings, curves, sampleRate) => {
     const loudness = loudnessOf(curves.loudness[at]);
     const { folds, air } = voicingOf(frame, curves.breathiness[at], curves.voicing[at]);
     const pitch = hzOf(curves.pitch[at]);
-    const scale = 2 ** ((GENDER_SEMITONES * curves.gender[at]) / 12);
+    const scale = scaleOf(curves.gender[at]);
     mouth.shape(frame, pitch, scale, Math.ceil((to - from) / MOVE_FRAMES));
     if (frame.hiss > 0) band.tune(frame.hissHz, frame.hissWidth);
     const nextVoice = LEVELS.pulse * frame.voice * folds * loudness * balanceOf(frame, pitch, scale);
     const nextBreath = LEVELS.noise * (LEVELS.breath * frame.breath + frame.voice * air) * loudness;
     const nextHiss = frame.hiss * loudness;
-    const sharpness = gainOf(EASE_DB + TENSE_DB * curves.tension[at]);
+    const sharpness = gainOf(EASE_DB + TENSE.db * curves.tension[at]);
     const steps = to - from;
     const voiceStep = (nextVoice - voice) / steps;
     const breathStep = (nextBreath - breath) / steps;
@@ -172,7 +149,7 @@ export const singOwn: Sing = (phrase, readings, curves, sampleRate) => {
       hiss += hissStep;
       tilted += tilt * (sound[i] - tilted);
       softened += soften * (tilted - softened);
-      const air = noise();
+      const air = random() + random();
       const folds = softened + sharpness * (tilted - softened);
       const spoken = mouth.pass(folds * voice + air * breath);
       const radiated = spoken - lips * before;
