@@ -12,3 +12,4 @@ export { isRapTrack } from './rap-track.ts';
 export { VoicebankButton, voicebankMenu } from './VoicebankButton.tsx';
 export { VoicebankSection } from './VoicebankSection.tsx';
 export { rangeText, readVocalRange, type VocalAsset, type VocalRange, vocalAssetsOf } from './vocal-assets.ts';
+export { useVoicebankList } from './voicebanks.ts';
