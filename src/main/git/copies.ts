@@ -6,7 +6,8 @@ import { tx } from '@lumivane/core/i18n';
 import { readRegular } from '../regular-files/index.ts';
 import { makeFolder, saveFile } from '../save/index.ts';
 import { isInside, realOf } from '../workspace/index.ts';
-import { type GitCtx, gitLine, gitOk, gitOut, splitZ } from './run.ts';
+import { gitLine, gitOk, gitOut } from './run.ts';
+import { type GitCtx, splitZ } from './start.ts';
 
 export const COPIES = '.lumivane/worktrees/';
 

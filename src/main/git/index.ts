@@ -2,15 +2,12 @@
 export { addCopy, COPIES, holdsWork, ignoredOnly, type Place, placeOf, removeCopy } from './copies.ts';
 export { findGit, type GitSearch, gitEnv, isFile, winGitCandidates } from './program.ts';
 export {
-  type GitCtx,
-  type GitRes,
   git,
   gitLine,
   gitOk,
   gitOut,
-  joinZ,
   patchText,
-  splitZ,
-  text,
+  settingsOf,
 } from './run.ts';
-export { type GitSettings, settingsOf } from './settings.ts';
+export type { GitSettings } from './settings.ts';
+export { type GitCtx, type GitRes, joinZ, splitZ, text } from './start.ts';

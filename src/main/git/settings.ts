@@ -1,8 +1,9 @@
 import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { tx } from '@lumivane/core/i18n';
 import { statOf, versionOf } from '../regular-files/index.ts';
-import { type GitCtx, gitOk, programNames } from './run.ts';
+import { failure, type GitCtx, type GitOptions, type GitRes, start, text } from './start.ts';
 
 export interface GitSettings {
   /** What `GitCtx.filters` wants. */
@@ -15,6 +16,8 @@ interface Known extends GitSettings {
   /** The state of each settings file, also of those that are still missing. */
   versions: Map<string, string>;
 }
+
+const NAMED_PROGRAM = /^filter\.(.*)\.(?:clean|smudge|process|required)$|^hook\.(.*)\.event$/s;
 
 const known = new Map<string, Known>();
 
@@ -33,18 +36,32 @@ const placesToWatch = (gitDir: string): string[] => [
   join(gitDir, 'config.worktree'),
 ];
 
+/** The names under which these settings define filters, or hooks. */
+function programNames(keys: string[]): string[] | GitRes {
+  const named = keys.flatMap((key) => {
+    const match = NAMED_PROGRAM.exec(key);
+    return match ? [{ key, name: match[1] ?? match[2]! }] : [];
+  });
+  // A name that is no UTF-8 cannot be handed back to git.
+  const unsafe = named.find(({ name }) => name.includes('\uFFFD'));
+  if (unsafe) return failure(1, tx('这个仓库的 git 设置没法安全地使用：{key}', { key: unsafe.key }));
+  return [...new Set(named.map(({ name }) => name))];
+}
+
 /**
- * The settings that hold in a folder. They are read again only when one of their files has changed, and always when one
+ * The settings that hold in a folder, or what git said when it failed. They are read again only when one of their files has changed, and always when one
  * includes others, or when the repository's own folder lies elsewhere, as for a linked work tree.
  */
-export async function settingsOf(ctx: GitCtx): Promise<GitSettings> {
+export async function findSettings(ctx: GitCtx, options: GitOptions = {}): Promise<GitSettings | GitRes> {
   const gitDir = ctx.gitDir ?? join(ctx.cwd, '.git');
   const before = known.get(gitDir);
   const files = before?.versions.keys() ?? placesToWatch(gitDir);
   const versions = new Map(Array.from(files, (file) => [file, versionAt(file)]));
   if (before && versions.entries().every(([file, version]) => before.versions.get(file) === version)) return before;
 
-  const parts = (await gitOk(ctx, ['config', '--list', '--show-origin', '-z'])).split('\0');
+  const listing = await start(ctx, [], ['config', '--list', '--show-origin', '-z'], options);
+  if (listing.code !== 0) return listing;
+  const parts = text(listing).split('\0');
   const values = new Map<string, string>();
   for (let at = 0; at + 1 < parts.length; at += 2) {
     const [origin, setting] = [parts[at]!, parts[at + 1]!];
@@ -54,7 +71,9 @@ export async function settingsOf(ctx: GitCtx): Promise<GitSettings> {
     const end = setting.indexOf('\n');
     values.set(end < 0 ? setting : setting.slice(0, end), end < 0 ? 'true' : setting.slice(end + 1));
   }
-  const settings = { filters: programNames([...values.keys()]), values, versions };
+  const filters = programNames([...values.keys()]);
+  if (!Array.isArray(filters)) return filters;
+  const settings = { filters, values, versions };
   if (values.keys().some((name) => /^include(?:if)?\./.test(name))) known.delete(gitDir);
   else if (statOf(gitDir)?.isDirectory()) known.set(gitDir, settings);
   return settings;

@@ -263,10 +263,10 @@ describe('a restore', () => {
     };
     expect(filesOf(root)).toEqual({ 'a.txt': 'one\n', 'old/x': 'old/x\n', ...mine });
     sh(root, 'put chapter.md longer');
-    expect(await checkpoints.latest('chat', root)).toBe(undo);
+    expect(await checkpoints.undoPoints('chat', root)).toEqual({ latest: undo });
     succeeded(await checkpoints.undo('chat', root, undo));
     expect(filesOf(root)).toMatchObject({ 'a.txt': 'two\n', 'made.txt': 'twice\n', 'chapter.md': 'longer\n' });
-    expect(await checkpoints.latest('chat', root)).toBeNull();
+    expect(await checkpoints.undoPoints('chat', root)).toEqual({});
   });
 
   const switching = 'put a 2; commit; git checkout -q old';

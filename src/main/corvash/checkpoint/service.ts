@@ -17,7 +17,18 @@ import {
   type Span,
 } from './snapshots/capture.ts';
 import { copyUnheld } from './snapshots/moves.ts';
-import { chatOf, copyCps, lastTurn, listCps, pruneSid, refOf, resolveRef, safeSid, trim } from './snapshots/refs.ts';
+import {
+  chatOf,
+  copyCps,
+  lastTurn,
+  listAll,
+  listCps,
+  pruneSid,
+  refOf,
+  resolveRef,
+  safeSid,
+  trim,
+} from './snapshots/refs.ts';
 import { openRepo, type Repo, tooBroad } from './snapshots/repo.ts';
 import { tempIndex, unheldFile } from './snapshots/temp-index.ts';
 import { notesOfEach } from './snapshots/unknown.ts';
@@ -181,7 +192,7 @@ export function createCheckpoints(deps: CpDeps) {
 
   async function turnDiff(sid: string, root: string, turn: string): Promise<{ files: DiffStat[] }> {
     const repo = await open(sid, root);
-    const snapshots = repo ? await listCps(repo.ctx, sid) : [];
+    const { own: snapshots = [], others = [] } = repo ? await listAll(repo, sid) : {};
     const at = snapshots.findIndex((each) => each.turn === turn && each.phase === 'pre');
     const pre = snapshots[at]?.commit;
     const next = snapshots[at + 1];
@@ -190,7 +201,7 @@ export function createCheckpoints(deps: CpDeps) {
     const [files, notes, besides] = await Promise.all([
       filesBetween(repo, pre, post),
       notesOfEach(repo.ctx, [post]),
-      next ? changedBesides(repo, sid, snapshots.slice(0, at + 2), at, next, endOf) : new Set(),
+      next ? changedBesides(repo, others, snapshots.slice(0, at + 2), at, next, endOf) : new Set(),
     ]);
     const alone = notes.get(post)!.alone;
     const isUnsure = (path: string) => besides.has(path) || alone.includes(path);

@@ -14,8 +14,8 @@ it.for([
   'offers the undo of a cut restore until a turn has followed it, and of a whole one until the second (%j)',
   async ([turns, cut, whole]) => {
     const list = turns.map((at) => ({ turn: `${at}`, phase: 'pre', at }));
-    const undo = async () => '100500';
-    const service = { list: async () => list, interrupted: undo, latest: undo };
+    const undoPoints = async () => ({ interrupted: '100500', latest: '100500' });
+    const service = { list: async () => list, undoPoints };
     const ops = createCpOps(
       () => service as unknown as Checkpoints,
       () => null as never,

@@ -74,11 +74,8 @@ export function createCpOps(
 
   return {
     list: answering(async ({ sid, root }) => {
-      const [list, interrupted, latest] = await Promise.all([
-        service().list(sid, root),
-        service().interrupted(sid, root),
-        service().latest(sid, root),
-      ]);
+      const list = await service().list(sid, root);
+      const { interrupted, latest } = await service().undoPoints(sid, root);
       // An undo point is named by its time. Who has gone on since has taken the files as they were.
       const turnsSince = (id: string) =>
         list.filter(({ at, phase }) => phase === 'pre' && at * 1000 > Number(id)).length;

@@ -56,13 +56,30 @@ export async function diffTrees(ctx: GitCtx, pairs: [string, string][]): Promise
   return lists;
 }
 
-export async function diffStat(ctx: GitCtx, a: string, b: string, entries: DiffEntry[]): Promise<DiffStat[]> {
+function withCounts(entries: DiffEntry[], records: string[]): DiffStat[] {
   const counts = new Map<string, Pick<DiffStat, 'add' | 'del' | 'binary'>>();
-  for (const record of splitZ(text(await git(ctx, [...DIFF, '--numstat', '-z', a, b])))) {
+  for (const record of records) {
     const [, add, del, path = ''] = /^(\S+)\t(\S+)\t(.*)$/s.exec(record) ?? [];
     counts.set(path, add === '-' ? { add: 0, del: 0, binary: true } : { add: Number(add), del: Number(del) });
   }
   return entries.map(({ path, status }) => ({ path, status, add: 0, del: 0, ...counts.get(path) }));
+}
+
+export const diffStat = async (ctx: GitCtx, a: string, b: string, entries: DiffEntry[]): Promise<DiffStat[]> =>
+  withCounts(entries, splitZ(text(await git(ctx, [...DIFF, '--numstat', '-z', a, b]))));
+
+/** What `diffRaw` and `diffStat` tell, by one git. */
+export async function countedDiff(ctx: GitCtx, a: string, b: string, exclude: Exclusion): Promise<DiffStat[]> {
+  const result = await git(ctx, [...RAW_DIFF, '--numstat', a, b]);
+  const [entries = []] = entriesOf(result);
+  const fields = splitZ(text(result));
+  // The counts stand after all entries, each of which has a field for its path.
+  let start = 0;
+  while (RAW_RECORD.test(fields[start] ?? '')) start += 2;
+  return withCounts(
+    entries.filter(({ path }) => !exclude.has(path)),
+    fields.slice(start),
+  );
 }
 
 /** The files that got another name, with what was edited in them besides. */

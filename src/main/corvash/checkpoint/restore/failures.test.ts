@@ -138,13 +138,13 @@ it('a kill at any step of a restore or its undo leaves a way back', async () => 
   await Promise.all(
     [...remains.values()].map(async (copy) => {
       const restarted = service();
-      const cutShort = await restarted.interrupted('chat', copy);
+      const cutShort = (await restarted.undoPoints('chat', copy)).interrupted;
       const finished = /(\d+)-after/.exec(sh(copy, 'git for-each-ref'))?.[1];
       const id = cutShort ?? finished;
       if (cutShort) sh(copy, 'put later.txt');
       if (id) succeeded(await restarted.undo('chat', copy, id));
       expect(filesOf(copy)).toEqual({ ...after, ...(cutShort && { 'later.txt': 'later.txt\n' }) });
-      expect(await restarted.interrupted('chat', copy)).toBeNull();
+      expect(await restarted.undoPoints('chat', copy)).not.toHaveProperty('interrupted');
     }),
   );
 });

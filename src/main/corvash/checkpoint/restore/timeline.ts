@@ -3,10 +3,10 @@ import { randomBytes } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { gitLine, gitOk, joinZ } from '../../../git/index.ts';
-import { type CpInfo, listOthers } from '../snapshots/refs.ts';
+import type { CpInfo } from '../snapshots/refs.ts';
 import type { Repo } from '../snapshots/repo.ts';
 import { inBatches } from '../snapshots/serial.ts';
-import { covering, messageOf, notesOfEach, skippedOf } from '../snapshots/unknown.ts';
+import { covering, keepMessage, messageOf, notesOfEach, skippedOf } from '../snapshots/unknown.ts';
 import { type DiffEntry, diffTrees } from './diff.ts';
 import { changesBetween } from './undo-point.ts';
 
@@ -73,10 +73,10 @@ export async function changesByPath(repo: Repo, snapshots: Snapshot[], from = 0)
 /** When a chat's turn ended that has no snapshot from after it, in seconds since 1970. */
 export type EndOf = (before: CpInfo) => number;
 
-/** The files that another chat may have changed while turns of this one ran, from its snapshot at `from` on. */
+/** The files that `others` may have changed while turns of this one ran, from its snapshot at `from` on. */
 export async function changedBesides(
   repo: Repo,
-  sid: string,
+  others: CpInfo[][],
   own: CpInfo[],
   from: number,
   now: Snapshot,
@@ -89,7 +89,7 @@ export async function changedBesides(
     );
   // A branch of this chat begins with copies of its snapshots.
   const isOwn = new Set(own.map(({ commit }) => commit));
-  const steps = (await listOthers(repo, sid)).flatMap((snapshots) =>
+  const steps = others.flatMap((snapshots) =>
     snapshots.flatMap((before, place): [Snapshot, Snapshot][] => {
       const after = snapshots[place + 1];
       const isBeside = before.phase === 'pre' && !isOwn.has(before.commit);
@@ -136,9 +136,10 @@ export async function withoutChanges(repo: Repo, base: string, changes: DiffEntr
     await gitOk(ctx, ['read-tree', base]);
     await gitOk(ctx, ['update-index', '-z', '--index-info'], { input: joinZ(lines) });
     const tree = await gitLine(ctx, ['write-tree']);
-    return await gitLine(ctx, ['commit-tree', tree, '-F', '-'], {
-      input: messageOf({ skipped: await skippedOf(ctx, base) }),
-    });
+    const message = messageOf({ skipped: await skippedOf(ctx, base) });
+    const commit = await gitLine(ctx, ['commit-tree', tree, '-F', '-'], { input: message });
+    keepMessage(commit, message);
+    return commit;
   } finally {
     await rm(index, { force: true });
   }

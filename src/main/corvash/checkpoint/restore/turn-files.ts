@@ -1,22 +1,17 @@
 import type { DiffStat } from '@lumivane/core/channels';
 import type { Repo } from '../snapshots/repo.ts';
-import { rewrittenIn } from '../snapshots/unknown.ts';
-import { diffStat, renamedFiles } from './diff.ts';
-import { changesBetween } from './undo-point.ts';
+import { rewrittenIn, unknownOf } from '../snapshots/unknown.ts';
+import { countedDiff, renamedFiles } from './diff.ts';
 
 /** What a turn did to the files, as a person would say it: a file that got another name is one change. */
 export async function filesBetween(repo: Repo, before: string, after: string): Promise<DiffStat[]> {
   const { ctx } = repo;
-  const changes = await changesBetween(repo, before, after);
-  const [stats, renamed, large] = await Promise.all([
-    diffStat(ctx, before, after, changes),
-    renamedFiles(ctx, before, after),
-    rewrittenIn(ctx, after),
-  ]);
-  const [deleted, added] = ['D', 'A'].map(
-    (wanted) => new Set(changes.flatMap(({ status, path }) => (status === wanted ? path : []))),
-  );
-  const renames = renamed.filter(({ path, from }) => added!.has(path) && deleted!.has(from!));
+  const stats = await countedDiff(ctx, before, after, await unknownOf(ctx, before, after));
+  const large = await rewrittenIn(ctx, after);
+  const pathsOf = (wanted: string) => new Set(stats.flatMap(({ status, path }) => (status === wanted ? path : [])));
+  const [deleted, added] = [pathsOf('D'), pathsOf('A')];
+  const renamed = deleted.size > 0 && added.size > 0 ? await renamedFiles(ctx, before, after) : [];
+  const renames = renamed.filter(({ path, from }) => added.has(path) && deleted.has(from!));
   const byPath = new Map(renames.map((rename) => [rename.path, rename]));
   const formerNames = new Set(renames.map(({ from }) => from));
   const files = stats.flatMap((file) => (formerNames.has(file.path) ? [] : (byPath.get(file.path) ?? file)));

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { ChangedFile, GateRefusal, PlanFail, PlanOk, RestoreRes, UndoRes } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { type CaptureOk, capture, type Limits } from '../snapshots/capture.ts';
-import { listCps, refOf, resolveRef, trimUndo } from '../snapshots/refs.ts';
+import { listAll, refOf, resolveRef, trimUndo } from '../snapshots/refs.ts';
 import type { Repo } from '../snapshots/repo.ts';
 import { serial } from '../snapshots/serial.ts';
 import { type Head, headIn, movedIn } from '../snapshots/unknown.ts';
@@ -24,11 +24,11 @@ import {
 } from './timeline.ts';
 import {
   changesBetween,
-  partialUndoPoint,
+  newestPoints,
   type UndoPoint,
+  type UndoPoints,
   undoPoint,
   wayBack,
-  wholeUndoPoint,
   writtenBy,
 } from './undo-point.ts';
 
@@ -78,9 +78,9 @@ export function createRestores({ gate, open, limits, endOf, log }: RestorePorts)
 
   /** The chat's checkpoints up to the one from before `turn`. */
   async function checkpointsUntil(repo: Repo, sid: string, turn: string) {
-    const all = await listCps(repo.ctx, sid);
+    const { own: all, others } = await listAll(repo, sid);
     const at = all.findIndex((checkpoint) => checkpoint.turn === turn && checkpoint.phase === 'pre');
-    return { all, at, until: all.slice(0, at + 1) };
+    return { all, others, at, until: all.slice(0, at + 1) };
   }
 
   /** The files that the restore of `turn` brings back too when it is given the same `shown`. */
@@ -107,7 +107,7 @@ export function createRestores({ gate, open, limits, endOf, log }: RestorePorts)
     if (!current) return { ok: false, reason: 'git', error: tx('现在的文件状态拍不下来，不能还原') };
 
     const { ctx } = repo;
-    const { all, at, until } = await checkpointsUntil(repo, sid, turn);
+    const { all, others: beside, at, until } = await checkpointsUntil(repo, sid, turn);
     const others = shown ? await changesNotShown(repo, until, shown) : [];
     const starts = new Map(others.map((change) => [change.path, change.at]));
     const asThen = await withoutChanges(repo, before, others);
@@ -134,7 +134,7 @@ export function createRestores({ gate, open, limits, endOf, log }: RestorePorts)
       diffStat(ctx, current.commit, target, entries),
       diffPatch(ctx, current.commit, target, paths),
       changesByPath(repo, [...all, present], from),
-      changedBesides(repo, sid, all, from, present, endOf),
+      changedBesides(repo, beside, all, from, present, endOf),
     ]);
     function madeBy(path: string): Change['by'] {
       const since = (changes.get(path) ?? []).filter((change) => change.at >= (starts.get(path) ?? at));
@@ -271,17 +271,11 @@ export function createRestores({ gate, open, limits, endOf, log }: RestorePorts)
     return result ?? { ok: false, error: tx('撤销点已经不存在了') };
   }
 
-  /** The id for `undo` after a restore that was cut short, by a kill for one: nobody was told it then. */
-  async function interrupted(sid: string, root: string): Promise<string | null> {
+  /** The ids for `undo` after the chat's last restores. */
+  async function undoPoints(sid: string, root: string): Promise<UndoPoints> {
     const repo = await open(sid, root);
-    return repo && onChain(repo, () => partialUndoPoint(repo, sid));
+    return repo ? onChain(repo, () => newestPoints(repo, sid)) : {};
   }
 
-  /** The id for `undo` after the chat's latest restore, if that came to its end and was not undone. */
-  async function latest(sid: string, root: string): Promise<string | null> {
-    const repo = await open(sid, root);
-    return repo && onChain(repo, () => wholeUndoPoint(repo, sid));
-  }
-
-  return { plan, notShown, restore, undo, interrupted, latest };
+  return { plan, notShown, restore, undo, undoPoints };
 }

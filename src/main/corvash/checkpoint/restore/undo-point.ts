@@ -63,16 +63,19 @@ export async function wayBack(repo: Repo, current: string, backup: string, attem
 
 export type UndoPoint = ReturnType<typeof undoPoint>;
 
-/** The chat's newest undo point, if its restore or its undo is in this state. */
-async function newestPoint({ ctx }: Repo, sid: string, state: 'partial' | 'target'): Promise<string | null> {
+export interface UndoPoints {
+  /** Of a restore that was cut short, by a kill for one: nobody was told its id then. */
+  interrupted?: string;
+  /** Of the latest restore, if it came to its end and was not undone. */
+  latest?: string;
+}
+
+/** Only the chat's newest undo point counts. */
+export async function newestPoints({ ctx }: Repo, sid: string): Promise<UndoPoints> {
   const names = await refNames(ctx, 'undo', sid);
   const ids = names.flatMap((name) => /^(\d+)-(?:partial|after)$/.exec(name)?.[1] ?? []);
   const newest = ids.sort((a, b) => Number(a) - Number(b)).at(-1);
-  const isPartial = names.includes(`${newest}-partial`);
-  return newest && isPartial === (state === 'partial') && names.includes(`${newest}-${state}`) ? newest : null;
+  if (!newest) return {};
+  if (names.includes(`${newest}-partial`)) return { interrupted: newest };
+  return names.includes(`${newest}-target`) ? { latest: newest } : {};
 }
-
-/** If it never came to an end. */
-export const partialUndoPoint = (repo: Repo, sid: string) => newestPoint(repo, sid, 'partial');
-
-export const wholeUndoPoint = (repo: Repo, sid: string) => newestPoint(repo, sid, 'target');

@@ -13,7 +13,7 @@ import type { Repo } from './repo.ts';
 import { dirtySubmodules, type Scan, scanProject } from './scan.ts';
 import { inBatches, serial } from './serial.ts';
 import { infoOf, LSTAT_BATCH, lastSeen, seedIndex, tempIndex, unheldFile, updateIndex } from './temp-index.ts';
-import { covering, type Head, messageOf } from './unknown.ts';
+import { covering, type Head, keepMessage, messageOf } from './unknown.ts';
 import { addVerbatim, layoutOf } from './verbatim.ts';
 
 export const DEFAULT_LIMITS = {
@@ -292,6 +292,7 @@ async function takeSnapshot(repo: Repo, sid: string, ref: string, options: Captu
   await addVerbatim(adding, await layout, added);
   const tree = await gitLine(ctx, ['write-tree']);
   const commit = await gitLine(ctx, ['commit-tree', tree, '-F', '-'], { input: message });
+  keepMessage(commit, message);
   await gitLine(ctx, ['update-ref', '--no-deref', ref, commit]);
   if (scan.hasFlags) forgetBase(index);
   else keepWhole(index, { real: repo.real, ref, commit, tree, submodules: scan.submodules, scanMs });

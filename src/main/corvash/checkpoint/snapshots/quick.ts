@@ -9,6 +9,7 @@ import type { Repo } from './repo.ts';
 import { listChanges, respelled, type Scan } from './scan.ts';
 import { inBatches } from './serial.ts';
 import { infoOf, LSTAT_BATCH } from './temp-index.ts';
+import { keepMessage } from './unknown.ts';
 
 /** With more, a new index is soon worth its time. */
 const MAX_CHANGES = 100;
@@ -114,6 +115,8 @@ export async function storeSince(
     if (report) await rm(join(dirname(stateDir), report), { force: true });
     return null;
   }
+
+  keepMessage(commit, message);
 
   const changes = new Map(base.changes);
   for (const path of removed) {

@@ -67,14 +67,13 @@ export const listCps = (ctx: GitCtx, sid: string): Promise<CpInfo[]> =>
 /** The `safeSid` of the chat that a checkpoint belongs to. */
 export const chatOf = (ref: string): string => ref.slice(CHECKPOINTS.length).split('/')[0]!;
 
-/** For each other chat that has worked in this very folder or around it, the same. */
-export async function listOthers({ ctx, stateDir }: Repo, sid: string): Promise<CpInfo[][]> {
+/** The chat's own checkpoints, and those of each other chat that has worked in this very folder or around it. */
+export async function listAll({ ctx, stateDir }: Repo, sid: string): Promise<{ own: CpInfo[]; others: CpInfo[][] }> {
   const all = await readCps(ctx, CHECKPOINTS).catch(() => []);
-  const byChat = Map.groupBy(all, ({ ref }) => chatOf(ref));
+  const { [safeSid(sid)]: own = [], ...others } = Object.groupBy(all, ({ ref }) => chatOf(ref));
   // Linked working trees share their refs, but not the indexes.
-  return [...byChat].flatMap(([chat, own]) =>
-    chat !== safeSid(sid) && existsSync(join(stateDir, `idx-${chat}`)) ? [own] : [],
-  );
+  const isHere = (chat: string) => existsSync(join(stateDir, `idx-${chat}`));
+  return { own, others: Object.entries(others).flatMap(([chat, their]) => (their && isHere(chat) ? [their] : [])) };
 }
 
 export const resolveRef = async (ctx: GitCtx, ref: string): Promise<string | null> =>

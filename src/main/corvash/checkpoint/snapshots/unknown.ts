@@ -1,6 +1,7 @@
 // A snapshot's message names what was on disk but is not in the snapshot. A restore leaves all that alone. It also tells
 // where the repository stood, and what nobody can lay to the turn's account.
-import { type GitCtx, git, gitOk } from '../../../git/index.ts';
+import { tx } from '@lumivane/core/i18n';
+import { type GitCtx, git } from '../../../git/index.ts';
 
 export interface Exclusion {
   has(path: string): boolean;
@@ -49,46 +50,68 @@ function skippedIn(commit: string): string[] {
   return pathsIn(skipped, unseen);
 }
 
-async function listIn(ctx: GitCtx, commit: string, name: keyof Notes): Promise<unknown[]> {
-  const list = notesIn(await gitOk(ctx, ['cat-file', 'commit', commit]))[name];
-  return Array.isArray(list) ? list : [];
+/** By the snapshot, which never changes. */
+const messages = new Map<string, string>();
+const MAX_KEPT = 500;
+const MAX_LENGTH = 20_000;
+
+/** Spares asking git for what it was just given, or has told before. */
+export function keepMessage(commit: string, message: string): void {
+  if (message.length > MAX_LENGTH) return;
+  messages.set(commit, message);
+  if (messages.size > MAX_KEPT) messages.delete(messages.keys().next().value!);
 }
 
-/** Where files had been moved from by then, by where to. */
-export const movedIn = async (ctx: GitCtx, commit: string): Promise<Map<unknown, unknown>> =>
-  new Map((await listIn(ctx, commit, 'moves')).filter((move) => Array.isArray(move)) as [unknown, unknown][]);
-
-/** Null for a snapshot of a former version, and where there is no commit. */
-export async function headIn(ctx: GitCtx, commit: string): Promise<Head | null> {
-  const { head } = notesIn(await gitOk(ctx, ['cat-file', 'commit', commit]));
-  const { commit: at, branch } = Object(head);
-  return typeof at === 'string' && typeof branch === 'string' ? { commit: at, branch } : null;
-}
-
-export const rewrittenIn = async (ctx: GitCtx, commit: string): Promise<string[]> =>
-  (await listIn(ctx, commit, 'rewritten')).filter((path) => typeof path === 'string');
-
-/** Throws when the commit cannot be read: with an empty answer a restore would delete these files. */
-export const skippedOf = async (ctx: GitCtx, commit: string): Promise<string[]> =>
-  skippedIn(await gitOk(ctx, ['cat-file', 'commit', commit]));
-
-/** The same for many commits at once, by commit, with what was changed while no tool ran. */
-export async function notesOfEach(
-  ctx: GitCtx,
-  commits: string[],
-): Promise<Map<string, { skipped: string[]; alone: string[] }>> {
-  const { out, code, truncated } = await git(ctx, ['cat-file', '--batch'], { input: `${commits.join('\n')}\n` });
-  const found = new Map<string, { skipped: string[]; alone: string[] }>();
+/** By commit. Throws when one cannot be read: with an empty answer a restore would delete the files that it names. */
+async function messagesOf(ctx: GitCtx, commits: string[]): Promise<Map<string, string>> {
+  const found = new Map(commits.flatMap((id) => (messages.has(id) ? [[id, messages.get(id)!] as const] : [])));
+  const wanted = [...new Set(commits)].filter((id) => !found.has(id));
+  if (wanted.length === 0) return found;
+  const { out, code, truncated } = await git(ctx, ['cat-file', '--batch'], { input: `${wanted.join('\n')}\n` });
   for (let at = 0; at < out.length; ) {
     const start = out.indexOf('\n', at) + 1;
     const [, id = '', size] = /^(\S+) commit (\d+)\n$/.exec(out.toString('latin1', at, start)) ?? [];
     if (!size) break;
     at = start + Number(size) + 1;
     const commit = out.toString('utf8', start, at);
-    found.set(id, { skipped: skippedIn(commit), alone: pathsIn(notesIn(commit).alone) });
+    found.set(id, commit);
+    keepMessage(id, commit);
   }
-  if (code !== 0 || truncated || commits.some((commit) => !found.has(commit))) throw new Error('A snapshot is damaged');
+  const lost = code !== 0 || truncated ? wanted[0] : wanted.find((id) => !found.has(id));
+  if (lost) throw new Error(tx('快照里找不到对象 {id}', { id: lost.slice(0, 12) }));
   return found;
+}
+
+const notesOf = async (ctx: GitCtx, commit: string) => notesIn((await messagesOf(ctx, [commit])).get(commit)!);
+
+/** Where files had been moved from by then, by where to. */
+export async function movedIn(ctx: GitCtx, commit: string): Promise<Map<unknown, unknown>> {
+  const { moves } = await notesOf(ctx, commit);
+  const all: unknown[] = Array.isArray(moves) ? moves : [];
+  return new Map(all.filter((move) => Array.isArray(move)) as [unknown, unknown][]);
+}
+
+/** Null for a snapshot of a former version, and where there is no commit. */
+export async function headIn(ctx: GitCtx, commit: string): Promise<Head | null> {
+  const { commit: at, branch } = Object((await notesOf(ctx, commit)).head);
+  return typeof at === 'string' && typeof branch === 'string' ? { commit: at, branch } : null;
+}
+
+export const rewrittenIn = async (ctx: GitCtx, commit: string): Promise<string[]> =>
+  pathsIn((await notesOf(ctx, commit)).rewritten);
+
+export const skippedOf = async (ctx: GitCtx, commit: string): Promise<string[]> =>
+  skippedIn((await messagesOf(ctx, [commit])).get(commit)!);
+
+/** The same for many commits at once, by commit, with what was changed while no tool ran. */
+export async function notesOfEach(
+  ctx: GitCtx,
+  commits: string[],
+): Promise<Map<string, { skipped: string[]; alone: string[] }>> {
+  const found = await messagesOf(ctx, commits);
+  return new Map(
+    Array.from(found, ([id, commit]) => [id, { skipped: skippedIn(commit), alone: pathsIn(notesIn(commit).alone) }]),
+  );
 }
 
 /** The paths themselves, and all that lies below them. */
@@ -106,4 +129,4 @@ export function covering(paths: string[]): Exclusion {
 
 /** What any of these snapshots does not know. */
 export const unknownOf = async (ctx: GitCtx, ...commits: string[]): Promise<Exclusion> =>
-  covering((await Promise.all(commits.map((commit) => skippedOf(ctx, commit)))).flat());
+  covering([...(await messagesOf(ctx, commits)).values()].flatMap(skippedIn));
