@@ -34,6 +34,8 @@ async function heard(instrument: InstrumentSetting): Promise<Float32Array> {
   return new Float32Array(Uint8Array.from((await readFile(path)).subarray(58)).buffer);
 }
 
+const chance: InstrumentSetting = { engine: 'sfz', asset: { path: 'chance.sfz' } };
+
 const pitchesOf = (samples: Float32Array) =>
   SCALE.map((_, beat) => Math.round(pitchAt(samples, beat * SCALE_BEAT + 0.15)));
 
@@ -52,6 +54,17 @@ test('an SFZ instrument plays every key from its samples', async () => {
     <region> lokey=67 hikey=72 sw_last=1 sw_default=2 transpose=5`;
   await writeFile(join(music.folder, 'tones.sfz'), text);
   expect(pitchesOf(await heard({ engine: 'sfz', asset: { path: 'tones.sfz' } }))).toEqual(SCALE);
+});
+
+test('chance falls alike in each export', async () => {
+  await writeTones('low.wav', [57, 60, 64]);
+  await writeTones('high.wav', [81, 84]);
+  const text = `<global> offset_random=60000 pitch_random=50 lfo1_wave=12 lfo1_freq=9 lfo1_pitch=20
+    <region> sample=low.wav hirand=0.5 <region> sample=high.wav lorand=0.5`;
+  await writeFile(join(music.folder, 'chance.sfz'), text);
+  const [first, second] = [await heard(chance), await heard(chance)];
+  expect(new Set(pitchesOf(first)).size).toBeGreaterThan(4);
+  expect(Buffer.from(first.buffer).equals(Buffer.from(second.buffer))).toBe(true);
 });
 
 test('an SFZ instrument is read as it is written: variables where they stand, and files by whatever case', async () => {

@@ -12,6 +12,8 @@ type Find = (request: MaterialRequest) => Found;
 const FEW = 24;
 /** Asked for at once, so that there is always something to do until the next look. */
 const AHEAD = 8;
+/** Of those that no note needs: whatever is wanted meanwhile has to wait for them. */
+const IDLE_AHEAD = 2;
 
 /** An instrument made of samples. Equal keys mean equal patches. */
 export interface Sampled {
@@ -63,7 +65,9 @@ const materialsIn = (found: Kept['found']): Sampled['materials'] =>
 export class Samplers {
   private readonly find: Find;
   private readonly locate: Locate;
-  private kept = new WeakMap<InstrumentSetting, Kept>();
+  /** Instruments that have a file, by its path: several tracks may play one. */
+  private byFile = new Map<string, Kept>();
+  private bySetting = new WeakMap<InstrumentSetting, Kept>();
 
   constructor(find: Find, locate: Locate) {
     this.find = find;
@@ -71,15 +75,17 @@ export class Samplers {
   }
 
   private keptOf(instrument: InstrumentSetting): Kept | undefined {
-    const version = instrument.asset ? versionOf(this.locate(instrument.asset)) : '';
-    const kept = this.kept.get(instrument);
+    const file = instrument.asset && this.locate(instrument.asset);
+    const version = file === undefined ? '' : versionOf(file);
+    const kept = file === undefined ? this.bySetting.get(instrument) : this.byFile.get(file);
     const [first] = kept?.found.values().filter((material) => material !== 'missing') ?? [];
     // The cache may have been emptied meanwhile.
     if (kept?.version === version && (!first || versionOf(first.file))) return kept;
     const patch = patchOf(instrument, this.locate);
     if (!patch) return undefined;
     const made = { version, patch, shared: shared(patch), found: new Map(), others: [] };
-    this.kept.set(instrument, made);
+    if (file === undefined) this.bySetting.set(instrument, made);
+    else this.byFile.set(file, made);
     return made;
   }
 
@@ -91,7 +97,7 @@ export class Samplers {
     const { needed, others } = samplesFor(patch, use);
     const first = needed.length + others.length <= FEW ? [...needed, ...others] : needed;
     kept.others = others;
-    this.look(first, found);
+    this.look(first, found, AHEAD);
     return {
       sampled: { ...kept.shared, materials: materialsIn(found) },
       done: first.filter((path) => found.has(path)).length,
@@ -102,24 +108,25 @@ export class Samplers {
 
   /** Has the samples decoded that no note needs, a few at each call, and gives what there is. Nothing once all are there. */
   grow(instrument: InstrumentSetting): Pick<Sampled, 'key' | 'materials'> | undefined {
-    const kept = this.kept.get(instrument);
+    const kept = instrument.asset ? this.byFile.get(this.locate(instrument.asset)) : this.bySetting.get(instrument);
     if (!kept || kept.others.every((path) => kept.found.has(path))) return undefined;
-    this.look(kept.others, kept.found);
+    this.look(kept.others, kept.found, IDLE_AHEAD);
     return { key: kept.shared.key, materials: materialsIn(kept.found) };
   }
 
-  private look(paths: readonly string[], found: Kept['found']): void {
+  private look(paths: readonly string[], found: Kept['found'], ahead: number): void {
     let waiting = 0;
     for (const path of paths) {
       if (found.has(path)) continue;
       const material = this.find({ path, ownRate: true });
       if (material) found.set(path, material);
-      else if (++waiting === AHEAD) return;
+      else if (++waiting === ahead) return;
     }
   }
 
   /** Makes the next look find samples that are back. */
   lookAgain(): void {
-    this.kept = new WeakMap();
+    this.byFile = new Map();
+    this.bySetting = new WeakMap();
   }
 }

@@ -33,7 +33,7 @@ const REPLAN_MS = 250;
 /** New material is planned no more often than this. */
 const MATERIAL_MS = 40;
 /** So often the player gets samples that only keys played by hand need. */
-const GROW_MS = 500;
+const GROW_MS = 100;
 /** Clients let the playhead run on by themselves: of so many reports of a steady one they hear one. */
 const REPORTS_TOLD = 3;
 /** Of one that stands they hear so often, as a window may have begun to listen only now. */

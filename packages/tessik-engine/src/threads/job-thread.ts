@@ -67,13 +67,17 @@ export class JobThread<Job, Made> {
   }
 }
 
-/** The other side: what such a thread runs. */
+/** The other side: what such a thread runs. Side by side, many jobs would take as many times the memory. */
 export function serveJobs<Job, Made>(make: (job: Job) => Promise<Made>): void {
-  parentPort!.on('message', async ({ id, job }: Asked<Job>) => {
+  let last = Promise.resolve();
+  const run = async ({ id, job }: Asked<Job>) => {
     const answer = await make(job).then(
       (made) => ({ made }),
       (error: NodeJS.ErrnoException) => ({ error: error.message, ...(error.code && { code: error.code }) }),
     );
     parentPort!.postMessage({ id, ...answer } satisfies Answer<Made>);
+  };
+  parentPort!.on('message', (asked: Asked<Job>) => {
+    last = last.then(() => run(asked));
   });
 }

@@ -5,8 +5,10 @@ type Header = (typeof HEADERS)[number];
 
 /** Large instruments have many turns and layers for each key. */
 const MOST_REGIONS = 2 ** 16;
+/** Under one header. */
+const MOST_OWN_OPCODES = 1000;
 /** Of all regions together, with what they inherit. */
-const MOST_OPCODES = 2 ** 22;
+const MOST_OPCODES = 2 ** 21;
 const MOST_CURVES = 256;
 
 export interface Sections {
@@ -19,7 +21,7 @@ export interface Sections {
 
 /** A value reaches to the next opcode or the line's end, since file names may have spaces. */
 function opcodesIn(text: string): Opcodes {
-  const found = [...text.matchAll(/(?<!\S)(\w+)=/g)];
+  const found = [...text.matchAll(/(?<!\S)(\w+)=/g)].slice(0, MOST_OWN_OPCODES);
   return Object.fromEntries(
     found.map(({ 0: { length }, 1: name, index }, at) => {
       const [value] = text.slice(index + length, found[at + 1]?.index).split(/[\r\n]/, 1);

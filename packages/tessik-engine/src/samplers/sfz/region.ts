@@ -11,6 +11,8 @@ import {
 import type { Opcodes } from './headers.ts';
 import { keyIn, numberIn, type Values, withoutGaps } from './values.ts';
 
+/** Opcodes of one region that begin alike: each velocity may have one. */
+const MOST_ALIKE = 128;
 const MOST_LFOS = 24;
 const MOST_EQUALISERS = 3;
 
@@ -43,7 +45,9 @@ function gainOf(values: Values): Value | undefined {
 }
 
 const opcodesFrom = (region: Opcodes, start: string) =>
-  Object.entries(region).filter(([name]) => name.startsWith(start));
+  Object.entries(region)
+    .filter(([name]) => name.startsWith(start))
+    .slice(0, MOST_ALIKE);
 
 function curveOf(region: Opcodes): [number, number][] | undefined {
   const points = opcodesFrom(region, 'amp_velcurve_').flatMap(([name, text]): [number, number][] => {

@@ -9,6 +9,8 @@ import { Voice } from './voice.ts';
 
 /** More than any hand or score asks of one instrument, with its long releases and several samples for each note. */
 const MOST_VOICES = 256;
+/** Layers, microphones and resonances of one note. */
+const MOST_LAYERS = 64;
 const PEDAL = 64;
 const PEDAL_DOWN = 0.5;
 /** Whatever sounds when the playhead leaves its place is gone after so long. */
@@ -94,7 +96,7 @@ export class Sampler {
 
   private start(candidates: readonly Region[], note: Struck, seconds = 0): void {
     const { controls, pages, sampleRate, materials } = this;
-    const regions = candidates.filter((region) => this.matches(region, note));
+    const regions = candidates.filter((region) => this.matches(region, note)).slice(0, MOST_LAYERS);
     for (const region of regions) this.makeRoomFor(region, note);
     for (const region of regions) {
       const material = materials[region.path];
