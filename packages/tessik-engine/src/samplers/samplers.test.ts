@@ -119,7 +119,10 @@ test('an SFZ instrument is read as it is written: variables where they stand, an
 
 test('one sound becomes an instrument, slices lie on their keys, and a folder becomes a drum kit', async () => {
   await writeTones('pluck.wav', [60], { seconds: 0.38 });
-  expect(pitchesOf(await heard({ engine: 'one_shot', asset: { path: 'pluck.wav' } }))).toEqual(SCALE);
+  const plucked = await heard({ engine: 'one_shot', asset: { path: 'pluck.wav' } });
+  expect(pitchesOf(plucked)).toEqual(SCALE);
+  // Another level would change how it stands beside the built-in sounds in every song there is.
+  expect(Math.max(...plucked.subarray(0, 20_000))).toBeCloseTo(0.159, 2);
   await writeTones('tones.wav', [60, 67]);
 
   const slice = (key: number, startSeconds: number) => ({
