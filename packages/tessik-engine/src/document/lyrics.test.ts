@@ -9,6 +9,9 @@ const cases: [string, string, string?][] = [
   ['I loved beautiful queens beyond love', 'I/en loved/en beau-/en ti-/en ful/en queens/en be-/en yond/en love/en'],
   ["don't hel-lo sing-", "don't/en hel-/en lo/en sing-/en"],
   ['la _ ~', 'la/en _/zh ~/zh'],
+  ['520，我爱你 2 hearts', '5/zh 2/zh 0/zh 我/zh 爱/zh 你/zh 2/en hearts/en'],
+  ['きょうは晴れ 我', 'きょ/ja う/ja は/ja 晴/ja れ/ja 我/zh', 'zh'],
+  ['ﾊﾟﾝ', 'パ/ja ン/ja'],
   ['молоко', 'мо-/ru ло-/ru ко/ru'],
   ['Schönheit 東京', 'Schön-/de heit/de 東/zh 京/zh', 'de'],
 ];

@@ -9,9 +9,9 @@ const KANA = '\\u3041-\\u3096\\u30a1-\\u30fa';
 const LATIN = 'A-Za-z\\u00c0-\\u024f';
 const CYRILLIC = '\\u0400-\\u04ff';
 const word = (letters: string) => `[${letters}]+(?:['’-][${letters}]+)*-?`;
-/** What can be sung on a note: a character, a kana with its small ones, a word, or a sign that holds the last note. */
+/** What can be sung on a note: a character, a kana with its small ones, a word, a digit, or a sign that holds the last note. */
 const TOKEN = new RegExp(
-  `[_~＿～]|[${HAN}${HANGUL}]|[${KANA}][ぁぃぅぇぉゃゅょァィゥェォャュョ]?ー?|${word(LATIN)}|${word(CYRILLIC)}|-`,
+  `[_~]|\\d|[${HAN}${HANGUL}]|[${KANA}][ぁぃぅぇぉゃゅょァィゥェォャュョ]?ー?|${word(LATIN)}|${word(CYRILLIC)}|-`,
   'gu',
 );
 
@@ -56,15 +56,28 @@ function langOf(token: string, lang: string | undefined): string {
   return lang && !['zh', 'ja', 'ko', 'ru', 'yue'].includes(lang) ? lang : 'en';
 }
 
+/** Han characters that stand together with kana are Japanese, whatever the song's language. */
+const JAPANESE = new RegExp(`[${HAN}々〆]*[${KANA}][${HAN}${KANA}々〆ー]*`, 'gu');
+
 /** A line as it is spread over notes, one token each. */
 export function splitLyrics(text: string, lang?: string): LyricToken[] {
-  return [...text.normalize('NFC').matchAll(TOKEN)].flatMap(([token]) => {
+  const written = text.normalize('NFKC');
+  const japanese = [...written.matchAll(JAPANESE)].map(({ 0: run, index }) => [index, index + run.length] as const);
+  const tokens = [...written.matchAll(TOKEN)].flatMap(({ 0: token, index: at }) => {
+    const own = japanese.some(([start, end]) => at >= start && at < end) ? 'ja' : lang;
     const isWord = /\p{Script=Latin}|\p{Script=Cyrillic}/u.test(token);
     const typed = token.split(/(?<=-)/u);
     const parts = isWord && typed.length === 1 && !token.endsWith('-') ? syllablesOf(token) : typed;
     return parts.map((part, index) => ({
       text: index < parts.length - 1 && !part.endsWith('-') ? `${part}-` : part,
-      lang: langOf(token, lang),
+      lang: langOf(token, own),
     }));
+  });
+  // A number is read in the language of what it counts.
+  const isNumber = ({ text }: LyricToken) => /^\d$/.test(text);
+  return tokens.map((token, index) => {
+    if (!isNumber(token)) return token;
+    const beside = tokens.slice(index).find((one) => !isNumber(one)) ?? tokens.slice(0, index).findLast((one) => !isNumber(one));
+    return beside ? { ...token, lang: beside.lang } : token;
   });
 }

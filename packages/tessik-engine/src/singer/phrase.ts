@@ -54,8 +54,11 @@ export interface Curves {
   voicing: Float32Array;
 }
 
-const HOLDS = /^[-_~〜ーｰ+]+$/;
+const HOLDS = /^[-_~〜～＿—–ーｰ+]+$/;
+
+/** Whether a text only says that the sound before it goes on. */
+export const isHold = (text: string): boolean => HOLDS.test(text.trim());
 
 /** Whether a note goes on with the sound of the one before it. */
 export const holdsSound = ({ text, phonemes }: Pick<SungNote, 'text' | 'phonemes'>): boolean =>
-  !phonemes?.length && HOLDS.test(text.trim());
+  !phonemes?.length && isHold(text);

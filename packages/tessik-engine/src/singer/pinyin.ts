@@ -23,15 +23,19 @@ function finalOf(initial: string, written: string): string {
   return /^[jqx]$/.test(initial) ? written.replace(/^u/, 'v') : written;
 }
 
-/** A syllable in pinyin without its tone; ü may be written v, u: or yu. */
+/** A syllable in pinyin, whatever its tone; ü may be written v, u: or yu. */
 export function readPinyin(text: string): Syllable | undefined {
   const pinyin = text
     .toLowerCase()
-    .replace(/u:|ü/g, 'v')
+    .normalize('NFD')
+    .replace(/[\u0300\u0301\u0304\u030c]/g, '')
+    .replace(/u:|u\u0308/g, 'v')
     .replace(/^([nl])yu/, '$1v')
     .replace(/^([nl])ue$/, '$1ve')
     .replace(/^([jqxy])v/, '$1u')
     .replace(/[1-5]$/, '');
+  // Those are written with y or w: i alone is English.
+  if (/^[iuv]/.test(pinyin)) return undefined;
   const hummed = HUMMED.get(pinyin);
   if (hummed) return { onset: [], vowels: [], main: 0, coda: hummed, pinyin };
   const [, initial, written] = /^(zh|ch|sh|[bpmfdtnlgkhjqxrzcsyw]?)(.+)$/.exec(pinyin) ?? ['', '', ''];

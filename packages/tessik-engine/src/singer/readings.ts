@@ -1,11 +1,10 @@
 import { readKana } from './kana.ts';
 import { readPhonemes } from './phonemes.ts';
-import type { SungNote, SungPhrase } from './phrase.ts';
+import { isHold, type SungNote, type SungPhrase } from './phrase.ts';
 import { readPinyin } from './pinyin.ts';
 import type { Reading, Syllable } from './syllable.ts';
 import { readWord } from './words.ts';
 
-const HOLD = /^[-_~+ー＿～]+$/;
 const BREATH = /^(?:AP|br\d*)$/i;
 const REST = /^(?:SP|R|[っッ])$/i;
 const HAN = /^\p{Script=Han}/u;
@@ -18,6 +17,22 @@ const TOKENS =
   /\p{Script=Han}|[ぁ-ゖァ-ヺ][ぁぃぅぇぉゃゅょゎァィゥェォャュョヮ]?|[\p{Script=Latin}'’]+(?:-(?!\p{Script=Latin}))?/gu;
 
 const LA = readPinyin('la') as Syllable;
+
+/** Seconds of a syllable that shares its note with others. */
+const SHORTEST = 0.02;
+
+/** How digits are sung, one by one. Those behind a letter belong to its name or tell a tone. */
+const DIGIT = /(?<!\p{Script=Latin}\d*)\d/gu;
+const DIGITS = {
+  zh: '零 一 二 三 四 五 六 七 八 九'.split(' '),
+  ja: 'ゼロ いち に さん よん ご ろく なな はち きゅう'.split(' '),
+  en: 'zero one two three four five six seven eight nine'.split(' '),
+};
+
+function digitsOf(language: string): readonly string[] {
+  if (language.startsWith('ja')) return DIGITS.ja;
+  return /^(?:zh|yue|mixed|$)/.test(language) ? DIGITS.zh : DIGITS.en;
+}
 
 /** What one note holds of a text; without syllables nobody can read it. */
 interface Token {
@@ -34,8 +49,10 @@ function tokensOf(notes: SungNote[], primaryLanguage: string | undefined): Token
     // A + takes the next syllable of a word.
     if (text.trim() === '+' && /^\p{Script=Latin}?$/u.test(tokens.at(-1)?.text[0] ?? '-'))
       tokens.push({ note, text: '', language });
-    if (HOLD.test(text.trim()) || BREATH.test(text.trim()) || REST.test(text.trim())) continue;
-    for (const [found] of text.normalize('NFC').matchAll(TOKENS)) tokens.push({ note, text: found, language });
+    if (isHold(text) || BREATH.test(text.trim()) || REST.test(text.trim())) continue;
+    // Wide letters and narrow kana are the usual ones.
+    const written = text.normalize('NFKC').replace(DIGIT, (digit) => `${digitsOf(language)[Number(digit)]} `);
+    for (const [found] of written.matchAll(TOKENS)) tokens.push({ note, text: found, language });
   }
   return tokens;
 }
@@ -83,7 +100,7 @@ export async function readPhrase(notes: SungNote[], primaryLanguage?: string): P
   const found = Map.groupBy(tokens, ({ note }) => note);
   const asWritten = (text: string, index: number): Reading => {
     const own = found.get(index);
-    if (!own && HOLD.test(text.trim())) return { kind: 'hold' };
+    if (!own && isHold(text)) return { kind: 'hold' };
     if (!own || own.some(({ syllables }) => !syllables)) return { kind: 'sung', syllable: LA, unread: true };
     const [syllable, ...more] = own.flatMap(({ syllables }) => syllables ?? []);
     // A word that has fewer syllables than notes.
@@ -111,7 +128,9 @@ export function separateSyllables(
   const parts = phrase.notes.flatMap((note, index) => {
     const reading = readings[index];
     if (reading.kind !== 'sung' || !reading.more) return [{ note, reading }];
-    const syllables = [reading.syllable, ...reading.more];
+    // A whole verse on one note would be but noise.
+    const most = Math.max(1, Math.floor((note.off - note.on) / SHORTEST));
+    const syllables = [reading.syllable, ...reading.more].slice(0, most);
     const length = (note.off - note.on) / syllables.length;
     return syllables.map((syllable, part) => ({
       note: { ...note, on: note.on + part * length, off: note.on + (part + 1) * length, phonemeOffsets: undefined },

@@ -20,6 +20,8 @@ const asRomaji: ReadPiece = (piece) => {
   return syllables.length === parts.length ? syllables : undefined;
 };
 
+const withoutAccents = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '');
+
 const asEnglish: ReadPiece = (piece) => readEnglish(piece, 1);
 
 /** Each piece by itself, where all can be read so. */
@@ -42,7 +44,10 @@ export async function readWord(pieces: Pieces, language: string): Promise<Syllab
     (ownRead && (await readEach(pieces, ownRead))) ??
     (await readWhole(pieces)) ??
     (await readEach(pieces, asEnglish)) ??
+    // One syllable with an accent is rather pinyin with its tone.
+    (pieces.length > 1 ? await readWhole(pieces.map(withoutAccents)) : undefined) ??
     (await readEach(pieces, asRomaji)) ??
-    (await readEach(pieces, asPinyin))
+    (await readEach(pieces, asPinyin)) ??
+    (await readWhole(pieces.map(withoutAccents)))
   );
 }

@@ -60,6 +60,8 @@ const EVENED = 0.8;
 const SETTLED = 0.04;
 const MOST_GAIN = 4;
 const MOST_ATTACK = 2;
+/** No consonant is so many times as loud as its vowel. */
+const LOUDEST = 3;
 /** In looks: how far from its mark, how long before it is silent, and when it has settled. */
 const ONSET = { reach: 12, after: 20, farthest: 40, silent: 5, settled: 10, slow: 0.5 };
 /** In looks: so often the powers of a period are worked out. */
@@ -157,6 +159,9 @@ export function measure(entry: Entry, cut: Cut, { hz, strike }: Calibration, isV
   const opened = isChained(entry) ? 0 : lookAtTime(start + OPENING * (end - start));
   const hasVoice = voiced.subarray(from, to).filter((value) => value > 0.5).length >= LEAST_VOICED * (to - from);
   const former = isChained(entry) ? lookAtTime(entry.overlap / 1000) : 0;
+  const gain = hasVoice
+    ? gainsOf(level, former, from, Math.max(lookAtTime(end), from + 1))
+    : level.map(() => LOUDNESS / (usual || 1));
   let stillest: number | undefined;
   return {
     sound,
@@ -174,9 +179,8 @@ export function measure(entry: Entry, cut: Cut, { hz, strike }: Calibration, isV
       stillest ??= stillestIn({ ...cut, lead }, start, end);
       return stillest;
     },
-    gain: hasVoice
-      ? gainsOf(level, former, from, Math.max(lookAtTime(end), from + 1))
-      : level.map(() => LOUDNESS / (usual || 1)),
+    // Where the marks lie far off, the vowel may be next to silence, and all before it would be deafening.
+    gain: gain.map((value, look) => Math.min(value, (LOUDEST * LOUDNESS) / (level[look] || 1))),
     powersAt(look) {
       const step = Math.round(Math.max(look, opened) / POWERS_STEP);
       const at = step * POWERS_STEP;
