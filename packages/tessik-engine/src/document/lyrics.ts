@@ -77,7 +77,8 @@ export function splitLyrics(text: string, lang?: string): LyricToken[] {
   const isNumber = ({ text }: LyricToken) => /^\d$/.test(text);
   return tokens.map((token, index) => {
     if (!isNumber(token)) return token;
-    const beside = tokens.slice(index).find((one) => !isNumber(one)) ?? tokens.slice(0, index).findLast((one) => !isNumber(one));
+    const beside =
+      tokens.slice(index).find((one) => !isNumber(one)) ?? tokens.slice(0, index).findLast((one) => !isNumber(one));
     return beside ? { ...token, lang: beside.lang } : token;
   });
 }

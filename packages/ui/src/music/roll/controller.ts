@@ -610,13 +610,18 @@ export class PianoRollController implements Roll {
     const pointer = this.#at(event, 'notes');
     const waits = this.edits.busy && this.canEdit();
     if (waits) this.#waiting.push({ area: 'notes', from: pointer, to: pointer, isUp: true, isDouble: true });
-    else this.#drawAt(pointer);
+    else this.#drawOrWriteAt(pointer);
   }
 
-  #drawAt(pointer: Pointer): void {
+  /** A note where there is none, and else the words of the one that is there. */
+  #drawOrWriteAt(pointer: Pointer): void {
     const { cols, view, rows, tool } = this.ctx();
-    const isFree = hitNote(cols, view, rows, pointer.x, pointer.y).kind !== 'note';
-    if (!isFree || this.#drag || effectiveTool(tool, pointer.mods) !== 'pointer') return;
+    if (this.#drag || effectiveTool(tool, pointer.mods) !== 'pointer') return;
+    const hit = hitNote(cols, view, rows, pointer.x, pointer.y);
+    if (hit.kind === 'note') {
+      this.lyrics.startLyric(cols.id[hit.i]);
+      return;
+    }
     this.#begin(pointer, 'notes', 'pencil');
     this.#end();
   }
@@ -640,7 +645,7 @@ export class PianoRollController implements Roll {
     while (this.#waiting.length > 0 && !this.edits.busy && !this.#drag) {
       const [{ area, from, to, isUp, isDouble }] = this.#waiting.splice(0, 1);
       if (isDouble) {
-        this.#drawAt(from);
+        this.#drawOrWriteAt(from);
         continue;
       }
       this.#begin(from, area);
