@@ -1,6 +1,6 @@
 import type { NoteRow, OpenProject, ProjectSnapshot } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, createSandbox, startMusic } from '../harness/index.ts';
+import { askEngine, askForPort, createSandbox, musicEngineOf, startMusic } from '../harness/index.ts';
 
 it('writes and edits a melody with the pointer, while an agent edits the same song', async () => {
   await using app = await startMusic();
@@ -162,4 +162,29 @@ it('says of a song whose notes are damaged that it can’t be read, and does not
   await page.getByRole('button', { name: '打开工程…' }).waitFor();
   expect(await page.getByText('改了名、搬走了或者删掉了').count()).toBe(0);
   expect(await page.evaluate(() => localStorage.getItem('kq:music-project') ?? '')).not.toContain('Bass');
+});
+
+it('goes on showing a track when the names of a kit come after another was chosen', async () => {
+  await using app = await startMusic();
+  const { page } = app;
+  for (const name of ['鼓', '钢琴']) {
+    await page.getByRole('button', { name: '加轨道', exact: true }).click();
+    await page.getByRole('menuitem', { name, exact: true }).click();
+    await page.getByRole('option', { name: new RegExp(`^${name}`) }).waitFor();
+  }
+  await askForPort(page);
+  await page.waitForFunction(() => window.enginePorts.length > 0);
+  const engine = musicEngineOf(app.process.pid!);
+  process.kill(engine, 'SIGSTOP');
+  for (const name of ['鼓', '钢琴']) {
+    await page.getByRole('option', { name: new RegExp(`^${name}`) }).click({ position: { x: 20, y: 10 } });
+    await page.locator('.mu-roll-corner', { hasText: name }).waitFor();
+  }
+  process.kill(engine, 'SIGCONT');
+  await askEngine(page, 'host.ping');
+  await page.waitForTimeout(300);
+  const height = await page
+    .locator('.mu-roll-body')
+    .evaluate((roll) => (roll as unknown as { debug(): { height: number } }).debug().height);
+  expect(height).toBeGreaterThan(0);
 });

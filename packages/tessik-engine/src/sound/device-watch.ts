@@ -45,7 +45,8 @@ export function watchOutputs(changed: (change: OutputChange) => void): () => voi
   // Without the program there is nothing to be told.
   server.on('error', () => undefined);
   server.stdout.on('data', (lines: Buffer) => {
-    if (!/on (sink|server) /.test(String(lines))) return;
+    // An output also changes whenever anything begins or ends to sound, and each look starts programs.
+    if (!/'(new|remove)' on sink |on server /.test(String(lines))) return;
     clearTimeout(settling);
     settling = setTimeout(() => void look(), SETTLE_MS);
   });

@@ -198,7 +198,7 @@ export function LibraryPanel() {
         if (!carriesFiles(event)) return;
         event.preventDefault();
         event.stopPropagation();
-        event.dataTransfer.dropEffect = 'link';
+        event.dataTransfer.dropEffect = 'copy';
         setOver(true);
       }}
       onDragLeave={() => setOver(false)}

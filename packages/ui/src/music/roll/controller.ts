@@ -371,6 +371,8 @@ export class PianoRollController implements Roll {
     const { names } = await this.#project.noteNames(this.trackId).catch(() => ({ names: {} }));
     const noteNames = new Map(Object.entries(names).map(([pitch, name]) => [Number(pitch), name]));
     if (noteNames.size === 0 && this.#scene.noteNames.size === 0) return;
+    // Another track may show by now, and the view is shared.
+    if (!this.#el.root.isConnected) return;
     this.#scene.noteNames = noteNames;
     this.measure();
   }
