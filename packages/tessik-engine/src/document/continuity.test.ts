@@ -1,5 +1,6 @@
 import { type AudioClipRow, type Command, secondsAt, tempoSegments } from '@lumivane/core/music';
 import { expect, test } from 'vitest';
+import { randomFrom } from '../signal/index.ts';
 import type { OpenSong } from './song.ts';
 import { songWith } from './testing.ts';
 
@@ -64,6 +65,24 @@ test('the parts of a recording stay together in any tempo and meter, and it is t
   expect(worst(song)).toBeLessThan(1);
   song.transact([{ cmd: 'duplicateAudioClips', audioClipIds: clips.map(({ id }) => id), deltaTicks: -15_360 }]);
   expect(breaks(song).filter((gap) => Math.abs(gap) >= 1)).toHaveLength(1);
+});
+
+test('a recording that was cut anywhere stays in one piece, however slow or fast the song becomes', () => {
+  const random = randomFrom(7);
+  const from = (low: number, high: number) => low + Math.floor(random() * (high - low));
+  for (let song = 0; song < 20; song++) {
+    const { song: own } = songWith([tape, tempo([1, from(20, 60)]), sound({ lengthSamples: 60 * RATE })]);
+    for (let cut = 0; cut < 8; cut++) {
+      const last = Object.values(own.tables.audioClips).toSorted((a, b) => b.startTick - a.startTick)[0];
+      const atTick = last.startTick + from(100, 1500);
+      own.transact([{ cmd: 'splitAudioClip', audioClipId: last.id, atTick }]);
+    }
+    for (let change = 0; change < 10; change++) {
+      own.transact([tempo([1, from(20, 60)], [from(2, 5), from(20, 400)])]);
+      // A tick lasts so long at 20 beats a minute.
+      expect(worst(own)).toBeLessThan(3.2);
+    }
+  }
 });
 
 test('what was recorded into a recording stays in it, and another sound stays on its beat', () => {

@@ -34,26 +34,38 @@ function recordingsOf(clip: AudioClipRow, time: Time): Recording[] {
   }));
 }
 
+/** Wider than any two ticks. */
+const STRIP_SECONDS = 0.01;
+
 /** The clip that each one continues: with the same recording, right where that one ends. */
 function continuedBy(clips: readonly AudioClipRow[], time: Time): Map<AudioClipRow, AudioClipRow> {
-  const byEnd = Map.groupBy(clips, (clip) => {
-    const { at, tickAt } = clockOf(clip, time);
-    return Math.round(tickAt(at(clip.startTick) + secondsOf(clip)));
+  const places = clips.map((clip) => {
+    const { at } = clockOf(clip, time);
+    const start = at(clip.startTick);
+    const { followTempo, sourceBpm } = clip.loopMode ?? {};
+    const clock = followTempo ? sourceBpm : undefined;
+    return { clip, clock, start, end: start + secondsOf(clip), tick: at(clip.startTick + 1) - start };
   });
+  const stripOf = (seconds: number) => Math.floor(seconds / STRIP_SECONDS);
+  const byEnd = Map.groupBy(places, ({ end }) => stripOf(end));
   const found = new Map<AudioClipRow, AudioClipRow>();
-  for (const clip of clips) {
-    // Both ends may have been rounded.
-    const near = [0, -1, 1].flatMap((away) => byEnd.get(clip.startTick + away) ?? []);
+  for (const { clip, clock, start, tick } of places) {
+    const strip = stripOf(start);
+    // Both starts were rounded to ticks, which are longer the slower the song is there.
+    const near = [strip, strip - 1, strip + 1]
+      .flatMap((one) => byEnd.get(one) ?? [])
+      .filter((other) => other.clock === clock && Math.abs(other.end - start) < 0.75 * (tick + other.tick));
     const own = near.length > 0 ? recordingsOf(clip, time) : [];
     const before = near.find(
       (other) =>
-        other.startTick < clip.startTick &&
-        other.loopMode?.followTempo === clip.loopMode?.followTempo &&
-        recordingsOf(other, time).some(({ path, begun }) =>
-          own.some((one) => one.path === path && Math.abs(one.begun - begun) < NEAR_SECONDS),
+        other.clip.startTick < clip.startTick &&
+        recordingsOf(other.clip, time).some(({ path, begun }) =>
+          own.some(
+            (one) => one.path === path && Math.abs(one.begun - begun) < Math.max(NEAR_SECONDS, tick + other.tick),
+          ),
         ),
     );
-    if (before) found.set(clip, before);
+    if (before) found.set(clip, before.clip);
   }
   return found;
 }

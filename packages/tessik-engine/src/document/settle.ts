@@ -212,6 +212,9 @@ function refuseFrozen(edit: Edit): void {
   );
 }
 
+/** Of the takes that a clip has, and which of them sounds after which. */
+const choiceOf = ({ takes, comp }: AudioClipRow) => [takes?.map(({ id }) => id), comp?.map(({ takeId }) => takeId)];
+
 /** Parts of a recording that were moved together go on without a break also where the tempo is another. */
 function keepMovedSound(edit: Edit): void {
   if (timelineBefore(edit) !== edit.store.project.timelineMap) return;
@@ -219,7 +222,7 @@ function keepMovedSound(edit: Edit): void {
     const from = before as AudioClipRow | undefined;
     const to = edit.store.get('audioClips', id);
     const isMove = from && to && to.startTick !== from.startTick && to.offsetSamples === from.offsetSamples;
-    return isMove ? [{ from, by: to.startTick - from.startTick }] : [];
+    return isMove && sameValue(choiceOf(from), choiceOf(to)) ? [{ from, by: to.startTick - from.startTick }] : [];
   });
   for (const [by, group] of Map.groupBy(moved, (one) => one.by)) {
     const clips = group.map(({ from }) => from);
