@@ -74,6 +74,9 @@ function expectedIn(folder: string): Map<string, Expected[]> {
 const levelOf = (samples: Float32Array) =>
   10 * Math.log10(samples.reduce((sum, value) => sum + value * value, 1e-15) / Math.max(samples.length, 1));
 
+/** Some instruments play their samples an octave higher than their keys. */
+const withinOctave = (cents: number) => cents - 1200 * Math.round(cents / 1200);
+
 /** Each note on a track of its own, so that each is the first one of a fresh instrument. */
 async function play(path: string, notes: Expected[]): Promise<Float32Array> {
   const { call, edit, folder, stop } = await startMusicEngine();
@@ -164,7 +167,7 @@ async function measure(folder: string, sounds: string, instrument: string): Prom
     heard.push({
       note: { ...note, level: note.level + filtersOf(dirname(path), patch, note) },
       level,
-      cents: (findRoot(mono, RATE) ?? Number.NaN) - note.pitch * 100 - off,
+      cents: withinOctave((findRoot(mono, RATE) ?? Number.NaN) - note.pitch * 100 - off),
       isCut: lasts && levelOf(part(HELD - 0.3, HELD - 0.1)) < level - 50,
     });
   }

@@ -28,6 +28,7 @@ export default {
   播放控制: 'Transport',
   工程菜单: 'Song menu',
   回到开头: 'To the start',
+  '载入音色 {done}/{total}': 'Loading sounds {done}/{total}',
   循环: 'Loop',
   '循环：先在标尺上划出一段': 'Loop: mark a range on the ruler first',
   节拍器: 'Metronome',

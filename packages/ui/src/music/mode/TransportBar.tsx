@@ -169,6 +169,25 @@ function SongLength({ project, bars }: { project: ProjectClient; bars: number })
   );
 }
 
+/** How far the sounds are for which a start waits. */
+function Preparing({ project }: { project: ProjectClient }) {
+  const [progress, setProgress] = useState({ done: 0, total: 0 });
+  useEffect(
+    () =>
+      project.onPrepare(({ tracks }) => {
+        const sum = (field: 'done' | 'total') => tracks.reduce((all, track) => all + track[field], 0);
+        setProgress({ done: sum('done'), total: sum('total') });
+      }),
+    [project],
+  );
+  if (progress.total === 0) return null;
+  return (
+    <span className="mu-preparing" role="status">
+      {tx('载入音色 {done}/{total}', progress)}
+    </span>
+  );
+}
+
 /** What always shows above the lanes. */
 export function TransportBar({ project }: { project: ProjectClient }) {
   const row = useRow(project.mirror, 'project', PROJECT_ROW);
@@ -210,6 +229,7 @@ export function TransportBar({ project }: { project: ProjectClient }) {
           <Play size={18} aria-hidden />
         )}
       </IconButton>
+      {pending === 2 && <Preparing project={project} />}
       {transportParts.all().map(({ id, component: Part }) => (
         <Part key={id} project={project} />
       ))}
