@@ -31,8 +31,23 @@ export interface SlideGesture {
   layered?: boolean;
 }
 
+/** How a phrase dies away over the end of its last note. What is left out stays as it is. */
+export interface TailGesture {
+  op: 'tail';
+  lengthMs: number;
+  fallCents?: number;
+  vibrato?: Pick<VibratoGesture, 'depthCents' | 'rateHz'>;
+  /** By how much the singer's lanes go down until the end, from 0 to 1. */
+  loudness?: number;
+  voicing?: number;
+  tension?: number;
+}
+
+/** Semitones a beat by which rapped words may rise or fall. */
+export const MOST_SLOPE = 24;
+
 /** What a singer does with the pitch of one note. */
-export type PitchGesture = VibratoGesture | SlideGesture;
+export type PitchGesture = VibratoGesture | SlideGesture | TailGesture;
 
 export interface GesturePoint {
   ms: number;
@@ -82,6 +97,13 @@ export function gestureCurve(
   if (gesture.op === 'vibrato') {
     const span = windowSpan(gesture.window, noteMs);
     return { span, points: span ? vibrato(gesture, span, count) : [] };
+  }
+  if (gesture.op === 'tail') {
+    const { lengthMs, fallCents = 0, vibrato: waves = { depthCents: 0, rateHz: 5 } } = gesture;
+    const { span, points: fall } = gestureCurve({ op: 'fall', cents: -fallCents, lengthMs }, noteMs, count);
+    if (!span || span[1] <= span[0]) return { span: null, points: [] };
+    const trembling = vibrato({ op: 'vibrato', ...waves, fadeInRatio: 0.3 }, span, count);
+    return { span, points: fall.map(({ ms, cents }, index) => ({ ms, cents: cents + trembling[index].cents })) };
   }
   const { op, cents, lengthMs } = gesture;
   const length = Math.min(noteMs, lengthMs);

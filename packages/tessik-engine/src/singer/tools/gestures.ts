@@ -16,6 +16,7 @@ import type { ScoreNote, VocalScore } from './score.ts';
 const number = (minimum: number, maximum: number) => Type.Optional(Type.Number({ minimum, maximum }));
 const cents = Type.Number({ minimum: -2400, maximum: 2400 });
 const flag = Type.Optional(Type.Boolean());
+const share = number(0, 1);
 
 export const gesture = Type.Union([
   Type.Object({
@@ -38,23 +39,37 @@ export const gesture = Type.Union([
     lengthMs: Type.Number({ minimum: 1, maximum: 10_000 }),
     layered: flag,
   }),
+  Type.Object({
+    op: Type.Literal('tail'),
+    lengthMs: Type.Number({ minimum: 20, maximum: 10_000 }),
+    fallCents: number(0, 2400),
+    vibrato: Type.Optional(
+      Type.Object({
+        depthCents: Type.Number({ minimum: 0, maximum: 1200 }),
+        rateHz: Type.Number({ minimum: 0.1, maximum: 20 }),
+      }),
+    ),
+    loudness: share,
+    voicing: share,
+    tension: share,
+  }),
 ]);
 
 const STEP_MS = 10;
 /** Closer to the curve than a hand would draw. */
 const TOLERANCE_CENTS = 1.5;
 
-/** A voice's pitch lane while gestures are drawn into it, each over what the one before has left. */
-export class PitchLane {
+/** One of a voice's lanes while it is drawn into, each time over what the time before has left. */
+export class ExpressionLane {
   private readonly trackId: string;
-  private readonly tickAt: VocalScore['tickAt'];
-  private readonly points: CurvePoint[];
+  private readonly param: string;
+  protected readonly points: CurvePoint[];
   private readonly drawn: { startTick: number; endTick: number }[] = [];
 
-  constructor(trackId: string, points: readonly CurvePoint[], { tickAt }: Pick<VocalScore, 'tickAt'>) {
+  constructor(trackId: string, param: string, points: readonly CurvePoint[]) {
     this.trackId = trackId;
+    this.param = param;
     this.points = [...points];
-    this.tickAt = tickAt;
   }
 
   /** All that was drawn, in as few pieces as leave the other points alone: each piece costs a look at the whole lane. */
@@ -66,7 +81,7 @@ export class PitchLane {
         last.endTick = Math.max(last.endTick, endTick);
       else pieces.push({ startTick, endTick });
     }
-    const target = { kind: 'expression', trackId: this.trackId, param: 'pitch' } as const;
+    const target = { kind: 'expression', trackId: this.trackId, param: this.param } as const;
     return pieces.map(({ startTick, endTick }) => {
       const inside = this.points.slice(this.countBefore(startTick), this.countBefore(endTick));
       const points = inside.map(({ tick, value, interp }) => ({ tick, value, interp }));
@@ -74,27 +89,19 @@ export class PitchLane {
     });
   }
 
-  /** Bends one note; all before and after the gesture stays as it is. False where there is no room for it. */
-  draw({ start, end, from, to }: ScoreNote, one: PitchGesture): boolean {
-    const noteMs = (to - from) * 1000;
-    const { span, points: curve } = gestureCurve(one, noteMs, Math.max(8, Math.ceil(noteMs / STEP_MS)));
-    if (!span || end - start < 2) return false;
-    const trail = curve.map(({ ms, cents: value }) => {
-      const tick = Math.min(Math.max(start, this.tickAt(from + ms / 1000)), end - 1);
-      return { tick, value: value + (one.layered === false ? 0 : (valueAtTick(this.points, tick) ?? 0)) };
-    });
-    this.lay(trail);
-    return true;
+  /** What the lane says, or leaves as it is. */
+  protected valueAt = (tick: number): number => valueAtTick(this.points, tick) ?? 0;
+
+  /** Goes down by so much until the end of a note; the next one begins as before. */
+  sink({ start, end }: Pick<ScoreNote, 'start' | 'end'>, from: number, by: number): void {
+    const tick = Math.min(Math.max(start, from), end - 2);
+    const value = this.valueAt(tick);
+    const lowest = { tick: end - 1, value: Math.max(-1, value - by), interp: 'linear' as const };
+    this.lay([{ tick, value, interp: 'smooth' }, lowest]);
   }
 
-  /** Moves a whole note, with all that is drawn in it. */
-  shift({ start, end }: ScoreNote, by: number): void {
-    const inside = this.points.slice(this.countBefore(start + 1), this.countBefore(end - 1)).map(({ tick }) => tick);
-    this.lay([start, ...inside, end - 1].map((tick) => ({ tick, value: (valueAtTick(this.points, tick) ?? 0) + by })));
-  }
-
-  /** Takes away all that bends a note. */
-  clear({ start, end }: ScoreNote): void {
+  /** Takes away all that is drawn in a note. */
+  clear({ start, end }: Pick<ScoreNote, 'start' | 'end'>): void {
     const before = this.heldAt(start - 1);
     const after = this.heldAt(end);
     const held = [...(before ? [{ ...before, interp: 'gap' as const }] : []), ...(after ? [after] : [])];
@@ -102,13 +109,16 @@ export class PitchLane {
   }
 
   /** What lies before and behind goes on as it was. */
-  private lay(trail: readonly TrailPoint[]): void {
-    const drawn = thinDrawnPoints(trail, TOLERANCE_CENTS).map((point): NewPoint => ({ ...point, interp: 'linear' }));
+  lay(drawn: readonly NewPoint[]): void {
     const before = this.heldAt(drawn[0].tick - 1);
     const closing = drawn.at(-1)!;
     const after = this.heldAt(closing.tick + 1);
-    if (!after) closing.interp = 'gap';
-    const points = [...(before ? [{ ...before, interp: 'linear' as const }] : []), ...drawn, ...(after ? [after] : [])];
+    const last = after ? closing : { ...closing, interp: 'gap' as const };
+    const points = [
+      ...(before ? [{ ...before, interp: 'linear' as const }] : []),
+      ...drawn.slice(0, -1),
+      ...[last, ...(after ? [after] : [])],
+    ];
     this.replace(points[0].tick, points.at(-1)!.tick + 1, points);
   }
 
@@ -120,7 +130,7 @@ export class PitchLane {
       : { tick, value, interp: this.points[pointBefore(this.points, tick)].interp };
   }
 
-  private countBefore(tick: number): number {
+  protected countBefore(tick: number): number {
     return pointBefore(this.points, tick - 1) + 1;
   }
 
@@ -128,5 +138,43 @@ export class PitchLane {
     this.drawn.push({ startTick, endTick });
     const from = this.countBefore(startTick);
     this.points.splice(from, this.countBefore(endTick) - from, ...points);
+  }
+}
+
+/** The lane that bends a voice's pitch. */
+export class PitchLane extends ExpressionLane {
+  private readonly tickAt: VocalScore['tickAt'];
+
+  constructor(trackId: string, points: readonly CurvePoint[], { tickAt }: Pick<VocalScore, 'tickAt'>) {
+    super(trackId, 'pitch', points);
+    this.tickAt = tickAt;
+  }
+
+  /** Bends one note; all before and after the gesture stays as it is. False where there is no room for it. */
+  draw({ start, end, from, to }: ScoreNote, one: PitchGesture): boolean {
+    const noteMs = (to - from) * 1000;
+    const { span, points: curve } = gestureCurve(one, noteMs, Math.max(8, Math.ceil(noteMs / STEP_MS)));
+    if (!span || end - start < 2) return false;
+    const tickOf = (ms: number) => Math.min(Math.max(start, this.tickAt(from + ms / 1000)), end - 1);
+    // A tail that is drawn once more doesn't fall twice as far.
+    const held = one.op === 'tail' ? this.valueAt(tickOf(span[0])) : undefined;
+    const isAlone = one.op !== 'tail' && one.layered === false;
+    this.trace(
+      curve.map(({ ms, cents: value }) => {
+        const tick = tickOf(ms);
+        return { tick, value: value + (isAlone ? 0 : (held ?? this.valueAt(tick))) };
+      }),
+    );
+    return true;
+  }
+
+  /** Moves a whole note, with all that is drawn in it. */
+  shift({ start, end }: ScoreNote, by: number): void {
+    const inside = this.points.slice(this.countBefore(start + 1), this.countBefore(end - 1)).map(({ tick }) => tick);
+    this.trace([start, ...inside, end - 1].map((tick) => ({ tick, value: this.valueAt(tick) + by })));
+  }
+
+  private trace(trail: readonly TrailPoint[]): void {
+    this.lay(thinDrawnPoints(trail, TOLERANCE_CENTS).map((point) => ({ ...point, interp: 'linear' })));
   }
 }

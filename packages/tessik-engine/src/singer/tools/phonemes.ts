@@ -81,8 +81,14 @@ export const setPhonemesTool = (lang: () => keyof Texts) =>
         song.transact([{ cmd: 'setPhonemeOverride', noteId, phonemes: symbols, offsets }], { actor, label });
       } else if (phonemes !== undefined || offsetsMs !== undefined)
         song.transact([{ cmd: 'setPhonemeOverride', noteId, phonemes: wanted ?? null }], { actor, label });
+      const free = song.tables.notes[noteId].phonemeOffsets ? await note.spell({ phonemeOffsets: undefined }) : sung;
       return {
         ok: true,
+        /** By how much each is moved against its own place. */
+        offsetsMs: sung.sounds.map(({ start }, index) => {
+          const own = free.sounds[index]?.start ?? start;
+          return note.ticksAt(start) === note.ticksAt(own) ? 0 : milliseconds(start - own);
+        }),
         phonemes: sung.sounds.map(({ symbol }) => symbol),
         boundaries: sung.sounds.map(({ symbol, start, end }) => ({
           symbol,

@@ -91,6 +91,48 @@ test('gestures bend their notes and no others', async () => {
   expect(scooped.at(-1)).toBe(67);
 });
 
+test('a phrase dies away over its end, once, and the next begins as before', async () => {
+  const { tool, curve, rows } = await start();
+  const [before] = await curve();
+  const tail = { op: 'tail', lengthMs: 300, fallCents: 200, loudness: 0.5, tension: 0.25 };
+  const die = () => tool('sculpt_vocal', { ops: [tail], noteIds: ['long'] });
+  const lanes = async () => {
+    const { lanes: all, controlPoints } = await rows();
+    const points = Object.values(controlPoints).sort((a, b) => a.tick - b.tick);
+    return Object.values(all).map(({ id, target }) => {
+      const own = points.filter(({ laneId }) => laneId === id).map(({ tick, value, interp }) => [tick, value, interp]);
+      return [target.kind === 'expression' && target.param, own] as const;
+    });
+  };
+  await die();
+  const drawn = new Map(await lanes());
+  // At a beat a second 300 ms are 288 ticks of a note that ends at 1440.
+  expect(drawn.get('loudness')).toEqual([
+    [1152, 0, 'smooth'],
+    [1439, -0.5, 'gap'],
+  ]);
+  expect(drawn.get('tension')?.at(-1)).toEqual([1439, -0.25, 'gap']);
+  const [long, next] = await curve();
+  expect(long.sung.slice(0, 110)).toEqual(before.sung.slice(0, 110));
+  expect(long.sung.at(-2)).toBeCloseTo(58, 0);
+  expect(next.sung[0]).toBe(64);
+  await die();
+  expect(new Map(await lanes())).toEqual(drawn);
+});
+
+test('rapped words rise by so many semitones a beat, each from its own pitch', async () => {
+  const { tool, curve } = await start();
+  await tool('sculpt_vocal', { noteIds: ['short', 'last'], mode: 'rap' });
+  const [, level] = await curve();
+  expect(await tool('sculpt_vocal', { rapSlope: 8 })).toMatchObject({ notes: 2, selected: ['亮(1)', '啊(1)'] });
+  const [, rising] = await curve();
+  const rise = rising.sung.map((value, index) => value - level.sung[index]);
+  // A quarter of a beat each.
+  expect([rise[0], rise[24], rise.at(-2)].map((value) => Math.round(value!))).toEqual([0, 2, 2]);
+  await tool('sculpt_vocal', { rapSlope: 0 });
+  expect((await curve())[1]).toEqual(level);
+});
+
 test('rapped notes give their pitch away, and want one back', async () => {
   const { tool, rows } = await start();
   const note = async (id: string): Promise<NoteRow> => (await rows()).notes[id];
@@ -190,6 +232,7 @@ test('the sounds of a note can be told, moved against their own place, and given
   const { tool, rows } = await start();
   interface Spelled {
     phonemes: string[];
+    offsetsMs: number[];
     boundaries: { startMs: number }[];
     issues: { code: string }[];
   }
@@ -199,6 +242,7 @@ test('the sounds of a note can be told, moved against their own place, and given
   expect(own.boundaries[0].startMs).toBeLessThan(0);
   expect((await rows()).notes.short.phonemes).toBeUndefined();
   const moved = await spell({ offsetsMs: [0, 0, 40, 0] });
+  expect((await spell()).offsetsMs).toEqual([0, 0, 40, 0]);
   const shifts = moved.boundaries.map(({ startMs }, index) => startMs - own.boundaries[index].startMs);
   expect(shifts.map((ms) => Math.round(ms / 5) * 5)).toEqual([0, 0, 40, 0]);
   expect((await spell()).boundaries).toEqual(moved.boundaries);

@@ -7,17 +7,22 @@ import { DialogNumberField, DialogSelectField, MusicDialog, ToolProgress, useToo
 import { canRunMusicTools, capability, useMissingCapability } from '../session/index.ts';
 import { currentRoll, type DialogRecord } from '../state/index.ts';
 import { soundClock } from './geometry.ts';
+import { PhonemeRows } from './PhonemeRows.tsx';
+import { TailSection } from './TailSection.tsx';
 import { BreathSection, Check, SlideSection, TunePreview, TuneResult, WindowSection } from './TuneSections.tsx';
 import {
   type BreathForm,
   breathArgs,
   type PhonemeRow,
   phonemeArgs,
+  readPhonemeRows,
   readTuneOutcome,
   type SlideForm,
   slideOp,
+  type TailForm,
   type TuneOutcome,
   type TuneRange,
+  tailOp,
   tuneScope,
   type VibratoForm,
   vibratoOp,
@@ -44,6 +49,16 @@ const VIBRATO: VibratoForm = {
   phaseDeg: null,
   layered: true,
   win: { on: false, unit: 'ms', from: null, to: null },
+};
+const TAIL: TailForm = {
+  lengthMs: 300,
+  fallCents: null,
+  loudness: 0.5,
+  voicing: null,
+  tension: null,
+  vibrato: false,
+  depthCents: 40,
+  rateHz: 5.5,
 };
 const EVERYTHING: TuneRange = {
   sections: [],
@@ -168,32 +183,7 @@ function RangeFields({ range, onChange }: { range: TuneRange; onChange: (range: 
   );
 }
 
-function PhonemeRows({ rows, onChange }: { rows: readonly PhonemeRow[]; onChange: (rows: PhonemeRow[]) => void }) {
-  const set = (index: number, change: Partial<PhonemeRow>) =>
-    onChange(rows.map((row, at) => (at === index ? { ...row, ...change } : row)));
-  return (
-    <section className="mu-dl-sec" data-sec="phonemes">
-      {rows.map(({ ph, off }, index) => (
-        <div key={index} className="mu-tune-ph">
-          <input
-            className="mu-mx-text"
-            aria-label={tx('音素')}
-            value={ph}
-            onChange={({ target }) => set(index, { ph: target.value })}
-          />
-          <DialogNumberField
-            label={tx('推后')}
-            value={off}
-            unit="ms"
-            onChange={(value) => value !== null && set(index, { off: value })}
-          />
-        </div>
-      ))}
-    </section>
-  );
-}
-
-type Kind = 'vibrato' | 'scoop' | 'fall' | 'breath' | 'phonemes';
+type Kind = 'vibrato' | 'scoop' | 'fall' | 'tail' | 'breath' | 'phonemes';
 
 function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: string; onClose: () => void }) {
   const { mirror } = project;
@@ -212,15 +202,18 @@ function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: 
     fall: { cents: -200, lengthMs: 180, layered: true },
   });
   const [breath, setBreath] = useState<BreathForm>({ mode: 'breath', strength: 0.5, minRestMs: 200, lengthMs: null });
-  const current = note?.phonemes ?? [];
-  const [rows, setRows] = useState<PhonemeRow[]>(() => current.map((ph) => ({ ph, off: 0 })));
+  const [tail, setTail] = useState(TAIL);
+  /** How the note is sung by now, and what is typed over it. */
+  const [current, setCurrent] = useState<readonly string[]>([]);
+  const [rows, setRows] = useState<PhonemeRow[]>([]);
   const [out, setOut] = useState<TuneOutcome | null>(null);
   const sculpting = useToolRun<object>('tessik_sculpt_vocal');
   const breathing = useToolRun<object>('tessik_insert_breaths');
   const phonemes = useToolRun<object>('tessik_set_phonemes');
 
-  const op = kind === 'scoop' || kind === 'fall' ? slideOp(kind, slides[kind]) : vibratoOp(vibrato);
-  const select = tuneScope(range);
+  const isSlide = kind === 'scoop' || kind === 'fall';
+  const op = isSlide ? slideOp(kind, slides[kind]) : kind === 'tail' ? tailOp(tail) : vibratoOp(vibrato);
+  const select = tuneScope(kind === 'tail' && range.tailNotes === null ? { ...range, phrase: 'tail' } : range);
   const scope = byNotes ? { noteIds } : select && { select };
   const isValid = byNotes ? noteIds.length > 0 : select !== null;
   const job = {
@@ -245,7 +238,14 @@ function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: 
   const busy = progress !== null;
   const start = async (args: Record<string, unknown> | null) => {
     const reply = args && (await run(args));
-    if (reply) setOut(readTuneOutcome(job.reads, reply));
+    if (!reply) return;
+    setOut(readTuneOutcome(job.reads, reply));
+    if (kind === 'phonemes') showPhonemes(reply);
+  };
+  const showPhonemes = (reply: object) => {
+    const sung = readPhonemeRows(reply);
+    setRows(sung);
+    setCurrent(sung.map(({ ph }) => ph));
   };
   const disabled = busy || !canRunMusicTools() || job.args(false) === null;
   const button = (label: string, act: () => unknown, className = 'btn s', off = disabled) => (
@@ -280,14 +280,17 @@ function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: 
           { value: 'vibrato', label: tx('颤音') },
           { value: 'scoop', label: tx('滑入') },
           { value: 'fall', label: tx('滑出') },
+          { value: 'tail', label: tx('收尾') },
           ...(capability('breaths') ? [{ value: 'breath' as const, label: tx('换气') }] : []),
-          ...(noteIds.length === 1 && rows.length > 0 && capability('phonemes')
+          ...(noteIds.length === 1 && capability('phonemes')
             ? [{ value: 'phonemes' as const, label: tx('音素') }]
             : []),
         ]}
         onChange={(next) => {
           setKind(next);
           setOut(null);
+          if (next === 'phonemes' && note)
+            void phonemes.run({ trackId, noteId: note.id }).then((reply) => reply && showPhonemes(reply));
         }}
       />
       {kind !== 'phonemes' && (
@@ -304,7 +307,7 @@ function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: 
       )}
       {kind !== 'phonemes' && !byNotes && <RangeFields range={range} onChange={setRange} />}
       {kind === 'vibrato' && <VibratoSection form={vibrato} noteMs={noteMs} onChange={setVibrato} />}
-      {(kind === 'scoop' || kind === 'fall') && (
+      {isSlide && (
         <SlideSection
           kind={kind}
           noteMs={noteMs}
@@ -312,6 +315,7 @@ function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: 
           onChange={(form) => setSlides({ ...slides, [kind]: form })}
         />
       )}
+      {kind === 'tail' && <TailSection form={tail} noteMs={noteMs} onChange={setTail} />}
       {kind === 'breath' && <BreathSection form={breath} onChange={setBreath} />}
       {kind === 'phonemes' && <PhonemeRows rows={rows} onChange={setRows} />}
       <ToolProgress progress={progress} failure={failure} />

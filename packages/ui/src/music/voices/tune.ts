@@ -3,6 +3,7 @@ import {
   type GestureWindow,
   gestureCurve,
   type SlideGesture,
+  type TailGesture,
   type VibratoGesture,
   windowSpan,
 } from '@lumivane/core/music';
@@ -179,6 +180,31 @@ export const slideOp = (op: 'scoop' | 'fall', { cents, lengthMs, layered }: Slid
   ...(!layered && { layered: false }),
 });
 
+/** Null: stays as it is sung. */
+export interface TailForm {
+  lengthMs: number;
+  fallCents: number | null;
+  loudness: number | null;
+  voicing: number | null;
+  tension: number | null;
+  vibrato: boolean;
+  depthCents: number;
+  rateHz: number;
+}
+
+export const tailOp = (form: TailForm): TailGesture => {
+  const { lengthMs, fallCents, loudness, voicing, tension, vibrato, depthCents, rateHz } = form;
+  return {
+    op: 'tail',
+    lengthMs,
+    ...(fallCents !== null && { fallCents }),
+    ...(loudness !== null && { loudness }),
+    ...(voicing !== null && { voicing }),
+    ...(tension !== null && { tension }),
+    ...(vibrato && { vibrato: { depthCents, rateHz } }),
+  };
+};
+
 export interface BreathForm {
   mode: 'breath' | 'silent';
   strength: number;
@@ -212,6 +238,15 @@ export interface PhonemeRow {
   ph: string;
   /** Milliseconds by which it comes later. */
   off: number;
+}
+
+/** How the engine says that a note is sung. */
+export function readPhonemeRows(reply: unknown): PhonemeRow[] {
+  const { phonemes, offsetsMs } = fieldsOf(reply);
+  return textsOf(phonemes).map((ph, index) => ({
+    ph,
+    off: (Array.isArray(offsetsMs) && numberOf(offsetsMs[index])) || 0,
+  }));
 }
 
 export function phonemeArgs(

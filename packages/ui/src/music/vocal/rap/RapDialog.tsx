@@ -1,5 +1,5 @@
 import { getLang, tx } from '@lumivane/core/i18n';
-import type { BarMap } from '@lumivane/core/music';
+import { type BarMap, MOST_SLOPE } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useState } from 'react';
 import { DialogNumberField, DialogSelectField, MusicDialog } from '../../dialogs/index.ts';
@@ -11,7 +11,14 @@ import { FlowDots } from './FlowDots.tsx';
 import { type FlowPlan, MICRO_RANGES, type MicroTiming } from './patterns.ts';
 import { RapAnalysis } from './RapAnalysis.tsx';
 import { SlotEditor } from './SlotEditor.tsx';
-import { analyzeRap, applyFlowPattern, cancelFlowPattern, loadFlowPatterns, useRapTools } from './tools.ts';
+import {
+  analyzeRap,
+  applyFlowPattern,
+  cancelFlowPattern,
+  loadFlowPatterns,
+  setRapSlope,
+  useRapTools,
+} from './tools.ts';
 
 const STYLES = (): [string, string][] => [
   ['', tx('按模板')],
@@ -134,6 +141,34 @@ function PatternPanel({ map, trackId, bars }: { map: BarMap; trackId: string; ba
   );
 }
 
+/** Lets each word rise or fall, by so much a beat. */
+function SlopeField({ trackId, bars }: { trackId: string; bars: [number, number] }) {
+  const [slope, setSlope] = useState(0);
+  const busy = useRapTools((tools) => tools.busy !== null);
+  return (
+    <div className="mu-rap-kv">
+      <DialogNumberField
+        f="slope"
+        label={tx('语调斜率')}
+        unit={tx('半音 / 拍')}
+        value={slope}
+        min={-MOST_SLOPE}
+        max={MOST_SLOPE}
+        step={0.5}
+        onChange={(value) => value !== null && setSlope(value)}
+      />
+      <button
+        type="button"
+        className="btn s"
+        disabled={busy || !canRunMusicTools() || !canEditProject()}
+        onClick={() => void setRapSlope(trackId, ...bars, slope)}
+      >
+        {tx('写进这些小节')}
+      </button>
+    </div>
+  );
+}
+
 /** Rhythm and words of rap. The patterns are the engine's, the slots need nobody. */
 export function RapDialog(props: { project: ProjectClient; dialog: DialogRecord; onClose: () => void }) {
   const { project, dialog, onClose } = props;
@@ -179,6 +214,7 @@ export function RapDialog(props: { project: ProjectClient; dialog: DialogRecord;
           </button>
         </div>
       )}
+      {rap?.f0Curve && <SlopeField trackId={trackId} bars={bars} />}
       <SlotEditor project={project} trackId={trackId} bars={bars} />
     </MusicDialog>
   );

@@ -100,6 +100,22 @@ export async function analyzeRap(trackId: string, startBar: number, endBar: numb
   else if (answer) say(answer.message);
 }
 
+/** Lets the rapped words of a range rise, or fall below 0, by so many semitones a beat. */
+export async function setRapSlope(
+  trackId: string,
+  startBar: number,
+  endBar: number,
+  semitonesPerBeat: number,
+): Promise<void> {
+  set({ busy: 'mode' });
+  const args = { trackId, rapSlope: semitonesPerBeat, select: { bars: { startBar, endBar } } };
+  const answer = await tryProjectTool('tessik_sculpt_vocal', args);
+  set({ busy: null });
+  const { notes } = answer?.ok ? answer.r : ({} as Fields);
+  if (answer && !answer.ok) say(answer.message);
+  else if (answer) say(notes === 0 ? tx('这个范围里没有说唱音节') : tx('改了 {n} 个音', { n: Number(notes) }));
+}
+
 /** The pitches that notes had before they were rapped. */
 const droppedPitches = new Map<string, number>();
 
