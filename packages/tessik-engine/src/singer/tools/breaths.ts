@@ -83,7 +83,10 @@ export const insertBreathsTool = (lang: () => keyof Texts) =>
         if (!('start' in found)) {
           // Of a whole range nobody expects a breath after each word.
           if (afterNoteIds || (found !== FOLLOWED && found !== LAST))
-            skipped.push({ afterNoteId, reason: `${namesOf([after])[0]}: ${found[lang()]}` });
+            skipped.push({
+              afterNoteId,
+              reason: `${namesOf([after])[0]}${lang() === 'zh' ? '：' : ': '}${found[lang()]}`,
+            });
           continue;
         }
         const { bar, tickInBar } = barAt(song.bars, found.start);

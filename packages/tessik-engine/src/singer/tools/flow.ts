@@ -14,7 +14,7 @@ import { randomFrom } from '../../signal/index.ts';
 import { analyseFlow } from '../flow/analyse.ts';
 import { FLOW_PATTERNS, type FlowPattern, type Groove } from '../flow/patterns.ts';
 import { type Placed, placeFlow } from '../flow/place.ts';
-import { vocalScore } from './score.ts';
+import { isBreath, vocalScore } from './score.ts';
 
 const bar = Type.Integer({ minimum: 1 });
 const fields = {
@@ -139,10 +139,13 @@ function apply(song: Song, args: Args, { actor, label }: ToolCall, lang: keyof T
   if (!pattern) throw refusal('flow.unknown_pattern', '没有这个律动模板', 'There is no such flow pattern');
   const range = rangeOf(song, args);
   const found = notesIn(song, range);
-  const words = found.filter(({ vocalMode }) => args.replace || vocalMode === 'rap');
-  const melody = found.filter((note) => !words.includes(note));
+  const rapped = found.filter(({ vocalMode }) => args.replace || vocalMode === 'rap');
+  const words = rapped.filter((note) => !isBreath({ note }));
+  // The pattern says where to breathe.
+  const breaths = rapped.filter((note) => isBreath({ note })).map(({ id }) => id);
+  const melody = found.filter((note) => !rapped.includes(note));
   // One from before the range may reach into it.
-  const staying = notesOn(song, range.trackId).filter((note) => !words.includes(note));
+  const staying = notesOn(song, range.trackId).filter((note) => !rapped.includes(note));
   const isFree = ({ tick, durationTicks }: Placed) =>
     staying.every((note) => {
       const start = tickOf(song, note);
@@ -172,7 +175,8 @@ function apply(song: Song, args: Args, { actor, label }: ToolCall, lang: keyof T
         en: 'To rap them too, replace the melody in the range',
       },
     });
-  const commands = args.dryRun || placed.length === 0 ? [] : write(song, range, words, placed);
+  const without: Command[] = breaths.length > 0 ? [{ cmd: 'deleteNotes', noteIds: breaths }] : [];
+  const commands = args.dryRun || placed.length === 0 ? [] : [...without, ...write(song, range, words, placed)];
   const done = commands.length > 0 ? song.transact(commands, { actor, label }) : undefined;
   const nudges = placed.map(({ nudge }) => Math.abs(nudge)).filter((ticks) => ticks > 0);
   return {
@@ -203,6 +207,7 @@ export const flowPatternTool = (lang: () => keyof Texts) =>
       if (args.action === 'list') return { patterns: FLOW_PATTERNS };
       if (args.action === 'apply') return apply(song, args, call, lang());
       const range = rangeOf(song, args);
-      return analyseFlow(song, range, notesIn(song, range), lang());
+      const words = notesIn(song, range).filter((note) => !isBreath({ note }));
+      return analyseFlow(song, range, words, lang());
     },
   });

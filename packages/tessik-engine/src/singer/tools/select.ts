@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { oneOf, type Song } from '../../engine/index.ts';
-import type { ScoreNote, VocalScore } from './score.ts';
+import { isBreath, type ScoreNote, type VocalScore } from './score.ts';
 
 const bar = Type.Integer({ minimum: 1 });
 
@@ -15,6 +15,19 @@ export const noteSelection = Type.Object({
 });
 
 type NoteSelection = Static<typeof noteSelection>;
+
+/** Notes between two breaths or rests, without the breaths themselves. */
+function linesOf(notes: readonly ScoreNote[]): ScoreNote[][] {
+  const lines = [...Map.groupBy(notes, ({ placed }) => placed).values()].flatMap((phrase) => {
+    const own: ScoreNote[][] = [[]];
+    for (const one of phrase) {
+      if (!isBreath(one)) own.at(-1)!.push(one);
+      if (isBreath(one) || one.note.lyric?.breathAfter) own.push([]);
+    }
+    return own;
+  });
+  return lines.filter(({ length }) => length > 0);
+}
 
 /** Without a selection all notes are meant; a phrase's head and tail are what is left of it. */
 export function chooseNotes(
@@ -35,7 +48,7 @@ export function chooseNotes(
     (one) => (!bars || within(one, bars)) && (!sectionIds || sections.some((section) => within(one, section))),
   );
   const isTail = phrase === 'tail' || (tailNotes !== undefined && phrase !== 'head');
-  const chosen = [...Map.groupBy(found, ({ placed }) => placed).values()].flatMap((own) => {
+  const chosen = linesOf(found).flatMap((own) => {
     if (phrase === 'head') return own.slice(0, 1);
     return isTail ? own.slice(-(tailNotes ?? 1)) : own;
   });

@@ -226,6 +226,10 @@ test('breaths lie in the rests before the next words', async () => {
   // At a beat a second 300 ms are 288 ticks, right before the next word.
   expect(breath).toMatchObject({ onsetTickInBar: 1920 - 288, durationTicks: 288 });
   expect((await breathe({ dryRun: true })).placed).toEqual([]);
+  // Whoever breathes has ended a phrase, though no rest is left.
+  const tail = { op: 'tail', lengthMs: 100, loudness: 0.5 };
+  const { selected } = await tool<{ selected: string[] }>('sculpt_vocal', { ops: [tail], select: { phrase: 'tail' } });
+  expect(selected).toEqual(['月(1)', '啊(1)']);
 });
 
 test('the sounds of a note can be told, moved against their own place, and given back', async () => {

@@ -86,7 +86,7 @@ export class RollViewport {
       const { view } = this.#scene;
       const isBlank = !rooms.some(({ first, last }) => xOf(view, last) > 0 && xOf(view, first) < view.width);
       if (isBlank) this.revealClips(new Set(rooms.map(({ clipId }) => clipId)));
-      this.#revealPitches();
+      this.revealPitches();
     }
     this.#opened ||= rooms.length > 0;
     if (rooms.length > 0) seen.add(key);
@@ -109,8 +109,8 @@ export class RollViewport {
     fitRollToRange(map, [first, last], range, smallestKey);
   }
 
-  /** The height at which another track was left may show no note of this one. */
-  #revealPitches(): void {
+  /** Scrolls to the notes' height where none of them can be seen. */
+  revealPitches(): void {
     const { cols, rows } = this.#scene;
     const tops = Array.from(cols.pitch.subarray(0, cols.n), (pitch) => rowTop(rows, pitch)).sort((a, b) => a - b);
     const isSeen = tops.some((top) => top >= 0 && top + rows.keyH <= rows.height);

@@ -135,7 +135,17 @@ function VibratoSection(props: { form: VibratoForm; noteMs: number; onChange: (f
   );
 }
 
-function RangeFields({ range, onChange }: { range: TuneRange; onChange: (range: TuneRange) => void }) {
+type Kind = 'vibrato' | 'scoop' | 'fall' | 'tail' | 'breath' | 'phonemes';
+
+interface RangeFieldsProps {
+  kind: Kind;
+  range: TuneRange;
+  onChange: (range: TuneRange) => void;
+}
+
+/** Breaths and the ends of phrases say by themselves where they go. */
+function RangeFields({ kind, range, onChange }: RangeFieldsProps) {
+  const isFree = kind !== 'breath' && kind !== 'tail';
   const { bars } = range;
   const bar = (name: 'start' | 'end', label: string) => (
     <DialogNumberField
@@ -164,26 +174,26 @@ function RangeFields({ range, onChange }: { range: TuneRange; onChange: (range: 
       />
       {bars.on && bar('start', tx('从第几小节'))}
       {bars.on && bar('end', tx('到第几小节'))}
-      <DialogSelectField
-        f="phrase"
-        label={tx('乐句')}
-        value={range.phrase ?? ''}
-        options={[
-          ['', tx('不限')],
-          ['head', tx('每句句首')],
-          ['tail', tx('每句句尾')],
-          ['all', tx('每句全部')],
-        ]}
-        onChange={(phrase) => onChange({ ...range, phrase: (phrase || null) as TuneRange['phrase'] })}
-      />
-      {optional('tailNotes', tx('每句最后几个音'))}
-      {optional('minMs', tx('最短'), 'ms')}
-      {optional('maxMs', tx('最长'), 'ms')}
+      {isFree && (
+        <DialogSelectField
+          f="phrase"
+          label={tx('乐句')}
+          value={range.phrase ?? ''}
+          options={[
+            ['', tx('不限')],
+            ['head', tx('每句句首')],
+            ['tail', tx('每句句尾')],
+            ['all', tx('每句全部')],
+          ]}
+          onChange={(phrase) => onChange({ ...range, phrase: (phrase || null) as TuneRange['phrase'] })}
+        />
+      )}
+      {isFree && optional('tailNotes', tx('每句最后几个音'))}
+      {kind !== 'breath' && optional('minMs', tx('最短'), 'ms')}
+      {kind !== 'breath' && optional('maxMs', tx('最长'), 'ms')}
     </>
   );
 }
-
-type Kind = 'vibrato' | 'scoop' | 'fall' | 'tail' | 'breath' | 'phonemes';
 
 function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: string; onClose: () => void }) {
   const { mirror } = project;
@@ -213,7 +223,7 @@ function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: 
 
   const isSlide = kind === 'scoop' || kind === 'fall';
   const op = isSlide ? slideOp(kind, slides[kind]) : kind === 'tail' ? tailOp(tail) : vibratoOp(vibrato);
-  const select = tuneScope(kind === 'tail' && range.tailNotes === null ? { ...range, phrase: 'tail' } : range);
+  const select = tuneScope(kind === 'tail' ? { ...range, phrase: 'tail', tailNotes: null } : range);
   const scope = byNotes ? { noteIds } : select && { select };
   const isValid = byNotes ? noteIds.length > 0 : select !== null;
   const job = {
@@ -305,7 +315,7 @@ function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: 
           onChange={(next) => setByNotes(next === 'notes')}
         />
       )}
-      {kind !== 'phonemes' && !byNotes && <RangeFields range={range} onChange={setRange} />}
+      {kind !== 'phonemes' && !byNotes && <RangeFields kind={kind} range={range} onChange={setRange} />}
       {kind === 'vibrato' && <VibratoSection form={vibrato} noteMs={noteMs} onChange={setVibrato} />}
       {isSlide && (
         <SlideSection

@@ -43,6 +43,7 @@ export function TunePreview({ noteMs, span, points }: TunePreviewProps) {
       role="img"
       aria-label={tx('示意')}
       viewBox="0 0 300 64"
+      preserveAspectRatio="none"
       data-span={span ? span.map(Math.round).join('-') : 'none'}
     >
       <rect className="note" x={0} y={27} width={300} height={10} rx={2} />

@@ -88,8 +88,10 @@ export async function applyFlowPattern(
   const args = flowApplyArgs({ patternId, trackId, startBar, endBar, replace, dryRun, micro });
   const answer = await tryProjectTool('tessik_flow_pattern', args, { signal: controller.signal });
   if (running === controller) set({ busy: null });
-  if (answer?.ok) set({ applied: readApplied(answer.r, dryRun) });
-  else if (answer && !controller.signal.aborted) say(answer.message);
+  if (answer?.ok) {
+    set({ applied: readApplied(answer.r, dryRun) });
+    if (!dryRun) requestAnimationFrame(() => rollController()?.view.revealPitches());
+  } else if (answer && !controller.signal.aborted) say(answer.message);
 }
 
 export const cancelFlowPattern = (): void => running?.abort();
