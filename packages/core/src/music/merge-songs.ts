@@ -1,5 +1,7 @@
-import { PROJECT_ROW, ROW_OWNERS, TABLES, type TableName, type Tables } from './rows.ts';
+import { inSameBar, relaid, type SongTime } from './continuity.ts';
+import { type AudioClipRow, PROJECT_ROW, ROW_OWNERS, TABLES, type TableName, type Tables } from './rows.ts';
 import { type Foreign, isValues, parseSong, type SongFile, sameValue, type Values, writeSong } from './song-file.ts';
+import { buildBarMap, tempoSegments } from './timeline.ts';
 
 /** Rows whose fields say one thing each. Of others, such as a note's place, a mixture would be neither version. */
 const BY_FIELD = new Set<TableName>(['project', 'tracks', 'strips']);
@@ -47,6 +49,27 @@ function faultsIn({ project, tracks, strips, clips, motifs, lanes }: Tables): Se
     if ('stripId' in target) expect(strips, target.stripId, id);
     else expect(tracks, target.trackId, id);
   return faults;
+}
+
+function timeOf({ project }: Tables): SongTime {
+  const { timelineMap, metadata } = project[PROJECT_ROW]!;
+  const bars = buildBarMap(timelineMap, metadata.ppq);
+  return { bars, tempo: tempoSegments(timelineMap, bars), ppq: metadata.ppq };
+}
+
+/** Recordings that only one side has cut or moved lie in its tempo: they come to where they belong in the merged one. */
+function layRecordings(merged: Tables, side: Tables, other: Tables): void {
+  const [was, now] = [side, merged].map(({ project }) => project[PROJECT_ROW]!.timelineMap);
+  const isSameTime =
+    sameValue(was!.tempoAutomation, now!.tempoAutomation) && sameValue(was!.meterChanges, now!.meterChanges);
+  const isOwn = ({ id }: AudioClipRow) =>
+    sameValue(merged.audioClips[id], side.audioClips[id]) && !sameValue(side.audioClips[id], other.audioClips[id]);
+  const clips = Object.values(side.audioClips);
+  if (isSameTime || !clips.some(isOwn)) return;
+  const [before, after] = [timeOf(side), timeOf(merged)];
+  const own = new Set(clips.filter(isOwn).map(({ id }) => id));
+  const laid = relaid(clips, (tick) => inSameBar(before.bars, after.bars, tick), before, after);
+  for (const clip of laid.clips) if (own.has(clip.id)) merged.audioClips[clip.id] = clip;
 }
 
 const valueIn = (values: Values, name: string): unknown => (Object.hasOwn(values, name) ? values[name] : undefined);
@@ -105,6 +128,8 @@ export function mergeSongs(
   const song = { tables: tables as unknown as Tables, foreign: { fields: {}, tables: {} } as Foreign };
   for (const part of ['fields', 'tables'] as const)
     song.foreign[part] = mergeAll(base.foreign[part], mine.foreign[part], theirs.foreign[part]);
+  layRecordings(song.tables, mine.tables, theirs.tables);
+  layRecordings(song.tables, theirs.tables, mine.tables);
   const faults = faultsIn(song.tables);
   const isWhole = faults.size === 0 || faults.isSubsetOf(faultsIn(mine.tables).union(faultsIn(theirs.tables)));
   return isWhole ? { song, conflicts } : undefined;

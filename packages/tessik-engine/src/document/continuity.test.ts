@@ -85,6 +85,24 @@ test('a recording that was cut anywhere stays in one piece, however slow or fast
   }
 });
 
+test('a recording that one device cuts while another changes the tempo stays in one piece', () => {
+  const foreign = { fields: {}, tables: {} };
+  const cut = (atTick: number): Command => ({ cmd: 'splitAudioClip', audioClipId: 'a', atTick });
+  const slower: Command[] = [tempo([1, 77], [2, 55])];
+  for (const [here, there] of [
+    [slower, [cut(5000), cut(3000)]],
+    [[cut(5000), cut(3000)], slower],
+  ]) {
+    const { song } = songWith([tape, sound({})]);
+    const base = { tables: structuredClone(song.tables), foreign };
+    const other = songWith(there, structuredClone(song.tables)).song;
+    song.transact(here);
+    expect(song.join(base, { tables: other.tables, foreign }, { foreign, isOwn: true })?.isWhole).toBe(true);
+    expect(Object.keys(song.tables.audioClips)).toHaveLength(3);
+    expect(worst(song)).toBeLessThan(1.2);
+  }
+});
+
 test('what was recorded into a recording stays in it, and another sound stays on its beat', () => {
   const taken = {
     id: 't',

@@ -10,12 +10,12 @@ import {
   type ProjectRow,
   REFUSALS,
   type Rows,
+  relaid,
   type StripRow,
   sameValue,
   type TrackRow,
 } from '@lumivane/core/music';
 import { refusal } from '../engine/index.ts';
-import { relaid } from './continuity.ts';
 import { CLIP_LONGER, type Edit } from './edit.ts';
 import { type NewNote, replaceNotes } from './notes.ts';
 import { MAX_BARS } from './schemas.ts';

@@ -1,17 +1,16 @@
 import {
   type AutomationTarget,
-  type BarMap,
   buildBarMap,
   PROJECT_ROW,
   type ProjectRow,
   type RowName,
   type RowPatch,
   type Rows,
+  type SongTime,
   sameValue,
   TABLES,
   type TableName,
   type Tables,
-  type TempoSegment,
   type Timeline,
   tempoSegments,
 } from '@lumivane/core/music';
@@ -51,7 +50,7 @@ export class Store {
   readonly tables: Tables;
   /** By table and owner, each made at its first use: who opens a large song sees it before anything needs them. */
   private readonly owned = new Map<OwnedTable, Map<string, Set<string>>>();
-  private timed?: { timeline: Timeline; bars: BarMap; tempo: TempoSegment[]; ppq: number };
+  private timed?: SongTime & { timeline: Timeline };
   /** Whether the rows that the running command touches were there before it. */
   private readonly inCommand = new Map<string, boolean>();
   private touched = new Map<string, RowChange>();
@@ -65,7 +64,7 @@ export class Store {
   }
 
   /** Made anew only when the timeline has changed. */
-  get time(): { bars: BarMap; tempo: TempoSegment[]; ppq: number } {
+  get time(): SongTime {
     const { timelineMap, metadata } = this.project;
     if (this.timed?.timeline !== timelineMap) {
       const bars = buildBarMap(timelineMap, metadata.ppq);

@@ -1,7 +1,6 @@
-import { type AudioClipRow, type AudioCommand, REFUSALS, sourceSecondsAt } from '@lumivane/core/music';
+import { type AudioClipRow, type AudioCommand, REFUSALS, relaid, sourceSecondsAt } from '@lumivane/core/music';
 import Type from 'typebox';
 import { refusal } from '../../engine/index.ts';
-import { relaid } from '../continuity.ts';
 import { type Commands, type Edit, withFields } from '../edit.ts';
 import {
   deltaTicks,

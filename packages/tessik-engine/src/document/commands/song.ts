@@ -4,7 +4,9 @@ import {
   barTicks,
   buildBarMap,
   type Chord,
+  inSameBar,
   REFUSALS,
+  relaid,
   type SectionRow,
   type SongCommand,
   sameValue,
@@ -13,7 +15,6 @@ import {
 } from '@lumivane/core/music';
 import Type from 'typebox';
 import { refusal } from '../../engine/index.ts';
-import { relaid } from '../continuity.ts';
 import { type Commands, type Edit, withFields } from '../edit.ts';
 import {
   bar,
@@ -83,10 +84,7 @@ function retime(edit: Edit, change: () => void, moved = (tick: number) => tick):
 /** Sound and automation are kept by tick: they stay in their bar when bars get another length. */
 function keepBars(edit: Edit, change: () => void): void {
   const before = edit.bars;
-  const moved = (tick: number) => {
-    const { bar: at, tickInBar } = barAt(before, tick);
-    return barStartTick(edit.bars, at) + tickInBar;
-  };
+  const moved = (tick: number) => inSameBar(before, edit.bars, tick);
   retime(edit, change, moved);
   let squeezed = 0;
   for (const point of Object.values(edit.store.tables.controlPoints)) {

@@ -1,7 +1,20 @@
-import { type AudioClipRow, secondsAt, type Take, tickAtSeconds } from '@lumivane/core/music';
-import type { Edit } from './edit.ts';
+import type { AudioClipRow, Take } from './rows.ts';
+import { type BarMap, barAt, barStartTick, secondsAt, type TempoSegment, tickAtSeconds } from './timeline.ts';
 
-type Time = Edit['store']['time'];
+/** Where the bars of a song begin, and how fast it is. */
+export interface SongTime {
+  bars: BarMap;
+  tempo: TempoSegment[];
+  ppq: number;
+}
+
+type Time = Pick<SongTime, 'tempo' | 'ppq'>;
+
+/** The same place of the same bar in a song with other bars. */
+export function inSameBar(before: BarMap, after: BarMap, tick: number): number {
+  const { bar, tickInBar } = barAt(before, tick);
+  return barStartTick(after, bar) + tickInBar;
+}
 
 const NEAR_SECONDS = 0.002;
 
