@@ -31,6 +31,8 @@ export function needShells(test: Pick<TestContext, 'skip'>): Environment {
     HTTPS_PROXY: nowhere,
     HTTP_PROXY: nowhere,
     NO_PROXY: '127.0.0.1,localhost,.localhost',
+    // Codex has git ask a real server for its plugins, which must fail at once. Those of this machine speak plain HTTP.
+    GIT_ALLOW_PROTOCOL: 'file:http',
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
   };
 }

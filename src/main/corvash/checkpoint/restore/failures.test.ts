@@ -149,6 +149,14 @@ it('a kill at any step of a restore or its undo leaves a way back', async () => 
   );
 });
 
+it('the locks of a git that was killed hold up no undo', async () => {
+  const { checkpoints, root, restore } = await planned('put a', 'put a 2');
+  const { undo } = succeeded(await restore());
+  sh(root, `for ref in $(git for-each-ref --format='%(refname)' refs/lumivane/undo); do touch .git/$ref.lock; done`);
+  succeeded(await checkpoints.undo('chat', root, undo));
+  expect(filesOf(root)).toMatchObject({ a: '2\n' });
+});
+
 it('the undo of a restore that was cut short overwrites no later edit', async () => {
   const { checkpoints, root, restore } = await planned('put a', 'put a 2');
   let makeRoom = () => {};

@@ -19,10 +19,17 @@ export function undoPoint(repo: Repo, sid: string, id: string) {
   const { ctx } = repo;
   const before = refOf('undo', sid, id);
   const [after, partial, target] = [`${before}-after`, `${before}-partial`, `${before}-target`];
-  async function setRef(ref: string, commit: string): Promise<void> {
-    await unlockRef(ctx, ref);
-    await gitOk(ctx, ['update-ref', '--no-deref', ref, commit]);
+  /** A git that was killed may have left its locks. */
+  async function unlocking(refs: string[], write: () => Promise<unknown>): Promise<void> {
+    try {
+      await write();
+    } catch {
+      for (const ref of refs) await unlockRef(ctx, ref);
+      await write();
+    }
   }
+  const setRef = (ref: string, commit: string) =>
+    unlocking([ref], () => gitOk(ctx, ['update-ref', '--no-deref', ref, commit]));
 
   return {
     before,
@@ -38,8 +45,7 @@ export function undoPoint(repo: Repo, sid: string, id: string) {
 
     async remove(): Promise<void> {
       const refs = [before, after, partial, target];
-      for (const ref of refs) await unlockRef(ctx, ref);
-      await deleteRefs(ctx, refs);
+      await unlocking(refs, () => deleteRefs(ctx, refs));
     },
 
     /** The commit that the restore led to, or was on its way to. */

@@ -130,7 +130,7 @@ interface Inspection extends Pick<CaptureOptions, 'work'> {
 async function scanWith(
   repo: Repo,
   ctx: GitCtx,
-  layout: Promise<string>,
+  layout: () => Promise<string>,
   limits: Limits,
   written: string[],
 ): Promise<Scan | null> {
@@ -141,8 +141,9 @@ async function scanWith(
   const hidden = written.filter((path) => ignored.has(path));
   const examined = await inBatches(hidden, LSTAT_BATCH, (path) => examine(repo.real, path));
   const present = examined.flatMap(({ path, info, canTake }) => (canTake && info!.size <= maxFileBytes ? path : []));
-  await addVerbatim(ctx, await layout, present);
-  return present.length > 0 ? scanProject(repo, ctx, scanMs) : scan;
+  if (present.length === 0) return scan;
+  await addVerbatim(ctx, await layout(), present);
+  return scanProject(repo, ctx, scanMs);
 }
 
 /** Null where there is no commit yet, and in a repository of ours, which has none of the user's. */
@@ -275,8 +276,8 @@ async function takeSnapshot(repo: Repo, sid: string, ref: string, options: Captu
 
   await completeIndex(ctx, repo);
   const tracked = repo.shadow || existsSync(index) ? [] : await seedIndex(repo, ctx, index);
-  const layout = layoutOf(ctx);
-  layout.catch(() => {});
+  let asked: Promise<string> | undefined;
+  const layout = () => (asked ??= layoutOf(ctx));
   const started = performance.now();
   const scan = await scanWith(repo, ctx, layout, limits, [...tracked, ...written]);
   const scanMs = performance.now() - started;
@@ -289,7 +290,7 @@ async function takeSnapshot(repo: Repo, sid: string, ref: string, options: Captu
   await remember();
   await updateIndex(ctx, ['--force-remove'], removed);
   const adding = added.length < PACK_FROM ? ctx : { ...ctx, settings: [...settings, 'core.bigFileThreshold=1'] };
-  await addVerbatim(adding, await layout, added);
+  if (added.length > 0) await addVerbatim(adding, await layout(), added);
   const tree = await gitLine(ctx, ['write-tree']);
   const commit = await gitLine(ctx, ['commit-tree', tree, '-F', '-'], { input: message });
   keepMessage(commit, message);

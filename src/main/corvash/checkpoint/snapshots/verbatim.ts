@@ -16,7 +16,6 @@ export const layoutOf = (ctx: GitCtx): Promise<string> => gitLine(ctx, ['rev-par
 
 /** Adds files with their bytes as they are, through a stand-in for the repository that shares its objects and settings. */
 export async function addVerbatim(ctx: GitCtx, layout: string, paths: string[]): Promise<void> {
-  if (paths.length === 0) return;
   const [format, gitDir, common = '', ...top] = layout.split('\n');
   const own = (name: string) => resolve(ctx.cwd, common, name);
   const config = [
