@@ -1,4 +1,4 @@
-import type { Texts } from '@lumivane/core/music';
+import { REFUSALS, type Texts } from '@lumivane/core/music';
 import Type from 'typebox';
 import { issueOf, type Remark, refusal, type Song, toolOf } from '../../engine/index.ts';
 import { askListener } from '../listener.ts';
@@ -66,7 +66,13 @@ export const setPhonemesTool = (lang: () => keyof Texts) =>
     },
     async run(song, { trackId, noteId, phonemes, offsetsMs }, { actor, label }) {
       const note = noteInPhrase(song, trackId, noteId);
-      const typed = song.tables.notes[noteId].phonemes;
+      const { phonemes: typed, lyric } = song.tables.notes[noteId];
+      const write = (found: readonly string[] | undefined, offsets?: number[]) => {
+        if (song.tables.notes[noteId]?.lyric?.text !== lyric?.text)
+          throw refusal(REFUSALS.versionConflict, '这个音的词刚刚变了', 'The word of this note has just changed');
+        const override = { phonemes: found ? [...found] : null, ...(offsets && { offsets }) };
+        song.transact([{ cmd: 'setPhonemeOverride', noteId, ...override }], { actor, label });
+      };
       const wanted = phonemes === undefined ? typed : (phonemes ?? undefined);
       let sung = await (phonemes === undefined && offsetsMs === undefined
         ? note.spell()
@@ -77,11 +83,10 @@ export const setPhonemesTool = (lang: () => keyof Texts) =>
         const places = sung.sounds.map(({ start }, index) => start + moves[index] / 1000);
         const symbols = sung.sounds.map(({ symbol }) => symbol);
         sung = await note.spell({ phonemes: symbols, phonemeOffsets: places });
-        const offsets = places.map(note.ticksAt);
-        song.transact([{ cmd: 'setPhonemeOverride', noteId, phonemes: symbols, offsets }], { actor, label });
-      } else if (phonemes !== undefined || offsetsMs !== undefined)
-        song.transact([{ cmd: 'setPhonemeOverride', noteId, phonemes: wanted ?? null }], { actor, label });
-      const free = song.tables.notes[noteId].phonemeOffsets ? await note.spell({ phonemeOffsets: undefined }) : sung;
+        write(symbols, places.map(note.ticksAt));
+      } else if (phonemes !== undefined || (offsetsMs !== undefined && !moves)) write(wanted);
+      else if (moves) sung = await note.spell();
+      const free = song.tables.notes[noteId]?.phonemeOffsets ? await note.spell({ phonemeOffsets: undefined }) : sung;
       return {
         ok: true,
         /** By how much each is moved against its own place. */

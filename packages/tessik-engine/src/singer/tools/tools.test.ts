@@ -233,7 +233,7 @@ test('breaths lie in the rests before the next words', async () => {
 });
 
 test('the sounds of a note can be told, moved against their own place, and given back', async () => {
-  const { tool, rows } = await start();
+  const { music, tool, rows } = await start();
   interface Spelled {
     phonemes: string[];
     offsetsMs: number[];
@@ -251,6 +251,11 @@ test('the sounds of a note can be told, moved against their own place, and given
   expect(shifts.map((ms) => Math.round(ms / 5) * 5)).toEqual([0, 0, 40, 0]);
   expect((await spell()).boundaries).toEqual(moved.boundaries);
   expect((await spell({ offsetsMs: [10] })).issues).toMatchObject([{ code: 'phonemes.not_moved' }]);
+  expect((await spell()).boundaries).toEqual(moved.boundaries);
   expect((await spell({ phonemes: ['m', 'a'] })).phonemes).toEqual(['m', 'a']);
   expect(await spell({ phonemes: null, offsetsMs: null })).toEqual(own);
+  const late = spell({ phonemes: ['m', 'a'] });
+  await music.edit({ cmd: 'setNoteProps', noteIds: ['short'], lyric: { text: '好' } });
+  await expect(late).rejects.toThrow('has just changed');
+  expect((await rows()).notes.short.phonemes).toBeUndefined();
 });
