@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
 import type { Locator, Page } from 'playwright-core';
 import { expect, it } from 'vitest';
@@ -61,4 +62,8 @@ it('finds a sound, hears it and puts it on a track; takes in a folder of one’s
   await page.keyboard.press('ArrowUp');
   await page.keyboard.press('Enter');
   await expect.poll(tracks, soon).toMatchObject([{ engine: 'synth', bank: 128 }]);
+
+  rmSync(`${own}/pad.wav`);
+  await drag(page, warm, 0);
+  await page.getByText('这些轨的乐器或效果缺了文件').waitFor(soon);
 });

@@ -83,6 +83,22 @@ function continuedBy(clips: readonly AudioClipRow[], time: Time): Map<AudioClipR
   return found;
 }
 
+/** The clips that begin while another of their track still sounds. */
+export function overlapping(clips: readonly AudioClipRow[], time: Time): AudioClipRow[] {
+  return [...Map.groupBy(clips, ({ trackId }) => trackId).values()].flatMap((own) => {
+    let end = 0;
+    return own
+      .toSorted((a, b) => a.startTick - b.startTick)
+      .filter((clip) => {
+        const { at, tickAt } = clockOf(clip, time);
+        const last = end;
+        end = Math.max(end, tickAt(at(clip.startTick) + secondsOf(clip)));
+        // Both ends may have been rounded.
+        return clip.startTick < last - 1;
+      });
+  });
+}
+
 /** A take as it lies at another tick; what would sound before the song is left out of it. */
 function takeAt(take: Take, tick: number, time: Time): Take {
   const startTick = Math.max(0, tick);

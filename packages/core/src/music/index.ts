@@ -5,7 +5,7 @@ export * from './audio-tools.ts';
 export * from './automation.ts';
 export * from './brief.ts';
 export * from './commands.ts';
-export { inSameBar, relaid, type SongTime } from './continuity.ts';
+export { inSameBar, overlapping, relaid, type SongTime } from './continuity.ts';
 export * from './delivery.ts';
 export * from './errors.ts';
 export * from './events.ts';

@@ -128,6 +128,19 @@ test('what was recorded into a recording stays in it, and another sound stays on
   expect(song.tables.audioClips.hit.startTick).toBe(7680);
 });
 
+test('it is told when loops cover each other in shorter bars, and only then', () => {
+  const loop = { startTick: 0, lengthSamples: 4 * RATE, loopMode: { followTempo: true, sourceBpm: 120 } };
+  const { song } = songWith([tape, sound(loop), sound({ ...loop, id: 'b', startTick: 7680 })]);
+  const issues = (command: Command) => song.transact([command]).commit?.issues.map(({ where }) => where);
+  const meter = (numerator: number): Command => ({
+    cmd: 'setMeters',
+    changes: [{ bar: 1, numerator, denominator: 4 }],
+  });
+  expect(issues(tempo([1, 90]))).toEqual([]);
+  expect(issues(meter(3))).toEqual(['track:tape/clip:b']);
+  expect(issues(meter(2))).toEqual([]);
+});
+
 test('takes change at the same place of their sound in another tempo and at another place', () => {
   const take = (id: string, startTick: number) => ({
     id,

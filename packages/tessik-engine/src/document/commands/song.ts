@@ -5,6 +5,7 @@ import {
   buildBarMap,
   type Chord,
   inSameBar,
+  overlapping,
   REFUSALS,
   relaid,
   type SectionRow,
@@ -65,9 +66,21 @@ const setTimeline = (edit: Edit, fields: Partial<Timeline>) =>
 function retime(edit: Edit, change: () => void, moved = (tick: number) => tick): void {
   const before = edit.store.time;
   const clips = Object.values(edit.store.tables.audioClips);
+  const covered = new Set(overlapping(clips, before).map(({ id: clipId }) => clipId));
   change();
   const laid = relaid(clips, moved, before, edit.store.time);
   for (const clip of laid.clips) if (!sameValue(clip, edit.need('audioClips', clip.id))) edit.put('audioClips', clip);
+  const over = overlapping(laid.clips, edit.store.time).filter((clip) => !covered.has(clip.id));
+  if (over.length > 0)
+    edit.remarks.push({
+      code: 'ir.sound.overlap',
+      severity: 'warn',
+      message: {
+        zh: `${over.length} 段音频叠到了前一段上，会一起响`,
+        en: `Some sounds begin while the one before still plays: ${over.length}`,
+      },
+      where: `track:${over[0].trackId}/clip:${over[0].id}`,
+    });
   if (laid.following.length === 0) return;
   const [{ id: clipId, trackId }] = laid.following;
   edit.remarks.push({

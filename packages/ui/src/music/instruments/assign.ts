@@ -2,7 +2,7 @@ import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { InstrumentSetting, TrackRow } from '@lumivane/core/music';
 import { commitEdit } from '../edits/index.ts';
-import { currentProject, missingCapability } from '../session/index.ts';
+import { currentProject, missingCapability, tellLostSounds } from '../session/index.ts';
 import { currentArrangement, type DropTarget, useArrangeView } from '../state/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
 import { callLibrary } from './port.ts';
@@ -82,5 +82,7 @@ export async function assignInstrument(instrument: Instrument, target: DropTarge
     currentArrangement()?.reveal(id);
   }
   void callLibrary('touch', { pack: instrument.pack, entry: instrument.entry });
+  // Its own file may be there without the samples.
+  if (instrument.path) tellLostSounds(project, row?.name ?? instrument.name).catch(console.warn);
   return true;
 }

@@ -2,6 +2,7 @@ export { isAudioRunning, outputDevice, startMusicAudio, withLevels } from './aud
 export { type Capability, capability, lackOfEngine, missingCapability, useMissingCapability } from './capability.ts';
 export { finishBeforeClosing, musicClient } from './client.ts';
 export { musicContextLines, musicContextText } from './context.ts';
+export { tellLostSounds } from './lost-sounds.ts';
 export {
   adoptOpenedProject,
   closeMusicProject,

@@ -7,13 +7,13 @@ const NAMED = 3;
 
 const named = (names: string[]): string => names.slice(0, NAMED).join(tx('、')) + (names.length > NAMED ? ' …' : '');
 
-/** Names what a song can't play, because its files are gone or unreadable. */
-export async function tellLostSounds(project: ProjectClient): Promise<void> {
+/** Names what a song, or one track of it, can't play because its files are gone or unreadable. */
+export async function tellLostSounds(project: ProjectClient, only?: string): Promise<void> {
   if (!project.supports('project.missing')) return;
   const { recordings, instruments } = await project.call('project.missing', {});
   if (currentProject() !== project) return;
-  const files = recordings.map((path) => path.replace(/^.*[/\\]/, ''));
-  const tracks = instruments.map(({ track }) => track);
+  const files = only === undefined ? recordings.map((path) => path.replace(/^.*[/\\]/, '')) : [];
+  const tracks = instruments.map(({ track }) => track).filter((track) => only === undefined || track === only);
   const told = [
     files.length > 0 &&
       tx('有 {count} 个录音找不到了，放不出声音：{names}', { count: files.length, names: named(files) }),
