@@ -44,7 +44,7 @@ export function voiceReport(
   if (flatRatio >= MANY_FLAT)
     warnings.push({
       code: 'voice.flat',
-      message: { zh: `${flatNotes.length} 个长音没有颤音`, en: `${flatNotes.length} long notes have no vibrato` },
+      message: { zh: `${flatNotes.length} 个长音没有颤音`, en: `Long notes without vibrato: ${flatNotes.length}` },
       fixHint: { zh: '给重要的长音加颤音', en: 'Give those that matter some' },
     });
   if (offsetRatio >= MANY_OFF)
@@ -52,7 +52,7 @@ export function voiceReport(
       code: 'voice.off_pitch',
       message: {
         zh: `${offsetNotes.length} 个长音偏离谱面的音高`,
-        en: `${offsetNotes.length} long notes lie beside their written pitch`,
+        en: `Long notes beside their written pitch: ${offsetNotes.length}`,
       },
       fixHint: { zh: '看看这些音上画的音高', en: 'Look at the pitch that is drawn on them' },
     });
@@ -60,7 +60,7 @@ export function voiceReport(
     code: 'voice.silent',
     message: {
       zh: `${silent.length} 个音没有唱出声，在第 ${barsOf(silent).join('、')} 小节`,
-      en: `${silent.length} notes can’t be heard, in bars ${barsOf(silent).join(', ')}`,
+      en: `Notes that can’t be heard: ${silent.length} (bars ${barsOf(silent).join(', ')})`,
     },
     fixHint: {
       zh: '看看响度车道；也可能是声库里的录音坏了',

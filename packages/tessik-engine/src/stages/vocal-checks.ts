@@ -27,7 +27,7 @@ function ofNotes(bars: readonly number[] = [], { message, ...check }: Omit<Check
     ok: bars.length === 0,
     message: {
       zh: `${bars.length} 个音${message.zh}，在第 ${where.join('、')} 小节`,
-      en: `${bars.length} ${message.en}, in bars ${where.join(', ')}`,
+      en: `${message.en}: ${bars.length} (${where.length === 1 ? 'bar' : 'bars'} ${where.join(', ')})`,
     },
   };
 }
@@ -75,7 +75,7 @@ export function vocalChecks(
     }),
     ofNotes(words.bars['lyrics.unreadable'], {
       code: 'vocal_synth.unreadable',
-      message: { zh: '的歌词读不出来', en: 'notes have words that nobody can read' },
+      message: { zh: '的歌词读不出来', en: 'Words that nobody can read' },
       fixHint: {
         zh: '日语汉字写成假名，别的字写拼音，或者用 tessik_set_phonemes 填音素',
         en: 'Write Japanese characters in kana, others in pinyin, or give phonemes with tessik_set_phonemes',
@@ -84,13 +84,13 @@ export function vocalChecks(
     ofNotes(words.bars['lyrics.near_sound'], {
       code: 'vocal_synth.near_sounds',
       warn: true,
-      message: { zh: '用相近的音来唱', en: 'notes are sung by sounds that only come near' },
+      message: { zh: '用相近的音来唱', en: 'Words sung by sounds that only come near' },
       fixHint: { zh: '换一位会这种语言的歌手会更准', en: 'A singer of this language will be more exact' },
     }),
     ofNotes(words.bars['lyrics.out_of_range'], {
       code: 'vocal_synth.range',
       warn: true,
-      message: { zh: '超出了歌手的音域', en: 'notes lie outside of the singer’s range' },
+      message: { zh: '超出了歌手的音域', en: 'Notes outside of the singer’s range' },
       fixHint: { zh: '移调，或者换一位歌手', en: 'Move them, or choose another singer' },
     }),
     ofTracks(

@@ -28,6 +28,8 @@ export default {
   贴着网格: 'On the grid',
   重音拖后: 'Late accents',
   随机抖动: 'Random',
+  摇摆幅度: 'Swing',
+  抖动幅度: 'Jitter',
   靠前或靠后: 'Ahead or behind',
   覆盖范围里的旋律: 'Replace the melody in these bars',
   语调车道: 'Intonation lane',

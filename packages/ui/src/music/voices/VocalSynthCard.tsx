@@ -89,10 +89,10 @@ export function VocalSynthCard({ project }: { project: ProjectClient }) {
               <IssueList issues={warnings} />
             </div>
           ))}
-          {report.items.length > 0 && <h4>{tx('出口检查')}</h4>}
+          {report.items.some(({ ok }) => !ok) && <h4>{tx('出口检查')}</h4>}
           <IssueList
             issues={report.items
-              .filter(({ ok, warn }) => !ok || warn)
+              .filter(({ ok }) => !ok)
               .map(({ warn, ok: _, ...item }) => ({ ...item, severity: warn ? 'warn' : 'error' }))}
           />
           {report.renderWarnings.length > 0 && <h4>{tx('渲染警告')}</h4>}

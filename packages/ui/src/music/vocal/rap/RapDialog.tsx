@@ -47,7 +47,7 @@ function PatternPanel({ map, trackId, bars }: { map: BarMap; trackId: string; ba
       label={label}
       unit={unit}
       value={micro[name]}
-      placeholder={tx('按模板')}
+      placeholder={tx('默认')}
       min={MICRO_RANGES[name][0]}
       max={MICRO_RANGES[name][1]}
       onChange={(value) => setMicro({ [name]: value })}
@@ -78,9 +78,9 @@ function PatternPanel({ map, trackId, bars }: { map: BarMap; trackId: string; ba
         options={STYLES()}
         onChange={(groove) => setMicro({ groove: groove || undefined })}
       />
-      {timing('swing', tx('摇摆'))}
+      {timing('swing', tx('摇摆幅度'))}
       {timing('pocket', tx('靠前或靠后'), 'tick')}
-      {timing('jitter', tx('抖动'), 'tick')}
+      {timing('jitter', tx('抖动幅度'), 'tick')}
       <label className="mu-dl-check">
         <input
           type="checkbox"
