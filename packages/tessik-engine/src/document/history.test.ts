@@ -129,6 +129,23 @@ test('what comes back after another device has made the song shorter still fits 
   expect(song.bars.totalBars).toBe(20);
 });
 
+test('what an agent has cut off at the end of a song comes back with room for it, whatever the user has done meanwhile', () => {
+  const { song } = songWith([
+    { cmd: 'addTrack', track: { id: 'lead', kind: 'instrument' } },
+    { cmd: 'addTrack', track: { id: 'tape', kind: 'audio' } },
+    { cmd: 'writeBarClip', trackId: 'lead', clipId: 'last', startBar: 10, endBar: 10 },
+  ]);
+  const agent = (...commands: Command[]) => song.transact(commands, { actor: 'agent:a' });
+  agent({ cmd: 'deleteClips', clipIds: ['last'] }, { cmd: 'setTotalBars', totalBars: 8 });
+  const sound = { path: 'a.wav', sampleRate: 48_000, lengthSamples: 48_000 };
+  song.transact([{ cmd: 'addAudioClip', trackId: 'tape', startTick: 0, ...sound }]);
+  agent({ cmd: 'writeBarClip', trackId: 'lead', startBar: 2, endBar: 2 });
+  song.undo();
+  expect([Object.keys(song.tables.clips), song.bars.totalBars]).toEqual([['last'], 10]);
+  song.redo();
+  expect(song.bars.totalBars).toBe(8);
+});
+
 test('automation goes along with the clips it lies under, when it is asked to', () => {
   const target = { kind: 'strip', stripId: 'a', param: 'pan' } as const;
   const at = (...ticks: number[]) => ticks.map((tick) => ({ tick, value: tick / 100_000, interp: 'linear' as const }));

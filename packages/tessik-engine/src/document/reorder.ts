@@ -85,7 +85,9 @@ function lastBarOf(changes: readonly RowChange[], side: 'before' | 'after' = 'af
 /** The song's own row without an earlier step: the tracks that it has added go, and its length, if nothing needs that. */
 function transplantProject(from: ProjectRow, between: ProjectRow, to: ProjectRow, lastBar: number): unknown {
   const bars = [from, between, to].map(({ timelineMap }) => timelineMap.totalBars);
-  const totalBars = bars[1] === bars[2] && lastBar <= bars[0]! ? bars[0]! : bars[2]!;
+  // Nothing lies behind the song's end.
+  const isRoom = Math.min(lastBar, bars[2]!) <= bars[0]!;
+  const totalBars = bars[1] === bars[2] && isRoom ? bars[0]! : bars[2]!;
   const lasting = (row: ProjectRow, trackOrder: string[]) => ({
     ...row,
     trackOrder,

@@ -165,9 +165,11 @@ function anyTool(tables: Tables, random: () => number): [Tool, Record<string, un
   return [tools.find(({ spec }) => spec.name === `tessik_${name}`)!, { trackId, ...args }];
 }
 
-/** The words of a song, each with how it is to be sung. */
+/** The words of a song, each with how it is to be sung. Breaths are none: rhythms bring their own. */
 const wordsIn = ({ notes }: Tables) =>
-  Object.values(notes).flatMap(({ id, lyric, phonemes }) => (lyric ? [`${id} ${lyric.text} ${phonemes}`] : []));
+  Object.values(notes).flatMap(({ id, lyric, phonemes }) =>
+    lyric && lyric.text !== 'AP' ? [`${id} ${lyric.text} ${phonemes}`] : [],
+  );
 
 /** What no edit may break, and so no step that was taken back without its neighbours. */
 function expectOrder({ tables, bars }: ReturnType<typeof songWith>['song']): void {
