@@ -31,6 +31,8 @@ export interface TrackClips {
   slot: number;
 }
 
+/** By which the files of recordings differ from each other. */
+const RECORDED_AT = / \d{4}(-\d\d){5}-[\da-f]{4}(?=$| \d+$)/;
 const EMPTY: TrackClips = { clips: [], audio: [], slot: 0 };
 const NONE: ReadonlySet<string> = new Set();
 
@@ -161,7 +163,8 @@ export class ArrangeModel {
       for (const clip of mirror.list('audioClips')) {
         if (clip.trackId !== id) continue;
         const endTick = audioClipEndTick(clip, this.tempo, this.barMap.ppq);
-        const name = clip.source.path.replace(/^.*[/\\]/, '').replace(/\.[^.]+$/, '');
+        const file = clip.source.path.replace(/^.*[/\\]/, '').replace(/\.[^.]+$/, '');
+        const name = file.replace(RECORDED_AT, '');
         const trim = `${clip.offsetSamples}/${clip.lengthSamples}`;
         audio.push({ id: clip.id, startTick: clip.startTick, endTick, name, rev: this.#audioRev(clip.id, trim) });
       }
