@@ -1,8 +1,11 @@
+import { readdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Command } from '@lumivane/core/music';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { folderWith } from '../../../../tests/harness/folder.ts';
 import { pitchAt, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { soundOfPhrase, stopSinging } from './sound.ts';
 
 const words = (barNumber: number, texts: string, pitch: number) => ({
   barNumber,
@@ -92,3 +95,13 @@ test('an edit is heard while the song plays, which tells of it, and keys sound a
     return levels[named.strips!.indexOf('voice') * 4] > 0.01;
   });
 }, 30_000);
+
+test('nothing is kept of what should be sung by a voice that has gone meanwhile', async () => {
+  const folder = folderWith();
+  const notes = [{ on: 0, off: 0.5, pitch: 60, text: 'la', velocity: 96, mode: 'normal' as const }];
+  const phrase = { notes, lanes: {}, room: 0, bank: join(folder, 'gone') };
+  const stem = join(folder, 'sound');
+  expect(await soundOfPhrase(phrase, 'place', 48_000).make(stem)).toBeUndefined();
+  expect(readdirSync(folder)).toEqual([]);
+  await stopSinging();
+});

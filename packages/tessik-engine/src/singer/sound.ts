@@ -8,7 +8,7 @@ import type { Singing } from './worker.ts';
 /** Grows with each change of how anything sounds: phrases in the cache are then sung anew. */
 const VERSION = 6;
 
-const singing = new RankedJobs(new JobThread<Singing, Material>(new URL('./worker.ts', import.meta.url)));
+const singing = new RankedJobs(new JobThread<Singing, Material | undefined>(new URL('./worker.ts', import.meta.url)));
 
 export const stopSinging = (): Promise<void> => singing.stop();
 

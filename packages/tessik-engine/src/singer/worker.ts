@@ -1,6 +1,7 @@
+import { existsSync } from 'node:fs';
 import { type Material, storeSound } from '../material/index.ts';
 import { serveJobs } from '../threads/index.ts';
-import { openVoicebank } from './bank/index.ts';
+import { closeVoicebank, openVoicebank } from './bank/index.ts';
 import { checkPhrase } from './check.ts';
 import type { SungPhrase } from './phrase.ts';
 import { singPhrase } from './sing.ts';
@@ -35,8 +36,9 @@ export interface Spelling {
 
 type Job = Singing | Measuring | Checking | Spelling;
 
+/** Nothing is sung when the recorded voice went away meanwhile: half of its syllables would be silent. */
 export type Made<Asked> = Asked extends Singing
-  ? Material
+  ? Material | undefined
   : Asked extends Measuring
     ? Measured
     : Asked extends Spelling
@@ -50,9 +52,18 @@ async function measure({ bank }: Measuring): Promise<Measured> {
   return { centre, lowest, highest };
 }
 
+async function sing({ phrase, sampleRate, stem }: Singing): Promise<Material | undefined> {
+  const sound = await singPhrase(phrase, sampleRate);
+  if (phrase.bank && !existsSync(phrase.bank)) {
+    closeVoicebank(phrase.bank);
+    return undefined;
+  }
+  return storeSound(stem, sound, sampleRate);
+}
+
 serveJobs<Job, Made<Job>>(async (job) => {
   if ('spelled' in job) return spellNote(job.spelled, job.note);
   if ('phrases' in job) return Promise.all(job.phrases.map(checkPhrase));
   if ('bank' in job) return measure(job);
-  return storeSound(job.stem, await singPhrase(job.phrase, job.sampleRate), job.sampleRate);
+  return sing(job);
 });

@@ -1,3 +1,3 @@
 export { creditOf, describeVoice, type VoiceDescription } from './describe.ts';
 export { holdsVoice, versionOfVoice } from './folder.ts';
-export { openVoicebank } from './voicebank.ts';
+export { closeVoicebank, openVoicebank } from './voicebank.ts';

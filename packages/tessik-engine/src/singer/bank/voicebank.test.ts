@@ -55,6 +55,14 @@ it('sings all but the syllable whose file is broken', async () => {
   expect(levels.map((level) => level > 0.05)).toEqual([true, false, true]);
 });
 
+it('sings no louder where the marks of a recording lie far off', async () => {
+  const folder = folderWith();
+  cpSync(ERITHACUS, folder, { recursive: true });
+  writeFileSync(join(folder, 'oto.ini'), 'ka.wav=ka,0,0,0,9999,9999\na.wav=a,145,203,-825,145,40');
+  const { sound } = await sing(folder, phraseOf('か あ'));
+  expect(Math.max(...sound.map(Math.abs))).toBeLessThan(1);
+});
+
 it('draws breath, holds a vowel for as long as it is written, and then falls silent', async () => {
   const sung = await sing(ERITHACUS, phraseOf('か AP ら', 3));
   expect(levelOf(sung, 2.6, 2.9) / levelOf(sung, 0.5, 0.8)).toBeGreaterThan(0.7);

@@ -63,6 +63,9 @@ async function load(path: string): Promise<Voicebank | undefined> {
   return pitches.length > 0 ? new Voicebank(sources, pitches) : undefined;
 }
 
+/** Reads it anew when it sings again. */
+export const closeVoicebank = (path: string): boolean => open.delete(path);
+
 /** The voice in a folder. Undefined where there is none, or one whose names or sounds nobody can read. */
 export function openVoicebank(path: string): Promise<Voicebank | undefined> {
   const version = versionOfVoice(path) ?? '';

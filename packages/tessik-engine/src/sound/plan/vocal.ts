@@ -24,6 +24,8 @@ export type SungPlan = Pick<TrackPlan, 'program' | 'clips' | 'singing' | 'missin
 interface Voice {
   rows: readonly unknown[];
   phrases: (Place & { sound: MadeSound })[];
+  /** The folder of the recorded voice that sings them. */
+  bank?: string;
   missing?: string[];
 }
 
@@ -50,7 +52,8 @@ export class Singers {
   plan(score: Score, rows: readonly unknown[]): SungPlan {
     const { track, time } = score;
     let voice = this.voices.get(track.id);
-    if (!voice || voice.rows.length !== rows.length || voice.rows.some((row, index) => row !== rows[index])) {
+    const isLost = voice?.bank && !existsSync(voice.bank);
+    if (!voice || isLost || voice.rows.length !== rows.length || voice.rows.some((row, index) => row !== rows[index])) {
       voice = { rows, ...this.read(score) };
       this.voices.set(track.id, voice);
     }
@@ -96,7 +99,7 @@ export class Singers {
         ...place,
         sound: soundOfPhrase(phrase, `${track.id}/${id}`, time.sampleRate),
       })),
-      ...(isGone && { missing: [bank] }),
+      ...(bank && (isGone ? { missing: [bank] } : { bank })),
     };
   }
 }
