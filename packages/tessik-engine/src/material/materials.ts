@@ -29,7 +29,7 @@ export interface MadeSound {
   /** Where it sounds; what sounded there before is needed no longer. */
   place: string;
   /** Makes it at a path that ends with the key. */
-  make(stem: string): Promise<Material>;
+  make(stem: string): Promise<Found>;
 }
 
 /** `missing` when there is no such file, or nothing that can be heard in it. */
