@@ -6,7 +6,7 @@ import type { SungPhrase } from './phrase.ts';
 import type { Singing } from './worker.ts';
 
 /** Grows with each change of how anything sounds: phrases in the cache are then sung anew. */
-const VERSION = 6;
+const VERSION = 7;
 
 const singing = new RankedJobs(new JobThread<Singing, Material | undefined>(new URL('./worker.ts', import.meta.url)));
 

@@ -50,7 +50,7 @@ interface Placed extends Word {
 /** How much of the note before a consonant may take. */
 const BORROWED = 0.5;
 const LEAST_OVERLAP = 0.005;
-/** A vowel right behind another needs no beginning of its own. */
+/** A vowel without a consonant needs no beginning of its own. */
 const VOWEL_OVERLAP = 0.06;
 const RELEASE = { before: 0.05, length: 0.08 };
 /** Where there is no time for a consonant, its vowel may come so late. */
@@ -127,8 +127,9 @@ function place(word: Word, recording: Recording, before: Placed | undefined, isC
   const room = rest + (joined ? BORROWED * (before.off - before.on) : 0);
   // The vowel's own phoneme, where it was moved by hand.
   const moved = note.phonemeOffsets?.[syllable.onset.length] ?? 0;
-  if (joined && !isChained && syllable.onset.length === 0) {
-    const reach = Math.min(VOWEL_OVERLAP, room) / 2;
+  // The marks of a vowel may lie far within it.
+  if (!isChained && syllable.onset.length === 0) {
+    const reach = Math.max(LEAST_OVERLAP, Math.min(VOWEL_OVERLAP, room)) / 2;
     const head = Math.max(0, vowel.start - reach);
     return { ...word, recording, joined, head, start: word.on + moved - vowel.start + head, rise: 2 * reach };
   }
@@ -197,7 +198,9 @@ export async function layOut(
     const closes =
       syllable.vowels.length > syllable.main + 1 || (syllable.vowels.length > 0 && syllable.coda.length > 0);
     const end = next?.joined ? next.start + next.rise / 2 : off;
-    const placeAt = closes ? closing(one, end) : held(one);
+    // Noise that goes to and fro hums.
+    const once: Part['placeAt'] = (moment) => one.head + moment - start;
+    const placeAt = !recording.hasVoice ? once : closes ? closing(one, end) : held(one);
     return { recording, mode: note.mode, level: strengthOf(note.velocity), start, rise, fall, placeAt };
   });
 }

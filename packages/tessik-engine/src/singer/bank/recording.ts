@@ -49,6 +49,8 @@ export interface Cut extends MonoSound {
 
 /** Seconds that an entry has at least. */
 export const SHORTEST = 0.02;
+/** Seconds. Less of a vowel can't be held. */
+const LEAST_VOWEL = 0.05;
 /** How far, as a factor, a voice leaves the pitch at which it was recorded. */
 export const AROUND_PITCH = 1.6;
 /** With less voice than this there is nothing to cut into periods. */
@@ -131,12 +133,20 @@ function doubt({ hz, voiced }: Looks, from: number): void {
   }
 }
 
+/** Where an entry says that its vowel begins; where next to nothing would be left of that, where its voice does. */
+function vowelMark({ preutterance }: Entry, { lead, length }: Cut, { voiced }: Looks): number {
+  const marked = preutterance / 1000;
+  if (length - marked >= LEAST_VOWEL) return marked;
+  const first = voiced.findIndex((value, look) => value > 0.5 && look * LOOK >= lead);
+  return Math.min(first < 0 ? marked : first * LOOK - lead, length - SHORTEST);
+}
+
 /** All that is known of an entry. `isVoiceless` where its vowel follows a consonant like k. */
 export function measure(entry: Entry, cut: Cut, { hz, strike }: Calibration, isVoiceless: boolean): Recording {
   const { sound, sampleRate } = cut;
   const looks = lookAt(sound, sampleRate, hz / AROUND_PITCH, hz * AROUND_PITCH);
   const { level, voiced } = looks;
-  const marked = cut.lead + Math.min(entry.preutterance / 1000, cut.length - SHORTEST);
+  const marked = cut.lead + vowelMark(entry, cut, looks);
   doubt(looks, Math.min(lookAtSecond(marked), level.length - 1));
   const voice = Math.max(cut.lead, voiceNear(looks, marked, isVoiceless));
   // Some entries begin at their vowel: the consonant, or the silence in it, lies right before.

@@ -55,12 +55,15 @@ it('sings all but the syllable whose file is broken', async () => {
   expect(levels.map((level) => level > 0.05)).toEqual([true, false, true]);
 });
 
-it('sings no louder where the marks of a recording lie far off', async () => {
+it('finds the vowel where the marks of a recording lie far off', async () => {
   const folder = folderWith();
   cpSync(ERITHACUS, folder, { recursive: true });
   writeFileSync(join(folder, 'oto.ini'), 'ka.wav=ka,0,0,0,9999,9999\na.wav=a,145,203,-825,145,40');
-  const { sound } = await sing(folder, phraseOf('か あ'));
-  expect(Math.max(...sound.map(Math.abs))).toBeLessThan(1);
+  const sung = await sing(folder, phraseOf('か あ'));
+  expect(Math.max(...sung.sound.map(Math.abs))).toBeLessThan(1);
+  expect(pitchErrors(sung).filter((cents) => !(Math.abs(cents) < 30))).toEqual([]);
+  // One that begins a phrase is marked as if it had a consonant.
+  expect(levelOf(await sing(ERITHACUS, phraseOf('あ')), -0.2, -0.05)).toBe(0);
 });
 
 it('draws breath, holds a vowel for as long as it is written, and then falls silent', async () => {
