@@ -65,7 +65,7 @@ const parts = (hasVoice: boolean): Part[] => [
   },
   {
     track: '鼓',
-    softer: 20,
+    softer: 10,
     clips: [
       {
         bar: 1,
@@ -77,7 +77,7 @@ const parts = (hasVoice: boolean): Part[] => [
   },
   {
     track: '钢琴',
-    softer: 16,
+    softer: 6,
     clips: [
       {
         bar: 1,
