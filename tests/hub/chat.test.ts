@@ -98,7 +98,7 @@ it('works a turn with cards, shows its changes, rewinds it and undoes that, then
   expect([read('shop.txt'), read('chapter.md')]).toEqual(['SHOP=7\n', '我写的\n']);
   await page.locator('.hub-pill').getByRole('button', { name: '撤销' }).click();
   await answered(page, '改好了。');
-  expect(await state()).toEqual(['one\ntwo\n', false, '']);
+  await expect.poll(state, PATIENT).toEqual(['one\ntwo\n', false, '']);
   await button(/^上下文/).click();
   await page.keyboard.press('Escape');
   await askRewind();
