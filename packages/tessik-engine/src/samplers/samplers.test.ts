@@ -121,8 +121,8 @@ test('one sound becomes an instrument, slices lie on their keys, and a folder be
   await writeTones('pluck.wav', [60], { seconds: 0.38 });
   const plucked = await heard({ engine: 'one_shot', asset: { path: 'pluck.wav' } });
   expect(pitchesOf(plucked)).toEqual(SCALE);
-  // Another level would change how it stands beside the built-in sounds in every song there is.
-  expect(Math.max(...plucked.subarray(0, 20_000))).toBeCloseTo(0.159, 2);
+  // As loud as its file, by the square of the velocity.
+  expect(Math.max(...plucked.subarray(0, 20_000))).toBeCloseTo(0.5 * (100 / 127) ** 2, 2);
   await writeTones('tones.wav', [60, 67]);
 
   const slice = (key: number, startSeconds: number) => ({

@@ -30,7 +30,6 @@ const isRelease = (region: Region) => region.trigger === 'release' || region.tri
 export class Sampler {
   private readonly sampleRate: number;
   private readonly pages: Pages;
-  private readonly level: number;
   private readonly history = new History();
   private pressed: Pressed[] = [];
   /** Their keys are up, but a pedal holds them: other samples may follow when it is lifted. */
@@ -43,11 +42,9 @@ export class Sampler {
   private switches = new Set<number>();
   private frame = 0;
 
-  /** `level`: what a sample comes to that is to sound as loud as its file. */
-  constructor(sampleRate: number, pages: Pages, level = 1) {
+  constructor(sampleRate: number, pages: Pages) {
     this.sampleRate = sampleRate;
     this.pages = pages;
-    this.level = level;
   }
 
   /** What sounds goes on. `materials` are by the paths of the regions; more may come later. */
@@ -104,7 +101,7 @@ export class Sampler {
     for (const region of regions) {
       const material = materials[region.path];
       if (!material) continue;
-      const gain = this.level * gainOf(-seconds * (region.releaseDecay ?? 0));
+      const gain = gainOf(-seconds * (region.releaseDecay ?? 0));
       this.voices.push(new Voice(region, material, note, { controls, pages, sampleRate, gain }));
     }
     if (this.voices.length <= MOST_VOICES) return;

@@ -1,5 +1,4 @@
 import { valueAtTick } from '@lumivane/core/music';
-import { gainOf } from '../../signal/index.ts';
 import type { Program } from '../instruments/index.ts';
 import type { NotePlan, TrackPlan } from '../plan/index.ts';
 import { Sampler } from '../sampler/index.ts';
@@ -16,9 +15,6 @@ const NO_NOTES: NotePlan = {
 
 /** Notes that sound longer than this from the playhead on are begun there. */
 const CHASE_SECONDS = 0.15;
-/** The built-in sounds are so much softer than their samples. Others are too, so that both keep their balance in a song. */
-const SAMPLED_LEVEL = gainOf(-5.8);
-
 /** What plays a track's notes. */
 interface Instrument {
   /** Its sounds end by themselves: none is begun in its middle. */
@@ -79,8 +75,7 @@ export class Track {
   private take(program: Program, banks: Banks): void {
     const { instrument } = this;
     if (program.sampled) {
-      const sampler =
-        instrument instanceof Sampler ? instrument : new Sampler(this.sampleRate, banks.pages, SAMPLED_LEVEL);
+      const sampler = instrument instanceof Sampler ? instrument : new Sampler(this.sampleRate, banks.pages);
       const { patch, materials } = banks.sampled(program.sampled);
       sampler.play(patch, materials);
       this.instrument = sampler;
