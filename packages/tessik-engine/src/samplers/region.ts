@@ -26,10 +26,8 @@ export interface Envelope {
   follows?: true;
 }
 
-export const FILTER_KINDS = ['lowPass', 'highPass', 'bandPass', 'notch'] as const;
-
 export interface RegionFilter {
-  kind: (typeof FILTER_KINDS)[number];
+  kind: 'lowPass' | 'highPass' | 'bandPass' | 'notch';
   /** Falls by 6, 12, 24 or 36 dB in each octave. */
   poles: 1 | 2 | 4 | 6;
   cutoffHz: number;

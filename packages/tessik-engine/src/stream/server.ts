@@ -20,7 +20,7 @@ export interface Connection {
 }
 
 /** Over all connections, also those that have ended. */
-export interface Counters {
+interface Counters {
   connections: number;
   /** Without the token. */
   refused: number;
