@@ -113,7 +113,8 @@ function filteredDb({ kind, poles, cutoffHz, shift, ...filter }: RegionFilter, p
   const by = typeof shift === 'object' ? shift.by : [];
   const moved = by.reduce((sum, { cc, depth, curve }) => {
     const at = cc === 131 ? velocity : (patch.controllers[cc] ?? 0);
-    return sum + depth * (curve === 2 ? 1 - at : at);
+    const own = patch.curves?.[curve ?? -1]?.findLast(([place]) => place <= at)?.[1];
+    return sum + depth * (own ?? (curve === 2 ? 1 - at : at));
   }, 0);
   const tracked =
     (filter.keyTrack ?? 0) * (note.key - (filter.keyCenter ?? 60)) + (filter.velocityTrack ?? 0) * velocity;
