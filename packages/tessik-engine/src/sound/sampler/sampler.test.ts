@@ -190,6 +190,17 @@ it.each<[string, string, Act[], number[], number[]]>([
     [0.3, 0.3, 0.6],
   ],
   [
+    'a limit concerns only those that have it',
+    '<region> sample=a.wav key=60 <region> sample=b.wav key=61 polyphony=1 <region> sample=c.wav key=62 polyphony=1',
+    [
+      [0, on(60)],
+      [0.2, on(61)],
+      [0.4, on(62)],
+    ],
+    [0.3, 0.6],
+    [0.3, 0.5],
+  ],
+  [
     'a key switches to other samples',
     `<global> lokey=40 sw_default=24 <region> sample=a.wav sw_last=24 <region> sample=b.wav sw_last=25`,
     [

@@ -117,12 +117,11 @@ export class Sampler {
     const own = others.filter(
       (voice) => (voice.region.group ?? 0) === group && isRelease(voice.region) === isRelease(region),
     );
-    if (polyphony !== undefined) this.keepLast(own, polyphony - 1);
-    if (keyPolyphony !== undefined)
-      this.keepLast(
-        own.filter((voice) => voice.note.key === note.key),
-        keyPolyphony - 1,
-      );
+    // Regions without a group share one, but each limit only concerns those that have it.
+    const limited = own.filter((voice) => voice.region.polyphony === polyphony);
+    if (polyphony !== undefined) this.keepLast(limited, polyphony - 1);
+    const onKey = own.filter((voice) => voice.note.key === note.key && voice.region.keyPolyphony === keyPolyphony);
+    if (keyPolyphony !== undefined) this.keepLast(onKey, keyPolyphony - 1);
   }
 
   private keepLast(voices: Voice[], count: number): void {
