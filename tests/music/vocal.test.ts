@@ -92,6 +92,21 @@ it('shows how a voice will sing, and bends its pitch', async () => {
   await page.keyboard.press('p');
 });
 
+it('takes words after a double click, and the arrow keys right behind them', async () => {
+  const { page, area } = await showVoice();
+  type Roll = HTMLElement & { describe(): { rect: { x: number; y: number } }[] };
+  const [{ rect }] = await page.locator('.mu-roll-body').evaluate((body) => (body as Roll).describe());
+  const [{ midiPitch }] = await notes();
+  await page.mouse.dblclick(area.x + rect.x + 20, area.y + rect.y + 5);
+  await page.getByLabel('歌词', { exact: true }).fill('520，月');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await notes()).map(({ lyric }) => lyric?.text).join('')).toBe('520月');
+  await page.keyboard.press('ArrowUp');
+  await expect.poll(async () => (await notes())[0]?.midiPitch).toBe(midiPitch! + 1);
+  for (let step = 0; step < 2; step++) await page.keyboard.press('Control+z');
+  await expect.poll(async () => (await notes())[0]?.lyric?.text).toBe('月');
+});
+
 it('writes phonemes, and rap as a line of slots', async () => {
   const { page } = await showVoice();
   await page.keyboard.press('o');

@@ -41,6 +41,15 @@ export function RollLyricInput({ controller, id }: { controller: PianoRollContro
     box.select();
   }, [controller, id]);
 
+  // The arrow keys then move the notes, and not whatever comes next on the page.
+  useLayoutEffect(() => {
+    const box = input.current;
+    return () => {
+      if (box && document.activeElement === box)
+        box.closest<HTMLElement>('.mu-roll-body')?.focus({ preventScroll: true });
+    };
+  }, []);
+
   const commit = async (direction: LyricDirection) => {
     const box = input.current;
     if (busy.current || !box) return;
