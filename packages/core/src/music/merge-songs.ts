@@ -59,13 +59,13 @@ function timeOf({ project }: Tables): SongTime {
 
 /** Recordings that only one side has cut or moved lie in its tempo: they come to where they belong in the merged one. */
 function layRecordings(merged: Tables, side: Tables, other: Tables): void {
-  const [was, now] = [side, merged].map(({ project }) => project[PROJECT_ROW]!.timelineMap);
-  const isSameTime =
-    sameValue(was!.tempoAutomation, now!.tempoAutomation) && sameValue(was!.meterChanges, now!.meterChanges);
   const isOwn = ({ id }: AudioClipRow) =>
     sameValue(merged.audioClips[id], side.audioClips[id]) && !sameValue(side.audioClips[id], other.audioClips[id]);
   const clips = Object.values(side.audioClips);
-  if (isSameTime || !clips.some(isOwn)) return;
+  if (!clips.some(isOwn)) return;
+  const was = side.project[PROJECT_ROW].timelineMap;
+  const now = merged.project[PROJECT_ROW].timelineMap;
+  if (sameValue(was.tempoAutomation, now.tempoAutomation) && sameValue(was.meterChanges, now.meterChanges)) return;
   const [before, after] = [timeOf(side), timeOf(merged)];
   const own = new Set(clips.filter(isOwn).map(({ id }) => id));
   const laid = relaid(clips, (tick) => inSameBar(before.bars, after.bars, tick), before, after);
