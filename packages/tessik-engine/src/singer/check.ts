@@ -9,11 +9,18 @@ export async function checkPhrase({ notes, language, bank }: SungPhrase): Promis
     readPhrase(notes, language),
     bank ? openVoicebank(bank) : undefined,
   ]);
-  return readings.flatMap((reading, note): SingingIssue[] => {
-    if (reading.kind !== 'sung') return [];
-    if (reading.unread && !voicebank?.knows(reading.syllable)) return [{ note, kind: 'unread' }];
-    const heard = [reading.syllable, ...(reading.more ?? [])].map((syllable) => voicebank?.soundsLike(syllable));
-    const as = heard.filter((one) => one !== undefined).join(' ');
-    return as ? [{ note, kind: 'near', as }] : [];
-  });
+  const issues: SingingIssue[] = [];
+  for (const [note, reading] of readings.entries()) {
+    if (reading.kind !== 'sung') continue;
+    if (reading.unread && !voicebank?.knows(reading.syllable)) {
+      issues.push({ note, kind: 'unread' });
+      continue;
+    }
+    const syllables = [reading.syllable, ...(reading.more ?? [])];
+    const as = syllables.flatMap((syllable) => voicebank?.soundsLike(syllable) ?? []).join(' ');
+    if (as) issues.push({ note, kind: 'near', as });
+    const sounds = await Promise.all(syllables.map((syllable) => voicebank?.hasSound(syllable, notes[note].pitch)));
+    if (sounds.includes(false)) issues.push({ note, kind: 'silent' });
+  }
+  return issues;
 }

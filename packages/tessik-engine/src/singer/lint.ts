@@ -20,6 +20,15 @@ function remarkOn({ kind, as = '' }: Pick<SingingIssue, 'kind' | 'as'>, { text }
       message: { zh: '这个音超出了歌手唱得好的音域', en: 'This note lies outside of what the singer sings well' },
       fixHint: { zh: '移调，或者换一位歌手', en: 'Move it, or choose another singer' },
     };
+  if (kind === 'silent')
+    return {
+      code: 'lyrics.no_sound',
+      message: {
+        zh: `歌手的录音读不出来，“${text}”没有声音`,
+        en: `The singer’s recording can’t be read: “${text}” is silent`,
+      },
+      fixHint: { zh: '重新安装这位歌手，或者换一位', en: 'Install this singer anew, or choose another' },
+    };
   if (kind === 'near')
     return {
       code: 'lyrics.near_sound',

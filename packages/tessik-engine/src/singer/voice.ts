@@ -4,7 +4,7 @@ import type { Reading } from './syllable.ts';
 /** A note was sung otherwise than it was written. */
 export interface SingingIssue {
   note: number;
-  kind: 'unread' | 'near' | 'outOfRange';
+  kind: 'unread' | 'near' | 'silent' | 'outOfRange';
   /** What was sung instead. */
   as?: string;
 }

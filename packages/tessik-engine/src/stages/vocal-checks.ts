@@ -81,6 +81,11 @@ export function vocalChecks(
         en: 'Write Japanese characters in kana, others in pinyin, or give phonemes with tessik_set_phonemes',
       },
     }),
+    ofNotes(words.bars['lyrics.no_sound'], {
+      code: 'vocal_synth.silent',
+      message: { zh: '的录音读不出来，没有声音', en: 'Words that are silent, since their recording can’t be read' },
+      fixHint: { zh: '重新安装这位歌手，或者换一位', en: 'Install this singer anew, or choose another' },
+    }),
     ofNotes(words.bars['lyrics.near_sound'], {
       code: 'vocal_synth.near_sounds',
       warn: true,

@@ -4,7 +4,7 @@ import { strengthOf } from '../expression.ts';
 import type { SungNote, SungPhrase } from '../phrase.ts';
 import { REST, spansOf } from '../spans.ts';
 import type { Consonant, Reading, Syllable } from '../syllable.ts';
-import type { Aliases } from './aliases.ts';
+import type { Aliases, Choice } from './aliases.ts';
 import type { Recording } from './recording.ts';
 import type { Recordings } from './recordings.ts';
 
@@ -171,23 +171,30 @@ export async function breathe(breaths: readonly SungNote[], { aliases, recording
   );
 }
 
-/** Which recordings are sung when. What has none, or a broken one, stays silent. */
-export async function layOut(
-  phrase: SungPhrase,
-  readings: readonly Reading[],
+/** What is sung for a syllable, when its recording is there and whole. */
+export async function findRecording(
   { aliases, recordings }: Sources,
-): Promise<Part[]> {
+  syllable: Syllable,
+  before?: Syllable,
+  pitch?: number,
+): Promise<(Choice & { recording: Recording }) | undefined> {
+  const choice = aliases.find(syllable, before, pitch);
+  const isVoiceless = choice?.syllable.onset.length === 1 && VOICELESS.has(choice.syllable.onset[0]);
+  const recording = choice && (await recordings.read(choice.entry, isVoiceless));
+  return recording && { ...choice, recording };
+}
+
+/** Which recordings are sung when. What has none, or a broken one, stays silent. */
+export async function layOut(phrase: SungPhrase, readings: readonly Reading[], sources: Sources): Promise<Part[]> {
   const words = spansOf(phrase, readings)
     .map(({ notes, ...span }): Word => ({ ...span, note: phrase.notes[notes[0]] }))
-    .flatMap((word) => inPieces(word, aliases));
+    .flatMap((word) => inPieces(word, sources.aliases));
   const placed: Placed[] = [];
   for (const word of words) {
     const before = placed.at(-1);
     const follows = before && word.on - before.off < REST ? before.syllable : undefined;
-    const choice = aliases.find(word.syllable, follows, word.note.pitch);
-    const isVoiceless = choice?.syllable.onset.length === 1 && VOICELESS.has(choice.syllable.onset[0]);
-    const recording = choice && (await recordings.read(choice.entry, isVoiceless));
-    if (recording) placed.push(place({ ...word, syllable: choice.syllable }, recording, before, choice.isChained));
+    const found = await findRecording(sources, word.syllable, follows, word.note.pitch);
+    if (found) placed.push(place({ ...word, syllable: found.syllable }, found.recording, before, found.isChained));
   }
   return placed.map((one, index): Part => {
     const { recording, note, start, rise, syllable, off } = one;

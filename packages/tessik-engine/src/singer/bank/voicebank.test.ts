@@ -2,6 +2,7 @@ import { cpSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { folderWith } from '../../../../../tests/harness/folder.ts';
+import { checkPhrase } from '../check.ts';
 import { curvesOf } from '../curves.ts';
 import { LEAD, type SungNote, type SungPhrase } from '../phrase.ts';
 import { readPhrase } from '../readings.ts';
@@ -53,6 +54,7 @@ it('sings all but the syllable whose file is broken', async () => {
   const sung = await sing(folder, phraseOf('か そ か'));
   const levels = [0, 0.4, 0.8].map((on) => levelOf(sung, on + 0.1, on + 0.3));
   expect(levels.map((level) => level > 0.05)).toEqual([true, false, true]);
+  expect(await checkPhrase({ ...sung.phrase, bank: folder })).toEqual([{ note: 1, kind: 'silent' }]);
 });
 
 it('finds the vowel where the marks of a recording lie far off', async () => {

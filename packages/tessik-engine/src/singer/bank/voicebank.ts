@@ -3,7 +3,7 @@ import type { Curves, SungPhrase } from '../phrase.ts';
 import type { Reading, Syllable } from '../syllable.ts';
 import type { Voice } from '../voice.ts';
 import { Aliases } from './aliases.ts';
-import { breathe, breathsOf, layOut, type Sources } from './course.ts';
+import { breathe, breathsOf, findRecording, layOut, type Sources } from './course.ts';
 import { readBankFolder, versionOfVoice } from './folder.ts';
 import { Recordings } from './recordings.ts';
 import { singParts } from './sing.ts';
@@ -31,6 +31,13 @@ export class Voicebank implements Voice {
   /** What is heard for a syllable that the voice has no recording of. */
   soundsLike(syllable: Syllable): string | undefined {
     return this.sources.aliases.soundsLike(syllable);
+  }
+
+  /** False where the recording is broken. */
+  async hasSound(syllable: Syllable, pitch?: number): Promise<boolean> {
+    const pieces = this.sources.aliases.piecesOf(syllable);
+    const found = await Promise.all(pieces.map((piece) => findRecording(this.sources, piece, undefined, pitch)));
+    return found.every((recording) => recording !== undefined);
   }
 
   async sing(phrase: SungPhrase, readings: Reading[], curves: Curves, sampleRate: number): Promise<Float32Array> {
