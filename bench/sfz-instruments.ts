@@ -20,8 +20,9 @@ const APART = 5;
 const HELD = 3;
 /** Where its level and pitch are measured, after what a filter makes of the first moment. */
 const MEASURED = [0.05, 0.4] as const;
-/** What counts as right. */
-const MOST_CENTS = 5;
+
+/** A chorus of several samples is heard somewhere between them. */
+const MOST_CENTS = 15;
 const MOST_DB = 1;
 
 interface Expected {
@@ -161,9 +162,11 @@ async function measure(folder: string, sounds: string, instrument: string): Prom
       ({ channelData, sampleRate, loop }) => loop || channelData[0].length > HELD * sampleRate,
     );
     // The expected pitch takes a sample for as high as its key, but none is quite in tune.
-    const [{ channelData, sampleRate }] = decoded;
-    const own = findRoot(channelData[0], sampleRate) ?? Number.NaN;
-    const off = own - Math.round(pitches.get(relative(join(sounds, pack), files[0]))!) * 100;
+    const offs = decoded.map(({ channelData: [samples], sampleRate }, at) => {
+      const pitch = pitches.get(relative(join(sounds, pack), files[at]))!;
+      return withinOctave((findRoot(samples, sampleRate) ?? Number.NaN) - Math.round(pitch) * 100);
+    });
+    const off = offs.reduce((sum, one) => sum + one, 0) / offs.length;
     const level = levelOf(all);
     heard.push({
       note: { ...note, level: note.level + filtersOf(dirname(path), patch, note) },

@@ -27,23 +27,30 @@ for (let phase = 0; phase <= PHASES; phase++) {
 }
 
 /**
- * Reads `count` values from `place` on, each `step` frames after the last. `samples` must begin `TAPS / 2 - 1` frames before
- * and end `TAPS / 2` frames after what is read.
+ * Reads `count` values of both sides from `place` on, each `step` frames after the last. What is read must begin
+ * `TAPS / 2 - 1` frames before and end `TAPS / 2` frames after that.
  */
 export function interpolate(
-  samples: Float32Array,
+  [left, right]: readonly [Float32Array, Float32Array],
   place: number,
   step: number,
-  target: Float32Array,
+  [toLeft, toRight]: readonly [Float32Array, Float32Array],
   count: number,
 ): void {
   for (let i = 0; i < count; i++) {
     const exact = place + i * step;
-    const frame = Math.floor(exact);
-    const row = Math.round((exact - frame) * PHASES) * TAPS;
+    // Faster than to call a function: this is most of what an instrument costs.
+    const frame = exact | 0;
+    const row = (((exact - frame) * PHASES + 0.5) | 0) * TAPS;
     const first = frame - TAPS / 2 + 1;
-    let sum = 0;
-    for (let tap = 0; tap < TAPS; tap++) sum += samples[first + tap] * weights[row + tap];
-    target[i] = sum;
+    let a = 0;
+    let b = 0;
+    for (let tap = 0; tap < TAPS; tap++) {
+      const weight = weights[row + tap];
+      a += left[first + tap] * weight;
+      b += right[first + tap] * weight;
+    }
+    toLeft[i] = a;
+    toRight[i] = b;
   }
 }

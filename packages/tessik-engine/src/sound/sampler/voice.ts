@@ -18,7 +18,10 @@ const BEFORE = TAPS / 2 - 1;
 const CHOKE_SECONDS = 0.03;
 
 /** Shared by all sounds of a thread: nothing in them outlives one step. */
-const window = [0, 1].map(() => new Float32Array(STEP * HIGHEST_STEP + TAPS + 2));
+const window = [
+  new Float32Array(STEP * HIGHEST_STEP + TAPS + 2),
+  new Float32Array(STEP * HIGHEST_STEP + TAPS + 2),
+] as const;
 
 function faded({ by, in: rise, out: fall, straight }: Fade, controls: Controls, note: Struck): number {
   const at = by === 'key' ? note.key : by === 'velocity' ? Math.round(note.velocity * 127) : controls.at(by, note);
@@ -212,8 +215,7 @@ export class Voice {
     const count = Math.ceil(STEP * speed) + TAPS + 1;
     reader.read(frame - BEFORE, count, this.end, this.loop, window[0], window[1]);
     const place = this.place - frame + BEFORE;
-    interpolate(window[0], place, speed, left, STEP);
-    interpolate(window[1], place, speed, right, STEP);
+    interpolate(window, place, speed, [left, right], STEP);
     this.colour?.apply(left, right, STEP);
     for (let i = 0; i < STEP; i++) {
       const share = (i + 1) / STEP;
