@@ -49,8 +49,9 @@ function programNames(keys: string[]): string[] | GitRes {
 }
 
 /**
- * The settings that hold in a folder, or what git said when it failed. They are read again only when one of their files has changed, and always when one
- * includes others, or when the repository's own folder lies elsewhere, as for a linked work tree.
+ * The settings that hold in a folder, or what git said when it failed. They are read again only when one of their files
+ * has changed, and always when one includes others, or when the repository's own folder lies elsewhere, as for a linked
+ * work tree.
  */
 export async function findSettings(ctx: GitCtx, options: GitOptions = {}): Promise<GitSettings | GitRes> {
   const gitDir = ctx.gitDir ?? join(ctx.cwd, '.git');

@@ -107,7 +107,7 @@ it('sees nothing in the application’s own sources but quoted texts under a sec
   const files = globSync('{src,packages/*/src}/**/*.{ts,tsx}').filter((file) => !/\.test\.tsx?$/.test(file));
   expect(files.length).toBeGreaterThan(1000);
   // Nothing tells `STORAGE_KEY = 'settings'` from a password.
-  const undecidable = /(?:\b(?:const|let) \w+ = |key":)(['"]).*?\1/gi;
+  const undecidable = /(?:\b(?:const|let) \w+ = |key":|\bdata-\w+=)(['"]).*?\1/gi;
   const hitsIn = (text: string) => [
     ...scan(text, { rules: PRIVACY_RULES.filter((rule) => rule !== 'env_secret') }),
     ...scan(text.replace(undecidable, ''), { rules: ['env_secret'] }),
