@@ -162,9 +162,10 @@ async function measure(folder: string, sounds: string, instrument: string): Prom
       ({ channelData, sampleRate, loop }) => loop || channelData[0].length > HELD * sampleRate,
     );
     // The expected pitch takes a sample for as high as its key, but none is quite in tune.
-    const offs = decoded.map(({ channelData: [samples], sampleRate }, at) => {
+    const offs = decoded.flatMap(({ channelData: [samples], sampleRate }, at) => {
       const pitch = pitches.get(relative(join(sounds, pack), files[at]))!;
-      return withinOctave((findRoot(samples, sampleRate) ?? Number.NaN) - Math.round(pitch) * 100);
+      const root = findRoot(samples, sampleRate);
+      return root === undefined ? [] : withinOctave(root - Math.round(pitch) * 100);
     });
     const off = offs.reduce((sum, one) => sum + one, 0) / offs.length;
     const level = levelOf(all);
