@@ -14,7 +14,7 @@ it('says that a song can’t be saved, holds the window, and leaves the song whe
   const file = join(folder, readdirSync(folder).find((name) => /\.tessik\.json$/.test(name))!);
   const tracks = () => Object.keys(JSON.parse(readFileSync(file, 'utf8')).tables.tracks).length;
   const addTrack = async () => {
-    await page.getByRole('button', { name: '加轨道' }).click();
+    await page.getByRole('button', { name: '加轨道', exact: true }).click();
     await page.getByRole('menuitem', { name: '音频' }).click();
   };
   await addTrack();
