@@ -1,16 +1,7 @@
+import { kaiser } from '../signal/index.ts';
+
 const TAPS = 48;
 const PHASES = 512;
-
-/** The zeroth modified Bessel function, for the Kaiser window. */
-function bessel(x: number): number {
-  let sum = 1;
-  let term = 1;
-  for (let k = 1; term > sum * 1e-12; k++) {
-    term *= (x / (2 * k)) ** 2;
-    sum += term;
-  }
-  return sum;
-}
 
 /** Low-pass filters for positions between two frames, one more than there are phases. */
 function filters(cutoff: number): Float32Array[] {
@@ -18,10 +9,8 @@ function filters(cutoff: number): Float32Array[] {
   return Array.from({ length: PHASES + 1 }, (_, phase) =>
     Float32Array.from({ length: TAPS }, (_, tap) => {
       const distance = tap - TAPS / 2 + 1 - phase / PHASES;
-      const edge = Math.min(Math.abs(distance / (TAPS / 2)), 1);
-      const window = bessel(beta * Math.sqrt(1 - edge * edge)) / bessel(beta);
       const angle = Math.PI * distance * cutoff;
-      return cutoff * window * (angle === 0 ? 1 : Math.sin(angle) / angle);
+      return cutoff * kaiser(distance, TAPS, beta) * (angle === 0 ? 1 : Math.sin(angle) / angle);
     }),
   );
 }

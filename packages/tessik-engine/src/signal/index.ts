@@ -1,5 +1,6 @@
 export * from './fourier.ts';
 export * from './k-weighting.ts';
+export { kaiser } from './kaiser.ts';
 export { chromaOf, type Key, type KeyCandidate, keyOf, sumOf } from './key.ts';
 export * from './levels.ts';
 export { type Loudness, LoudnessMeter } from './loudness.ts';

@@ -1,28 +1,17 @@
+import { kaiser } from '../../signal/index.ts';
+
 /** Frames around a place that have a say in what lies there. */
 export const TAPS = 16;
 const PHASES = 2048;
 const BETA = 7;
-
-/** The zeroth modified Bessel function, for the Kaiser window. */
-function bessel(x: number): number {
-  let sum = 1;
-  let term = 1;
-  for (let k = 1; term > sum * 1e-12; k++) {
-    term *= (x / (2 * k)) ** 2;
-    sum += term;
-  }
-  return sum;
-}
 
 /** A windowed sinc for each of the places between two frames. */
 const weights = new Float32Array((PHASES + 1) * TAPS);
 for (let phase = 0; phase <= PHASES; phase++) {
   for (let tap = 0; tap < TAPS; tap++) {
     const distance = tap - TAPS / 2 + 1 - phase / PHASES;
-    const edge = Math.min(Math.abs(distance / (TAPS / 2)), 1);
     const angle = Math.PI * distance;
-    const window = bessel(BETA * Math.sqrt(1 - edge * edge)) / bessel(BETA);
-    weights[phase * TAPS + tap] = window * (Math.abs(angle) < 1e-9 ? 1 : Math.sin(angle) / angle);
+    weights[phase * TAPS + tap] = kaiser(distance, TAPS, BETA) * (Math.abs(angle) < 1e-9 ? 1 : Math.sin(angle) / angle);
   }
 }
 
