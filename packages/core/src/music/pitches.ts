@@ -3,6 +3,15 @@ const NAMES = ['C', 'C♯', 'D', 'D♯', 'E', 'F', 'F♯', 'G', 'G♯', 'A', 'A�
 /** With the middle C, 60, as C4. */
 export const pitchName = (pitch: number): string => `${NAMES[((pitch % 12) + 12) % 12]}${Math.floor(pitch / 12) - 1}`;
 
+const STEPS: Record<string, number> = { c: 0, d: 2, e: 4, f: 5, g: 7, a: 9, b: 11 };
+
+/** The pitch of a plain name, such as `f#3` or `Bb-1`. */
+export function pitchOfName(name: string): number | undefined {
+  const [, letter, sign, octave] = /^([a-g])([#b]?)(-?\d)$/i.exec(name) ?? [];
+  if (!letter) return undefined;
+  return STEPS[letter.toLowerCase()]! + (sign === '#' ? 1 : sign === 'b' ? -1 : 0) + 12 * (Number(octave) + 1);
+}
+
 /** The physical keys that play notes, from the middle C up, a semitone each. */
 const TYPING_KEYS: readonly string[] = [
   ...[...'AWSEDFTGYHUJKOLP'].map((letter) => `Key${letter}`),

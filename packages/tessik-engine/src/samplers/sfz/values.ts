@@ -1,3 +1,4 @@
+import { pitchOfName } from '@lumivane/core/music';
 import { type Envelope, type Modulation, NOTE_CONTROLLERS, type Value } from '../region.ts';
 import type { Opcodes } from './headers.ts';
 
@@ -12,15 +13,8 @@ export function numberIn(text: string | undefined): number | undefined {
   return Math.abs(value) <= LARGEST ? value : undefined;
 }
 
-const STEPS: Record<string, number> = { c: 0, d: 2, e: 4, f: 5, g: 7, a: 9, b: 11 };
-
 /** A key by its number or its name; c4 is 60. */
-export function keyIn(text: string | undefined): number | undefined {
-  const named = /^([a-g])([#b]?)(-?\d)$/i.exec(text ?? '');
-  if (!named) return numberIn(text);
-  const [, letter, sign, octave] = named;
-  return STEPS[letter.toLowerCase()] + (sign === '#' ? 1 : sign === 'b' ? -1 : 0) + 12 * (Number(octave) + 1);
-}
+export const keyIn = (text: string | undefined): number | undefined => pitchOfName(text ?? '') ?? numberIn(text);
 
 interface Named {
   name: string;

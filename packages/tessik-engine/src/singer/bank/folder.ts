@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { type Dirent, readdirSync, statSync } from 'node:fs';
 import { open, readdir } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
+import { pitchOfName } from '@lumivane/core/music';
 import { decodeText } from '@lumivane/core/text';
 
 /** One sound of a recorded voice: where it lies in which file, in milliseconds. */
@@ -115,15 +116,15 @@ function readEntry(line: string, { files }: Listing): Entry | undefined {
   };
 }
 
-const NOTES = ['C', 'C#', 'D', 'D#', 'E', 'F', 'F#', 'G', 'G#', 'A', 'A#', 'B'];
+/** As these files write them. */
+const NOTE = /^(?:[ACDFG]#?|[BE])-?\d$/;
 
 /** Lines of a note with what goes before and behind an alias there, parted by tabs. */
 function readAffixes(text: string): Affixes {
   const rows = text.split(/\r?\n/).flatMap((line) => {
     const [note, prefix = '', suffix = ''] = line.split('\t').map((part) => part.trim());
-    const [, name, octave] = /^([A-G]#?)(-?\d)$/.exec(note) ?? [];
-    const key = NOTES.indexOf(name ?? '');
-    return key < 0 ? [] : [[12 * (Number(octave) + 1) + key, { prefix, suffix }] as const];
+    const key = NOTE.test(note) ? pitchOfName(note) : undefined;
+    return key === undefined ? [] : [[key, { prefix, suffix }] as const];
   });
   return new Map(rows);
 }
