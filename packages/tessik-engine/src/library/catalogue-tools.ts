@@ -1,7 +1,7 @@
 import { cleanLibraryArgs, type LibraryReply } from '@lumivane/core/music';
 import Type from 'typebox';
 import { type Context, oneOf, type Tool, toolOf } from '../engine/index.ts';
-import { answerOf, type Verbs } from './verbs.ts';
+import { answerOf, type Verbs } from './verbs/index.ts';
 
 /** The two tools by which agents ask the library; they change nothing in it. */
 export function catalogueTools(context: Context, verbs: Verbs): Tool[] {

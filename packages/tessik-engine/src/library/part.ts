@@ -8,7 +8,7 @@ import { catalogueTools } from './catalogue-tools.ts';
 import { drumNames } from './note-names.ts';
 import { mountedFolders } from './shelf.ts';
 import { assetTools } from './tools.ts';
-import { libraryMethods, libraryVerbs } from './verbs.ts';
+import { libraryMethods, libraryVerbs } from './verbs/index.ts';
 
 /** Listens to voices that nobody has heard yet, and then tells that there is more to know. */
 async function learnRanges({ ports }: Context, project: string, assets: readonly Asset[]): Promise<void> {

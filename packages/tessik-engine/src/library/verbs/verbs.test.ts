@@ -2,8 +2,8 @@ import { lstat, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/pr
 import { dirname, join } from 'node:path';
 import type { LibraryReply } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { pitchAt, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
-import { Shelf } from './shelf.ts';
+import { pitchAt, startMusicEngine } from '../../../../../tests/harness/music-engine.ts';
+import { Shelf } from '../shelf.ts';
 
 let music: Awaited<ReturnType<typeof startMusicEngine>>;
 beforeEach(async () => {

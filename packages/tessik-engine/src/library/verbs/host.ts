@@ -1,0 +1,69 @@
+import { existsSync } from 'node:fs';
+import { dirname, isAbsolute } from 'node:path';
+import type { Call, Context, Song } from '../../engine/index.ts';
+import { Catalogue } from '../catalogue/catalogue.ts';
+import { Locations } from '../locations.ts';
+import { type Pack, Packs } from '../packs.ts';
+import { Refused } from '../refused.ts';
+import { type Shelf, shelfOf } from '../shelf.ts';
+
+export type Args = Record<string, unknown>;
+export type Verb = (args: Args, call: Call, song?: Song) => unknown;
+export type Verbs = Record<string, Verb>;
+
+export const textIn = (args: Args, ...names: string[]): string => {
+  const value = names.map((name) => args[name]).find((one) => typeof one === 'string' && one !== '');
+  if (typeof value === 'string') return value;
+  throw new Refused('bad_request', `${names[0]} is missing`);
+};
+
+export function placeIn(args: Args, ...names: string[]): string {
+  const path = textIn(args, ...names);
+  if (!isAbsolute(path)) throw new Refused('io', 'The path is not absolute');
+  if (!existsSync(path)) throw new Refused('not_found', path);
+  // Everything on the computer is no sound library.
+  if (dirname(path) === path) throw new Refused('io', path);
+  return path;
+}
+
+/** What all requests to the library work on. */
+export class Host {
+  readonly context: Context;
+  readonly catalogue: Catalogue;
+  readonly locations: Locations;
+  readonly packs: Packs;
+  readonly shelf: Shelf;
+
+  constructor(context: Context) {
+    this.context = context;
+    this.catalogue = new Catalogue(context);
+    this.locations = new Locations(context);
+    this.packs = new Packs(context, this.locations);
+    this.shelf = shelfOf(context);
+  }
+
+  get lang(): 'zh' | 'en' {
+    return this.context.lang();
+  }
+
+  async packNamed(args: Args): Promise<Pack> {
+    const id = textIn(args, 'pack');
+    const pack = (await this.packs.all()).find((one) => one.id === id);
+    if (pack) return pack;
+    throw new Refused('not_in_catalog', id);
+  }
+
+  /** Those that lie in the library, and not only beside it. */
+  async ownPacks(): Promise<Pack[]> {
+    return (await this.packs.all()).filter(({ location }) => location !== null);
+  }
+
+  tell(event: { event: string } & Args): void {
+    this.context.ports.emit({ ev: 'library', event });
+  }
+
+  changed(pack: string, change: string): void {
+    this.packs.forget();
+    this.tell({ event: 'libraryChanged', pack, change });
+  }
+}
