@@ -34,7 +34,7 @@ const widgetHeaders = {
 const isServed = (path: string): boolean =>
   path === '/remote.html' ||
   path === '/widget-host.html' ||
-  /^\/(assets|pdfjs)\/./.test(path) ||
+  /^\/(assets|pdfjs|download)\/./.test(path) ||
   /^\/[\w.-]+\.(svg|png|ico|woff2?)$/.test(path);
 
 const fileAt = async (path: string): Promise<Stats | null> => {

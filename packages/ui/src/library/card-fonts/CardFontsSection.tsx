@@ -2,9 +2,10 @@ import { tx } from '@lumivane/core/i18n';
 import { useEffect } from 'react';
 import { fontMissing } from '../../kit/appearance/index.ts';
 import { PickerRow, RangeSlider, Row, Section } from '../../kit/controls/index.ts';
+import { downloadSite } from '../../kit/download-site/index.ts';
 import { CHOICES, choiceOf, FONTS, type FontChoice, SCRIPTS, type Script } from './catalogue.ts';
 import { downloadFont, findDownloadedFonts, useFontDownloads } from './font-files.ts';
-import { CARD_SIZE, cardFonts, chooseFont, downloadSite, setCardSize } from './settings.ts';
+import { CARD_SIZE, cardFonts, chooseFont, setCardSize } from './settings.ts';
 
 const NAMES: Record<Script, () => string> = {
   latin: () => tx('拉丁字母'),

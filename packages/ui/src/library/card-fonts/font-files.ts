@@ -1,8 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { cleanErrorText } from '../../frame/app/index.ts';
+import { downloadSite } from '../../kit/download-site/index.ts';
 import { FONTS, UNICODE_RANGES } from './catalogue.ts';
-import { cardFonts, downloadSite } from './settings.ts';
+import { cardFonts } from './settings.ts';
 import { cardFontStack } from './stack.ts';
 
 interface FontDownloads {

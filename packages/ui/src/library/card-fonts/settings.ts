@@ -25,6 +25,3 @@ export function chooseFont(script: Script, id: string): void {
   const { selection, size } = cardFonts.get();
   cardFonts.set({ selection: { ...selection, [script]: id }, size });
 }
-
-/** Address of the site whose folder `download/fonts` holds the fonts. While it is empty, none is offered. */
-export const downloadSite = preference<string>('download-site', import.meta.env.VITE_SITE ?? '');
