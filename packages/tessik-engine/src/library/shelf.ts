@@ -16,6 +16,8 @@ interface Stored {
   locations: { id: string; path: string }[];
   /** Where new packs go. */
   defaultLocation?: string;
+  /** The `termsId`s that the user has agreed to. */
+  acceptedTerms: string[];
 }
 
 const MOST_RECENTS = 100;
@@ -33,6 +35,7 @@ function readStored(text: string): Stored {
       (one): one is Mount => isRecord(one) && isText(one.id) && isText(one.path) && isText(one.name),
     ),
     favorites: listIn(stored.favorites, isText),
+    acceptedTerms: listIn(stored.acceptedTerms, isText),
     locations: listIn(
       stored.locations,
       (one): one is Stored['locations'][number] => isRecord(one) && isText(one.id) && isText(one.path),
@@ -76,7 +79,7 @@ export class Shelf {
   }
 
   private async load(): Promise<Stored> {
-    const empty: Stored = { mounts: [], favorites: [], recents: [], locations: [] };
+    const empty: Stored = { mounts: [], favorites: [], recents: [], locations: [], acceptedTerms: [] };
     const text = await readFile(this.file, 'utf8').catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'ENOENT') throw error;
       return undefined;

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import type { Context } from '../../engine/index.ts';
@@ -90,6 +90,12 @@ export function filesFor(
   return files.filter(({ neededBy }) => neededBy === 'all' || neededBy.some((place) => wanted.has(place)));
 }
 
+/** Songs name a recorded voice by its folder. */
+const asSung = (pack: CataloguePack): CataloguePack => ({
+  ...pack,
+  instruments: pack.instruments.map((one) => (one.type === 'utau' ? { ...one, entry: dirname(one.entry) } : one)),
+});
+
 /** The packs that can be downloaded. */
 export class Catalogue {
   private readonly context: Pick<Context, 'options'>;
@@ -105,7 +111,7 @@ export class Catalogue {
   }
 
   packs(): Promise<CataloguePack[]> {
-    this.stored ??= readFile(join(this.folder, 'packs.json'), 'utf8').then(JSON.parse);
+    this.stored ??= readFile(join(this.folder, 'packs.json'), 'utf8').then((text) => JSON.parse(text).map(asSung));
     return this.stored;
   }
 

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { dirname, isAbsolute } from 'node:path';
 import type { Call, Context, Song } from '../../engine/index.ts';
 import { Catalogue } from '../catalogue/catalogue.ts';
+import { Jobs } from '../catalogue/jobs.ts';
 import { Locations } from '../locations.ts';
 import { type Pack, Packs } from '../packs.ts';
 import { Refused } from '../refused.ts';
@@ -31,6 +32,7 @@ export class Host {
   readonly context: Context;
   readonly catalogue: Catalogue;
   readonly locations: Locations;
+  readonly jobs: Jobs;
   readonly packs: Packs;
   readonly shelf: Shelf;
 
@@ -38,6 +40,7 @@ export class Host {
     this.context = context;
     this.catalogue = new Catalogue(context);
     this.locations = new Locations(context);
+    this.jobs = new Jobs(context, this.catalogue, this.locations);
     this.packs = new Packs(context, this.locations);
     this.shelf = shelfOf(context);
   }

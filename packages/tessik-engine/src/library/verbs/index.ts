@@ -25,7 +25,7 @@ export function libraryVerbs(context: Context): Verbs {
     ...placeVerbs(host),
     ...recogniseVerbs(host),
     ...songVerbs(host),
-    ...installVerbs(),
+    ...installVerbs(host),
     ...upkeepVerbs(host),
   };
 }
@@ -47,15 +47,10 @@ export async function answerOf(
     return { ok: true, result: await run(given, call, song) };
   } catch (error) {
     call.signal.throwIfAborted();
-    if (error instanceof Refused || error instanceof TessikError)
-      return {
-        ok: false,
-        error: {
-          code: error.code,
-          message: error.message,
-          ...('detail' in error && error.detail ? { detail: error.detail } : {}),
-        },
-      };
+    if (error instanceof Refused || error instanceof TessikError) {
+      const { code, message } = error;
+      return { ok: false, error: { code, message, ...('facts' in error && error.facts) } };
+    }
     const { code, message } = error as NodeJS.ErrnoException;
     if (code === undefined) throw error;
     return { ok: false, error: { code: code === 'ENOSPC' ? 'disk' : 'io', message } };

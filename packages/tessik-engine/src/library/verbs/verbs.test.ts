@@ -109,7 +109,7 @@ test('a sound is heard before it is chosen', async () => {
 
 test('an agent only asks, and nothing can be downloaded', async () => {
   expect(await ask('mount', { path: music.folder }, 'agent:1')).toEqual({ refused: 'needs_user' });
-  expect(await ask('install', { pack: 'x' })).toEqual({ refused: 'no_source' });
+  expect(await ask('install', { pack: 'x' })).toEqual({ refused: 'unsupported' });
   expect(await ask('repair', {})).toEqual({ refused: 'unsupported' });
   const args = { op: 'list', level: 'instrument', query: 'flute' };
   const found = await music.call('project.tool', { name: 'tessik_library', args, actor: 'agent:1' });

@@ -1,0 +1,135 @@
+import { createHash } from 'node:crypto';
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Location } from '../locations.ts';
+import { type LibraryError, Refused } from '../refused.ts';
+import { type Bilingual, type CatalogueFile, type CataloguePack, filesFor, versionOf } from './catalogue.ts';
+import { FETCHING, readInstalled } from './installed.ts';
+
+export interface InstallRequest {
+  pack: string;
+  /** Entries; the whole pack when there are none. */
+  instruments?: string[];
+  /** The `termsId` that the user has agreed to. */
+  acceptedTerms?: string;
+  /** Where a pack goes that isn't installed yet. */
+  location?: string;
+}
+
+export interface LibraryTerms {
+  /** Names one version of one pack's terms. */
+  termsId: string;
+  summary: Bilingual;
+  url: string;
+  restrictions: string[];
+  license: string;
+}
+
+export interface InstallPlan {
+  pack: string;
+  name: Bilingual;
+  version: string;
+  tier: 1 | 2 | 3;
+  license: string;
+  instruments: string[] | null;
+  location: string;
+  locationPath: string;
+  homepage: string;
+  steps: string[];
+  downloads: { kind: 'archive'; from: 'original-author'; urls: string[]; bytes: number; files: number }[];
+  downloadBytes: number;
+  installBytes: number;
+  reuseFiles: number;
+  reuseBytes: number;
+  wholeArchive: boolean;
+  /** Those that still have to be agreed to. */
+  terms: LibraryTerms | null;
+  alreadyInstalled: boolean;
+  /** Why it can't start. */
+  blocked: LibraryError | null;
+  notes: string[];
+}
+
+export function termsOf({ id, terms, license, restrictions = [] }: CataloguePack): LibraryTerms | null {
+  if (!terms) return null;
+  const digest = createHash('sha256').update(`${terms.zh}\n${terms.en}\n${license.label}`).digest('hex');
+  return {
+    termsId: `${id}-${digest.slice(0, 8)}`,
+    summary: terms,
+    url: license.url,
+    restrictions,
+    license: license.label,
+  };
+}
+
+/** The entries that a request names, or null for the whole pack. */
+export function entriesIn({ id, instruments }: CataloguePack, wanted: readonly string[] = []): string[] | null {
+  const unknown = wanted.find((entry) => !instruments.some((one) => one.entry === entry));
+  if (unknown !== undefined) throw new Refused('not_in_catalog', `${id}: ${unknown}`);
+  return wanted.length === 0 || instruments.every(({ entry }) => wanted.includes(entry)) ? null : [...new Set(wanted)];
+}
+
+interface Place {
+  location: Location;
+  /** Where the pack is installed. */
+  folder: string | undefined;
+}
+
+const sum = (files: readonly CatalogueFile[]) => files.reduce((bytes, file) => bytes + file.bytes, 0);
+
+/** What an installation would do, by the sizes of the files that are there. */
+export async function planOf(
+  pack: CataloguePack,
+  table: readonly CatalogueFile[],
+  instruments: string[] | null,
+  { location, folder }: Place,
+): Promise<Omit<InstallPlan, 'terms'>> {
+  const files = filesFor(pack, table, instruments);
+  const places = [...(folder ? [folder] : []), join(location.path, FETCHING + pack.id)];
+  const isThere = async ({ path, bytes }: CatalogueFile) => {
+    const found = await Promise.all(places.map((place) => stat(join(place, path)).catch(() => undefined)));
+    return found.some((one) => one?.isFile() && one.size === bytes);
+  };
+  const there = await Promise.all(files.map(isThere));
+  const reused = files.filter((_, index) => there[index]);
+  const downloadBytes = sum(files) - sum(reused);
+  const installed = folder ? await readInstalled(folder) : undefined;
+  const wished = instruments ?? pack.instruments.map(({ entry }) => entry);
+  const needed = downloadBytes * 2;
+  let blocked: LibraryError | null = null;
+  if (!location.available) blocked = { code: 'io', message: location.path, detail: { path: location.path } };
+  else if (!folder && location.freeBytes !== null && location.freeBytes < needed)
+    blocked = { code: 'disk', message: location.path, detail: { missingBytes: needed - location.freeBytes } };
+  return {
+    pack: pack.id,
+    name: pack.names,
+    version: versionOf(pack),
+    tier: pack.tier,
+    license: pack.license.label,
+    instruments,
+    location: location.id,
+    locationPath: location.path,
+    homepage: pack.homepage,
+    steps: ['download', 'verify', 'extract', 'register'],
+    downloads: [
+      {
+        kind: 'archive',
+        from: 'original-author',
+        urls: [pack.base],
+        bytes: downloadBytes,
+        files: files.length - reused.length,
+      },
+    ],
+    downloadBytes,
+    installBytes: downloadBytes,
+    reuseFiles: reused.length,
+    reuseBytes: sum(reused),
+    wholeArchive: false,
+    alreadyInstalled:
+      downloadBytes === 0 &&
+      installed?.version === versionOf(pack) &&
+      wished.every((entry) => installed.instruments.includes(entry)),
+    blocked,
+    notes: [],
+  };
+}
