@@ -5,6 +5,7 @@ import { defineConfig } from 'vite';
 import { englishTexts } from './scripts/pages/english.ts';
 import { fewFiles } from './scripts/pages/few-files.ts';
 import { firstPaint } from './scripts/pages/first-paint.ts';
+import { languagePacks } from './scripts/pages/language-packs.ts';
 import { pdfAssets } from './scripts/pages/pdf-assets.ts';
 import { phonePage } from './scripts/pages/phone-page.ts';
 import { pagePolicy } from './scripts/pages/policy.ts';
@@ -19,7 +20,16 @@ export default defineConfig({
   root: at('src/renderer'),
   base: './',
   cacheDir: at('node_modules/.vite'),
-  plugins: [react(), separateFeatures(), pagePolicy(), firstPaint(), englishTexts(), pdfAssets(), phonePage()],
+  plugins: [
+    react(),
+    separateFeatures(),
+    pagePolicy(),
+    firstPaint(),
+    englishTexts(),
+    pdfAssets(),
+    languagePacks(),
+    phonePage(),
+  ],
   css: { postcss: { plugins: [touchStyles()] } },
   define: { 'import.meta.env.LUMIVANE_BUILD': JSON.stringify(`${version}+${minute}`) },
   server: { port: 5199, strictPort: true, host: '127.0.0.1', fs: { allow: [at('.')] } },

@@ -1,10 +1,23 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  globSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { isAbsolute, join, relative } from 'node:path';
 import { buildStaged, holdFolder, pruneReplaced, pruneUnheld, withLock } from './staging.mjs';
 import { root } from './steps.mjs';
 
 const dist = join(root, 'dist');
 const filesIn = (folder) => readdirSync(join(root, folder)).map((name) => join(folder, name));
+
+/** With their folders, which change when a file is added. */
+const languageTexts = () => globSync('packages/core/src/i18n/packs{,/*,/*/*.json}', { cwd: root });
 
 /** A script that is put into pages as one piece of text. */
 const injected = (name, entry, rolldownOptions) => ({
@@ -51,7 +64,7 @@ const forTests = 'main process for tests';
 const outputs = {
   pages: {
     file: 'pages/index.html',
-    settings: ['vite.config.ts', 'src/renderer/icon.svg', ...filesIn('scripts/pages')],
+    settings: ['vite.config.ts', 'src/renderer/icon.svg', ...filesIn('scripts/pages'), ...languageTexts()],
     async make(plugins, folder) {
       const { build } = await import('vite');
       const output = { outDir: join(folder, 'pages') };

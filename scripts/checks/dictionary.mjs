@@ -1,4 +1,6 @@
 import { readdirSync } from 'node:fs';
+import { packFaults } from '../languages/faults.ts';
+import { englishByFeature, packLanguages, readPack } from '../languages/packs.ts';
 import { englishFaults } from './english.mjs';
 
 /** Texts that two dictionary files translate: one would silently win. */
@@ -28,10 +30,23 @@ function guideFaults() {
   });
 }
 
+/** What stands in the way of a language's texts; those that it lacks come in English. */
+async function languageFaults() {
+  const english = await englishByFeature();
+  const faults = packLanguages().flatMap((lang) => {
+    try {
+      return packFaults(lang, english, readPack(lang));
+    } catch (error) {
+      return error.message;
+    }
+  });
+  return faults.length > 0 ? [...faults, 'Where texts were moved or removed, "npm run texts -- tidy" mends this.'] : [];
+}
+
 /** Texts without their English, translations that name other placeholders, and English that isn't ours. */
 export async function dictionaryFaults(sources) {
   const { english } = await import(new URL('../../packages/core/src/i18n/en/index.ts', import.meta.url).href);
-  const faults = [...guideFaults(), ...(await doubledTexts())];
+  const faults = [...guideFaults(), ...(await doubledTexts()), ...(await languageFaults())];
   const used = /\btx\(\s*(?:'((?:[^'\\\n]|\\.)*)'|"((?:[^"\\\n]|\\.)*)"|`((?:[^`\\$]|\\.)*)`)/g;
   for (const [file, text] of sources) {
     if (/\.test\.tsx?$/.test(file)) continue;

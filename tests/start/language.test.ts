@@ -9,6 +9,7 @@ async function open(locale: string, { chosen = '', fails = false } = {}) {
   const page = await openPage('application', {
     locale,
     async prepare(page) {
+      await page.route('**/download/languages/**', (route) => route.abort());
       page.on('request', (request) => texts.test(request.url()) && asked.push(request.url()));
       if (chosen) await page.addInitScript((lang) => localStorage.setItem('kq:lang', JSON.stringify(lang)), chosen);
       if (fails) await page.route(texts, (route) => route.abort());

@@ -1,17 +1,30 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { isLang, type Lang, langForLocale, parsePack, setLang, setPack } from '@lumivane/core/i18n';
 
 export const choiceFile = (data: string) => join(data, 'lang.json');
 export const packFolder = (data: string) => join(data, 'languages');
 export const packFile = (data: string, lang: Lang) => join(packFolder(data), `${lang}.json`);
 
-/** Takes a language's downloaded texts, where there are any. */
+/** The packs that came with the application. */
+const ownPacks = fileURLToPath(new URL('../../../dist/pages/download/languages', import.meta.url));
+
+const changedAt = (file: string): number => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+
+/** Takes a language's texts, where there are any: a downloaded pack may be older than the application. */
 function loadPack(data: string, lang: Lang): void {
-  try {
-    setPack(lang, parsePack(readFileSync(packFile(data, lang), 'utf8')));
-  } catch {
-    setPack(lang, null);
+  if (lang === 'zh' || lang === 'en') return;
+  const [downloaded, own] = [packFile(data, lang), join(ownPacks, `${lang}.json`)];
+  const files = changedAt(own) > changedAt(downloaded) ? [own, downloaded] : [downloaded, own];
+  setPack(lang, null);
+  for (const file of files) {
+    try {
+      setPack(lang, parsePack(readFileSync(file, 'utf8')));
+      return;
+    } catch {
+      // The other one may be whole.
+    }
   }
 }
 

@@ -65,12 +65,12 @@ it('keeps the choice for this run when it cannot be stored', () => {
 it('uses a pack as soon as it is saved, and refuses what is none', async () => {
   const { set, savePack, deletePack } = requests();
   set('fr');
-  await savePack('fr', '{"取消":"Annuler"}');
-  expect(tx('取消')).toBe('Annuler');
+  await savePack('fr', '{"取消":"Laisser"}');
+  expect(tx('取消')).toBe('Laisser');
   await expect(savePack('fr', '[]')).rejects.toThrow();
-  expect(tx('取消')).toBe('Annuler');
+  expect(tx('取消')).toBe('Laisser');
   await savePack('../../fr', '{}');
   await deletePack('fr');
   set('fr');
-  expect(tx('取消')).not.toBe('Annuler');
+  expect(tx('取消')).not.toBe('Laisser');
 });

@@ -1,4 +1,4 @@
-import { dictionary, getLang } from './translate.ts';
+import { type Dictionary, dictionaries, getLang } from './translate.ts';
 
 /** Recognises one source text whose placeholders were already filled; its captures are the values of `names`. */
 export interface FilledKey {
@@ -8,7 +8,7 @@ export interface FilledKey {
 }
 
 const shortest = 4;
-let built: { table: unknown; lang: string; patterns: FilledKey[] } | undefined;
+let built: { tables: Dictionary[]; lang: string; patterns: FilledKey[] } | undefined;
 
 function patternOf(key: string): FilledKey | null {
   const pieces = key.split(/\{(\w+)\}/);
@@ -25,12 +25,11 @@ function patternOf(key: string): FilledKey | null {
 
 /** Patterns for the current language's source texts with placeholders, so that a text filled in Chinese can still be translated. */
 export function filledKeyPatterns(): FilledKey[] {
-  const table = dictionary();
-  if (!built || built.lang !== getLang() || built.table !== table) {
-    const patterns = Object.keys(table)
-      .map(patternOf)
-      .filter((pattern) => pattern !== null);
-    built = { table, lang: getLang(), patterns };
+  const tables = dictionaries();
+  if (built?.lang !== getLang() || tables.some((table, at) => table !== built?.tables[at])) {
+    const keys = new Set(tables.flatMap(Object.keys));
+    const patterns = [...keys].map(patternOf).filter((pattern) => pattern !== null);
+    built = { tables, lang: getLang(), patterns };
   }
   return built.patterns;
 }

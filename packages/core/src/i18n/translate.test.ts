@@ -22,6 +22,19 @@ it('picks the word that fits a number', () => {
   expect([1, '1', 2, 11].map((n) => tx('{n} 张卡片', { n }))).toEqual(['1 carte', '1 carte', '2 cartes', '11 cartes']);
 });
 
+it.each([
+  { lang: 'ru', forms: 'карточка|карточки|карточек', expected: [2, 0, 1, 2, 0, 1, 2, 2] },
+  { lang: 'fr', forms: 'carte|cartes', expected: [0, 0, 1, 1, 1, 0, 1, 1] },
+] as const)('counts in $lang', ({ lang, forms, expected }) => {
+  setPack(lang, { '{n} 张卡片': `{n|${forms}}` });
+  setLang(lang);
+  const words = [0, 1, 3, 11, '1,021', '1.5', 'viele', ''].map((n) => tx('{n} 张卡片', { n }));
+  expect(words).toEqual(expected.map((at) => forms.split('|')[at]));
+  setPack(lang, null);
+  // This text comes in English, and so does its way to count.
+  expect(tx('{n} 个集合', { n: 0 })).toBe('0 collections');
+});
+
 it.each(['[]', 'null', '{"a":1}', '"text"'])('refuses %s as a language pack', (json) => {
   expect(() => parsePack(json)).toThrow();
 });

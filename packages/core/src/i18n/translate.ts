@@ -1,10 +1,10 @@
 import { english } from '#english';
 import { LANGS, type Lang } from './languages.ts';
+import { pluralForm } from './plural.ts';
 
 /** Chinese source text to translated text. */
 export type Dictionary = Readonly<Record<string, string>>;
 
-const none: Dictionary = {};
 let current: Lang = 'zh';
 let firstLaunch = false;
 const packs = new Map<Lang, Dictionary>();
@@ -39,33 +39,34 @@ export function setPack(lang: Lang, pack: Dictionary | null): void {
   else packs.delete(lang);
 }
 
-/** The table that `tx` looks in first; Chinese needs none. */
-export function dictionary(): Dictionary {
-  if (current === 'zh') return none;
-  return packs.get(current) ?? english;
+/** The tables that `tx` looks in, one after the other; Chinese needs none. */
+export function dictionaries(): Dictionary[] {
+  if (current === 'zh') return [];
+  const own = packs.get(current);
+  return own ? [own, english] : [english];
 }
 
-function lookUp(source: string): string {
-  if (current === 'zh') return source;
-  const own = dictionary();
-  if (Object.hasOwn(own, source)) return own[source] as string;
-  return Object.hasOwn(english, source) ? (english[source] as string) : source;
+/** A text with the language that it is in. */
+function lookUp(source: string): [text: string, lang: Lang] {
+  if (current === 'zh') return [source, 'zh'];
+  const own = packs.get(current);
+  if (own && Object.hasOwn(own, source)) return [own[source] as string, current];
+  return Object.hasOwn(english, source) ? [english[source] as string, 'en'] : [source, 'zh'];
 }
 
-const PLACEHOLDER = /\{(\w+)(?:\|([^{}|]*)\|([^{}|]*))?\}/g;
+const PLACEHOLDER = /\{(\w+)(?:\|([^{}|]*(?:\|[^{}|]*)+))?\}/g;
 
 /**
  * The Chinese source text in the interface language, with `{name}` placeholders filled from the record. A text that
  * a language pack lacks comes in English. A translation picks a word by number: `{n} {n|card|cards}`.
  */
 export function tx(source: string, values?: Readonly<Record<string, string | number>>): string {
-  const text = lookUp(source);
+  const [text, lang] = lookUp(source);
   if (!values) return text;
-  return text.replace(PLACEHOLDER, (whole, name, one?: string, many?: string) => {
+  return text.replace(PLACEHOLDER, (whole, name, forms?: string) => {
     if (!Object.hasOwn(values, name)) return whole;
     const value = String(values[name]);
-    if (one === undefined || many === undefined) return value;
-    return value === '1' ? one : many;
+    return forms === undefined ? value : pluralForm(lang, forms.split('|'), value);
   });
 }
 

@@ -4,7 +4,6 @@ export default {
   下载语言包: 'Download the language pack',
   删除语言包: 'Remove the language pack',
   '语言包下载失败：{error}': 'The language pack could not be downloaded: {error}',
-  没有设置语言包的下载地址: 'No download address for language packs is set',
   'Coding（嵌入本机 VS Code）': 'Coding (embedded local VS Code)',
   '音乐（多轨编辑与 AI 作曲）': 'Music (multitrack editing and composing with AI)',
   触感反馈: 'Haptic feedback',

@@ -2,7 +2,14 @@ export { setPageAddresses, toPageAddress } from './addresses.ts';
 export { completeUnlessStopped } from './completion.ts';
 export { useCutOff } from './connection.ts';
 export { download } from './download.ts';
-export { choosePageLanguage, dropPagePack, keepPagePack, keptPagePacks, startPageLanguage } from './language.ts';
+export {
+  choosePageLanguage,
+  dropPagePack,
+  keepPagePack,
+  keptPagePacks,
+  ownPacks,
+  startPageLanguage,
+} from './language.ts';
 export type { MusicBridge } from './music.ts';
 export { lockOfThisPage, openPages } from './page-lock.ts';
 export type { PencilSurface } from './pencil.ts';

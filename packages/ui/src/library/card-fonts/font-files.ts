@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { cleanErrorText } from '../../frame/app/index.ts';
-import { downloadSite } from '../../kit/download-site/index.ts';
+import { downloadAddress } from '../../kit/download-site/index.ts';
 import { FONTS, UNICODE_RANGES } from './catalogue.ts';
 import { cardFonts } from './settings.ts';
 import { cardFontStack } from './stack.ts';
@@ -65,8 +65,7 @@ async function fetchFont(
   const offline = () => {
     throw new Error(tx('连不上下载站，请检查网络'));
   };
-  const site = downloadSite.get().replace(/\/?$/, '/');
-  const reply = await fetch(`${site}download/fonts/${file}`, { cache: 'no-store', signal }).catch(offline);
+  const reply = await fetch(downloadAddress(`fonts/${file}`), { cache: 'no-store', signal }).catch(offline);
   if (!reply.ok || !reply.body) throw new Error(tx('下载字体失败（{code}）', { code: reply.status }));
   let bytes = 0;
   const counting = new TransformStream<Uint8Array, Uint8Array>({

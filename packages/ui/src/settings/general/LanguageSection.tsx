@@ -3,8 +3,8 @@ import { Download, LoaderCircle, Trash2 } from 'lucide-react';
 import { useEffect } from 'react';
 import { IconButton, Row, Section } from '../../kit/controls/index.ts';
 import {
-  canDownloadPacks,
   installedLangs,
+  offeredLangs,
   refreshPackIndex,
   removePack,
   switchLang,
@@ -34,7 +34,7 @@ export function LanguageSection() {
       }
     >
       <div className="lang-grid">
-        {LANGS.filter(({ id }) => canDownloadPacks || installed.includes(id)).map(({ id, name, bcp47 }) => (
+        {offeredLangs().map(({ id, name, bcp47 }) => (
           <button
             key={id}
             type="button"

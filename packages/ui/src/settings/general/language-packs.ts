@@ -1,14 +1,13 @@
-import { getLang, type Lang, parsePack, tx } from '@lumivane/core/i18n';
+import { getLang, LANGS, type Lang, parsePack } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { cleanErrorText, guardsLetGo, requireSaved, useAppStore } from '../../frame/app/index.ts';
-import { choosePageLanguage, dropPagePack, keepPagePack, keptPagePacks } from '../../kit/platform/index.ts';
+import { choosePageLanguage, dropPagePack, keepPagePack, keptPagePacks, ownPacks } from '../../kit/platform/index.ts';
 
 /**
- * Address of the folder with the language packs, given when the pages are built: `index.json`, with the size of each
- * pack by language, and the packs, such as `fr.json`. Without it, only languages that are at hand are offered.
+ * Address of a folder with newer language packs than those that came with the application, which may be given when the pages
+ * are built: `index.json`, with the size of each pack by language, and the packs, such as `fr.json`.
  */
 const site: string = import.meta.env.VITE_LANGUAGE_PACKS ?? '';
-export const canDownloadPacks = site !== '';
 
 interface LangPackStore {
   /** The language whose pack is being downloaded. */
@@ -36,14 +35,12 @@ const changed = (): void => set({ rev: now().rev + 1 });
 
 /** A file from the folder with the language packs. */
 export async function packFile(name: string): Promise<Response> {
-  if (!canDownloadPacks) throw new Error(tx('没有设置语言包的下载地址'));
-  const reply = await fetch(new URL(name, site), { cache: 'no-cache' });
+  const reply = await fetch(new URL(name, site || ownPacks()), { cache: 'no-cache' });
   if (!reply.ok) throw new Error(`HTTP ${reply.status}`);
   return reply;
 }
 
 export async function refreshPackIndex(): Promise<void> {
-  if (!canDownloadPacks) return;
   const index: unknown = await (await packFile('index.json')).json();
   if (typeof index !== 'object' || index === null) return;
   const sizes = Object.entries(index).filter(
@@ -55,6 +52,10 @@ export async function refreshPackIndex(): Promise<void> {
 
 /** The languages that the interface can speak at once. */
 export const installedLangs = (): Lang[] => ['zh', 'en', ...keptPagePacks()];
+
+/** The languages that can be chosen. A site may have packs that its index could not tell. */
+export const offeredLangs = () =>
+  LANGS.filter(({ id }) => site !== '' || now().index[id] !== undefined || installedLangs().includes(id));
 
 /** Reads the answer piece by piece, so that the progress shows. */
 async function readAll(reply: Response, progress: (got: number) => void): Promise<string> {
