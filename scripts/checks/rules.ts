@@ -2,15 +2,17 @@
 export const mayUse: Record<string, string[]> = {
   'packages/core': [],
   'packages/runtime': [],
+  'packages/downloads': [],
   'packages/ai': ['packages/core'],
   'packages/tessik-client': ['packages/core'],
-  'packages/tessik-engine': ['packages/core', 'packages/tessik-client'],
+  'packages/tessik-engine': ['packages/core', 'packages/downloads', 'packages/tessik-client'],
   'packages/ui': ['packages/core', 'packages/ai', 'packages/tessik-client'],
   'src/agent-socket': [],
   'src/cli': ['src/agent-socket'],
   'src/main': [
     'packages/core',
     'packages/ai',
+    'packages/downloads',
     'packages/runtime',
     'packages/tessik-client',
     'packages/tessik-engine',
