@@ -110,7 +110,7 @@ export class Jobs {
     throw new Refused('unsupported', request.pack);
   }
 
-  list(): LibraryJob[] {
+  async list(): Promise<LibraryJob[]> {
     return this.jobs;
   }
 

@@ -20,7 +20,7 @@ const requestIn = (args: Args): InstallRequest => {
 export const installVerbs = (host: Host): Verbs => ({
   plan: async (args) => ({ plans: [await host.jobs.plan(requestIn(args))] }),
   install: async (args) => ({ result: 'queued', jobs: [await host.jobs.queue(requestIn(args))] }),
-  jobs: () => ({ jobs: host.jobs.list() }),
+  jobs: async () => ({ jobs: await host.jobs.list() }),
   ...Object.fromEntries(
     ['pause', 'resume', 'cancel', 'clearFinished', 'repair'].map((verb) => [verb, unsupported(verb)]),
   ),
