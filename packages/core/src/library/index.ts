@@ -14,6 +14,7 @@ export { withMovedSources } from './citations.ts';
 export type { FileCopy } from './copies.ts';
 export { HoldsSetsError, VaultError } from './errors.ts';
 export { subjectOf } from './history.ts';
+export { inParallel } from './in-parallel.ts';
 export { cardIn, isUnreadableFile } from './items.ts';
 export {
   cardsShown,

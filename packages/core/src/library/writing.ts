@@ -2,6 +2,7 @@ import { type Card, cardKey, type MindMap } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { crossOver, noteCrossing } from './crossing.ts';
 import { VaultError } from './errors.ts';
+import { inParallel } from './in-parallel.ts';
 import {
   forget,
   type Item,
@@ -35,6 +36,20 @@ function inSafeOrder(patches: readonly VaultPatch[]): VaultPatch[] {
   return patches.toSorted((a, b) => rank(a) - rank(b));
 }
 
+const CARDS_AT_ONCE = 32;
+
+/** Cards that stay are written side by side, and all else alone. */
+function inTurns(patches: readonly VaultPatch[]): VaultPatch[][] {
+  const stays = ({ kind, after }: VaultPatch) => kind === 'card' && after !== null;
+  const turns: VaultPatch[][] = [];
+  for (const patch of inSafeOrder(patches)) {
+    const last = turns.at(-1);
+    if (last && stays(patch) && stays(last[0]!)) last.push(patch);
+    else turns.push([patch]);
+  }
+  return turns;
+}
+
 /** The patches that are on disk, each with the engine's `seq` of that moment. */
 export type Written = Map<VaultPatch, number>;
 
@@ -58,7 +73,7 @@ export async function writePatches(
 ): Promise<void> {
   const crossing = patches.find((patch) => patch.kind === 'move');
   const arrive = crossing && (await noteCrossing(vault, crossing));
-  for (const patch of inSafeOrder(patches)) {
+  async function write(patch: VaultPatch): Promise<void> {
     if (patch.kind === 'source') await writeMerged(vault, patch.key, patch.merge.apply);
     else if (patch.kind === 'move') await crossOver(vault, patch);
     else if (patch.kind === 'map') {
@@ -66,11 +81,12 @@ export async function writePatches(
       written.set(patch, vault.seq);
       for (const card of patch.after ? await reviveShown(vault, patch.after, newlyShown(patch.after, met)) : [])
         written.set({ kind: 'card', key: cardKey(card), before: null, after: card }, vault.seq);
-      continue;
+      return;
     } else if (patch.after) await writeItem(vault, patch);
-    else if (!(await deleteCard(vault, patch, since))) continue;
+    else if (!(await deleteCard(vault, patch, since))) return;
     written.set(patch, vault.seq);
   }
+  for (const turn of inTurns(patches)) await inParallel(turn, CARDS_AT_ONCE, write);
   await arrive?.();
 }
 

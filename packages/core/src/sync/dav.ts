@@ -1,9 +1,8 @@
 import { tx } from '../i18n/index.ts';
-import { joinPath, parentOf } from '../library/index.ts';
+import { inParallel, joinPath, parentOf } from '../library/index.ts';
 import { type DavSettings, davClient, refusal, succeeded, XML } from './dav-client.ts';
 import { ignored, isConfined } from './paths.ts';
 import { sameVersion } from './plan.ts';
-import { inParallel } from './pool.ts';
 import {
   type Download,
   type Remote,

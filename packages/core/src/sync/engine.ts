@@ -1,7 +1,7 @@
 import type { SyncGuard, SyncProgress, SyncResolve } from '../channels/index.ts';
 import { SET_FILE, setMetaToJson } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
-import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
+import { annotationPath, baseName, inParallel, joinPath, parentOf } from '../library/index.ts';
 import { startingState } from './adopt.ts';
 import { setDeletions } from './deleted-sets.ts';
 import { type FilePorts, fileSteps, isOvertaken, LARGE, UNWANTED } from './files.ts';
@@ -26,7 +26,6 @@ import {
   SIDES,
   writtenUnderFormerCase,
 } from './plan.ts';
-import { inParallel } from './pool.ts';
 import { statusOf } from './remote.ts';
 import { sourceRenames } from './renames.ts';
 import { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';
