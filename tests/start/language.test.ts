@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { openPage } from '../harness/index.ts';
 
@@ -45,4 +46,17 @@ it('works on in Chinese when the English texts do not arrive, and gets them by a
   await page.locator('.toolbar').waitFor();
   await page.keyboard.press('Control+Comma');
   await page.getByRole('dialog', { name: 'Settings' }).waitFor();
+});
+
+it('speaks the system’s language from the first start on, and another one as soon as it is chosen', async () => {
+  const button = (lang: string) => {
+    const file = new URL(`../../packages/core/src/i18n/packs/${lang}/shelf.json`, import.meta.url);
+    return page.getByRole('button', { name: JSON.parse(readFileSync(file, 'utf8')).新建空集合 });
+  };
+  const page = await openPage('application', { locale: 'de-AT' });
+  await button('de').waitFor();
+  await page.keyboard.press('Control+Comma');
+  await page.getByRole('button', { name: '日本語' }).click();
+  await button('ja').waitFor();
+  expect(await page.locator('html').getAttribute('lang')).toBe('ja');
 });

@@ -1,4 +1,5 @@
 import type { RunMetrics } from '@lumivane/core/channels';
+import { langTag } from '@lumivane/core/i18n';
 import { chatRunMetrics } from './run-metrics.ts';
 import type { ScoreRow } from './score.ts';
 
@@ -42,7 +43,7 @@ export function summaryOf(
   skipped: readonly Skipped[],
 ): string {
   const now = new Date();
-  const time = `${now.toLocaleDateString()} ${twoDigits(now.getHours())}:${twoDigits(now.getMinutes())}`;
+  const time = `${now.toLocaleDateString(langTag())} ${twoDigits(now.getHours())}:${twoDigits(now.getMinutes())}`;
   const passed = rows.filter((row) => row.passed).length;
   const table = rows.map(({ id, outcome, failure, failed, calls, steps, ms }) =>
     [id, outcome, failure ?? '✓', failed.join(' '), calls, steps, `${(ms / 1000).toFixed(1)} s`].map(cell).join(' | '),

@@ -28,3 +28,22 @@ it('speaks a chosen language with its downloaded pack, and without it in English
   next.dropPagePack('fr');
   expect((await load([])).tx('浏览器预览书库')).toBe('Browser preview library');
 });
+
+it('takes up the pack that came with an update, and does without where there is none', async () => {
+  const answers = [{ status: 200, responseText: '{"浏览器预览书库":"Neu"}' }, { status: 404 }];
+  class Request {
+    open() {}
+    send() {
+      Object.assign(this, answers.shift());
+    }
+  }
+  vi.stubGlobal('XMLHttpRequest', Request);
+  localStorage.setItem('kq:pack:de', '{"浏览器预览书库":"Alt"}');
+  localStorage.setItem('kq:pack-build:de', '0.0.1+1');
+  expect((await load(['de-CH'])).tx('浏览器预览书库')).toBe('Neu');
+  expect((await load([])).tx('浏览器预览书库')).toBe('Neu');
+  expect(answers).toHaveLength(1);
+  localStorage.clear();
+  expect(await load(['ko'])).toMatchObject({ lang: 'en', first: true });
+  vi.unstubAllGlobals();
+});

@@ -1,5 +1,5 @@
 import { type CardLink, cardKey } from '@lumivane/core/formats';
-import { tx } from '@lumivane/core/i18n';
+import { langTag, tx } from '@lumivane/core/i18n';
 import { type CardLibrary, inverseKind } from '@lumivane/core/relations';
 import type { Box, Point } from './curve.ts';
 import { RELATION_NODE, type RelationEdge, routeEdgeBend } from './edges.ts';
@@ -114,7 +114,7 @@ export function relationScene(library: CardLibrary, options: SceneOptions): Rela
   const { cards, places, onlyRel, expanded, toggle } = options;
   const all = linksTouching(library, cards);
   const stages = [...new Set(all.flatMap(({ st }) => st || []))].sort((a, b) =>
-    a.localeCompare(b, undefined, { numeric: true }),
+    a.localeCompare(b, langTag(), { numeric: true }),
   );
   const chosen = options.stages?.filter((stage) => stages.includes(stage)) ?? [];
   const links = all.filter(({ st }) => !st || chosen.length === 0 || chosen.includes(st));

@@ -1,5 +1,5 @@
 import { type MindMap, mapKey } from '@lumivane/core/formats';
-import { tx } from '@lumivane/core/i18n';
+import { langTag, tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
 import { Network } from 'lucide-react';
 import { useAppStore } from '../../../frame/app/index.ts';
@@ -13,7 +13,7 @@ export function setsWithMaps(vault: Vault): { id: string; name: string; maps: Mi
   return [...vault.sets.values()]
     .map(({ id, meta }) => ({ id, name: meta.name, maps: vault.mapsOf(id) }))
     .filter(({ maps }) => maps.length > 0)
-    .sort((a, b) => a.name.localeCompare(b.name, 'zh'));
+    .sort((a, b) => a.name.localeCompare(b.name, langTag()));
 }
 
 export function MapChooser({ onPick }: { onPick: (map: MindMap) => void }) {
