@@ -10,6 +10,10 @@ export interface Mishap {
   stallAfter?: number;
   status?: number;
   ignores?: 'range' | 'if-range';
+  /** Seconds for which the caller is told to stay away. */
+  retryAfter?: number;
+  /** One byte of the content is another. */
+  flips?: boolean;
 }
 
 /** A model hub on loopback. `repos` holds contents by repository and path, and may be changed at any time. */
@@ -19,13 +23,17 @@ export async function startFakeHub(repos: Record<string, Record<string, Buffer>>
   const ranges: (string | undefined)[] = [];
 
   function sendFile(content: Buffer, { headers }: IncomingMessage, answer: ServerResponse): void {
-    const { cutAfter, stallAfter, status, ignores } = mishaps.shift() ?? {};
+    const { cutAfter, stallAfter, status, ignores, retryAfter, flips } = mishaps.shift() ?? {};
     ranges.push(headers.range);
-    if (status) return void answer.writeHead(status).end();
+    if (status)
+      return void answer
+        .writeHead(status, retryAfter === undefined ? undefined : { 'retry-after': String(retryAfter) })
+        .end();
     const etag = `"${createHash('sha1').update(content).digest('hex')}"`;
     const current = ignores === 'if-range' || (headers['if-range'] ?? etag) === etag;
     const start = current && ignores !== 'range' ? Number(/\d+/.exec(headers.range ?? '0')) : 0;
-    const rest = content.subarray(start);
+    const rest = flips ? Buffer.from(content.subarray(start)) : content.subarray(start);
+    if (flips) rest[0] ^= 1;
     answer.writeHead(start ? 206 : 200, {
       etag,
       'content-length': rest.length,
@@ -45,7 +53,7 @@ export async function startFakeHub(repos: Record<string, Record<string, Buffer>>
 
   const server = createServer((request, answer) => {
     const { pathname, searchParams } = new URL(request.url ?? '', 'http://hub');
-    const [id = '', path = ''] = decodeURIComponent(pathname.slice(1)).split('/resolve/main/');
+    const [id = '', path = ''] = decodeURIComponent(pathname.slice(1)).split(/\/resolve\/[^/]+\//);
     const content = repos[id]?.[path];
     if (content) sendFile(content, request, answer);
     else if (!pathname.startsWith('/api/')) answer.writeHead(404).end();

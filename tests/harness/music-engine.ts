@@ -1,7 +1,7 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Command, EngineEvent, OpenProject, Reply } from '@lumivane/core/music';
+import type { Command, EngineEvent, HostOptions, OpenProject, Reply } from '@lumivane/core/music';
 import { createEngine } from '../../packages/tessik-engine/src/index.ts';
 
 export const SCALE = [60, 62, 64, 65, 67, 69, 71, 72];
@@ -11,12 +11,12 @@ export const SCALE_BEAT = 0.4;
 type Heard = EngineEvent & { bin?: Uint8Array };
 
 /** The music engine in this process, with an open song: a scale on a flute, two bars at 150 beats a minute. */
-export async function startMusicEngine() {
+export async function startMusicEngine(options: Partial<HostOptions> = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'music-'));
   const events: Heard[] = [];
   const listeners = new Set<(event: Heard) => void>();
   const engine = createEngine(
-    { nativePath: '', libraryRoot: join(folder, 'sounds'), idleExitMs: 60_000, lang: 'en' },
+    { nativePath: '', libraryRoot: join(folder, 'sounds'), idleExitMs: 60_000, lang: 'en', ...options },
     {
       emit(event, bin) {
         const heard = bin ? { ...event, bin } : event;

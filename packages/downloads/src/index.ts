@@ -30,8 +30,8 @@ export class HttpFailure extends Error {
   constructor({ status, headers }: Response) {
     super(`HTTP ${status}`);
     this.status = status;
-    const told = headers.get('retry-after');
-    const wait = told === null ? Number.NaN : Number(told) * 1000 || Date.parse(told) - Date.now();
+    const told = headers.get('retry-after') ?? '';
+    const wait = /^\d+$/.test(told) ? Number(told) * 1000 : Date.parse(told) - Date.now();
     this.retryAfterMs = Number.isNaN(wait) ? undefined : Math.max(0, wait);
   }
 }

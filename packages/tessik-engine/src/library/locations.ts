@@ -224,6 +224,24 @@ export class Locations {
     }
   }
 
+  isMoving(pack: string): boolean {
+    return this.moving.has(pack);
+  }
+
+  /** Puts a pack that lies in one of the locations into the library. */
+  async adopt(pack: string, folder: string): Promise<void> {
+    const own = join(this.root, pack);
+    if (folder !== own) await rename(await this.linkTo(folder, pack), own);
+  }
+
+  /** Made beside the place of the pack, which it can take in one step. */
+  private async linkTo(folder: string, pack: string): Promise<string> {
+    const link = join(this.root, ARRIVING + pack);
+    await rm(link, { recursive: true, force: true });
+    await symlink(folder, link, 'junction');
+    return link;
+  }
+
   /** At every moment either the old or the new files stand at the pack's place, or `tidy` puts the old ones back. */
   private async swap(pack: string, arriving: string, target: string, source: string): Promise<void> {
     const own = join(this.root, pack);
@@ -234,10 +252,7 @@ export class Locations {
     const isOurs = locations.some(({ path }) => join(path, pack) === source);
     if (target !== own) await rename(arriving, target);
     try {
-      if (target !== own) {
-        await rm(link, { recursive: true, force: true });
-        await symlink(target, link, 'junction');
-      }
+      if (target !== own) await this.linkTo(target, pack);
       await rename(own, leaving);
       await rename(link, own).catch(async (error: unknown) => {
         await rename(leaving, own);

@@ -8,7 +8,7 @@ import { catalogueTools } from './catalogue-tools.ts';
 import { drumNames } from './note-names.ts';
 import { mountedFolders } from './shelf.ts';
 import { assetTools } from './tools.ts';
-import { libraryMethods, libraryVerbs } from './verbs/index.ts';
+import { Host, libraryMethods, libraryVerbs } from './verbs/index.ts';
 
 /** Listens to voices that nobody has heard yet, and then tells that there is more to know. */
 async function learnRanges({ ports }: Context, project: string, assets: readonly Asset[]): Promise<void> {
@@ -21,7 +21,8 @@ async function learnRanges({ ports }: Context, project: string, assets: readonly
 
 /** The sounds that tracks can play. */
 export const makeLibrary: MakePart = (context) => {
-  const verbs = libraryVerbs(context);
+  const host = new Host(context);
+  const verbs = libraryVerbs(host);
   return {
     methods: {
       ...libraryMethods(context, verbs),
@@ -43,5 +44,6 @@ export const makeLibrary: MakePart = (context) => {
       },
     },
     tools: [...assetTools(context), ...catalogueTools(context, verbs)],
+    shutdown: () => host.jobs.stop(),
   };
 };

@@ -1,3 +1,5 @@
+import { TessikError } from '@lumivane/core/music';
+
 /** What a refusal or a failure tells beside its code. */
 export interface RefusalFacts {
   detail?: Record<string, unknown>;
@@ -24,6 +26,18 @@ export class Refused extends Error {
   }
 
   static of({ code, message, ...facts }: LibraryError): Refused {
-    return new Refused(code, message, undefined, facts);
+    return new Refused(code, message, facts.detail, facts);
   }
 }
+
+/** Of whatever was thrown; nothing when it is a fault of ours. */
+export function errorOf(error: unknown): LibraryError | undefined {
+  if (error instanceof Refused) return { code: error.code, message: error.message, ...error.facts };
+  if (error instanceof TessikError) return { code: error.code, message: error.message };
+  const { code, message, path } = error as NodeJS.ErrnoException;
+  if (code === undefined) return undefined;
+  return { code: isFull(error) ? 'disk' : 'io', message, ...(path && { detail: { path } }) };
+}
+
+export const isFull = (error: unknown): boolean =>
+  ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '');

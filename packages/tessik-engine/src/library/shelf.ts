@@ -18,6 +18,19 @@ interface Stored {
   defaultLocation?: string;
   /** The `termsId`s that the user has agreed to. */
   acceptedTerms: string[];
+  /** Installations that have not ended. */
+  jobs: StoredJob[];
+  /** The highest number that an installation has had. */
+  lastJob: number;
+}
+
+export interface StoredJob {
+  id: number;
+  pack: string;
+  instruments: string[] | null;
+  repair: boolean;
+  location: string;
+  createdAt: number;
 }
 
 const MOST_RECENTS = 100;
@@ -25,6 +38,13 @@ const isRecord = (value: unknown): value is Record<string, unknown> => typeof va
 const listIn = <T>(value: unknown, isOne: (one: unknown) => one is T): T[] =>
   Array.isArray(value) ? value.filter(isOne) : [];
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+const isJob = (one: unknown): one is StoredJob =>
+  isRecord(one) &&
+  typeof one.id === 'number' &&
+  isText(one.pack) &&
+  isText(one.location) &&
+  (one.instruments === null || (Array.isArray(one.instruments) && one.instruments.every(isText)));
 
 function readStored(text: string): Stored {
   const stored: unknown = JSON.parse(text);
@@ -36,6 +56,8 @@ function readStored(text: string): Stored {
     ),
     favorites: listIn(stored.favorites, isText),
     acceptedTerms: listIn(stored.acceptedTerms, isText),
+    jobs: listIn(stored.jobs, isJob),
+    lastJob: typeof stored.lastJob === 'number' ? stored.lastJob : 0,
     locations: listIn(
       stored.locations,
       (one): one is Stored['locations'][number] => isRecord(one) && isText(one.id) && isText(one.path),
@@ -79,7 +101,7 @@ export class Shelf {
   }
 
   private async load(): Promise<Stored> {
-    const empty: Stored = { mounts: [], favorites: [], recents: [], locations: [], acceptedTerms: [] };
+    const empty = readStored('{}');
     const text = await readFile(this.file, 'utf8').catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'ENOENT') throw error;
       return undefined;

@@ -1,45 +1,50 @@
-import { lstat, readlink } from 'node:fs/promises';
+import { lstat, readdir, readlink, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import type { Readable } from 'node:stream';
+import { sizeOf } from '@lumivane/downloads';
 import type { Context } from '../../engine/index.ts';
 import type { Location, Locations } from '../locations.ts';
-import { type LibraryError, Refused } from '../refused.ts';
-import { shelfOf } from '../shelf.ts';
-import type { Catalogue, CatalogueFile, CataloguePack } from './catalogue.ts';
-import { readInstalled } from './installed.ts';
+import { errorOf, type LibraryError, Refused } from '../refused.ts';
+import { type StoredJob, shelfOf } from '../shelf.ts';
+import type { Catalogue, CataloguePack } from './catalogue.ts';
+import type { FileSource } from './download.ts';
+import { install, type Progress, type Summary } from './installation.ts';
+import { FETCHING, readInstalled } from './installed.ts';
 import { entriesIn, type InstallPlan, type InstallRequest, type LibraryTerms, planOf, termsOf } from './plan.ts';
 
 export type JobState = 'queued' | 'downloading' | 'paused' | 'installing' | 'failed' | 'done' | 'canceled';
 
-/** One installation, update or repair. */
-export interface LibraryJob {
-  id: number;
-  pack: string;
-  /** Entries, or null for the whole pack. */
-  instruments: string[] | null;
-  repair: boolean;
+/** One installation, update or repair. Without `instruments` it is the whole pack's. */
+export interface LibraryJob extends StoredJob {
   state: JobState;
   tier: 1 | 2 | 3;
-  createdAt: number;
-  progress: { bytesDone: number; bytesTotal: number; filesDone: number; filesTotal: number; bytesPerSec: number };
+  progress: Progress;
   error: LibraryError | null;
   attempts: number;
-  summary: {
-    files: number;
-    bytes: number;
-    reusedFiles: number;
-    fetchedBytes: number;
-    resumedBytes: number;
-    path: string;
-    alreadyInstalled: boolean;
-  } | null;
+  summary: Summary | null;
 }
 
 export interface QueueOptions {
-  /** Every file is compared with its digest, and nobody is asked for the terms again. */
+  /** Nobody is asked for the terms again. */
   repair?: boolean;
-  /** Gives a file's content, where the user has it already; what it lacks is downloaded. */
-  source?: (file: CatalogueFile) => Promise<Readable | undefined>;
+  /** What it lacks is downloaded. */
+  source?: FileSource;
+}
+
+const JOBS_AT_ONCE = 2;
+const ENDED: readonly JobState[] = ['done', 'canceled'];
+const BUSY: readonly JobState[] = ['downloading', 'installing'];
+
+/** How much of a pack has arrived, in files that are whole and altogether. */
+async function arrivedIn(folder: string): Promise<{ whole: number; all: number }> {
+  const entries = await readdir(folder, { withFileTypes: true, recursive: true }).catch(() => []);
+  const arrived = { whole: 0, all: 0 };
+  for (const entry of entries) {
+    if (!entry.isFile() || entry.name.endsWith('.etag')) continue;
+    const size = (await sizeOf(join(entry.parentPath, entry.name))) ?? 0;
+    arrived.all += size;
+    if (!entry.name.endsWith('.part')) arrived.whole += size;
+  }
+  return arrived;
 }
 
 /** Installs packs of the catalogue. */
@@ -47,12 +52,27 @@ export class Jobs {
   private readonly context: Pick<Context, 'options' | 'ports'>;
   private readonly catalogue: Catalogue;
   private readonly locations: Locations;
-  private readonly jobs: LibraryJob[] = [];
+  private readonly onInstalled: (pack: string, change: 'installed' | 'repaired') => void;
+  private readonly jobs = new Map<number, LibraryJob>();
+  private readonly sources = new Map<number, FileSource>();
+  private readonly running = new Map<number, { stop: AbortController; ended: Promise<void> }>();
+  private loaded: Promise<void> | undefined;
+  private isClosing = false;
 
-  constructor(context: Pick<Context, 'options' | 'ports'>, catalogue: Catalogue, locations: Locations) {
+  constructor(
+    context: Pick<Context, 'options' | 'ports'>,
+    catalogue: Catalogue,
+    locations: Locations,
+    onInstalled: (pack: string, change: 'installed' | 'repaired') => void,
+  ) {
     this.context = context;
     this.catalogue = catalogue;
     this.locations = locations;
+    this.onInstalled = onInstalled;
+  }
+
+  private get shelf() {
+    return shelfOf(this.context);
   }
 
   private async packNamed(id: string): Promise<CataloguePack> {
@@ -71,7 +91,10 @@ export class Jobs {
     return (await readInstalled(folder))?.id === pack ? folder : undefined;
   }
 
-  private async placeFor({ pack, location }: InstallRequest, folder: string | undefined): Promise<Location> {
+  private async placeFor(
+    { pack, location }: Pick<InstallRequest, 'pack' | 'location'>,
+    folder: string | undefined,
+  ): Promise<Location> {
     const all = await this.locations.all();
     const id = folder ? await this.locations.of(pack) : location;
     const place = all.find((one) => (id === undefined ? one.default : one.id === id));
@@ -86,7 +109,7 @@ export class Jobs {
     const folder = await this.folderOf(pack.id);
     const location = await this.placeFor(request, folder);
     const terms = termsOf(pack);
-    const { acceptedTerms } = await shelfOf(this.context).read();
+    const { acceptedTerms } = await this.shelf.read();
     return {
       ...(await planOf(pack, await this.catalogue.files(pack), instruments, { location, folder })),
       terms: terms && acceptedTerms.includes(terms.termsId) ? null : terms,
@@ -100,24 +123,218 @@ export class Jobs {
 
   /** Remembers that the user has agreed. */
   async accept(termsId: string): Promise<void> {
-    await shelfOf(this.context).change(({ acceptedTerms }) => ({
+    await this.shelf.change(({ acceptedTerms }) => ({
       acceptedTerms: [...new Set([...acceptedTerms, termsId])],
     }));
   }
 
+  /** Those of the last time come back paused. */
+  private load(): Promise<void> {
+    this.loaded ??= this.restore();
+    return this.loaded;
+  }
+
+  private async restore(): Promise<void> {
+    const { jobs } = await this.shelf.read();
+    for (const stored of jobs) {
+      const known = await this.catalogue.pack(stored.pack);
+      if (!known) continue;
+      const { pack, location, instruments } = stored;
+      const job = this.add(stored, known, 'paused');
+      // Without its disk it waits all the same.
+      const plan = await this.plan({ pack, location, instruments: instruments ?? [] }).catch(() => undefined);
+      const { whole, all } = await arrivedIn(join(plan?.locationPath ?? '', FETCHING + pack));
+      if (plan) Object.assign(job.progress, { bytesDone: all, bytesTotal: whole + plan.downloadBytes });
+    }
+  }
+
+  private add(stored: StoredJob, { tier }: Pick<CataloguePack, 'tier'>, state: JobState): LibraryJob {
+    const progress = { bytesDone: 0, bytesTotal: 0, filesDone: 0, filesTotal: 0, bytesPerSec: 0 };
+    const job: LibraryJob = { ...stored, state, tier, progress, error: null, attempts: 0, summary: null };
+    this.jobs.set(job.id, job);
+    return job;
+  }
+
+  private async store(): Promise<void> {
+    const jobs = [...this.jobs.values()].filter(({ state }) => !ENDED.includes(state));
+    await this.shelf.change(({ lastJob }) => ({
+      jobs: jobs.map(({ id, pack, instruments, repair, location, createdAt }) => ({
+        id,
+        pack,
+        instruments,
+        repair,
+        location,
+        createdAt,
+      })),
+      lastJob: Math.max(lastJob, ...this.jobs.keys()),
+    }));
+  }
+
+  private tell(event: 'jobState' | 'jobProgress', job: LibraryJob): void {
+    this.context.ports.emit({ ev: 'library', event: { event, job: structuredClone(job) } });
+  }
+
+  private become(job: LibraryJob, state: JobState, error: LibraryError | null = null): void {
+    job.state = state;
+    job.error = error;
+    job.progress.bytesPerSec = 0;
+    this.tell('jobState', job);
+  }
+
   /** Refuses with `consent_required`, with what blocks the plan, or with `conflict`. */
-  async queue(request: InstallRequest, _options: QueueOptions = {}): Promise<LibraryJob> {
-    throw new Refused('unsupported', request.pack);
+  async queue(request: InstallRequest, { repair = false, source }: QueueOptions = {}): Promise<LibraryJob> {
+    await this.load();
+    const plan = await this.plan(request);
+    const { pack, instruments, terms, blocked, location, downloadBytes } = plan;
+    if (blocked) throw Refused.of(blocked);
+    if (terms && !repair) {
+      if (request.acceptedTerms !== terms.termsId)
+        throw new Refused('consent_required', pack, undefined, { terms: { ...terms } });
+      await this.accept(terms.termsId);
+    }
+    const wish = JSON.stringify([pack, instruments, repair]);
+    const known = [...this.jobs.values()].find(
+      (job) => !ENDED.includes(job.state) && JSON.stringify([job.pack, job.instruments, job.repair]) === wish,
+    );
+    if (known) {
+      if (source) this.sources.set(known.id, source);
+      return this.resume(known.id);
+    }
+    const id = Math.max((await this.shelf.read()).lastJob, ...this.jobs.keys()) + 1;
+    const stored = { id, pack, instruments, repair, location, createdAt: Date.now() };
+    const job = this.add(stored, plan, 'queued');
+    job.progress.bytesTotal = downloadBytes;
+    if (source) this.sources.set(id, source);
+    try {
+      await this.store();
+    } catch (error) {
+      this.jobs.delete(id);
+      throw error;
+    }
+    this.tell('jobState', job);
+    this.start();
+    return structuredClone(job);
+  }
+
+  /** Starts those whose turn it is. */
+  private start(): void {
+    for (const job of this.jobs.values()) {
+      const packs = [...this.running.keys()].map((id) => this.jobs.get(id)?.pack);
+      if (this.isClosing || packs.length >= JOBS_AT_ONCE) return;
+      if (job.state !== 'queued' || packs.includes(job.pack)) continue;
+      const stop = new AbortController();
+      const ended = this.run(job, stop.signal).finally(() => {
+        this.running.delete(job.id);
+        this.start();
+      });
+      this.running.set(job.id, { stop, ended });
+    }
+  }
+
+  private async run(job: LibraryJob, signal: AbortSignal): Promise<void> {
+    job.attempts++;
+    this.become(job, 'downloading');
+    try {
+      if (this.locations.isMoving(job.pack)) throw new Refused('conflict', 'The pack is moving');
+      const pack = await this.packNamed(job.pack);
+      const folder = await this.folderOf(job.pack);
+      const location = await this.placeFor(job, folder);
+      if (!location.available) throw new Refused('io', location.path, { path: location.path });
+      job.summary = await install(this.context, this.locations, {
+        pack,
+        table: await this.catalogue.files(pack),
+        instruments: job.instruments,
+        location,
+        folder,
+        source: this.sources.get(job.id),
+        signal,
+        onProgress: (progress) => {
+          if (signal.aborted) return;
+          job.progress = progress;
+          this.tell('jobProgress', job);
+        },
+        onArrived: () => this.become(job, 'installing'),
+      });
+      this.become(job, 'done');
+      this.onInstalled(job.pack, job.repair ? 'repaired' : 'installed');
+    } catch (error) {
+      // Whoever stopped it has told its new state.
+      if (!signal.aborted) this.become(job, 'failed', errorOf(error) ?? { code: 'engine', message: String(error) });
+    }
+    await this.settle(job).catch((error: unknown) => this.context.ports.log(`library: ${String(error)}`));
+  }
+
+  /** Drops what had arrived for a job that has ended, unless another one goes on with it. */
+  private async settle({ id, state, pack, location }: LibraryJob): Promise<void> {
+    if (!ENDED.includes(state)) return;
+    this.sources.delete(id);
+    await this.store();
+    if ([...this.jobs.values()].some((job) => job.pack === pack && !ENDED.includes(job.state))) return;
+    const place = (await this.locations.all()).find(({ id }) => id === location);
+    if (place) await rm(join(place.path, FETCHING + pack), { recursive: true, force: true });
+  }
+
+  private async jobNamed(id: number): Promise<LibraryJob> {
+    await this.load();
+    const job = this.jobs.get(id);
+    if (job) return job;
+    throw new Refused('not_found', String(id));
+  }
+
+  async pause(id: number): Promise<LibraryJob> {
+    const job = await this.jobNamed(id);
+    if (job.state === 'queued' || job.state === 'downloading') {
+      this.running.get(id)?.stop.abort();
+      this.become(job, 'paused');
+      this.start();
+    }
+    return structuredClone(job);
+  }
+
+  async resume(id: number): Promise<LibraryJob> {
+    const job = await this.jobNamed(id);
+    if (job.state === 'paused' || job.state === 'failed') {
+      this.become(job, 'queued');
+      this.start();
+    }
+    return structuredClone(job);
+  }
+
+  /** What had arrived is gone when it returns. */
+  async cancel(id: number): Promise<LibraryJob> {
+    const job = await this.jobNamed(id);
+    if (!ENDED.includes(job.state)) {
+      const running = this.running.get(id);
+      running?.stop.abort();
+      this.become(job, 'canceled');
+      if (running) await running.ended;
+      else await this.settle(job);
+      this.start();
+    }
+    return structuredClone(job);
+  }
+
+  async clearFinished(): Promise<number> {
+    await this.load();
+    const ended = [...this.jobs.values()].filter(({ state }) => ENDED.includes(state));
+    for (const { id } of ended) this.jobs.delete(id);
+    return ended.length;
   }
 
   async list(): Promise<LibraryJob[]> {
-    return this.jobs;
+    await this.load();
+    return structuredClone([...this.jobs.values()]);
   }
 
   /** Whether something is being downloaded or installed: for one pack, or at all. */
   isBusy(pack?: string): boolean {
-    return this.jobs.some(
-      (job) => ['downloading', 'installing'].includes(job.state) && (pack === undefined || job.pack === pack),
-    );
+    return [...this.jobs.values()].some((job) => BUSY.includes(job.state) && (pack === undefined || job.pack === pack));
+  }
+
+  /** What is on its way goes on after the next start. */
+  async stop(): Promise<void> {
+    this.isClosing = true;
+    for (const { stop } of this.running.values()) stop.abort();
+    await Promise.all([...this.running.values()].map(({ ended }) => ended));
   }
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Location } from '../locations.ts';
 import { type LibraryError, Refused } from '../refused.ts';
 import { type Bilingual, type CatalogueFile, type CataloguePack, filesFor, versionOf } from './catalogue.ts';
-import { FETCHING, readInstalled } from './installed.ts';
+import { FETCHING, type Installed, readInstalled } from './installed.ts';
 
 export interface InstallRequest {
   pack: string;
@@ -69,6 +69,32 @@ export function entriesIn({ id, instruments }: CataloguePack, wanted: readonly s
   return wanted.length === 0 || instruments.every(({ entry }) => wanted.includes(entry)) ? null : [...new Set(wanted)];
 }
 
+interface Goal {
+  /** All that have to be there. */
+  files: CatalogueFile[];
+  before: Installed | undefined;
+  after: Installed;
+}
+
+/** What an installation is to reach. Instruments of an older version are renewed along with the wished ones. */
+export async function goalOf(
+  pack: CataloguePack,
+  table: readonly CatalogueFile[],
+  wished: readonly string[] | null,
+  folder: string | undefined,
+): Promise<Goal> {
+  const before = folder ? await readInstalled(folder) : undefined;
+  const version = versionOf(pack);
+  const all = pack.instruments.map(({ entry }) => entry);
+  const instruments = all.filter((entry) => (wished ?? all).includes(entry) || before?.instruments.includes(entry));
+  const isRenewed = before !== undefined && before.version !== version;
+  return {
+    files: filesFor(pack, table, isRenewed ? instruments : wished),
+    before,
+    after: { id: pack.id, version, instruments },
+  };
+}
+
 interface Place {
   location: Location;
   /** Where the pack is installed. */
@@ -84,7 +110,7 @@ export async function planOf(
   instruments: string[] | null,
   { location, folder }: Place,
 ): Promise<Omit<InstallPlan, 'terms'>> {
-  const files = filesFor(pack, table, instruments);
+  const { files, before, after } = await goalOf(pack, table, instruments, folder);
   const places = [...(folder ? [folder] : []), join(location.path, FETCHING + pack.id)];
   const isThere = async ({ path, bytes }: CatalogueFile) => {
     const found = await Promise.all(places.map((place) => stat(join(place, path)).catch(() => undefined)));
@@ -93,8 +119,6 @@ export async function planOf(
   const there = await Promise.all(files.map(isThere));
   const reused = files.filter((_, index) => there[index]);
   const downloadBytes = sum(files) - sum(reused);
-  const installed = folder ? await readInstalled(folder) : undefined;
-  const wished = instruments ?? pack.instruments.map(({ entry }) => entry);
   const needed = downloadBytes * 2;
   let blocked: LibraryError | null = null;
   if (!location.available) blocked = { code: 'io', message: location.path, detail: { path: location.path } };
@@ -103,7 +127,7 @@ export async function planOf(
   return {
     pack: pack.id,
     name: pack.names,
-    version: versionOf(pack),
+    version: after.version,
     tier: pack.tier,
     license: pack.license.label,
     instruments,
@@ -125,10 +149,7 @@ export async function planOf(
     reuseFiles: reused.length,
     reuseBytes: sum(reused),
     wholeArchive: false,
-    alreadyInstalled:
-      downloadBytes === 0 &&
-      installed?.version === versionOf(pack) &&
-      wished.every((entry) => installed.instruments.includes(entry)),
+    alreadyInstalled: downloadBytes === 0 && JSON.stringify(before) === JSON.stringify(after),
     blocked,
     notes: [],
   };

@@ -40,7 +40,7 @@ export class Host {
     this.context = context;
     this.catalogue = new Catalogue(context);
     this.locations = new Locations(context);
-    this.jobs = new Jobs(context, this.catalogue, this.locations);
+    this.jobs = new Jobs(context, this.catalogue, this.locations, (pack, change) => this.changed(pack, change));
     this.packs = new Packs(context, this.locations);
     this.shelf = shelfOf(context);
   }

@@ -1,12 +1,6 @@
-import {
-  cleanLibraryArgs,
-  type LibraryReply,
-  type LibraryRequest,
-  TessikError,
-  USER_ONLY_COMMANDS,
-} from '@lumivane/core/music';
+import { cleanLibraryArgs, type LibraryReply, type LibraryRequest, USER_ONLY_COMMANDS } from '@lumivane/core/music';
 import { type Call, type Context, isAgent, type Methods } from '../../engine/index.ts';
-import { Refused } from '../refused.ts';
+import { errorOf, Refused } from '../refused.ts';
 import { Host, type Verbs } from './host.ts';
 import { installVerbs } from './install.ts';
 import { placeVerbs } from './places.ts';
@@ -15,10 +9,9 @@ import { shelfVerbs } from './shelf.ts';
 import { songVerbs } from './song.ts';
 import { upkeepVerbs } from './upkeep.ts';
 
-export type { Verbs };
+export { Host, type Verbs };
 
-export function libraryVerbs(context: Context): Verbs {
-  const host = new Host(context);
+export function libraryVerbs(host: Host): Verbs {
   return {
     subscribe: () => ({ subscribed: true }),
     ...shelfVerbs(host),
@@ -47,13 +40,9 @@ export async function answerOf(
     return { ok: true, result: await run(given, call, song) };
   } catch (error) {
     call.signal.throwIfAborted();
-    if (error instanceof Refused || error instanceof TessikError) {
-      const { code, message } = error;
-      return { ok: false, error: { code, message, ...('facts' in error && error.facts) } };
-    }
-    const { code, message } = error as NodeJS.ErrnoException;
-    if (code === undefined) throw error;
-    return { ok: false, error: { code: code === 'ENOSPC' ? 'disk' : 'io', message } };
+    const refusal = errorOf(error);
+    if (!refusal) throw error;
+    return { ok: false, error: refusal };
   }
 }
 

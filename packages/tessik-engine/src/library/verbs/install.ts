@@ -2,10 +2,6 @@ import type { InstallRequest } from '../catalogue/plan.ts';
 import { Refused } from '../refused.ts';
 import { type Args, type Host, textIn, type Verbs } from './host.ts';
 
-const unsupported = (verb: string) => () => {
-  throw new Refused('unsupported', verb);
-};
-
 const requestIn = (args: Args): InstallRequest => {
   const { instruments, acceptedTerms, location } = args;
   return {
@@ -16,12 +12,18 @@ const requestIn = (args: Args): InstallRequest => {
   };
 };
 
+function jobIn({ job }: Args): number {
+  if (typeof job === 'number') return job;
+  throw new Refused('bad_request', 'job is missing');
+}
+
 /** Plans and downloads. */
 export const installVerbs = (host: Host): Verbs => ({
   plan: async (args) => ({ plans: [await host.jobs.plan(requestIn(args))] }),
   install: async (args) => ({ result: 'queued', jobs: [await host.jobs.queue(requestIn(args))] }),
   jobs: async () => ({ jobs: await host.jobs.list() }),
-  ...Object.fromEntries(
-    ['pause', 'resume', 'cancel', 'clearFinished', 'repair'].map((verb) => [verb, unsupported(verb)]),
-  ),
+  pause: async (args) => ({ job: await host.jobs.pause(jobIn(args)) }),
+  resume: async (args) => ({ job: await host.jobs.resume(jobIn(args)) }),
+  cancel: async (args) => ({ job: await host.jobs.cancel(jobIn(args)) }),
+  clearFinished: async () => ({ cleared: await host.jobs.clearFinished() }),
 });

@@ -107,10 +107,9 @@ test('a sound is heard before it is chosen', async () => {
   expect(await ask('preview', { pack: 'builtin', entry: '0-73' })).toMatchObject({ cached: true });
 });
 
-test('an agent only asks, and nothing can be downloaded', async () => {
+test('an agent only asks', async () => {
   expect(await ask('mount', { path: music.folder }, 'agent:1')).toEqual({ refused: 'needs_user' });
-  expect(await ask('install', { pack: 'x' })).toEqual({ refused: 'unsupported' });
-  expect(await ask('repair', {})).toEqual({ refused: 'unsupported' });
+  expect(await ask('install', { pack: 'x' })).toEqual({ refused: 'not_in_catalog' });
   const args = { op: 'list', level: 'instrument', query: 'flute' };
   const found = await music.call('project.tool', { name: 'tessik_library', args, actor: 'agent:1' });
   expect(found).toMatchObject({ ok: true, result: { items: [{ pack: 'builtin' }, {}] } });

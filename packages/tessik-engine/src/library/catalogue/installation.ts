@@ -1,0 +1,133 @@
+import { mkdir, readdir, rename, rm, statfs } from 'node:fs/promises';
+import { dirname, join, relative, sep } from 'node:path';
+import { paceOf } from '@lumivane/downloads';
+import type { Context } from '../../engine/index.ts';
+import type { Location, Locations } from '../locations.ts';
+import { Refused } from '../refused.ts';
+import { addressOf, type CatalogueFile, type CataloguePack } from './catalogue.ts';
+import { isWhole, Turns } from './digest.ts';
+import { arrivalOf, download, type FileSource, rewritten } from './download.ts';
+import { FETCHING, INSTALLED_FILE, readInstalled } from './installed.ts';
+import { goalOf } from './plan.ts';
+
+export interface Installation {
+  pack: CataloguePack;
+  table: readonly CatalogueFile[];
+  /** Entries, or null for the whole pack. */
+  instruments: string[] | null;
+  location: Location;
+  /** Where the pack is installed already. */
+  folder: string | undefined;
+  source?: FileSource;
+  signal: AbortSignal;
+  onProgress(progress: Progress): void;
+  /** Everything has arrived. */
+  onArrived(): void;
+}
+
+export interface Progress {
+  bytesDone: number;
+  bytesTotal: number;
+  filesDone: number;
+  filesTotal: number;
+  bytesPerSec: number;
+}
+
+export interface Summary {
+  files: number;
+  bytes: number;
+  reusedFiles: number;
+  fetchedBytes: number;
+  resumedBytes: number;
+  path: string;
+  alreadyInstalled: boolean;
+}
+
+/** In the folder of what arrives: a new pack, while it is put together. */
+const WHOLE = '.whole';
+const LOOKS_AT_ONCE = 8;
+
+const sum = (numbers: readonly number[]) => numbers.reduce((a, b) => a + b, 0);
+
+/** An older version may have had files of other names. */
+async function removeStrangers(folder: string, table: readonly CatalogueFile[]): Promise<void> {
+  const known = new Set(table.map(({ path }) => path));
+  for (const entry of await readdir(folder, { withFileTypes: true, recursive: true })) {
+    const path = join(entry.parentPath, entry.name);
+    const isOurs = entry.name === INSTALLED_FILE || known.has(relative(folder, path).split(sep).join('/'));
+    if (entry.isFile() && !isOurs) await rm(path);
+  }
+}
+
+/**
+ * Brings a pack, or some of its instruments, into the library. Nothing of it is seen there before all files have
+ * arrived and were compared with their digests, and what has arrived is found again by the next try.
+ */
+export async function install(
+  { options, ports }: Pick<Context, 'options' | 'ports'>,
+  locations: Locations,
+  { pack, table, instruments, location, folder, source, signal, onProgress, onArrived }: Installation,
+): Promise<Summary> {
+  const staging = join(location.path, FETCHING + pack.id);
+  const target = join(location.path, pack.id);
+  // A crash may have kept the library from being told of it.
+  const existing = folder ?? ((await readInstalled(target))?.id === pack.id ? target : undefined);
+  const home = existing ?? join(staging, WHOLE);
+  const { files, before, after } = await goalOf(pack, table, instruments, existing);
+
+  await mkdir(staging, { recursive: true });
+  const turns = new Turns(LOOKS_AT_ONCE);
+  const missing: CatalogueFile[] = [];
+  const look = async (file: CatalogueFile) => {
+    signal.throwIfAborted();
+    if (!(await isWhole(join(home, file.path), file))) missing.push(file);
+  };
+  await Promise.all(files.map((file) => turns.take(() => look(file))));
+
+  const arrivals = await Promise.all(missing.map((file) => turns.take(() => arrivalOf(file, staging))));
+  const done = () => sum(arrivals.map((one) => one.done));
+  const bytesTotal = sum(missing.map(({ bytes }) => bytes));
+  const resumedBytes = done();
+  const tell = (bytesPerSec: number) =>
+    onProgress({
+      bytesDone: done(),
+      bytesTotal,
+      filesDone: arrivals.filter((one) => one.done === one.size).length,
+      filesTotal: arrivals.length,
+      bytesPerSec,
+    });
+  tell(0);
+  const disk = await statfs(staging);
+  const short = bytesTotal - resumedBytes - disk.bavail * disk.bsize;
+  if (short > 0) throw new Refused('disk', staging, { missingBytes: short });
+  await download(arrivals, {
+    addressOf: (path) => rewritten(addressOf(pack, path), options.libraryDev?.fetchRewrite),
+    homepage: pack.homepage,
+    source,
+    save: ports.save,
+    signal,
+    onBytes: paceOf(done, ({ speed }) => tell(speed)),
+  });
+  tell(0);
+
+  onArrived();
+  for (const { file, destination } of arrivals) {
+    signal.throwIfAborted();
+    await mkdir(dirname(join(home, file.path)), { recursive: true });
+    await rename(destination, join(home, file.path));
+  }
+  if (before && before.version !== after.version) await removeStrangers(home, table);
+  await mkdir(home, { recursive: true });
+  await ports.save(join(home, INSTALLED_FILE), Buffer.from(`${JSON.stringify(after, null, 2)}\n`));
+  if (!existing) await rename(home, target);
+  if (!folder) await locations.adopt(pack.id, target);
+  return {
+    files: files.length,
+    bytes: sum(files.map(({ bytes }) => bytes)),
+    reusedFiles: files.length - missing.length,
+    fetchedBytes: bytesTotal - resumedBytes,
+    resumedBytes,
+    path: existing ?? target,
+    alreadyInstalled: missing.length === 0 && JSON.stringify(before) === JSON.stringify(after),
+  };
+}

@@ -1,0 +1,106 @@
+import { existsSync } from 'node:fs';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { EngineEvent, LibraryReply } from '@lumivane/core/music';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startCatalogue, type TinyPack } from '../../../../../tests/harness/catalogue.ts';
+import type { Mishap } from '../../../../../tests/harness/fake-hub.ts';
+import { startMusicEngine } from '../../../../../tests/harness/music-engine.ts';
+import type { LibraryJob } from './jobs.ts';
+
+const soon = { timeout: 15_000 };
+const SAMPLE = Buffer.alloc(200_000, 'ring');
+const PACKS: TinyPack[] = [
+  {
+    id: 'grand',
+    entries: ['Grand.sfz', 'Soft.sfz'],
+    files: {
+      'Grand.sfz': '<region> sample=samples/a#4.wav',
+      'Soft.sfz': '<region> sample=samples/a#4.wav volume=-9',
+      'samples/a#4.wav': SAMPLE,
+    },
+  },
+  { id: 'terms', tier: 3, entries: ['Bell.sfz'], files: { 'Bell.sfz': '<region> sample=*sine' } },
+];
+
+let home: string;
+let hub: Awaited<ReturnType<typeof startCatalogue>>;
+let music: Awaited<ReturnType<typeof startMusicEngine>>;
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'catalogue-'));
+  hub = await startCatalogue(join(home, 'list'), PACKS);
+  music = await startMusicEngine({ libraryDev: hub.libraryDev });
+});
+afterEach(async () => {
+  await music.stop();
+  await rm(home, { recursive: true, force: true });
+});
+
+// biome-ignore lint/suspicious/noExplicitAny: answers of many verbs.
+async function ask(verb: string, args: object = {}): Promise<any> {
+  const reply = await music.call<LibraryReply>(`library.${verb}`, { args });
+  return reply.ok ? reply.result : { refused: reply.error.code, ...reply.error };
+}
+const inLibrary = (...path: string[]) => join(music.folder, 'sounds', ...path);
+const jobIn = ({ ev, event }: EngineEvent & { event?: unknown }) =>
+  ev === 'library' ? (event as { job?: LibraryJob }).job : undefined;
+
+/** Waits until the newest job is as wished. */
+async function reaches(state: LibraryJob['state']): Promise<LibraryJob> {
+  let job: LibraryJob | undefined;
+  await expect
+    .poll(async () => {
+      job = (await ask('jobs')).jobs.at(-1);
+      return job?.state;
+    }, soon)
+    .toBe(state);
+  return job!;
+}
+
+test('one instrument arrives, then the rest, each file once, and songs play them', async () => {
+  const { plans } = await ask('plan', { pack: 'grand', instruments: ['Soft.sfz'] });
+  expect(plans).toMatchObject([{ downloads: [{ files: 2 }], terms: null, blocked: null, alreadyInstalled: false }]);
+  await ask('install', { pack: 'grand', instruments: ['Soft.sfz'] });
+  expect(await reaches('done')).toMatchObject({ summary: { files: 2, reusedFiles: 0, path: inLibrary('grand') } });
+  expect(await readdir(inLibrary('grand'))).toEqual(['.pack.json', 'Soft.sfz', 'samples']);
+  expect(music.events.flatMap((event) => jobIn(event)?.state ?? [])).toEqual(
+    expect.arrayContaining(['queued', 'downloading', 'installing', 'done']),
+  );
+  expect(music.events).toContainEqual({
+    ev: 'library',
+    event: { event: 'libraryChanged', pack: 'grand', change: 'installed' },
+  });
+  await ask('install', { pack: 'grand' });
+  expect((await reaches('done')).summary).toMatchObject({ files: 3, reusedFiles: 2 });
+  expect(hub.ranges).toHaveLength(3);
+  expect(await ask('plan', { pack: 'grand' })).toMatchObject({ plans: [{ alreadyInstalled: true, downloadBytes: 0 }] });
+  expect(await ask('clearFinished')).toEqual({ cleared: 2 });
+});
+
+test('terms are agreed to once', async () => {
+  const refusal = await ask('install', { pack: 'terms' });
+  expect(refusal).toMatchObject({ refused: 'consent_required', terms: { summary: { en: 'Name the author' } } });
+  expect(await ask('install', { pack: 'terms', acceptedTerms: 'terms-0' })).toMatchObject({
+    refused: 'consent_required',
+  });
+  await ask('install', { pack: 'terms', acceptedTerms: refusal.terms.termsId });
+  await reaches('done');
+  expect(await ask('plan', { pack: 'terms' })).toMatchObject({ plans: [{ terms: null }] });
+});
+
+test.each<[string, Mishap[], string]>([
+  ['a server out of order', Array(15).fill({ status: 503, retryAfter: 0 }), 'network'],
+  ['a lost file', [{ status: 404 }], 'source_gone'],
+  ['a changed byte', Array(6).fill({ flips: true }), 'integrity'],
+  ['too long a wait', [{ status: 429, retryAfter: 7200 }], 'network'],
+])('a failure leaves nothing half installed and can be tried again: %s', async (_, mishaps, code) => {
+  hub.mishaps.push(...mishaps);
+  await ask('install', { pack: 'grand' });
+  expect((await reaches('failed')).error).toMatchObject({ code });
+  expect(existsSync(inLibrary('grand'))).toBe(false);
+  hub.mishaps.length = 0;
+  await ask('resume', { job: 1 });
+  await reaches('done');
+  expect(await readFile(inLibrary('grand/samples/a#4.wav'))).toEqual(SAMPLE);
+});
