@@ -6,6 +6,7 @@ import { borderFaults, layerOf } from './checks/borders.ts';
 import { missingBuilds } from './checks/builds.ts';
 import { dictionaryFaults } from './checks/dictionary.mjs';
 import { undeclaredPackages } from './checks/packages.ts';
+import { valueCircles } from './checks/value-circles.ts';
 import { root, step, tool } from './steps.mjs';
 
 /** Files by their path from the project's root, with `/` between the names. */
@@ -39,7 +40,10 @@ const jobs = [
   })),
   { name: 'style', run: () => step(tool('biome'), ['check', '--error-on-warnings', '--max-diagnostics=40', '.']) },
   { name: 'contract', run: () => step(process.execPath, ['scripts/build.mjs', 'contract']) },
-  { name: 'borders', run: async () => list([...borderFaults(sources), ...appStateFaults(sources)]) },
+  {
+    name: 'borders',
+    run: async () => list([...borderFaults(sources), ...appStateFaults(sources), ...valueCircles(sources)]),
+  },
   { name: 'packages', run: async () => list(undeclared()) },
   { name: 'builds for every system', run: async () => list(builds()) },
   { name: 'dictionary', run: async () => list(await dictionaryFaults(sources)) },

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { borderFaults } from './borders.ts';
+import { valueCircles } from './value-circles.ts';
 
 const ui = (path: string) => `packages/ui/src/${path}`;
 const sound = {
@@ -38,4 +39,13 @@ it.each([
   ['src/main/sync/a.ts', `import '../hub/register.ts';`, 'only src/main/index.ts'],
 ])('refuses %s with %j', (file, text, fault) => {
   expect(faultsWith({ [file]: text }).join('\n')).toContain(fault);
+});
+
+it('refuses files of one folder that need each other to run', () => {
+  const host = (files: object) =>
+    valueCircles(new Map(Object.entries(files).map(([name, text]) => [`packages/ai/src/bots/host/${name}`, text])));
+  const low = `import type { A } from './high.ts';\nimport { type B } from './high.ts';`;
+  const high = `import {\n  type C,\n  c,\n} from './low.ts';`;
+  expect(host({ 'low.ts': low, 'high.ts': high })).toEqual([]);
+  expect(host({ 'low.ts': `${low}\nimport { type D, d } from './high.ts';`, 'high.ts': high })).toHaveLength(1);
 });

@@ -37,7 +37,7 @@ function bordersOf(file: string, sources: Sources): string[] {
 }
 
 /** A way from `start` back to it, by breadth-first search. */
-function circleThrough(start: string, edges: Map<string, Set<string>>): string[] | undefined {
+export function circleThrough(start: string, edges: Map<string, Set<string>>): string[] | undefined {
   const ways = [[start]];
   const seen = new Set<string>();
   for (const way of ways)

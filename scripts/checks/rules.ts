@@ -26,6 +26,9 @@ export const mayUse: Record<string, string[]> = {
 /** The areas of the interface. Each imports only those before it. */
 export const areas = ['kit', 'frame', 'text', 'settings', 'library', 'agents', 'browser', 'bots', 'music', 'phone'];
 
+/** Folders of many files in which each stands on what lies below it. */
+export const withoutCircles = ['packages/ai/src/bots/host'];
+
 /** What `useAppStore` holds, and no more: a new feature keeps its state in a store of its own. */
 export const appState = `
   platform vault vaultName rev localReadingDeferred loadError mode screen set source page pageCount map view

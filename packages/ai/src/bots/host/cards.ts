@@ -3,11 +3,11 @@ import { reduceChatEvents } from '../lines/index.ts';
 import type { HostClient } from './clients.ts';
 import { answerDraft, noteDraft } from './drafts.ts';
 import { botOf, isWaitingCard, type VaultState } from './engine.ts';
+import { followRun } from './followed-runs.ts';
 import { cardTitle, noticeOwner } from './notices.ts';
 import { HostError, idOf, type Params, recordOf, textOf, textsOf, wordListOf } from './params.ts';
 import { awaitOwner } from './push.ts';
 import { alwaysAllowExpired } from './rules.ts';
-import { followRun } from './run-ends.ts';
 import { finishTakeOver, settleScreenCards } from './screens.ts';
 import { workChanged } from './status.ts';
 

@@ -2,11 +2,8 @@ import { type BotEvent, type BotId, GROUP_OWNER, type NewBotLine } from '@lumiva
 import { plainText } from '@lumivane/core/text';
 import { isActiveRun } from '../lines/index.ts';
 import { oneLine } from '../texts/index.ts';
-import { noteCard } from './cards.ts';
 import { type LiveChat, saveChat, type VaultState } from './engine.ts';
 import { shownChat } from './inbox.ts';
-import { noteRun } from './run-ends.ts';
-import { noteStep } from './status.ts';
 
 const PREVIEW = 200;
 
@@ -83,17 +80,9 @@ async function appendNumbered(
     const botId = line.bot ?? chat.botId;
     host.clients.push({ t: 'event', botId, ev: event }, { botId, chatId: chat.id, kind: isCard ? 'card' : 'chat' });
   }
-  afterAppend(library, live, event);
-  return strict || isStored;
-}
-
-/** What the rest of the host learns from a line. */
-function afterAppend(library: VaultState, live: LiveChat, event: BotEvent): void {
-  const botId = event.bot ?? live.chat.botId;
-  if (event.t === 'card' || event.t === 'card_update') noteCard(library, botId, event);
-  if (event.t === 'todos') noteStep(library, botId, event);
-  if (event.t === 'run' && event.runId) noteRun(library, botId, event.runId, event);
+  library.heard(event.bot ?? chat.botId, event);
   noteAttention(library, live, event);
+  return strict || isStored;
 }
 
 function wordsOf(event: BotEvent): string {

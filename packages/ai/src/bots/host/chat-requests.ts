@@ -1,15 +1,16 @@
 import type { BotChat } from '@lumivane/core/bots';
 import { answerCard } from './cards.ts';
 import { chatChanged, noteChat } from './chat-log.ts';
-import { isUnused, newChat, removeChat } from './chats.ts';
+import { isUnused, removeChat } from './chats.ts';
 import { chatContext } from './context.ts';
 import { chatOf, currentLibrary, ownBotOf, saveChat } from './engine.ts';
+import { followRun } from './followed-runs.ts';
 import { createGroup, updateGroup } from './groups.ts';
 import { queuedIn } from './inbox.ts';
+import { newChat } from './live-chats.ts';
 import { changeQueue, sendMessage } from './messages.ts';
 import { HostError, idOf, numberOf, textOf, wholeOf } from './params.ts';
 import type { Handlers } from './requests.ts';
-import { followRun } from './run-ends.ts';
 import { searchChats } from './search.ts';
 import { setStopped, stopChat } from './stop-chat.ts';
 import { keepWidgetState } from './widget-states.ts';

@@ -2,50 +2,21 @@ import type { BotCard, BotId, BotImported } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { isActiveRun } from '../lines/index.ts';
 import { type BotPack, closedLines } from '../placement/index.ts';
-import { importPack, type PackMode } from './arriving.ts';
+import { dropRuns, forgetWork, letGo, runsOf } from './bot-work.ts';
 import { emitLine } from './chat-log.ts';
-import { loadChats } from './chats.ts';
 import { defaultConfig, saveBotConfig, unlockConfigs } from './config.ts';
-import { checkEdits, claimOf, noteSeen } from './definitions.ts';
+import { checkEdits, claimOf, noteSeen, parcelFile } from './definitions.ts';
 import { type BotEntry, thisHost, type VaultState, writeAudit } from './engine.ts';
 import { forgetBot } from './handoffs.ts';
+import { importPack, type PackMode } from './imports.ts';
 import { shownChat } from './inbox.ts';
-import { forgetWork, LINEAGE, parcelFile } from './leaving.ts';
+import { LINEAGE } from './leaving.ts';
+import { loadChats } from './live-chats.ts';
 import { noticeOwner } from './notices.ts';
 import { HostError } from './params.ts';
 import { refreshDue } from './routines.ts';
-import { dropRun } from './run-ends.ts';
-import { closeScreen } from './screens.ts';
 import { botChanged, summaryChanged } from './status.ts';
 import { resumeWork } from './stopping.ts';
-
-export const runsOf = (library: VaultState, botId: BotId) =>
-  [...library.runs].filter(([, run]) => run.botId === botId).map(([id, run]) => ({ id, ...run }));
-
-/** How long the work on a bot's files may wait for its runs to end: one of them may be waiting for that work. */
-const ENDING = 5000;
-
-async function dropRuns(library: VaultState, runs: { id: string }[]): Promise<void> {
-  if (runs.length === 0) return;
-  const { clock } = library.host.ports;
-  let cancel = () => {};
-  const late = new Promise<void>((resolve) => {
-    cancel = clock.after(ENDING, resolve);
-  });
-  await Promise.race([Promise.all(runs.map(({ id }) => dropRun(library, id))), late]);
-  cancel();
-}
-
-/** Forgets what only a bot of this computer has. */
-export function letGo(library: VaultState, botId: BotId): void {
-  for (const { id } of runsOf(library, botId)) {
-    library.timers.get(id)?.();
-    library.timers.delete(id);
-    library.waits.delete(id);
-  }
-  library.host.options.unbind?.(botId);
-  closeScreen(library.host, botId);
-}
 
 /** Another computer has taken the bot over. */
 export async function lostClaim(library: VaultState, entry: BotEntry): Promise<void> {

@@ -1,8 +1,7 @@
 import type { BotConfig, BotDef, BotTools } from '@lumivane/core/bots';
-import type { ModelRef } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { type BotEntry, type Engine, type VaultState, writeAudit } from './engine.ts';
-import { HostError, isRecord, numberOf, type Params, textOf, textsOf } from './params.ts';
+import { HostError, isRecord, modelRefOf, numberOf, type Params, textOf, textsOf } from './params.ts';
 import { refreshDue } from './routines.ts';
 import { needKey } from './rules.ts';
 import { botChanged } from './status.ts';
@@ -17,14 +16,6 @@ export const defaultConfig = ({ options }: Engine, { id, name }: BotDef): BotCon
   workspace: options.workspace(name),
   extraRead: [],
 });
-
-export function modelRefOf(value: unknown): ModelRef | undefined {
-  if (value === undefined || value === null) return undefined;
-  const provider = isRecord(value) ? textOf(value.provider, 200) : '';
-  const model = isRecord(value) ? textOf(value.model, 200) : '';
-  if (!provider || !model) throw new HostError('invalid', 'model');
-  return { provider, model };
-}
 
 function toolsOf(value: unknown): BotTools {
   if (!isRecord(value)) throw new HostError('invalid', 'tools');

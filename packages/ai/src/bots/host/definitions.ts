@@ -13,20 +13,19 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { readBotFile } from '../files/index.ts';
 import type { BotPack } from '../placement/index.ts';
-import type { PackMode } from './arriving.ts';
 import { emitLine } from './chat-log.ts';
-import { loadChats } from './chats.ts';
-import { lostClaim, removeBot } from './claims.ts';
 import { defaultConfig } from './config.ts';
 import { type BotEntry, thisHost, type VaultState, writeAudit } from './engine.ts';
-import { forgetWork, parcelFile } from './leaving.ts';
-import { readMemory, showMemory } from './memories.ts';
+import type { PackMode } from './imports.ts';
 import { botChanged } from './status.ts';
 
 /** A missing file has the empty text. */
 export const hashOf = (text: string | null): string => (text === null ? '' : bytesToHex(sha256(utf8ToBytes(text))));
 
-const keyOf = (botId: BotId, file: string) => `${botId}/${file}`;
+export const keyOf = (botId: BotId, file: string) => `${botId}/${file}`;
+
+/** Where a bot waits, locked, that was handed over through the library. */
+export const parcelFile = (id: BotId, epoch: number): string => `${id}/parcel-${epoch}.json`;
 
 /** What tells a bot what to do. */
 const BOT_FILES = ['bot.md', 'memory.md'];
@@ -191,45 +190,16 @@ export async function checkAllEdits(library: VaultState): Promise<void> {
   for (const [id, file] of suspects.flat()) await checkOutsideEdit(library, id, file, await read(keyOf(id, file)));
 }
 
-/** Something in the `.bots` folder is another than before. */
-export const onDefinitionChanged = (library: VaultState, path: string): Promise<void> =>
-  library.defQ(() => readChange(library, path));
-
-/** Takes up what stands in a file of `.bots`. Call it on the library's `defQ`, also before that file is replaced. */
-export async function readChange(library: VaultState, path: string): Promise<void> {
-  const [botId = '', file = ''] = path.split('/');
-  const isMemory = file === 'memory.md';
-  if (!library.active || !(isRealBot(botId) || (botId === SHARED_MEMORY && isMemory))) return;
-  const loaded = library.bots.get(botId);
-  if (isMemory) {
-    if (botId !== SHARED_MEMORY && !loaded) return;
-    const isEdit = await checkEditOf(library, botId, loaded, await library.defs.read(path));
-    if (isEdit || loaded?.mine === false) showMemory(library, await readMemory(library, botId));
-    return;
-  }
-  const wasMine = loaded?.mine;
-  const wasGiven = loaded?.handover === 'given';
-  const entry = await loadBot(library, botId, loaded?.config ?? (await library.vs.config.get(botId)) ?? undefined);
-  if (!entry) {
-    // Rejects while the library's disk is away: then no bot was deleted.
-    if (loaded && !(await library.defs.has(keyOf(botId, 'bot.md')))) await removeBot(library, botId);
-    return;
-  }
-  if (wasMine && !entry.mine) await lostClaim(library, entry);
-  if (wasGiven && !entry.handover && !entry.mine) await forgetWork(library, botId);
-  if (!wasMine && entry.mine) await loadChats(library, botId);
-  if (file === 'host.json') await keepClaim(library, entry);
-  if (!wasMine && entry.mine) await checkEdits(library, botId);
-  else if (entry.mine && file === 'bot.md') await checkOutsideEdit(library, botId, file, await library.defs.read(path));
-  botChanged(library, entry);
-}
-
-/** The same before a memory is changed: what sync has just brought is somebody's edit, though nobody has told of it yet. */
+/** Before a memory is changed: what sync has just brought is somebody's edit, though nobody has told of it yet. */
 export const checkMemory = async (library: VaultState, botId: BotId): Promise<void> =>
   void (await checkEditOf(library, botId, library.bots.get(botId), await library.defs.read(keyOf(botId, 'memory.md'))));
 
-const checkEditOf = async (library: VaultState, botId: BotId, loaded: BotEntry | undefined, text: string | null) =>
-  loaded?.mine !== false && (await checkOutsideEdit(library, botId, 'memory.md', text));
+export const checkEditOf = async (
+  library: VaultState,
+  botId: BotId,
+  loaded: BotEntry | undefined,
+  text: string | null,
+) => loaded?.mine !== false && (await checkOutsideEdit(library, botId, 'memory.md', text));
 
 /** The owner has seen the edits. `seen` holds the hash of each file that was shown: what came later is not confirmed. */
 export async function confirmEdit(

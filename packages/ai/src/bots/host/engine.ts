@@ -3,6 +3,7 @@ import type {
   BotChat,
   BotChatCard,
   BotConfig,
+  BotEvent,
   BotId,
   BotLimits,
   BotListEntry,
@@ -169,6 +170,10 @@ export interface VaultState {
   draftQ: Queue;
   /** Ends watchers and timers with the library. */
   closing: (() => void)[];
+  /** What the rest of the host learns from a chat's new line. */
+  heard(botId: BotId, event: BotEvent): void;
+  /** Goes on in a chat with what has come for it, once the chat is free. */
+  wake(chatId: string): void;
 }
 
 /** This computer, by the name that its owner has given it. */
@@ -233,3 +238,7 @@ export async function taintChat({ rt, host }: VaultState, chatId: string, taint:
 
 export const isWaitingCard = ({ kind, status }: BotChatCard): boolean =>
   status === 'pending' || (status === 'human' && ['computer', 'secret'].includes(kind));
+
+/** Whether a person has the bot’s screen. */
+export const isHeld = ({ screens }: Engine, botId: BotId): boolean =>
+  (screens.states.get(botId)?.holder ?? 'bot') !== 'bot';

@@ -1,7 +1,7 @@
 import { BOT_MS, type RunId } from '@lumivane/core/bots';
 import { isWorking, type VaultState } from './engine.ts';
+import { followRun } from './followed-runs.ts';
 import { cardTitle, noticeOwner } from './notices.ts';
-import { followRun } from './run-ends.ts';
 import { summaryChanged } from './status.ts';
 
 /** When to look again at a wait that should have ended. */

@@ -4,12 +4,12 @@ import { mentionedMembers } from '../groups/index.ts';
 import type { RunEnd } from '../runs/index.ts';
 import { escapeMarkers, markedBlock } from '../texts/index.ts';
 import { appendChatLine, chatChanged, emitLine } from './chat-log.ts';
-import { newChat } from './chats.ts';
 import { type BotEntry, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
+import { dropRun } from './followed-runs.ts';
 import { addToInbox, keepInInbox, leaveInbox } from './inbox.ts';
+import { newChat } from './live-chats.ts';
 import { HostError, type Params, textOf, textsOf } from './params.ts';
-import { dropRun } from './run-ends.ts';
-import { type StartOf, wakeChat } from './wakes.ts';
+import type { StartOf } from './wakes.ts';
 
 const MOST_MEMBERS = 12;
 /** Turns that members may ask for until the owner speaks again. */
@@ -125,7 +125,7 @@ export async function groupSend(
   await leaveInbox(library, new Set(asked.map(({ id }) => id))).catch(() => {});
   for (const [id, run] of [...library.runs])
     if (run.chatId === chatId && run.status === 'interrupted') await rt.cancel(id);
-  wakeChat(library, chatId);
+  library.wake(chatId);
   return { runId: library.liveRun.get(chatId) ?? '' };
 }
 

@@ -14,10 +14,10 @@ import { isFinalRun } from '../lines/index.ts';
 import type { RunEnd } from '../runs/index.ts';
 import { cutText, oneLine } from '../texts/index.ts';
 import { chatChanged, emitLine } from './chat-log.ts';
-import { newChat } from './chats.ts';
 import { type LiveChat, saveChat, taintChat, type VaultState } from './engine.ts';
-import { addToInbox, keepInInbox, leaveInbox } from './inbox.ts';
-import { botOfItem, type StartOf, wakeChat } from './wakes.ts';
+import { addToInbox, botOfItem, keepInInbox, leaveInbox } from './inbox.ts';
+import { newChat } from './live-chats.ts';
+import type { StartOf } from './wakes.ts';
 
 /** How much may wait for one bot. */
 const MOST_WAITING = 20;
@@ -141,7 +141,7 @@ export async function sendToBot(
     );
   }
   chainChanged(library, item.chain);
-  wakeChat(library, chat.id);
+  library.wake(chat.id);
   return mt(
     `交给「${entry.bot.name}」了。它做完，结果会自己回到这段对话，你会接着干。别等，也别再交一次：先把这一轮说完。`,
     `Handed to "${entry.bot.name}". Its result will come back to this conversation by itself, and you will go on then. Do not wait for it or hand it over again: finish this turn.`,
@@ -224,7 +224,7 @@ async function answer(library: VaultState, from: Answering, text: string): Promi
     at: host.ports.clock.now(),
   };
   await keepInInbox(library, item);
-  wakeChat(library, asker.chatId);
+  library.wake(asker.chatId);
 }
 
 /** Answers a request that no run could take. */

@@ -1,4 +1,4 @@
-import type { BotChat, InboxItem, OwnerMessage } from '@lumivane/core/bots';
+import type { BotChat, BotId, InboxItem, OwnerMessage } from '@lumivane/core/bots';
 import type { VaultState } from './engine.ts';
 
 const RETRY = 10_000;
@@ -47,6 +47,9 @@ export async function leaveInbox(library: VaultState, done: ReadonlySet<string>)
   library.inbox = library.inbox.filter(({ id }) => !done.has(id));
   await keepSaved(library);
 }
+
+/** The bot that an item waits for. */
+export const botOfItem = (item: InboxItem): BotId => ('to' in item ? item.to : item.botId);
 
 /** The owner's messages that wait for a chat's bot. */
 export const queuedIn = ({ inbox }: VaultState, chatId: string): OwnerMessage[] =>

@@ -1,31 +1,26 @@
-import { type BotId, type HandoffItem, type HostRef, inAllWords, type OwnerMessage } from '@lumivane/core/bots';
+import { type BotId, type HostRef, inAllWords, type OwnerMessage } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { writeBotFile } from '../files/index.ts';
 import { type BotPack, createPack, type PackedChat, parcelCode, sealParcel } from '../placement/index.ts';
 import type { ReleasedBot } from '../ports/index.ts';
+import { letGo, runsOf } from './bot-work.ts';
 import { showWaiting } from './cards.ts';
 import { emitLine } from './chat-log.ts';
-import { letGo, runsOf } from './claims.ts';
 import { unlockConfigs } from './config.ts';
-import { checkEdits, claimOf, loadBot } from './definitions.ts';
+import { checkEdits, claimOf, loadBot, parcelFile } from './definitions.ts';
 import { restoreDrafts } from './drafts.ts';
 import { type BotEntry, botOf, ownBotOf, thisHost, type VaultState, writeAudit } from './engine.ts';
-import { giveBack } from './handoffs.ts';
 import { leaveInbox } from './inbox.ts';
 import { HostError } from './params.ts';
 import { refreshDue } from './routines.ts';
 import { rulesView } from './rules.ts';
 import { botChanged, summaryChanged } from './status.ts';
 import { resumeWork } from './stopping.ts';
-import { botOfItem, wakeChat } from './wakes.ts';
 
 /** How many moves a bot remembers. */
 export const LINEAGE = 50;
 /** How long a bot's work may take to stop before it can't move now. */
 const STOPPING = 30_000;
-
-/** Where a bot waits, locked, that was handed over through the library. */
-export const parcelFile = (id: BotId, epoch: number): string => `${id}/parcel-${epoch}.json`;
 
 const elsewhere = () => new HostError('conflict', tx('这个 Bot 改到别的电脑上运行了'));
 
@@ -110,7 +105,7 @@ async function showWork(library: VaultState, id: BotId): Promise<void> {
   await restoreDrafts(library, id).catch((error) => library.host.ports.log('bot-drafts', id, String(error)));
   refreshDue(library, await library.vs.routines());
   await resumeWork(library, id);
-  for (const { chat } of [...library.chats.values()]) if (chat.botId === id) wakeChat(library, chat.id);
+  for (const { chat } of [...library.chats.values()]) if (chat.botId === id) library.wake(chat.id);
 }
 
 /**
@@ -218,22 +213,4 @@ export async function takeBack(library: VaultState, id: BotId, token: unknown, b
   await checkEdits(library, id);
   await showWork(library, id);
   botChanged(library, entry);
-}
-
-/**
- * Forgets what a bot was at here, now that another computer has it: what was packed goes on there, and must never go on
- * here as well. Its chats stay as they were packed.
- */
-export async function forgetWork(library: VaultState, id: BotId): Promise<void> {
-  const { vs, drafts, inbox, chats } = library;
-  for (const { run } of await vs.runs.open({ botId: id })) {
-    if (chats.get(run.chatId)?.chat.kind === 'group') await library.rt.cancel(run.id);
-    else await vs.runs.remove(run.id);
-  }
-  const own = [...drafts].filter(([, { botId }]) => botId === id);
-  for (const [cardId] of own) drafts.delete(cardId);
-  if (own.length > 0) await vs.drafts.put([...drafts.values()]);
-  const waiting = inbox.filter((item) => botOfItem(item) === id);
-  for (const item of waiting) if (item.kind === 'request') await giveBack(library, item as HandoffItem, 'cancelled');
-  await leaveInbox(library, new Set(waiting.map((item) => item.id)));
 }

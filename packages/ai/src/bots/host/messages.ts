@@ -12,7 +12,6 @@ import { filesNote, readImages, startOwnerRun } from './owner-runs.ts';
 import { isSaid } from './owner-words.ts';
 import { HostError, idOf, type Params, wordListOf, wordsOf } from './params.ts';
 import { setStopped } from './stop-chat.ts';
-import { wakeChat } from './wakes.ts';
 
 const TEXT = 200_000;
 const ATTACHMENTS = 50;
@@ -64,7 +63,7 @@ async function deliver(library: VaultState, live: LiveChat, client: HostClient, 
       const item = { ...message, id: message.id || newId(), kind: 'message', botId, chatId, from: device } as const;
       await addToInbox(library, [{ ...item, at: clock.now() }]);
       noteChat(library, live);
-      wakeChat(library, chatId);
+      library.wake(chatId);
       return {};
     }
     const steered = params.mode === 'steer' ? await steer(library, live, device, message) : undefined;
@@ -108,7 +107,7 @@ export async function changeQueue(library: VaultState, { chatId, id, change }: P
   if (change === 'go') {
     await setStopped(library, live, undefined);
     noteChat(library, live);
-    return wakeChat(library, live.chat.id);
+    return library.wake(live.chat.id);
   }
   const item = queuedIn(library, live.chat.id).find((one) => one.id === id);
   if (!item || library.steering.has(item.id)) throw new HostError('not-found', tx('已发送'));

@@ -1,32 +1,33 @@
-import { GROUP_OWNER } from '@lumivane/core/bots';
+import { type BotEvent, type BotId, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { createGateway } from '../gateway/index.ts';
 import type { DefinitionStore, VaultRef } from '../ports/index.ts';
 import { createBotRuns } from '../runs/index.ts';
-import { showWaiting } from './cards.ts';
+import { forgetWork } from './bot-work.ts';
+import { noteCard, showWaiting } from './cards.ts';
 import { emitLine } from './chat-log.ts';
-import { loadChats } from './chats.ts';
-import { checkAllEdits, loadBot, onDefinitionChanged } from './definitions.ts';
+import { onDefinitionChanged } from './definition-changes.ts';
+import { checkAllEdits, loadBot } from './definitions.ts';
 import { botsOf, reportDelegation } from './delegations.ts';
 import { createDraft, recoverDrafts, restoreDrafts } from './drafts.ts';
 import { countUsage, type Engine, type VaultState, writeAudit } from './engine.ts';
 import { restoreGroups } from './groups.ts';
 import { noteHelpers } from './handoffs.ts';
-import { leaveInbox } from './inbox.ts';
-import { forgetWork } from './leaving.ts';
+import { botOfItem, leaveInbox } from './inbox.ts';
+import { loadChats } from './live-chats.ts';
 import { propose } from './proposals.ts';
 import { createQueue } from './queue.ts';
 import { settleRoutineRuns } from './routine-runs.ts';
 import { refreshDue } from './routines.ts';
 import { allowAlways, countHits, rulesView, safeStore } from './rules.ts';
-import { runEnded } from './run-ends.ts';
+import { noteRun, runEnded } from './run-ends.ts';
 import { closeScreen, meetScreens } from './screens.ts';
 import { secretCard } from './secret-cards.ts';
-import { botChanged, summaryChanged } from './status.ts';
+import { botChanged, noteStep, summaryChanged } from './status.ts';
 import { countCrashes, goOn, quarantineRun } from './stopping.ts';
 import { keepTidy } from './tidying.ts';
 import { libraryToolset } from './toolset.ts';
-import { botOfItem } from './wakes.ts';
+import { wakeChat } from './wakes.ts';
 
 /** Ends all that works in a library, so that a later mount can go on with it. */
 async function closeLibrary(library: VaultState, next: VaultRef): Promise<void> {
@@ -60,6 +61,12 @@ export async function quitLibrary(host: Engine): Promise<void> {
   await library.rt.close();
   await Promise.all([...library.chats.values()].map(({ q }) => q(() => {})));
   await library.vs.chats.writeKept();
+}
+
+function heard(library: VaultState, botId: BotId, event: BotEvent): void {
+  if (event.t === 'card' || event.t === 'card_update') noteCard(library, botId, event);
+  if (event.t === 'todos') noteStep(library, botId, event);
+  if (event.t === 'run' && event.runId) noteRun(library, botId, event.runId, event);
 }
 
 function createState(host: Engine, v: VaultRef, vs: VaultState['vs'], defs: DefinitionStore): VaultState {
@@ -130,6 +137,8 @@ function createState(host: Engine, v: VaultRef, vs: VaultState['vs'], defs: Defi
     inboxQ: createQueue(),
     draftQ: createQueue(),
     closing: [],
+    heard: (botId, event) => heard(library, botId, event),
+    wake: (chatId) => wakeChat(library, chatId),
   };
   const gateway =
     options.gateway?.(v) ??

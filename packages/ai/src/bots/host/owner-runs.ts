@@ -4,14 +4,14 @@ import type { ImageBlock } from '../../messages/index.ts';
 import { base64Of } from '../texts/index.ts';
 import { noteChat } from './chat-log.ts';
 import { type BotEntry, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
+import { followRun } from './followed-runs.ts';
 import { inboxNotes } from './handoffs.ts';
+import { takeHeld } from './held-wakes.ts';
 import { leaveInbox } from './inbox.ts';
 import { ownerWords } from './owner-words.ts';
 import { HostError } from './params.ts';
 import { routineResultsSince } from './routine-results.ts';
-import { followRun } from './run-ends.ts';
 import { setStopped } from './stop-chat.ts';
-import { takeHeld } from './wakes.ts';
 
 const IMAGE_BYTES = 20 * 1024 * 1024;
 

@@ -1,4 +1,5 @@
 import type { RpcErrorCode } from '@lumivane/core/bots';
+import type { ModelRef } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 
 /** With it a handler refuses a request. */
@@ -59,4 +60,12 @@ export function textsOf(value: unknown, count: number, length = 100): string[] {
   if (!Array.isArray(value)) return [];
   const texts = value.flatMap((one) => (typeof one === 'string' && one ? one.slice(0, length) : []));
   return [...new Set(texts)].slice(0, count);
+}
+
+export function modelRefOf(value: unknown): ModelRef | undefined {
+  if (value === undefined || value === null) return undefined;
+  const provider = isRecord(value) ? textOf(value.provider, 200) : '';
+  const model = isRecord(value) ? textOf(value.model, 200) : '';
+  if (!provider || !model) throw new HostError('invalid', 'model');
+  return { provider, model };
 }

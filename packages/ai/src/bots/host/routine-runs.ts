@@ -8,12 +8,13 @@ import { routineDue, routineOutcome, routinePrompt, routineReportOf, routineStat
 import type { RunEnd } from '../runs/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { emitLine } from './chat-log.ts';
-import { mainChat, newChat } from './chats.ts';
+import { mainChat } from './chats.ts';
 import { unlockConfigs } from './config.ts';
 import { isWorking, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
+import { followRun } from './followed-runs.ts';
+import { newChat } from './live-chats.ts';
 import { noticeOwner } from './notices.ts';
 import { updateRoutines } from './routines.ts';
-import { followRun } from './run-ends.ts';
 
 const KEPT_RUNS = 20;
 const HOUR = 60 * 60_000;

@@ -3,9 +3,8 @@ import type { ScheduleSpec } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { nextRunAt } from '../../schedules/index.ts';
 import { oneLine } from '../texts/index.ts';
-import { modelRefOf } from './config.ts';
 import { botOf, type VaultState } from './engine.ts';
-import { HostError, idOf, numberOf, type Params, recordOf, textOf, wordListOf, wordsOf } from './params.ts';
+import { HostError, idOf, modelRefOf, numberOf, type Params, recordOf, textOf, wordListOf, wordsOf } from './params.ts';
 import { summaryChanged } from './status.ts';
 
 const NAME = 60;

@@ -1,7 +1,7 @@
 import { type BotId, type RunId, type RunStatus, sessionKey } from '@lumivane/core/bots';
 import { noModel } from '@lumivane/core/failures';
 import { isActiveRun, isFinalRun } from '../lines/index.ts';
-import type { RunEnd, StartedRun } from '../runs/index.ts';
+import type { RunEnd } from '../runs/index.ts';
 import { endBotPhone } from '../tools/index.ts';
 import { emitLine } from './chat-log.ts';
 import type { VaultState } from './engine.ts';
@@ -12,7 +12,6 @@ import { routineRunEnded } from './routine-runs.ts';
 import { leaveScreen } from './screens.ts';
 import { workChanged } from './status.ts';
 import { titleChat } from './titles.ts';
-import { wakeChat } from './wakes.ts';
 
 /** Keeps the host's view of a run with each of its status lines. */
 export function noteRun(
@@ -41,24 +40,6 @@ function forgetWait({ timers, waits }: VaultState, runId: RunId): void {
   waits.delete(runId);
 }
 
-/** Gives the chat to this run until it settles. */
-export function followRun(library: VaultState, chatId: string, { runId, done }: StartedRun): void {
-  library.liveRun.set(chatId, runId);
-  library.lastRun.set(chatId, runId);
-  library.dones.set(runId, done);
-  void done.then(() => {
-    if (library.dones.get(runId) === done) library.dones.delete(runId);
-    if (library.liveRun.get(chatId) === runId) library.liveRun.delete(chatId);
-    wakeChat(library, chatId);
-  });
-}
-
-/** Ends a run for good, where a failure must not stop what comes next. */
-export const dropRun = (library: VaultState, runId: RunId, reason?: string): Promise<void> =>
-  library.rt
-    .cancel(runId, reason)
-    .catch((error) => library.host.ports.log('bot-cancel', runId, String(error).slice(0, 300)));
-
 /** What follows from a run's end. A failure of one step doesn't stop the next. After a crash it may come again. */
 export async function runEnded(library: VaultState, end: RunEnd): Promise<void> {
   const { log } = library.host.ports;
@@ -79,5 +60,5 @@ export async function runEnded(library: VaultState, end: RunEnd): Promise<void> 
   const { tidyDesktop } = library.host.ports.computer({ kind: 'local' });
   endBotPhone(sessionKey(end.botId, end.chatId));
   if (tidyDesktop) void attempt('bot-desktop', tidyDesktop(sessionKey(end.botId, end.chatId)));
-  wakeChat(library, end.chatId);
+  library.wake(end.chatId);
 }

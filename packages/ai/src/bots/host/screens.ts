@@ -12,7 +12,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { BotScreen, ScreenProvider } from '../ports/index.ts';
 import { emitLine } from './chat-log.ts';
 import type { HostClient } from './clients.ts';
-import type { BotEntry, Engine, VaultState } from './engine.ts';
+import { type BotEntry, type Engine, isHeld, type VaultState } from './engine.ts';
 import { armExpiry } from './expiry.ts';
 import { followScreen, type Watchers } from './screen-frames.ts';
 import { workChanged } from './status.ts';
@@ -94,10 +94,6 @@ export async function rearmScreenCards(library: VaultState, botId: BotId): Promi
   }
   return chats;
 }
-
-/** By a person. */
-export const isHeld = ({ screens }: Engine, botId: BotId): boolean =>
-  (screens.states.get(botId)?.holder ?? 'bot') !== 'bot';
 
 /** Counts 15 minutes from the last thing that a person did on the screen. */
 function watchIdle(host: Engine, botId: BotId): void {

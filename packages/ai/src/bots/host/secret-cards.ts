@@ -3,8 +3,8 @@ import type { BotScreen, GatewayCall } from '../ports/index.ts';
 import { secretFillNote } from '../proposals/index.ts';
 import type { HostClient } from './clients.ts';
 import { ownBotOf, type VaultState, writeAudit } from './engine.ts';
+import { followRun } from './followed-runs.ts';
 import { HostError, idOf, type Params, textOf } from './params.ts';
-import { followRun } from './run-ends.ts';
 import { screensOf } from './screens.ts';
 
 type SecretCard = Extract<BotChatCard, { kind: 'secret' }>;

@@ -1,7 +1,6 @@
 import type { BotEvent, BotId, BotListEntry, BotPhrase, HostSummary } from '@lumivane/core/bots';
 import { cutText, oneLine } from '../texts/index.ts';
-import type { BotEntry, Engine, VaultState } from './engine.ts';
-import { isHeld } from './screens.ts';
+import { type BotEntry, type Engine, isHeld, type VaultState } from './engine.ts';
 
 const DUE_SOON = 10 * 60_000;
 /** Characters of what a bot is at, in the list. */

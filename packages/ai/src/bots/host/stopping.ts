@@ -5,11 +5,10 @@ import type { RunFile } from '../ports/index.ts';
 import { emitLine } from './chat-log.ts';
 import { type Engine, isWorking, type VaultState, writeAudit } from './engine.ts';
 import { armExpiry } from './expiry.ts';
+import { dropRun, followRun } from './followed-runs.ts';
 import { noticeOwner } from './notices.ts';
 import { updateRoutines } from './routines.ts';
-import { dropRun, followRun } from './run-ends.ts';
 import { botChanged, summaryChanged } from './status.ts';
-import { wakeChat } from './wakes.ts';
 
 const RETRY = 10_000;
 
@@ -82,7 +81,7 @@ export async function resumeAll(host: Engine, by: string): Promise<void> {
 export async function goOn(library: VaultState): Promise<void> {
   await resumeWork(library);
   for (const [runId, { status }] of library.runs) if (status === 'paused') await armExpiry(library, runId);
-  for (const chatId of library.chats.keys()) wakeChat(library, chatId);
+  for (const chatId of library.chats.keys()) library.wake(chatId);
 }
 
 /** Picks up what was stopped from outside, for all bots or for one. */

@@ -1,5 +1,4 @@
 import {
-  type BotId,
   type BotWake,
   type GroupTurn,
   type HandoffItem,
@@ -14,13 +13,14 @@ import type { RunRequest } from '../runs/index.ts';
 import { outsideContent } from '../texts/index.ts';
 import { noteChat } from './chat-log.ts';
 import { type BotEntry, type Engine, isWorking, type LiveChat, taintChat, type VaultState } from './engine.ts';
+import { followRun } from './followed-runs.ts';
 import { turnRequest } from './groups.ts';
 import { giveBack, inboxNotes, taskRequest } from './handoffs.ts';
-import { addToInbox, leaveInbox, queuedIn } from './inbox.ts';
+import { heldWakes, takeHeld } from './held-wakes.ts';
+import { addToInbox, botOfItem, leaveInbox, queuedIn } from './inbox.ts';
 import { startOwnerRun } from './owner-runs.ts';
 import { isSaid, ownerWords } from './owner-words.ts';
 import { routineWords } from './routine-runs.ts';
-import { followRun } from './run-ends.ts';
 import { setStopped } from './stop-chat.ts';
 
 /** After something that may pass, such as a full disk. */
@@ -45,21 +45,6 @@ export async function queueWake(
   const item: BotWake = { id: `w${ports.newId()}`, ...wake, kind: 'wake', chatId, at: ports.clock.now() };
   await addToInbox(library, [item]);
   wakeChat(library, chatId);
-}
-
-/** The bot that an item waits for. */
-export const botOfItem = (item: InboxItem): BotId => ('to' in item ? item.to : item.botId);
-
-/** What has come since the owner stopped the chat. It starts nothing, and goes along with the next message. */
-export const heldWakes = ({ inbox }: VaultState, { chat }: LiveChat): BotWake[] =>
-  chat.stopped ? (inbox.filter((item) => item.kind === 'wake' && item.chatId === chat.id) as BotWake[]) : [];
-
-/** The same for a run that somebody begins there, with what it makes of the chat. */
-export async function takeHeld(library: VaultState, live: LiveChat): Promise<{ texts: string[]; ids: string[] }> {
-  const held = heldWakes(library, live);
-  const taint = held.flatMap((wake) => wake.taint ?? []);
-  if (taint.length > 0) await taintChat(library, live.chat.id, taint);
-  return { texts: held.map(({ text }) => text), ids: held.map(({ id }) => id) };
 }
 
 /** What the chat's next run takes: all that continues one run, or all that the owner has said to one member. */
