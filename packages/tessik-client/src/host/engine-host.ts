@@ -4,6 +4,7 @@ import {
   type EngineEvent,
   type EngineInfo,
   type HostOptions,
+  type LibraryReply,
   type OpenProject,
   REFUSALS,
   type Reply,
@@ -136,6 +137,13 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
     }
   }
 
+  /** Instruments go on arriving when nobody looks. */
+  async function isDownloading(): Promise<boolean> {
+    const reply = (await ask('library.jobs', { args: {} }).catch(() => undefined)) as LibraryReply | undefined;
+    const { jobs = [] } = (reply?.ok ? reply.result : {}) as { jobs?: { state: string }[] };
+    return jobs.some(({ state }) => ['queued', 'downloading', 'installing'].includes(state));
+  }
+
   function watchIdle(): void {
     clearTimeout(idle);
     if (clients.size > 0 || stopping) return;
@@ -143,7 +151,7 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
       async () => {
         const saves = await Promise.allSettled([...projects.keys()].map((project) => ask('project.save', { project })));
         // It would be lost with the process.
-        if (saves.some(({ status }) => status === 'rejected')) watchIdle();
+        if (saves.some(({ status }) => status === 'rejected') || (await isDownloading())) watchIdle();
         else if (clients.size === 0) void shutdown('idle');
       },
       Math.max(shortestIdle, options.idleExitMs || DEFAULT_IDLE_MS),

@@ -250,6 +250,21 @@ it('ends a minute after its last client, but not with a song that can’t be sav
   expect(told).toMatchObject({ stopping: ['idle'], exited: 1 });
 });
 
+it('stays without clients while instruments are downloaded', async () => {
+  const { connect, told, held, asked } = start({ idleExitMs: 1000 });
+  connect().port.close();
+  held.add('library.jobs');
+  for (const [state, stopping] of [
+    ['downloading', []],
+    ['paused', ['idle']],
+  ] as const) {
+    await vi.advanceTimersByTimeAsync(1100);
+    asked.at(-1)!.reply({ ok: true, result: { ok: true, result: { jobs: [{ state }] } } });
+    await vi.advanceTimersByTimeAsync(100);
+    expect(told.stopping).toEqual(stopping);
+  }
+});
+
 it('saves what is open before it stops, and waits neither for ever nor twice', async () => {
   const { host, connect, asked, held, told } = start();
   const page = connect();

@@ -12,6 +12,7 @@ import {
   VOCAL_CAPABILITIES,
 } from '../singer/index.ts';
 import { readPresets } from '../sound/index.ts';
+import { INSTALLED_FILE, readInstalled } from './catalogue/installed.ts';
 import { familyOf } from './families.ts';
 
 export interface AssetQuery {
@@ -61,6 +62,14 @@ export async function soundsIn(folder: string, skip: ReadonlySet<string> = new S
   });
   const found: Sounds = { files: [], voices: [] };
   if (isFile) return depth === 0 && TYPES[extname(folder).toLowerCase()] ? { ...found, files: [folder] } : found;
+  // Of a pack from the catalogue only the instruments: most of its files are what they are made of.
+  const pack = entries.some(({ name }) => name === INSTALLED_FILE) ? await readInstalled(folder) : undefined;
+  if (pack) {
+    const [files, voices] = [true, false].map((isFile) =>
+      pack.instruments.filter((entry) => !!TYPES[extname(entry).toLowerCase()] === isFile),
+    );
+    return { files: files.map((entry) => join(folder, entry)), voices: voices.map((entry) => join(folder, entry)) };
+  }
   const names = entries.filter((entry) => entry.isFile()).map(({ name }) => name);
   if (await holdsVoice(folder, names)) return { ...found, voices: [folder] };
   for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {

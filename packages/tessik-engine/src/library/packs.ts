@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import type { Context } from '../engine/index.ts';
@@ -11,6 +12,15 @@ import {
 } from '../singer/index.ts';
 import { DRUMS, type Preset, readPresets } from '../sound/index.ts';
 import { PREVIEWS, soundsIn } from './assets.ts';
+import {
+  type Bilingual,
+  type Catalogue,
+  type CatalogueFile,
+  type CataloguePack,
+  filesFor,
+  versionOf,
+} from './catalogue/catalogue.ts';
+import { readInstalled } from './catalogue/installed.ts';
 import { familyOf } from './families.ts';
 import type { Locations } from './locations.ts';
 import { shelfOf } from './shelf.ts';
@@ -24,6 +34,8 @@ export interface Instrument {
   pack: string;
   entry: string;
   name: string;
+  /** Where the name is another one in each language. */
+  names?: Bilingual;
   type: 'sf2' | 'sfz' | 'drums' | 'utau';
   family: string;
   tags: string[];
@@ -31,16 +43,16 @@ export interface Instrument {
   /** MIDI pitches. */
   range: { low: number; high: number } | null;
   articulations: string[];
-  velocityLayers: null;
+  velocityLayers: number | null;
   gmProgram: number | null;
   bank?: number;
   quality: 'final';
   size: number;
   installableAlone: boolean;
-  installed: true;
+  installed: boolean;
   favorite: boolean;
-  tier: 1;
-  preview: { method: 'render-phrase'; available: true };
+  tier: 1 | 2 | 3;
+  preview: { method: 'render-phrase'; available: boolean };
   /** Relative to the pack; absent for what comes with the engine. */
   path?: string;
 }
@@ -59,6 +71,15 @@ export interface Pack {
   files: number;
   /** Of recorded voices: what their authors say. */
   voices: VoiceDescription[];
+  /** Of packs that come from the catalogue, also those that are not installed. */
+  listing?: Listing;
+}
+
+export interface Listing {
+  pack: CataloguePack;
+  /** The version that is installed; null also while its disk is away. */
+  version: string | null;
+  state: 'available' | 'installed' | 'partial' | 'update';
 }
 
 const GUESSES: [RegExp, string][] = [
@@ -174,17 +195,79 @@ export async function readPack(id: string, name: string, root: string, userSuppl
   };
 }
 
+/** A pack of the catalogue by what the catalogue says of it: its folder also has mappings that are no instruments. */
+async function listedPack(
+  pack: CataloguePack,
+  table: readonly CatalogueFile[],
+  folder: string | undefined,
+  location: string | null,
+): Promise<Pack> {
+  const { id, names, tier, languages } = pack;
+  const installed = folder ? await readInstalled(folder) : undefined;
+  const there = pack.instruments.filter(({ entry }) => installed?.instruments.includes(entry));
+  const voices: VoiceDescription[] = [];
+  for (const { entry, type } of there) {
+    const voice = type === 'utau' && folder ? await describeVoice(join(folder, entry)) : undefined;
+    if (voice) voices.push(voice);
+  }
+  const files = installed ? filesFor(pack, table, installed.instruments) : [];
+  const isComplete = there.length === pack.instruments.length;
+  const stateOf = (): Listing['state'] => {
+    if (location === null) return 'available';
+    if (!installed) return 'installed';
+    if (installed.version !== versionOf(pack)) return 'update';
+    return isComplete ? 'installed' : 'partial';
+  };
+  return {
+    id,
+    name: names.en,
+    path: folder ?? null,
+    userSupplied: false,
+    location,
+    bytes: files.reduce((sum, { bytes }) => sum + bytes, 0),
+    instruments: pack.instruments.map(({ entry, bytes, range, ...one }) => {
+      const isThere = there.some((other) => other.entry === entry);
+      const sung = one.type === 'utau' && folder ? knownRange(join(folder, entry)) : undefined;
+      const [low, high] = range ?? [sung?.low, sung?.high];
+      return instrument({
+        pack: id,
+        entry,
+        path: entry,
+        name: one.names.en,
+        names: one.names,
+        type: one.type,
+        family: one.family,
+        languages,
+        range: low === undefined || high === undefined ? null : { low, high },
+        articulations: one.articulations,
+        velocityLayers: one.velocityLayers,
+        gmProgram: one.gmProgram ?? null,
+        size: bytes,
+        installableAlone: true,
+        installed: isThere,
+        tier,
+        preview: { method: 'render-phrase', available: isThere },
+      });
+    }),
+    files: files.length,
+    voices,
+    listing: { pack, version: installed?.version ?? null, state: stateOf() },
+  };
+}
+
 const REMEMBERED_MS = 20_000;
 
-/** All packs: what comes with the engine, the folders in the library, and those of the user. */
+/** All packs: what comes with the engine, those of the catalogue, the folders in the library, and those of the user. */
 export class Packs {
   private readonly context: Context;
   private readonly locations: Locations;
+  private readonly catalogue: Catalogue;
   private last: { at: number; packs: Promise<Pack[]> } | undefined;
 
-  constructor(context: Context, locations: Locations) {
+  constructor(context: Context, locations: Locations, catalogue: Catalogue) {
     this.context = context;
     this.locations = locations;
+    this.catalogue = catalogue;
   }
 
   forget(): void {
@@ -209,14 +292,28 @@ export class Packs {
       (entry) =>
         (entry.isDirectory() || entry.isSymbolicLink()) && entry.name !== PREVIEWS && !entry.name.startsWith('.'),
     );
-    const installed = folders.map(async ({ name }) => ({
-      ...(await readPack(name, name, join(libraryRoot, name), false)),
-      location: await this.locations.of(name),
-    }));
+    const catalogue = await this.catalogue.packs();
+    const names = new Set(folders.map(({ name }) => name));
+    const installed = folders.map(async ({ name }) => {
+      const folder = join(libraryRoot, name);
+      const location = await this.locations.of(name);
+      const listed = catalogue.find(({ id }) => id === name);
+      // Its disk may be away.
+      const isAway = listed !== undefined && !existsSync(folder);
+      if (listed && (isAway || (await readInstalled(folder))?.id === name))
+        return listedPack(listed, await this.catalogue.files(listed), isAway ? undefined : folder, location);
+      return { ...(await readPack(name, name, folder, false)), location };
+    });
+    const available = catalogue.filter(({ id }) => !names.has(id)).map((pack) => listedPack(pack, [], undefined, null));
     const own = mounts.map(({ id, name, path }) => readPack(id, name, path, true));
     return [
       builtInPack(),
-      ...(await Promise.all([readPack(BUILT_IN_VOICE, '', BUILT_IN_VOICE_FOLDER, false), ...installed, ...own])),
+      ...(await Promise.all([
+        readPack(BUILT_IN_VOICE, '', BUILT_IN_VOICE_FOLDER, false),
+        ...installed,
+        ...own,
+        ...available,
+      ])),
     ];
   }
 }

@@ -1,3 +1,4 @@
+import { type Bilingual, versionOf } from './catalogue/catalogue.ts';
 import type { Instrument, Pack } from './packs.ts';
 import { BUILT_IN, isBuiltIn } from './packs.ts';
 
@@ -7,59 +8,108 @@ type Lang = 'zh' | 'en';
 const OWN = { zh: '自己的文件', en: 'Your own files' };
 const NAMES = { zh: '内置音色', en: 'Built-in sounds' };
 
-const namesOf = ({ id, name }: Pack) => (id === BUILT_IN ? NAMES : { zh: name, en: name });
+function namesOf({ id, name, listing }: Pack): Bilingual {
+  if (id === BUILT_IN) return NAMES;
+  return listing?.pack.names ?? { zh: name, en: name };
+}
 const joined = (texts: readonly string[]) => [...new Set(texts)].join(', ');
 
-export function licenseOf({ id, voices }: Pack, lang: Lang): string {
+export function licenseOf({ id, voices, listing }: Pack, lang: Lang): string {
   if (id === BUILT_IN) return 'MIT';
+  if (listing) return listing.pack.license.label;
   return joined(voices.flatMap(({ license }) => license?.label ?? [])) || OWN[lang];
 }
 
-/** What is known of the licences in a pack: only recorded voices bring theirs along. */
-export const rightsOf = ({ voices }: Pack) => ({
-  restrictions: [...new Set(voices.flatMap(({ license }) => license?.restrictions ?? []))],
-  needsAttribution: voices.some(({ license }) => license?.needsAttribution),
-});
+/** What is known of the licences in a pack: of the user's own files, only recorded voices bring theirs along. */
+export function rightsOf({ voices, listing }: Pack) {
+  if (listing) return { restrictions: listing.pack.restrictions ?? [], needsAttribution: listing.pack.tier > 1 };
+  return {
+    restrictions: [...new Set(voices.flatMap(({ license }) => license?.restrictions ?? []))],
+    needsAttribution: voices.some(({ license }) => license?.needsAttribution === true),
+  };
+}
+
+/** The sounds of a pack, named in one language. */
+export const instrumentsOf = ({ instruments }: Pack, lang: Lang): Instrument[] =>
+  instruments.map((one) => (one.names ? { ...one, name: one.names[lang] } : one));
 export const nameOf = (pack: Pack, lang: Lang): string => namesOf(pack)[lang];
 
-export function packRow(pack: Pack, lang: Lang, favorites: readonly string[]): Row {
-  const { id, userSupplied, instruments, path, bytes, voices } = pack;
+export interface PackRow {
+  id: string;
+  name: string;
+  names: Bilingual;
+  description: string;
+  version: string;
+  kind: 'instrument' | 'drumkit' | 'voicebank';
+  tier: 1 | 2 | 3;
+  license: string;
+  restrictions: string[];
+  /** Whoever uses it has to name its authors. */
+  needsAttribution: boolean;
+  family: string[];
+  languages: string[];
+  quality: 'final' | 'draft';
+  /** Bytes; null for the user's own files. */
+  installSize: number | null;
+  downloadSize: number;
+  instrumentCount: number;
+  source: { owner: string; hosted: 'official-mirror' | 'original-author'; available: boolean; verified: boolean };
+  homepage: string | null;
+  favorite: boolean;
+  tags: string[];
+  status: {
+    state: 'available' | 'installed' | 'partial' | 'update' | 'user';
+    installed: boolean;
+    update: 'version' | null;
+    installedVersion: string | null;
+    installedInstruments: string[];
+    location: string | null;
+  };
+  userSupplied?: boolean;
+  path?: string | null;
+  instruments?: Instrument[];
+}
+
+export function packRow(pack: Pack, lang: Lang, favorites: readonly string[]): PackRow {
+  const { id, userSupplied, path, bytes, voices, listing, location } = pack;
+  const instruments = instrumentsOf(pack, lang);
   const names = namesOf(pack);
-  const families = [...new Set(instruments.map(({ family }) => family))];
   const isAll = (type: Instrument['type']) => instruments.length > 0 && instruments.every((one) => one.type === type);
   const kind = isAll('drums') ? 'drumkit' : 'instrument';
+  const state = listing?.state ?? (userSupplied ? 'user' : 'installed');
+  const catalogued = listing?.pack;
   return {
     id,
     name: names[lang],
     names,
-    description: '',
-    version: '',
-    kind: isAll('utau') ? 'voicebank' : kind,
-    tier: 1,
+    description: catalogued?.description[lang] ?? '',
+    version: catalogued ? versionOf(catalogued) : '',
+    kind: catalogued?.kind ?? (isAll('utau') ? 'voicebank' : kind),
+    tier: catalogued?.tier ?? 1,
     license: licenseOf(pack, lang),
     ...rightsOf(pack),
-    family: families,
-    languages: [...new Set(instruments.flatMap(({ languages }) => languages))],
+    family: catalogued?.family ?? [...new Set(instruments.map(({ family }) => family))],
+    languages: catalogued?.languages ?? [...new Set(instruments.flatMap((one) => one.languages))],
     quality: 'final',
-    installSize: userSupplied ? null : bytes,
-    downloadSize: 0,
+    installSize: userSupplied ? null : (catalogued?.bytes ?? bytes),
+    downloadSize: catalogued?.bytes ?? 0,
     instrumentCount: instruments.length,
     source: {
-      owner: joined(voices.flatMap(({ author }) => author ?? [])),
+      owner: joined(catalogued?.authors ?? voices.flatMap(({ author }) => author ?? [])),
       hosted: 'original-author',
-      available: false,
-      verified: isBuiltIn(pack),
+      available: catalogued !== undefined,
+      verified: catalogued !== undefined || isBuiltIn(pack),
     },
-    homepage: voices[0]?.homepage ?? null,
+    homepage: catalogued?.homepage ?? voices[0]?.homepage ?? null,
     favorite: favorites.includes(id),
     tags: [],
     status: {
-      state: userSupplied ? 'user' : 'installed',
-      installed: true,
-      update: null,
-      installedVersion: null,
-      installedInstruments: instruments.map(({ entry }) => entry),
-      location: pack.location,
+      state,
+      installed: state !== 'available',
+      update: state === 'update' ? 'version' : null,
+      installedVersion: listing?.version ?? null,
+      installedInstruments: instruments.filter(({ installed }) => installed).map(({ entry }) => entry),
+      location,
     },
     ...(userSupplied && { userSupplied, path, instruments }),
   };
@@ -68,15 +118,49 @@ export function packRow(pack: Pack, lang: Lang, favorites: readonly string[]): R
 const textsIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((one): one is string => typeof one === 'string') : [];
 
-const counted = (values: readonly (string | number)[]): Record<string, number> => {
-  const counts: Record<string, number> = {};
-  for (const value of values) counts[value] = (counts[value] ?? 0) + 1;
-  return counts;
-};
+const counted = (values: readonly (string | number)[]): Record<string, number> =>
+  Object.fromEntries([...Map.groupBy(values, (value) => value)].map(([value, all]) => [value, all.length]));
 
 interface Shelved {
   favorites: string[];
   recents: { key: string }[];
+}
+
+/** One line of the list, with what it is sorted and counted by. */
+interface Entry {
+  item: PackRow | Instrument;
+  row: PackRow;
+  key: string;
+  name: string;
+  size: number;
+  family: string[];
+  state: string;
+  /** All that a search looks into. */
+  text: string;
+}
+
+function entriesOf(pack: Pack, row: PackRow, lang: Lang, level: string): Entry[] {
+  const { id } = pack;
+  const shared = { row, state: row.status.state };
+  const instruments = instrumentsOf(pack, lang);
+  const wordsOf = ({ name, names, family }: Instrument) => [name, names?.zh, names?.en, family];
+  const own = [row.names.zh, row.names.en];
+  if (level === 'pack') {
+    const text = [id, ...own, row.description, ...row.family, ...instruments.flatMap(wordsOf)].join('\n');
+    return [
+      { ...shared, item: row, key: id, name: row.name, size: pack.bytes || row.downloadSize, family: row.family, text },
+    ];
+  }
+  return instruments.map((one) => ({
+    ...shared,
+    item: { ...one, favorite: row.favorite },
+    key: `${id}#${one.entry}`,
+    name: one.name,
+    size: one.size,
+    family: [one.family],
+    state: row.status.installed && !one.installed ? 'available' : row.status.state,
+    text: [...wordsOf(one), ...own].join('\n'),
+  }));
 }
 
 /** The answer to `list`: packs, or the sounds in them. */
@@ -86,53 +170,36 @@ export function listed(packs: readonly Pack[], query: Row, lang: Lang, { favorit
     .toLowerCase()
     .split(/\s+/)
     .filter(Boolean);
-  const families = textsIn(query.families);
-  const kinds = textsIn(query.kinds);
   const tiers = Array.isArray(query.tiers) ? query.tiers : [];
-  const order = new Map(recents.map(({ key }, index) => [key, index]));
-  const says = (...texts: string[]) => words.every((word) => texts.join(' ').toLowerCase().includes(word));
-  // Everything here is installed, of the first tier, and without tags, languages and updates.
-  const nothing =
-    query.installed === false ||
-    query.updatesOnly === true ||
-    query.quality === 'draft' ||
-    textsIn(query.tags).length > 0 ||
-    textsIn(query.languages).length > 0 ||
-    (tiers.length > 0 && !tiers.includes(1));
+  /** Whether one of the values is wished; all are when nothing is. */
+  const suits = (wished: unknown, values: readonly string[]) => {
+    const texts = textsIn(wished);
+    return texts.length === 0 || values.some((value) => texts.includes(value));
+  };
+  const isWanted = ({ item, row, family, text }: Entry) => {
+    const isInstalled = 'status' in item ? item.status.installed : item.installed;
+    return (
+      words.every((word) => text.toLowerCase().includes(word)) &&
+      suits(query.families, family) &&
+      suits(query.kinds, [row.kind]) &&
+      suits(query.tags, row.tags) &&
+      suits(query.languages, row.languages) &&
+      (tiers.length === 0 || tiers.includes(row.tier)) &&
+      (typeof query.installed !== 'boolean' || query.installed === isInstalled) &&
+      (query.quality !== 'final' && query.quality !== 'draft' ? true : query.quality === row.quality) &&
+      (query.updatesOnly !== true || row.status.update !== null) &&
+      (query.favoritesOnly !== true || row.favorite)
+    );
+  };
+  const entries = packs
+    .flatMap((pack) => entriesOf(pack, packRow(pack, lang, favorites), lang, level))
+    .filter(isWanted);
 
-  const rows = packs
-    .map((pack) => ({ pack, row: packRow(pack, lang, favorites) }))
-    .filter(({ row }) => !nothing && (kinds.length === 0 || kinds.includes(row.kind as string)));
-  const inFamily = (found: readonly string[]) => families.length === 0 || found.some((one) => families.includes(one));
-  interface Entry {
-    item: Row | Instrument;
-    name: string;
-    size: number;
-    family: string[];
-    kind: string;
-    state: string;
-    key: string;
-  }
-  const entries = rows.flatMap(({ pack, row }): Entry[] => {
-    const shared = { kind: row.kind as string, state: (row.status as Row).state as string };
-    const name = row.name as string;
-    if (level === 'pack') {
-      const own = pack.instruments.map((one) => one.name).join(' ');
-      const family = row.family as string[];
-      const fits = says(name, own, ...family) && inFamily(family) && (!query.favoritesOnly || row.favorite === true);
-      return fits ? [{ item: row, name, size: pack.bytes, family, key: pack.id, ...shared }] : [];
-    }
-    return pack.instruments.flatMap((one) => {
-      const key = `${pack.id}#${one.entry}`;
-      const favorite = favorites.includes(pack.id);
-      const fits = says(one.name, one.family, name) && inFamily([one.family]) && (!query.favoritesOnly || favorite);
-      return fits
-        ? [{ item: { ...one, favorite }, name: one.name, size: one.size, family: [one.family], key, ...shared }]
-        : [];
-    });
-  });
   const byName = (a: Entry, b: Entry) => a.name.localeCompare(b.name, lang);
-  const place = ({ key }: Entry) => order.get(key) ?? Number.MAX_SAFE_INTEGER;
+  function place({ key }: Entry): number {
+    const found = recents.findIndex((recent) => recent.key === key || recent.key.startsWith(`${key}#`));
+    return found < 0 ? recents.length : found;
+  }
   const starts = ({ name }: Entry) => Number(words.length > 0 && name.toLowerCase().startsWith(words[0]));
   if (query.sort === 'name') entries.sort(byName);
   else if (query.sort === 'size') entries.sort((a, b) => b.size - a.size || byName(a, b));
@@ -145,11 +212,10 @@ export function listed(packs: readonly Pack[], query: Row, lang: Lang, { favorit
     level,
     facets: {
       families: counted(entries.flatMap(({ family }) => family)),
-      tiers: entries.length > 0 ? { 1: entries.length } : {},
-      languages: {},
-      kinds: counted(entries.map(({ kind }) => kind)),
+      tiers: counted(entries.map(({ row }) => row.tier)),
+      languages: counted(entries.flatMap(({ row }) => row.languages)),
+      kinds: counted(entries.map(({ row }) => row.kind)),
       states: counted(entries.map(({ state }) => state)),
     },
-    catalog: { serial: 0, version: '', source: 'none', packs: packs.length },
   };
 }

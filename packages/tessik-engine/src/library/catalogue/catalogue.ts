@@ -115,6 +115,10 @@ export class Catalogue {
     return this.stored;
   }
 
+  async about() {
+    return { serial: 1, version: '1', source: 'builtin', packs: (await this.packs()).length };
+  }
+
   async pack(id: string): Promise<CataloguePack | undefined> {
     return (await this.packs()).find((one) => one.id === id);
   }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { EngineEvent, LibraryReply } from '@lumivane/core/music';
+import type { Asset, EngineEvent, LibraryReply } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startCatalogue, type TinyPack } from '../../../../../tests/harness/catalogue.ts';
 import type { Mishap } from '../../../../../tests/harness/fake-hub.ts';
@@ -13,7 +13,7 @@ const soon = { timeout: 15_000 };
 const SAMPLE = Buffer.alloc(200_000, 'ring');
 const PACKS: TinyPack[] = [
   {
-    id: 'grand',
+    id: 'clavier',
     entries: ['Grand.sfz', 'Soft.sfz'],
     files: {
       'Grand.sfz': '<region> sample=samples/a#4.wav',
@@ -59,23 +59,48 @@ async function reaches(state: LibraryJob['state']): Promise<LibraryJob> {
 }
 
 test('one instrument arrives, then the rest, each file once, and songs play them', async () => {
-  const { plans } = await ask('plan', { pack: 'grand', instruments: ['Soft.sfz'] });
+  const { plans } = await ask('plan', { pack: 'clavier', instruments: ['Soft.sfz'] });
   expect(plans).toMatchObject([{ downloads: [{ files: 2 }], terms: null, blocked: null, alreadyInstalled: false }]);
-  await ask('install', { pack: 'grand', instruments: ['Soft.sfz'] });
-  expect(await reaches('done')).toMatchObject({ summary: { files: 2, reusedFiles: 0, path: inLibrary('grand') } });
-  expect(await readdir(inLibrary('grand'))).toEqual(['.pack.json', 'Soft.sfz', 'samples']);
+  await ask('install', { pack: 'clavier', instruments: ['Soft.sfz'] });
+  expect(await reaches('done')).toMatchObject({ summary: { files: 2, reusedFiles: 0, path: inLibrary('clavier') } });
+  expect(await readdir(inLibrary('clavier'))).toEqual(['.pack.json', 'Soft.sfz', 'samples']);
   expect(music.events.flatMap((event) => jobIn(event)?.state ?? [])).toEqual(
     expect.arrayContaining(['queued', 'downloading', 'installing', 'done']),
   );
   expect(music.events).toContainEqual({
     ev: 'library',
-    event: { event: 'libraryChanged', pack: 'grand', change: 'installed' },
+    event: { event: 'libraryChanged', pack: 'clavier', change: 'installed' },
   });
-  await ask('install', { pack: 'grand' });
+  const soft = { entry: 'Soft.sfz', installed: true };
+  const shown = {
+    items: [{ id: 'clavier', status: { state: 'partial', installedInstruments: ['Soft.sfz'] } }],
+    total: 1,
+  };
+  expect(await ask('list', { query: 'clavier', installed: true })).toMatchObject(shown);
+  expect(await ask('list', { query: 'clavier soft', level: 'instrument' })).toMatchObject({ items: [soft] });
+  const { assets } = await music.call<{ assets: Asset[] }>('assets.list', { args: { builtin: false } });
+  expect(assets).toMatchObject([{ type: 'sfz', asset: { packId: 'clavier', path: 'Soft.sfz' } }]);
+
+  await ask('install', { pack: 'clavier' });
   expect((await reaches('done')).summary).toMatchObject({ files: 3, reusedFiles: 2 });
   expect(hub.ranges).toHaveLength(3);
-  expect(await ask('plan', { pack: 'grand' })).toMatchObject({ plans: [{ alreadyInstalled: true, downloadBytes: 0 }] });
+  expect(await ask('plan', { pack: 'clavier' })).toMatchObject({
+    plans: [{ alreadyInstalled: true, downloadBytes: 0 }],
+  });
   expect(await ask('clearFinished')).toEqual({ cleared: 2 });
+});
+
+test('packs are found by what they are, whether installed or not', async () => {
+  const idsFor = async (query: object) => (await ask('list', query)).items.map(({ id }: { id: string }) => id);
+  expect(await idsFor({ installed: false })).toEqual(['clavier', 'terms']);
+  expect(await idsFor({ tiers: [3] })).toEqual(['terms']);
+  expect(await idsFor({ updatesOnly: true })).toEqual([]);
+  expect(await idsFor({ languages: ['ja'], kinds: ['voicebank'] })).toEqual(['builtin-voice']);
+  const { facets, catalog } = await ask('list');
+  expect(facets).toMatchObject({ tiers: { 1: 3, 3: 1 }, states: { available: 2, installed: 2 } });
+  expect(catalog).toMatchObject({ source: 'builtin', packs: 2 });
+  expect(await ask('details', { pack: 'terms' })).toMatchObject({ terms: { mustConfirm: true }, path: null });
+  expect(await ask('preview', { pack: 'terms' })).toMatchObject({ refused: 'not_installed' });
 });
 
 test('terms are agreed to once', async () => {
@@ -96,11 +121,11 @@ test.each<[string, Mishap[], string]>([
   ['too long a wait', [{ status: 429, retryAfter: 7200 }], 'network'],
 ])('a failure leaves nothing half installed and can be tried again: %s', async (_, mishaps, code) => {
   hub.mishaps.push(...mishaps);
-  await ask('install', { pack: 'grand' });
+  await ask('install', { pack: 'clavier' });
   expect((await reaches('failed')).error).toMatchObject({ code });
-  expect(existsSync(inLibrary('grand'))).toBe(false);
+  expect(existsSync(inLibrary('clavier'))).toBe(false);
   hub.mishaps.length = 0;
   await ask('resume', { job: 1 });
   await reaches('done');
-  expect(await readFile(inLibrary('grand/samples/a#4.wav'))).toEqual(SAMPLE);
+  expect(await readFile(inLibrary('clavier/samples/a#4.wav'))).toEqual(SAMPLE);
 });

@@ -41,7 +41,7 @@ export class Host {
     this.catalogue = new Catalogue(context);
     this.locations = new Locations(context);
     this.jobs = new Jobs(context, this.catalogue, this.locations, (pack, change) => this.changed(pack, change));
-    this.packs = new Packs(context, this.locations);
+    this.packs = new Packs(context, this.locations, this.catalogue);
     this.shelf = shelfOf(context);
   }
 

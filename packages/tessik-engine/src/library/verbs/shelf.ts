@@ -1,10 +1,12 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { creditOf, isMeasured, measureRange } from '../../singer/index.ts';
+import type { CataloguePack } from '../catalogue/catalogue.ts';
+import { termsOf } from '../catalogue/plan.ts';
 import type { Pack } from '../packs.ts';
 import { clearPreviews, previewOf, previewsBytes } from '../phrase.ts';
 import { Refused } from '../refused.ts';
-import { licenseOf, listed, packRow } from '../rows.ts';
+import { instrumentsOf, licenseOf, listed, packRow } from '../rows.ts';
 import { type Host, textIn, type Verbs } from './host.ts';
 
 const LARGEST_PICTURE = 2 ** 20;
@@ -18,11 +20,17 @@ async function pictureOf({ voices }: Pack): Promise<{ picture?: string }> {
   return { picture: `data:image/${kind};base64,${await readFile(file, 'base64')}` };
 }
 
+const attributionOf = ({ names, authors, license, tier }: CataloguePack, lang: 'zh' | 'en') =>
+  tier > 1 ? [`${names[lang]} (${authors.join(', ')})`, license.label, license.url].join(', ') : '';
+
 /** So many singers of a pack are listened to while somebody waits for its details. */
 const MOST_HEARD = 8;
 
 export const shelfVerbs = (host: Host): Verbs => ({
-  list: async (args) => listed(await host.packs.all(), args, host.lang, await host.shelf.read()),
+  list: async (args) => ({
+    ...listed(await host.packs.all(), args, host.lang, await host.shelf.read()),
+    catalog: await host.catalogue.about(),
+  }),
   async details(args) {
     const found = await host.packNamed(args);
     const unheard = found.voices.filter(({ path }) => !isMeasured(path)).slice(0, MOST_HEARD);
@@ -30,19 +38,27 @@ export const shelfVerbs = (host: Host): Verbs => ({
     if (unheard.length > 0) host.packs.forget();
     const pack = unheard.length > 0 ? await host.packNamed(args) : found;
     const { favorites } = await host.shelf.read();
-    const license = licenseOf(pack, host.lang);
+    const { voices, listing } = pack;
+    const terms = listing && termsOf(listing.pack);
     return {
       ...packRow(pack, host.lang, favorites),
       licenseDetail: {
-        label: license,
-        url: pack.voices.find((voice) => voice.license)?.license?.url ?? '',
-        authors: pack.voices.flatMap(({ author }) => author ?? []),
-        attribution: pack.voices.map(creditOf).join('\n') || null,
-        text: pack.voices.flatMap(({ terms }) => terms ?? []).join('\n\n') || null,
+        label: licenseOf(pack, host.lang),
+        url: listing?.pack.license.url ?? voices.find((voice) => voice.license)?.license?.url ?? '',
+        authors: listing?.pack.authors ?? voices.flatMap(({ author }) => author ?? []),
+        attribution: (listing ? attributionOf(listing.pack, host.lang) : voices.map(creditOf).join('\n')) || null,
+        text: voices.flatMap(({ terms }) => terms ?? []).join('\n\n') || null,
       },
-      terms: null,
+      terms: terms && {
+        termsId: terms.termsId,
+        summary: terms.summary[host.lang],
+        summaries: terms.summary,
+        url: terms.url,
+        restrictions: terms.restrictions,
+        mustConfirm: listing?.pack.tier === 3,
+      },
       manual: null,
-      instruments: pack.instruments,
+      instruments: instrumentsOf(pack, host.lang),
       path: pack.path,
       ...(await pictureOf(pack)),
     };
@@ -64,8 +80,10 @@ export const shelfVerbs = (host: Host): Verbs => ({
   recents: async () => ({ recents: (await host.shelf.read()).recents }),
   async preview(args, call) {
     const pack = await host.packNamed(args);
-    const one = pack.instruments.find(({ entry }) => entry === args.entry) ?? pack.instruments[0];
-    if (!one || (args.entry !== undefined && one.entry !== args.entry)) throw new Refused('not_installed');
+    const one = pack.instruments.find(({ entry, installed }) =>
+      args.entry === undefined ? installed : entry === args.entry,
+    );
+    if (!one?.installed) throw new Refused('not_installed');
     return previewOf(host.context, pack, one, call);
   },
   async clearPreviews() {

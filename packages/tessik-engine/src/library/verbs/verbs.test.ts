@@ -110,7 +110,7 @@ test('a sound is heard before it is chosen', async () => {
 test('an agent only asks', async () => {
   expect(await ask('mount', { path: music.folder }, 'agent:1')).toEqual({ refused: 'needs_user' });
   expect(await ask('install', { pack: 'x' })).toEqual({ refused: 'not_in_catalog' });
-  const args = { op: 'list', level: 'instrument', query: 'flute' };
+  const args = { op: 'list', level: 'instrument', query: 'flute', limit: 1 };
   const found = await music.call('project.tool', { name: 'tessik_library', args, actor: 'agent:1' });
-  expect(found).toMatchObject({ ok: true, result: { items: [{ pack: 'builtin' }, {}] } });
+  expect(found).toMatchObject({ ok: true, result: { items: [{ pack: 'builtin' }] } });
 });
