@@ -112,7 +112,10 @@ export type AudioCommand =
       id?: string;
       sampleRate?: number;
     } & Partial<
-      Pick<AudioClipRow, 'offsetSamples' | 'lengthSamples' | 'loopMode' | 'gainDb' | 'tuning' | 'takes' | 'comp'>
+      Pick<
+        AudioClipRow,
+        'offsetSamples' | 'lengthSamples' | 'loopMode' | 'gainDb' | 'tuning' | 'noteMarks' | 'timing' | 'takes' | 'comp'
+      >
     >)
   | ({ cmd: 'updateAudioClip'; audioClipId: string } & Changes<AudioClipRow, Exclude<keyof AudioClipRow, 'id'>>)
   | { cmd: 'duplicateAudioClips'; audioClipIds: string[]; deltaTicks: number; toTrackId?: string }

@@ -16,6 +16,14 @@ export { isSameSong, lacksChanges, mergeSongs, mergeSongTexts } from './merge-so
 export * from './motifs.ts';
 export * from './packed-tables.ts';
 export * from './pitches.ts';
+export {
+  cutTuning,
+  heardSecond,
+  isSamePlace,
+  type NoteChanges,
+  noteChanges,
+  sourceSecond,
+} from './recorded-notes.ts';
 export * from './requests.ts';
 export * from './role-sounds.ts';
 export * from './rows.ts';

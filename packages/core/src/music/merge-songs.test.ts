@@ -98,3 +98,26 @@ it('leaves apart what makes no song together', () => {
   const nonsense = song(({ clips }) => Object.assign(clips.c!, { trackId: { toString: 1, valueOf: 1 } }));
   expect(mergeSongTexts(song(), withNote('new', {}), nonsense)).toBeUndefined();
 });
+
+it('keeps what both did to the notes of one recording, and where one has laid it', () => {
+  const note = (startSeconds: number, endSeconds: number, cents: number) => ({ startSeconds, endSeconds, cents });
+  const recorded = (clip: object) =>
+    song((tables) => {
+      const source = { path: 'a.wav', sampleRate: 48_000 };
+      const row = { id: 'r', trackId: 'bass', startTick: 0, offsetSamples: 0, lengthSamples: 480_000, source };
+      Object.assign(tables, { audioClips: { r: { ...row, tuning: [note(0, 1, -30)], ...clip } } });
+    });
+  const mine = recorded({
+    startTick: 960,
+    tuning: [note(0, 1, 50)],
+    noteMarks: { cuts: [2], joins: [5, 7], later: true },
+  });
+  const theirs = recorded({ tuning: [note(0, 1, -30), note(1, 3, 100), note(7, 8, 20)], noteMarks: { resynth: [1] } });
+  const merged = mergeSongTexts(recorded({}), mine, theirs);
+  expect(merged?.conflicts).toBe(0);
+  expect(JSON.parse(merged!.text).tables.audioClips.r).toMatchObject({
+    startTick: 960,
+    tuning: [note(0, 1, 50), note(1, 2, 100), note(2, 3, 100), note(7, 8, 20)],
+    noteMarks: { cuts: [2], joins: [5], resynth: [1], later: true },
+  });
+});

@@ -1,4 +1,5 @@
 import { inSameBar, relaid, type SongTime } from './continuity.ts';
+import { mergeNoteChanges } from './recorded-notes.ts';
 import { type AudioClipRow, PROJECT_ROW, ROW_OWNERS, TABLES, type TableName, type Tables } from './rows.ts';
 import { type Foreign, isValues, parseSong, type SongFile, sameValue, type Values, writeSong } from './song-file.ts';
 import { buildBarMap, tempoSegments } from './timeline.ts';
@@ -57,10 +58,18 @@ function timeOf({ project }: Tables): SongTime {
   return { bars, tempo: tempoSegments(timelineMap, bars), ppq: metadata.ppq };
 }
 
+/** What a recording's clip plays where, without what is changed of its notes. */
+function layOf(clip: AudioClipRow | undefined): Omit<AudioClipRow, 'tuning' | 'noteMarks'> | undefined {
+  if (!clip) return undefined;
+  const { tuning: _, noteMarks: __, ...lay } = clip;
+  return lay;
+}
+
 /** Recordings that only one side has cut or moved lie in its tempo: they come to where they belong in the merged one. */
 function layRecordings(merged: Tables, side: Tables, other: Tables): void {
   const isOwn = ({ id }: AudioClipRow) =>
-    sameValue(merged.audioClips[id], side.audioClips[id]) && !sameValue(side.audioClips[id], other.audioClips[id]);
+    sameValue(layOf(merged.audioClips[id]), layOf(side.audioClips[id])) &&
+    !sameValue(layOf(side.audioClips[id]), layOf(other.audioClips[id]));
   const clips = Object.values(side.audioClips);
   if (!clips.some(isOwn)) return;
   const was = side.project[PROJECT_ROW].timelineMap;
@@ -69,7 +78,11 @@ function layRecordings(merged: Tables, side: Tables, other: Tables): void {
   const [before, after] = [timeOf(side), timeOf(merged)];
   const own = new Set(clips.filter(isOwn).map(({ id }) => id));
   const laid = relaid(clips, (tick) => inSameBar(before.bars, after.bars, tick), before, after);
-  for (const clip of laid.clips) if (own.has(clip.id)) merged.audioClips[clip.id] = clip;
+  for (const clip of laid.clips) {
+    if (!own.has(clip.id)) continue;
+    const { tuning, noteMarks } = merged.audioClips[clip.id]!;
+    merged.audioClips[clip.id] = { ...layOf(clip)!, ...(tuning && { tuning }), ...(noteMarks && { noteMarks }) };
+  }
 }
 
 const valueIn = (values: Values, name: string): unknown => (Object.hasOwn(values, name) ? values[name] : undefined);
@@ -111,11 +124,32 @@ export function mergeSongs(
     return merged;
   }
 
+  /** One side may have moved a clip, and another its notes. */
+  function mergeRecordings(was: Tables['audioClips'], own: Tables['audioClips'], other: Tables['audioClips']): Values {
+    const merged: Values = Object.create(null);
+    for (const id of new Set([...Object.keys(own), ...Object.keys(other)])) {
+      const sides = [was, own, other].map((clips) => (Object.hasOwn(clips, id) ? clips[id] : undefined));
+      const [before, mine, theirs] = sides;
+      const isOneSound = before && mine && theirs && sameValue(mine.source, theirs.source);
+      const row = isOneSound
+        ? {
+            ...(merge(layOf(before), layOf(mine), layOf(theirs)) as AudioClipRow),
+            ...mergeNoteChanges([before, mine, theirs], () => conflicts++),
+          }
+        : merge(before, mine, theirs);
+      if (row !== undefined) merged[id] = row;
+    }
+    return merged;
+  }
+
   const tables = {} as Record<TableName, Values>;
   for (const table of TABLES) {
     const sides = [base, mine, theirs].map((song) => song.tables[table] as Values);
     const depth = table === 'project' ? Number.POSITIVE_INFINITY : Number(BY_FIELD.has(table));
-    const rows = mergeAll(sides[0]!, sides[1]!, sides[2]!, depth);
+    const rows =
+      table === 'audioClips'
+        ? mergeRecordings(base.tables.audioClips, mine.tables.audioClips, theirs.tables.audioClips)
+        : mergeAll(sides[0]!, sides[1]!, sides[2]!, depth);
     const [field, owners] = ROW_OWNERS[table] ?? [];
     for (const [id, row] of field && owners ? Object.entries(rows) : []) {
       if (String((row as Values)[field!]) in tables[owners!]) continue;

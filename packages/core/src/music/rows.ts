@@ -312,6 +312,16 @@ export interface Retuning {
   glideMs?: number;
 }
 
+/** How the notes that are heard in a recording are told apart and played. Times are seconds of the source. */
+export interface NoteMarks {
+  /** Where a note is cut in two. */
+  cuts?: number[];
+  /** Where a note begins that belongs to the one before. */
+  joins?: number[];
+  /** Where notes begin that are built anew from their periods when they are moved, and so keep their colour. */
+  resynth?: number[];
+}
+
 export interface AudioClipRow {
   id: string;
   trackId: string;
@@ -323,6 +333,12 @@ export interface AudioClipRow {
   loopMode?: { sourceBpm: number; followTempo: boolean };
   gainDb?: number;
   tuning?: Retuning[];
+  noteMarks?: NoteMarks;
+  /**
+   * Seconds of the source and those at which they are heard instead, in order; even between, and as recorded outside.
+   * Offset and length then count what is heard.
+   */
+  timing?: [source: number, heard: number][];
   takes?: Take[];
   /** Which take sounds from which tick on. */
   comp?: { tick: number; takeId: string }[];

@@ -1,37 +1,15 @@
-import { stat } from 'node:fs/promises';
-import {
-  type AudioClipRow,
-  barStartTick,
-  keyAt,
-  PROJECT_ROW,
-  REFUSALS,
-  type Retuning,
-  rootClass,
-  SCALES,
-} from '@lumivane/core/music';
+import { heardSecond, PROJECT_ROW, REFUSALS, sameValue, sourceSecond } from '@lumivane/core/music';
 import Type from 'typebox';
-import {
-  type Call,
-  type Context,
-  issueOf,
-  oneOf,
-  type Remark,
-  refusal,
-  type Song,
-  type Tool,
-  toolOf,
-  unused,
-} from '../engine/index.ts';
-import { type Key, keyOf } from '../signal/index.ts';
-import type { Blob, VoiceFacts } from './jobs/index.ts';
-import { soundAt } from './places.ts';
-import { clipAt, clipTime } from './sampler-tools.ts';
+import { type Context, issueOf, type Remark, refusal, type Tool, toolOf } from '../engine/index.ts';
+import { alignTool } from './align-tool.ts';
+import { correctTool } from './correct-tool.ts';
+import { RecordedNotes } from './recorded-notes.ts';
+import { clipFor, heardIn, RecordedVoices } from './recorded-voices.ts';
+import { clipAt } from './sampler-tools.ts';
 import { SungVoices } from './sung-voice.ts';
 import { voiceReport } from './voice-report.ts';
-import { work } from './work.ts';
 
 const { Optional: optional } = Type;
-const MOST_REMEMBERED = 20;
 
 const REMARKS = {
   unknown: {
@@ -42,7 +20,20 @@ const REMARKS = {
   vocoder: {
     code: 'surgery.needs_vocoder',
     severity: 'warn',
-    message: { zh: '重合成需要声码器，这个引擎没有', en: 'Resynthesis needs a vocoder, which this engine lacks' },
+    message: {
+      zh: '只有录下来的人声能重合成，引擎唱的不能',
+      en: 'Only recorded voices can be resynthesised, not those that the engine sings',
+    },
+  },
+  too_short: {
+    code: 'surgery.too_short',
+    severity: 'warn',
+    message: { zh: '离音的边上太近，没有切', en: 'Too near to the end of the note to cut it there' },
+  },
+  too_far: {
+    code: 'surgery.too_far',
+    severity: 'warn',
+    message: { zh: '中间隔得太远的音没有合并', en: 'Notes that lie too far apart were not joined' },
   },
   silent: {
     code: 'surgery.no_sound',
@@ -56,86 +47,9 @@ const REMARKS = {
   },
 } satisfies Record<string, Remark>;
 
-const PENTATONIC: Record<string, readonly number[]> = {
-  major_pentatonic: [0, 2, 4, 7, 9],
-  minor_pentatonic: [0, 3, 5, 7, 10],
-};
-const scaleOf = (name: string): readonly number[] | undefined => SCALES[name] ?? PENTATONIC[name];
-
-/** How the key that is heard goes with the one that is planned. */
-function agreementOf(heard: Key, planned: { root: string; scale: string }): 'same' | 'relative' | 'different' {
-  const root = rootClass(planned.root);
-  if (root === heard.root && planned.scale === heard.mode) return 'same';
-  const notesOf = (from: number, steps: readonly number[] = []) =>
-    steps
-      .map((step) => (from + step) % 12)
-      .sort((a, b) => a - b)
-      .join();
-  return notesOf(root, scaleOf(planned.scale)) === notesOf(heard.root, SCALES[heard.mode]) ? 'relative' : 'different';
-}
-
-/** One retuning for each blob that is changed; the blob is known by where it begins. */
-const isOf = (blob: Blob) => (one: Retuning) => Math.abs(one.startSeconds - blob.startSeconds) < 0.001;
-
-type Change = Partial<Pick<Retuning, 'cents' | 'steady' | 'gainDb' | 'glideMs'>>;
-
-/** The tuning with some blobs changed; what changes nothing is left out. */
-function changed(tuning: readonly Retuning[], changes: Iterable<[Blob, Change]>): Retuning[] {
-  let next = [...tuning];
-  for (const [blob, change] of changes) {
-    const { startSeconds, endSeconds } = blob;
-    const known = next.find(isOf(blob));
-    next = next.filter((one) => one !== known);
-    const { cents = 0, steady = 0, gainDb = 0, glideMs } = { ...known, ...change };
-    if (Math.round(cents) === 0 && steady === 0 && gainDb === 0) continue;
-    next.push({
-      startSeconds,
-      endSeconds,
-      ...(Math.round(cents) !== 0 && { cents: Math.round(cents) }),
-      ...(steady > 0 && { steady }),
-      ...(gainDb !== 0 && { gainDb }),
-      ...(glideMs !== undefined && { glideMs }),
-    });
-  }
-  return next.sort((a, b) => a.startSeconds - b.startSeconds);
-}
-
 export function voiceTools(context: Context): Tool[] {
-  const remembered = new Map<string, VoiceFacts>();
+  const voices = new RecordedVoices(context);
   const sung = new SungVoices(context);
-
-  async function voiceIn(song: Song, { source }: AudioClipRow, call: Call): Promise<VoiceFacts> {
-    const path = soundAt(context, song, source.path);
-    const { size, mtimeMs } = await stat(path);
-    const key = JSON.stringify([path, size, mtimeMs]);
-    const facts = remembered.get(key) ?? (await work('voice', { path }, call));
-    remembered.delete(key);
-    remembered.set(key, facts);
-    if (remembered.size > MOST_REMEMBERED) remembered.delete(remembered.keys().next().value!);
-    return facts;
-  }
-
-  /** The clip that is meant, the track's first one if none is named. */
-  function clipFor(song: Song, trackId: string, audioClipId: string | undefined) {
-    if (!song.tables.tracks[trackId])
-      throw refusal(REFUSALS.notFound, '这条轨已经不在了', 'This track no longer exists');
-    const [first] = song.rowsOf('audioClips', trackId).sort((a, b) => a.startTick - b.startTick);
-    const id = audioClipId ?? first?.id;
-    return id === undefined ? undefined : clipAt(song, id);
-  }
-
-  function refuseTakes({ comp, id, trackId }: AudioClipRow): void {
-    if (comp?.length)
-      throw refusal(
-        REFUSALS.notAvailable,
-        '这个片段由几个 take 拼成：先把它合成一段录音',
-        'This clip is put together from takes: turn it into one recording first',
-        `track:${trackId}/clip:${id}`,
-      );
-  }
-
-  const within = (blobs: readonly Blob[], start: number, end: number) =>
-    blobs.filter(({ startSeconds, endSeconds }) => endSeconds > start && startSeconds < end);
 
   const list = toolOf({
     name: 'tessik_list_blobs',
@@ -172,26 +86,27 @@ export function voiceTools(context: Context): Tool[] {
         return { ok: true, trackId, version, ...report, view, issues: [] };
       }
       const { clip, start, end } = place;
-      refuseTakes(clip);
-      const { cents, stepSeconds, blobs } = await voiceIn(song, clip, call);
-      const tuning = clip.tuning ?? [];
-      const own = within(blobs, start, end);
+      const facts = await voices.hear(song, clip, call);
+      const notes = new RecordedNotes(facts, clip);
+      const own = heardIn(place, notes.blobs);
+      const { cents, stepSeconds } = facts;
       const steps: number[] = [];
-      for (let step = Math.round(start / stepSeconds); step < Math.min(cents.length, end / stepSeconds); step += every)
-        steps.push(step);
-      const edited = (step: number) => {
-        const second = step * stepSeconds;
-        const one = tuning.find(({ startSeconds, endSeconds }) => startSeconds <= second && second < endSeconds);
-        const center = one && blobs.find((blob) => isOf(blob)(one))?.centerCents;
-        const steady = center === undefined ? 0 : (one?.steady ?? 0) * (cents[step] - center);
-        return heard(cents[step] + (one?.cents ?? 0) - steady);
-      };
+      for (let second = start; second < end; second += every * stepSeconds) {
+        const step = Math.round(sourceSecond(clip, second) / stepSeconds);
+        if (step < cents.length) steps.push(step);
+      }
       const shifts = own.flatMap((blob) => {
-        const one = tuning.find(isOf(blob));
-        if (!one) return [];
-        const { cents: shiftCents = 0, steady, gainDb } = one;
+        const one = notes.changeOf(blob);
+        const resynth = notes.isAnew(blob);
+        if (!one && !resynth) return [];
+        const { cents: shiftCents = 0, steady, gainDb, glideMs } = one ?? {};
         const center = blob.centerCents === undefined ? {} : { centerCents: blob.centerCents + shiftCents };
-        return [{ id: blob.id, shiftCents, ...center, ...(steady && { steady }), ...(gainDb && { gainDb }) }];
+        const kept = {
+          ...(steady && { steady }),
+          ...(gainDb && { gainDb }),
+          ...(glideMs !== undefined && { glideMs }),
+        };
+        return [{ id: blob.id, shiftCents, ...center, ...kept, ...(resynth && { resynth }) }];
       });
       return {
         ok: true,
@@ -203,11 +118,13 @@ export function voiceTools(context: Context): Tool[] {
           lengthSeconds: end - start,
           curveStepSeconds: stepSeconds * every,
           pitchCents: steps.map((step) => heard(cents[step])),
-          ...(tuning.length > 0 && { editedPitchCents: steps.map(edited) }),
+          ...(clip.tuning && {
+            editedPitchCents: steps.map((step) => heard(cents[step] + notes.shiftAt(step * stepSeconds, cents[step]))),
+          }),
           blobs: own.map((blob) => ({
             ...blob,
-            startSeconds: Math.max(0, blob.startSeconds - start),
-            endSeconds: Math.min(end, blob.endSeconds) - start,
+            startSeconds: Math.max(0, heardSecond(clip, blob.startSeconds) - start),
+            endSeconds: Math.min(end, heardSecond(clip, blob.endSeconds)) - start,
             ...(blob.kind === 'sibilant' && { sibilant: true }),
           })),
           ...(shifts.length > 0 && { surgery: { blobs: shifts } }),
@@ -221,8 +138,8 @@ export function voiceTools(context: Context): Tool[] {
     name: 'tessik_surgery_vocal',
     category: 'heavy',
     description: {
-      zh: '改录音里唱的音，源文件不动。blobEdits 每项给 tessik_list_blobs 的 id，加 centerCents（移到这个音高）、shiftCents（再移多少音分）或 reset。steady 0–1 把音拉平多少；sibilanceDb 调咝声的音量。',
-      en: 'Moves sung notes in a recording; its file stays as it is. Each of blobEdits has an id of tessik_list_blobs and centerCents (the pitch to go to), shiftCents (by how much more) or reset. steady, 0 to 1, evens a note out; sibilanceDb changes how loud hisses are.',
+      zh: '改录音里唱的音，源文件不动。blobEdits 每项给 tessik_list_blobs 的 id，加 centerCents（移到这个音高）、shiftCents（再移多少音分）或 reset。steady 0–1 把音拉平多少，glideMs 是滑到新音高用的毫秒。cutSeconds 在这一秒（从片段开头算）把音切成两个，join 把它和前一个音合并。sibilanceDb 调咝声的音量；resynth 让 blobEdits 里的音（没有就全部）移动时保留音色。',
+      en: 'Moves sung notes in a recording; its file stays as it is. Each of blobEdits has an id of tessik_list_blobs and centerCents (the pitch to go to), shiftCents (by how much more) or reset. steady, 0 to 1, evens a note out; glideMs is how long it takes to reach its new pitch. cutSeconds cuts a note in two there (from the clip’s start), join makes one of it and the note before. sibilanceDb changes how loud hisses are; with resynth the notes in blobEdits, or all without any, keep their colour when they are moved.',
     },
     fields: {
       trackId: Type.String(),
@@ -234,13 +151,16 @@ export function voiceTools(context: Context): Tool[] {
             centerCents: optional(Type.Number({ minimum: 0, maximum: 12_700 })),
             shiftCents: optional(Type.Number({ minimum: -2400, maximum: 2400 })),
             steady: optional(Type.Number({ minimum: 0, maximum: 1 })),
+            glideMs: optional(Type.Number({ minimum: 0, maximum: 1000 })),
+            cutSeconds: optional(Type.Number({ minimum: 0 })),
+            join: optional(Type.Boolean()),
             reset: optional(Type.Boolean()),
           }),
           { maxItems: 10_000 },
         ),
       ),
       sibilanceDb: optional(Type.Number({ minimum: -40, maximum: 12 })),
-      resynth: optional(unused),
+      resynth: optional(Type.Boolean()),
     },
     async run(song, { trackId, audioClipId, blobEdits = [], sibilanceDb, resynth }, call) {
       const place = clipFor(song, trackId, audioClipId);
@@ -249,187 +169,52 @@ export function voiceTools(context: Context): Tool[] {
         const remarks = [
           ...(count < blobEdits.length ? [REMARKS.unknown] : []),
           ...(sibilanceDb === undefined ? [] : [REMARKS.hisses]),
+          ...(resynth ? [REMARKS.vocoder] : []),
         ];
         const issues = remarks.map((remark) => issueOf(remark, context.lang()));
         return { ok: true, trackId, version: song.version, changed: count, issues };
       }
       if (!place) throw refusal(REFUSALS.notFound, '这条轨没有录音', 'This track holds no recording');
-      refuseTakes(place.clip);
-      const { blobs } = await voiceIn(song, place.clip, call);
+      const facts = await voices.hear(song, place.clip, call);
       // Somebody may have edited it while we listened.
-      const { clip, start, end } = clipAt(song, place.clip.id);
-      const tuning = clip.tuning ?? [];
-      const remarks: Remark[] = resynth ? [REMARKS.vocoder] : [];
-      const changes: [Blob, Change][] = [];
-      for (const { id, centerCents, shiftCents, steady, reset } of blobEdits) {
-        const blob = blobs.find((one) => one.id === id);
+      const now = clipAt(song, place.clip.id);
+      const { clip, start } = now;
+      const notes = new RecordedNotes(facts, clip);
+      const remarks = new Set<Remark>();
+      let count = 0;
+      for (const { id, centerCents, shiftCents, cutSeconds, join, reset, ...change } of blobEdits) {
+        const blob = notes.find(id);
         if (!blob || (blob.centerCents === undefined && !reset)) {
-          if (!remarks.includes(REMARKS.unknown)) remarks.push(REMARKS.unknown);
+          remarks.add(REMARKS.unknown);
           continue;
         }
-        const now = tuning.find(isOf(blob))?.cents ?? 0;
-        const cents = centerCents === undefined ? now + (shiftCents ?? 0) : centerCents - blob.centerCents!;
-        changes.push([
-          blob,
-          reset ? { cents: 0, steady: 0, gainDb: 0 } : { cents, ...(steady !== undefined && { steady }) },
-        ]);
+        count++;
+        if (reset) notes.reset(blob);
+        else if (join || cutSeconds !== undefined) {
+          const refused = join ? notes.join(blob) : notes.cut(blob, sourceSecond(clip, start + cutSeconds!));
+          if (refused) remarks.add(REMARKS[refused]);
+        } else {
+          const before = notes.changeOf(blob)?.cents ?? 0;
+          const cents = centerCents === undefined ? before + (shiftCents ?? 0) : centerCents - blob.centerCents!;
+          notes.change(blob, { ...change, cents });
+          if (resynth !== undefined) notes.buildAnew(blob, resynth);
+        }
       }
+      const others = heardIn(now, notes.blobs);
+      if (resynth !== undefined && blobEdits.length === 0)
+        for (const blob of others) if (blob.kind === 'note') notes.buildAnew(blob, resynth);
       if (sibilanceDb !== undefined)
-        for (const blob of within(blobs, start, end))
-          if (blob.kind === 'sibilant') changes.push([blob, { gainDb: sibilanceDb }]);
-      const next = changed(tuning, changes);
-      if (changes.length > 0)
-        song.transact([{ cmd: 'updateAudioClip', audioClipId: clip.id, tuning: next.length > 0 ? next : null }], {
+        for (const blob of others) if (blob.kind === 'sibilant') notes.change(blob, { gainDb: sibilanceDb });
+      const { tuning = null, noteMarks = null } = notes.changes;
+      if (!sameValue({ tuning, noteMarks }, { tuning: clip.tuning ?? null, noteMarks: clip.noteMarks ?? null }))
+        song.transact([{ cmd: 'updateAudioClip', audioClipId: clip.id, tuning, noteMarks }], {
           actor: call.actor,
           label: call.label,
         });
-      const issues = remarks.map((remark) => issueOf(remark, context.lang()));
-      return { ok: true, trackId, audioClipId: clip.id, version: song.version, changed: changes.length, issues };
+      const issues = [...remarks].map((remark) => issueOf(remark, context.lang()));
+      return { ok: true, trackId, audioClipId: clip.id, version: song.version, changed: count, issues };
     },
   });
 
-  /** The key of what is sung: long notes count more. */
-  function sungKey(notes: readonly Blob[]): (Key & { confident: boolean; doubts: string[] }) | undefined {
-    const chroma = new Float32Array(12);
-    for (const { centerCents = 0, startSeconds, endSeconds } of notes)
-      chroma[Math.round(centerCents / 100) % 12] += endSeconds - startSeconds;
-    const key = keyOf(chroma);
-    if (!key) return undefined;
-    const [first, second] = key.candidates;
-    const outside = notes.filter(
-      ({ centerCents = 0 }) => !SCALES[key.mode].includes((Math.round(centerCents / 100) - key.root + 120) % 12),
-    );
-    const doubts = [
-      ...(notes.length < 8 ? ['few_notes'] : []),
-      ...(chroma.filter((value) => value > 0).length < 5 ? ['few_pitch_classes'] : []),
-      ...(outside.length > notes.length * 0.2 ? ['many_outside'] : []),
-      ...(second && second.confidence > first.confidence * 0.8 ? ['close_call'] : []),
-    ];
-    return { ...key, confident: doubts.length === 0, doubts };
-  }
-
-  const correct = toolOf({
-    name: 'tessik_correct_pitch',
-    category: 'heavy',
-    description: {
-      zh: '把录音里唱的音修到最近的音上。scale：detect 按听出的调，score 按 scoreTrackId 的谱面，chromatic 半音阶，或 {root 0–11, scale}；不给就按段落的调，没有再听。strength、keepVibrato 是百分比。dryRun 只说会改什么。',
-      en: 'Moves the notes of a recorded voice to where they belong. scale: detect (the key that is heard), score (the notes of scoreTrackId), chromatic, or {root 0 to 11, scale}; without it the key of the sections, else the one heard. strength and keepVibrato are percentages. dryRun only tells what would change.',
-    },
-    fields: {
-      trackId: Type.String(),
-      audioClipId: optional(Type.String()),
-      scale: optional(
-        Type.Union([
-          oneOf('detect', 'score', 'chromatic'),
-          Type.Object({ root: Type.Integer({ minimum: 0, maximum: 11 }), scale: Type.String() }),
-        ]),
-      ),
-      strength: optional(Type.Number({ minimum: 0, maximum: 100 })),
-      transitionMs: optional(Type.Number({ minimum: 0, maximum: 50 })),
-      keepVibrato: optional(Type.Number({ minimum: 0, maximum: 100 })),
-      minNoteMs: optional(Type.Number({ minimum: 0, maximum: 300 })),
-      scoreTrackId: optional(Type.String()),
-      range: optional(Type.Object({ startBar: Type.Integer({ minimum: 1 }), endBar: Type.Integer({ minimum: 1 }) })),
-      dryRun: optional(Type.Boolean()),
-      ignoreBlueprint: optional(Type.Boolean()),
-    },
-    async run(song, args, call) {
-      const { strength = 100, transitionMs = 20, keepVibrato = 100, minNoteMs = 80, scale, scoreTrackId, range } = args;
-      const first = clipFor(song, args.trackId, args.audioClipId);
-      if (!first) throw refusal(REFUSALS.notFound, '这条轨没有录音', 'This track holds no recording');
-      refuseTakes(first.clip);
-      if (typeof scale === 'object' && !scaleOf(scale.scale))
-        throw refusal(REFUSALS.badRequest, `没有这个音阶：${scale.scale}`, `There is no such scale: ${scale.scale}`);
-      const { blobs } = await voiceIn(song, first.clip, call);
-      const place = clipAt(song, first.clip.id);
-      const { clip, start, end } = place;
-      const time = clipTime(song, place);
-      const from = range ? barStartTick(song.bars, range.startBar) : Number.NEGATIVE_INFINITY;
-      const to = range ? barStartTick(song.bars, range.endBar + 1) : Number.POSITIVE_INFINITY;
-      const middleOf = ({ startSeconds, endSeconds }: Blob) => time.tickOf((startSeconds + endSeconds) / 2);
-      const sung = within(blobs, start, end).filter(({ kind }) => kind === 'note');
-      const chosen = sung.filter(
-        (blob) =>
-          (blob.endSeconds - blob.startSeconds) * 1000 >= minNoteMs && middleOf(blob) >= from && middleOf(blob) < to,
-      );
-
-      const score = scoreTrackId
-        ? song
-            .rowsOf('clips', scoreTrackId)
-            .flatMap(({ id }) => song.rowsOf('notes', id))
-            .flatMap(({ bar, onsetTickInBar, durationTicks, midiPitch }) => {
-              const tick = barStartTick(song.bars, bar) + onsetTickInBar;
-              return midiPitch === undefined ? [] : [{ tick, end: tick + durationTicks, midiPitch }];
-            })
-        : [];
-      const bySections = scale === undefined && !args.ignoreBlueprint;
-      const section = bySections
-        ? Object.values(song.tables.sections).find(({ keySignature }) => keySignature)
-        : undefined;
-      const key = sungKey(sung);
-      const isGiven = typeof scale === 'object' || scale === 'chromatic';
-      const plannedBy = isGiven ? 'given' : section && 'blueprint';
-      const degreesAt = (tick: number): { root: number; steps: readonly number[] } | undefined => {
-        if (scale === 'chromatic') return undefined;
-        if (typeof scale === 'object') return { root: scale.root, steps: scaleOf(scale.scale)! };
-        if (section) {
-          const bar = song.bars.starts.findLastIndex((one) => one <= tick) + 1;
-          const here = keyAt(Object.values(song.tables.sections), Math.max(1, bar));
-          return { root: rootClass(here.root), steps: scaleOf(here.scale ?? 'major') ?? SCALES.major };
-        }
-        return key && { root: key.root, steps: SCALES[key.mode] };
-      };
-      let isWritten = false;
-      const targetOf = (blob: Blob): number => {
-        const center = blob.centerCents!;
-        const tick = middleOf(blob);
-        const written = score.find((note) => note.tick <= tick && tick < note.end);
-        // Sung in another octave it is still that note.
-        if (written && (scale === 'score' || scale === undefined)) {
-          isWritten = true;
-          return written.midiPitch * 100 + 1200 * Math.round((center - written.midiPitch * 100) / 1200);
-        }
-        const degrees = degreesAt(tick);
-        const near = Array.from({ length: 7 }, (_, i) => Math.round(center / 100) - 3 + i);
-        const allowed = degrees ? near.filter((one) => degrees.steps.includes((one - degrees.root + 120) % 12)) : near;
-        return (
-          100 *
-          allowed.reduce((best, one) => (Math.abs(one * 100 - center) < Math.abs(best * 100 - center) ? one : best))
-        );
-      };
-      const edits = chosen.map((blob) => {
-        const toCents = targetOf(blob);
-        return { blob, fromCents: blob.centerCents!, toCents, cents: ((toCents - blob.centerCents!) * strength) / 100 };
-      });
-      const steady = 1 - keepVibrato / 100;
-      const moved = edits.filter(({ cents }) => Math.abs(cents) >= 1 || steady > 0);
-      if (!args.dryRun && moved.length > 0) {
-        const next = changed(
-          clip.tuning ?? [],
-          moved.map(({ blob, cents }): [Blob, Change] => [blob, { cents, steady, glideMs: transitionMs }]),
-        );
-        song.transact([{ cmd: 'updateAudioClip', audioClipId: clip.id, tuning: next.length > 0 ? next : null }], {
-          actor: call.actor,
-          label: call.label,
-        });
-      }
-      return {
-        ok: true,
-        changed: moved.length,
-        edits: moved.map(({ blob, fromCents, toCents }) => ({ id: blob.id, fromCents, toCents })),
-        ...(key && { key }),
-        ...(section?.keySignature && {
-          blueprint: {
-            key: { keySignature: section.keySignature },
-            ...(key && { agreement: agreementOf(key, section.keySignature) }),
-          },
-        }),
-        by: isWritten ? 'score' : (plannedBy ?? 'detect'),
-        version: song.version,
-        issues: [],
-      };
-    },
-  });
-
-  return [list, surgery, correct];
+  return [list, surgery, correctTool(voices), alignTool(context, voices, sung)];
 }

@@ -21,6 +21,7 @@ import {
   MAX_BARS,
   meterChange,
   optional,
+  pair,
   path,
   pitch,
   tempoPoint,
@@ -34,6 +35,8 @@ const number = Type.Number();
 const count = Type.Integer({ minimum: 0, maximum: 1e12 });
 /** Fields that are not named may hold anything: a later version's own. */
 const row = <F extends Record<string, TSchema>>(fields: F) => Type.Object(fields);
+
+const places = optional(list(number));
 
 /** What every reader of a row relies on. */
 const ROWS: Record<Exclude<TableName, 'project'>, TSchema> = {
@@ -61,6 +64,8 @@ const ROWS: Record<Exclude<TableName, 'project'>, TSchema> = {
     source: row({ path, sampleRate: Type.Number({ exclusiveMinimum: 0 }) }),
     loopMode: optional(row({ sourceBpm: Type.Number({ exclusiveMinimum: 0 }) })),
     tuning: optional(list(row({ startSeconds: number, endSeconds: number }))),
+    noteMarks: optional(row({ cuts: places, joins: places, resynth: places })),
+    timing: optional(list(pair(number))),
   }),
   lanes: row({ target: Type.Union([row({ kind: text, stripId: id }), row({ kind: text, trackId: id })]) }),
   controlPoints: row({ laneId: id, tick, value: number, interp: text }),

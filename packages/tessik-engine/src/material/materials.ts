@@ -2,11 +2,12 @@ import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { PROJECT_ROW, type Retuning, type Tables } from '@lumivane/core/music';
+import { PROJECT_ROW, type Tables } from '@lumivane/core/music';
 import { type Context, placeOf, type Song } from '../engine/index.ts';
 import type { Onset } from '../signal/index.ts';
 import { JobThread } from '../threads/index.ts';
 import { descriptionOf, type Material, readDescription } from './material.ts';
+import type { Bending } from './retune.ts';
 import { Versions } from './versions.ts';
 import type { Made, MaterialJob } from './worker.ts';
 
@@ -17,7 +18,7 @@ export interface MaterialRequest {
   stretch?: [result: number, source: number][];
   /** Leaves it at the rate at which it was recorded. */
   ownRate?: boolean;
-  tuning?: Retuning[];
+  tuning?: Bending[];
   /** The clip for which a recording is bent: what it had before is needed no longer. */
   clip?: string;
 }
@@ -53,6 +54,7 @@ const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z\d]+$/.test(co
 
 /** Grows when recordings are bent in another way: what lies in the cache then counts no more. */
 const BENDING = 2;
+const TUNING = 2;
 
 /** Decodes recordings into the cache folder, each once, in a thread of its own. */
 export class Materials {
@@ -94,7 +96,17 @@ export class Materials {
     if (!version) return 'missing';
     const sampleRate = ownRate ? undefined : tables.project[PROJECT_ROW].metadata.sampleRate;
     const key = createHash('sha256')
-      .update(JSON.stringify([source, version, sampleRate, stretch, tuning, ...(stretch ? [BENDING] : [])]))
+      .update(
+        JSON.stringify([
+          source,
+          version,
+          sampleRate,
+          stretch,
+          tuning,
+          ...(stretch ? [BENDING] : []),
+          ...(tuning ? [TUNING] : []),
+        ]),
+      )
       .digest('hex')
       .slice(0, 32);
     if (clip !== undefined) {

@@ -1,11 +1,19 @@
 import type { Retuning } from '@lumivane/core/music';
 import { findPitch, gainOf, monoOf } from '../signal/index.ts';
+import { resynthesised } from './resynthesis.ts';
 import { stretch } from './stretch.ts';
+
+/** Whether a note is built anew from its periods stands elsewhere in a clip. */
+export type Bending = Retuning & { resynth?: boolean };
 
 const GLIDE_SECONDS = 0.02;
 const FADE_SECONDS = 0.005;
 /** Notes that follow each other so closely are bent in one go. */
 const NEAR_SECONDS = 0.05;
+/** Notes that lie no further apart are sung in one go. */
+const TOUCHING_SECONDS = 0.001;
+/** What is built anew needs to know so much of what lies around it. */
+const CONTEXT_SECONDS = 0.1;
 /** The stretching looks so far ahead. */
 const AHEAD = 4096;
 
@@ -34,7 +42,7 @@ function between(samples: Float32Array, place: number): number {
 }
 
 /** By how many cents the sound is moved at which frame. */
-function shiftsOf(group: readonly Retuning[], mono: Float32Array, sampleRate: number): Point[] {
+function shiftsOf(group: readonly Bending[], mono: Float32Array, sampleRate: number): Point[] {
   const points: Point[] = [];
   for (const { startSeconds, endSeconds, cents = 0, steady = 0, glideMs } of group) {
     const glide = glideMs === undefined ? GLIDE_SECONDS : Math.max(0.002, glideMs / 1000);
@@ -42,8 +50,9 @@ function shiftsOf(group: readonly Retuning[], mono: Float32Array, sampleRate: nu
     const from = startSeconds + edge;
     const to = endSeconds - edge;
     const previous = points.at(-1);
-    if (!previous || startSeconds * sampleRate - previous[0] > sampleRate * 0.001)
-      points.push([startSeconds * sampleRate, 0]);
+    // From a note right before, the pitch slides over without going home in between.
+    if (previous && startSeconds * sampleRate - previous[0] < sampleRate * TOUCHING_SECONDS) points.pop();
+    else points.push([startSeconds * sampleRate, 0]);
     if (steady > 0) {
       const first = Math.round(startSeconds * sampleRate);
       const track = findPitch(mono.subarray(first, Math.round(endSeconds * sampleRate)), sampleRate);
@@ -82,15 +91,32 @@ function bent(channels: Float32Array[], points: readonly Point[], from: number, 
   return stretch(warped, anchors);
 }
 
+/** The same with the notes built anew from their periods. */
+function rebuilt(
+  channels: Float32Array[],
+  sampleRate: number,
+  points: readonly Point[],
+  from: number,
+  to: number,
+): Float32Array[] | undefined {
+  const first = Math.max(0, from - Math.round(CONTEXT_SECONDS * sampleRate));
+  const around = channels.map((samples) => samples.subarray(first, to + Math.round(CONTEXT_SECONDS * sampleRate)));
+  const at = { index: 0 };
+  const centsAt = (frame: number) => (first + frame >= to ? 0 : valueAt(points, first + frame, at));
+  return resynthesised(around, sampleRate, centsAt)?.map((samples) => samples.subarray(from - first, to - first));
+}
+
 /** Moves notes of a recording to other pitches, and makes them louder or quieter. All else stays as it is. */
-export function retune(channels: Float32Array[], sampleRate: number, tuning: readonly Retuning[]): Float32Array[] {
+export function retune(channels: Float32Array[], sampleRate: number, tuning: readonly Bending[]): Float32Array[] {
   const results = channels.map((samples) => samples.slice());
   const sorted = tuning.toSorted((a, b) => a.startSeconds - b.startSeconds);
   const moved = sorted.filter(({ cents = 0, steady = 0 }) => cents !== 0 || steady > 0);
-  const groups: Retuning[][] = [];
+  const groups: Bending[][] = [];
   for (const one of moved) {
     const last = groups.at(-1);
-    if (last && one.startSeconds - last.at(-1)!.endSeconds < NEAR_SECONDS) last.push(one);
+    const before = last?.at(-1);
+    const isNear = before && one.startSeconds - before.endSeconds < NEAR_SECONDS;
+    if (isNear && before.resynth === one.resynth) last!.push(one);
     else groups.push([one]);
   }
   const mono = monoOf(channels);
@@ -99,7 +125,9 @@ export function retune(channels: Float32Array[], sampleRate: number, tuning: rea
     const from = Math.max(0, Math.round(group[0].startSeconds * sampleRate));
     const to = Math.min(mono.length, Math.round(group.at(-1)!.endSeconds * sampleRate));
     if (to - from < 4 * fade) continue;
-    const parts = bent(channels, shiftsOf(group, mono, sampleRate), from, to);
+    const shifts = shiftsOf(group, mono, sampleRate);
+    const anew = group[0].resynth && rebuilt(channels, sampleRate, shifts, from, to);
+    const parts = anew || bent(channels, shifts, from, to);
     for (const [index, part] of parts.entries())
       for (let i = 0; i < part.length; i++) {
         const share = Math.min(1, i / fade, (part.length - 1 - i) / fade);

@@ -1,11 +1,10 @@
 import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type { Retuning } from '@lumivane/core/music';
 import { findOnsets, monoOf, type Onset } from '../signal/index.ts';
 import { serveJobs } from '../threads/index.ts';
 import { type Material, readAll, writeDescription } from './material.ts';
 import { resample, resampler } from './resample.ts';
-import { retune } from './retune.ts';
+import { type Bending, retune } from './retune.ts';
 import { decodeFile, decodeWhole, type SampleLoop } from './sound-file.ts';
 import { stretch } from './stretch.ts';
 import { tidy } from './tidy.ts';
@@ -16,7 +15,7 @@ export interface Decoding {
   /** Its own when there is none. */
   sampleRate?: number;
   stretch?: [result: number, source: number][];
-  tuning?: Retuning[];
+  tuning?: Bending[];
   /** Where it goes; the number of channels is put before the ending. */
   file: string;
 }

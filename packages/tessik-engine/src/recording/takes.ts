@@ -86,7 +86,7 @@ function clearUnder(song: Song, trackId: string, start: number, end: number): { 
   for (const clip of song.rowsOf('audioClips', trackId)) {
     const clipEnd = audioClipEndTick(clip, segments, metadata.ppq);
     if (clip.loopMode?.followTempo || clipEnd <= start || clip.startTick >= end) continue;
-    const { source, offsetSamples, lengthSamples, takes: own, comp, tuning, id } = clip;
+    const { source, offsetSamples, lengthSamples, takes: own, comp, tuning, noteMarks, timing, id } = clip;
     const from = Math.max(clip.startTick, start);
     const skipped = frameAt(clip, from);
     const kept = { path: source.path, sampleRate: source.sampleRate, startTick: from };
@@ -106,6 +106,8 @@ function clearUnder(song: Song, trackId: string, start: number, end: number): { 
           ...after,
           ...(clip.gainDb !== undefined && { gainDb: clip.gainDb }),
           ...(tuning && { tuning }),
+          ...(noteMarks && { noteMarks }),
+          ...(timing && { timing }),
           ...(own && { takes: own }),
           ...(comp && { comp }),
         });

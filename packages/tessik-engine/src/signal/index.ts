@@ -1,4 +1,5 @@
 export * from './fourier.ts';
+export { addGrain, type Grain, markAt, sampleAt } from './grains.ts';
 export * from './k-weighting.ts';
 export { kaiser } from './kaiser.ts';
 export { chromaOf, type Key, type KeyCandidate, keyOf, sumOf } from './key.ts';
@@ -7,6 +8,7 @@ export { type Loudness, LoudnessMeter } from './loudness.ts';
 export { findOnsets, type Onset } from './onsets.ts';
 export { PeakBetween } from './peak-between.ts';
 export { findPitch, type PitchTrack, vertex } from './pitch.ts';
+export { LOOK, type Looks, lookAt, marksOf, phasesOf, strikeOf } from './pitch-marks.ts';
 export { randomFrom } from './random.ts';
 export { findRoot } from './root.ts';
 export {

@@ -219,7 +219,7 @@ export const STAGE_TABLE: readonly Stage[] = [
       zh: '如果有录好的人声，可以修音高；没有就进入下一阶段。',
       en: 'If there is a recorded voice, its pitch can be corrected; otherwise go on to the next stage.',
     },
-    tools: ['tessik_list_blobs', 'tessik_surgery_vocal', 'tessik_correct_pitch'],
+    tools: ['tessik_list_blobs', 'tessik_surgery_vocal', 'tessik_correct_pitch', 'tessik_align_harmony'],
     isNeeded: hasVocals,
     checks: () => [],
   },

@@ -1,5 +1,5 @@
 import type { Ensemble } from '@lumivane/core/music';
-import { type Blob, type VoiceFacts, voiceFactsOf } from './blobs.ts';
+import { type VoiceFacts, voiceFactsOf } from './blobs.ts';
 import { type Alignment, ensembleOf, subtracted } from './combine.ts';
 import { factsOf, type LoopFacts } from './loop.ts';
 import { drumsOf, type HeardNote, melodyOf } from './notes.ts';
@@ -8,12 +8,13 @@ import { type Profile, profileOf, readRendered } from './profile.ts';
 import { type Pieces, type Place, readPieces, readSound, Unreadable } from './read.ts';
 import { type SamplerFacts, samplerFactsOf } from './sampler.ts';
 import { type SongFacts, songFactsOf } from './song.ts';
+import { type Blob, noteOf } from './sung-note.ts';
 import { reverseEcho, type TransitionJob, transitionSound } from './transition.ts';
 
 export type { BandName, Profile } from './profile.ts';
 export { TAIL_SECONDS } from './transition.ts';
 export type { Blob, HeardNote, LoopFacts, Place, SamplerFacts, SongFacts, VoiceFacts };
-export { Unreadable };
+export { noteOf, Unreadable };
 
 export interface Reporter {
   progress(fraction: number): void;

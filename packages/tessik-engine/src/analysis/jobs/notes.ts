@@ -12,6 +12,14 @@ export interface Held {
 
 const middleOf = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1];
 
+/** The pitch at which a stretch is sung. */
+export function middlePitch(cents: Float32Array): number {
+  const inside = [...cents].filter((value) => !Number.isNaN(value));
+  // Slides lie at both ends.
+  const edge = Math.floor(inside.length / 5);
+  return middleOf(inside.slice(edge, inside.length - edge));
+}
+
 /** A note goes on through gaps as short as this, in steps. */
 const GAP = 3;
 /** Further away than vibrato reaches, for longer than it takes. */
@@ -30,12 +38,8 @@ export function heldNotes({ cents }: PitchTrack, attacks: ReadonlySet<number> = 
   let last = -1;
   let away = 0;
   const end = (at: number) => {
-    if (first >= 0 && at - first >= SHORTEST) {
-      const inside = [...cents.subarray(first, at)].filter((value) => !Number.isNaN(value));
-      // Slides lie at both ends.
-      const edge = Math.floor(inside.length / 5);
-      found.push({ first, last: at, cents: middleOf(inside.slice(edge, inside.length - edge)) });
-    }
+    if (first >= 0 && at - first >= SHORTEST)
+      found.push({ first, last: at, cents: middlePitch(cents.subarray(first, at)) });
     first = -1;
     away = 0;
   };
@@ -79,10 +83,12 @@ export interface HeardNote {
 const velocityOf = (level: number, loudest: number) =>
   Math.round(Math.min(127, Math.max(30, 110 + 20 * Math.log10(Math.max(level, 1e-6) / loudest) * 2.5)));
 
-export function attacksOf(mono: Float32Array, sampleRate: number, { stepSeconds }: PitchTrack): Set<number> {
-  const clear = findOnsets(mono, sampleRate).filter(({ strength }) => strength > 0.15);
-  return new Set(clear.map(({ frame }) => Math.round(frame / sampleRate / stepSeconds)));
-}
+/** Seconds at which something clearly begins. */
+export const attacksOf = (mono: Float32Array, sampleRate: number): number[] =>
+  findOnsets(mono, sampleRate).flatMap(({ strength, frame }) => (strength > 0.15 ? frame / sampleRate : []));
+
+export const attackSteps = (attacks: readonly number[], { stepSeconds }: PitchTrack): Set<number> =>
+  new Set(attacks.map((second) => Math.round(second / stepSeconds)));
 
 /** The notes of one voice. */
 export function melodyOf({ channels, sampleRate }: Sound): HeardNote[] {
@@ -90,7 +96,7 @@ export function melodyOf({ channels, sampleRate }: Sound): HeardNote[] {
   const track = findPitch(mono, sampleRate);
   const { level, stepSeconds } = track;
   const loudest = level.reduce((most, value) => Math.max(most, value), 1e-6);
-  return heldNotes(track, attacksOf(mono, sampleRate, track)).flatMap(({ first, last, cents }) => {
+  return heldNotes(track, attackSteps(attacksOf(mono, sampleRate), track)).flatMap(({ first, last, cents }) => {
     const height = level.subarray(first, last).reduce((most, value) => Math.max(most, value), 0);
     // Echoes of earlier notes.
     if (height < loudest * 0.03) return [];

@@ -32,16 +32,20 @@ export async function readSound({ path, from = 0, to }: Place): Promise<Sound> {
 /** Pieces of decoded sound, each from a frame of the song on. */
 export interface Pieces {
   sampleRate: number;
-  pieces: { material: Material; start: number; offset: number }[];
+  pieces: { material: Material; start: number; offset: number; length?: number }[];
 }
 
 /** All of them at once, from the song's start. */
 export function readPieces({ pieces, sampleRate }: Pieces): Sound {
-  const end = pieces.reduce((last, { material, start, offset }) => Math.max(last, start + material.frames - offset), 0);
+  const lengthOf = ({ material, offset, length = Number.POSITIVE_INFINITY }: Pieces['pieces'][number]) =>
+    Math.max(0, Math.min(length, material.frames - offset));
+  const end = pieces.reduce((last, piece) => Math.max(last, piece.start + lengthOf(piece)), 0);
   const mono = new Float32Array(end);
-  for (const { material, start, offset } of pieces) {
+  for (const piece of pieces) {
+    const { material, start, offset } = piece;
     const [left, right] = readAll(material);
-    for (let i = offset; i < left.length; i++) mono[start + i - offset] += (left[i] + right[i]) / 2;
+    const last = offset + lengthOf(piece);
+    for (let i = offset; i < last; i++) mono[start + i - offset] += (left[i] + right[i]) / 2;
   }
   return { channels: [mono], sampleRate, seconds: end / sampleRate };
 }

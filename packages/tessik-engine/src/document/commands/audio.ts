@@ -12,6 +12,7 @@ import {
   levelDb,
   list,
   optional,
+  pair,
   path,
   record,
   text,
@@ -42,10 +43,13 @@ const retuning = record({
   gainDb: optional(levelDb),
   glideMs: optional(Type.Number({ minimum: 0, maximum: 1000 })),
 });
+const places = optional(list(seconds, { maxItems: 20_000 }));
 const extras = {
   loopMode,
   gainDb: levelDb,
   tuning: list(retuning, { maxItems: 20_000 }),
+  noteMarks: record({ cuts: places, joins: places, resynth: places }),
+  timing: list(pair(seconds), { maxItems: 40_000 }),
   takes: list(take, { maxItems: 1000 }),
   comp: list(record({ tick, takeId: id }), { maxItems: 10_000 }),
 };

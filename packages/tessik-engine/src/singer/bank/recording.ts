@@ -1,6 +1,6 @@
+import { LOOK, type Looks, lookAt, marksOf } from '../../signal/index.ts';
 import type { Entry } from './folder.ts';
 import { isChained } from './folder.ts';
-import { LOOK, type Looks, lookAt, marksOf } from './pitch-marks.ts';
 import { powersOf, shapeOf } from './spectrum.ts';
 
 /** One entry with all that is known of its sound. Times are seconds from the entry's beginning. */

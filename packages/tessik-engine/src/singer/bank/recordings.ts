@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { decodeFile } from '../../material/index.ts';
+import { lookAt, phasesOf, strikeOf } from '../../signal/index.ts';
 import type { BankFolder, Entry } from './folder.ts';
-import { lookAt, phasesOf, strikeOf } from './pitch-marks.ts';
 import {
   AROUND_PITCH,
   type Calibration,

@@ -1,9 +1,7 @@
-import { gainOf } from '../../signal/index.ts';
+import { addGrain, gainOf, LOOK, markAt, sampleAt } from '../../signal/index.ts';
 import { BREATHY_VOICE, GROWL, hzOf, loudnessOf, randomSource, scaleOf, TENSE } from '../expression.ts';
 import { type Curves, HOP, LEAD } from '../phrase.ts';
 import { ease, type Part } from './course.ts';
-import { addGrain, markAt, sampleAt } from './grains.ts';
-import { LOOK } from './pitch-marks.ts';
 import { strengthAt } from './spectrum.ts';
 
 /** Air that goes with each pulse, or takes its place: periods scattered around it. */

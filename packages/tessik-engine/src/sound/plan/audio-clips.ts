@@ -1,12 +1,13 @@
 import {
   type AudioClipRow,
-  type Retuning,
+  isSamePlace,
   sameValue,
   sampleOfTick,
+  sourceSecond,
   type TimeMap,
   tickOfSample,
 } from '@lumivane/core/music';
-import type { Material } from '../../material/index.ts';
+import type { Bending, Material } from '../../material/index.ts';
 import { EDGE_SECONDS, gainOf } from '../../signal/index.ts';
 import type { FindMaterial } from './planner.ts';
 import type { ClipPlan } from './types.ts';
@@ -14,16 +15,26 @@ import type { ClipPlan } from './types.ts';
 /** Clips lie on whole ticks, their ends between them: so far apart may lie what goes on without a break. */
 const NEAR_TICKS = 1.1;
 
-const endTickOf = ({ startTick, lengthSamples, source, loopMode }: AudioClipRow, time: TimeMap, ppq: number) => {
+const endTickOf = ({ startTick, lengthSamples, source, loopMode }: Sounding, time: TimeMap, ppq: number) => {
   const seconds = lengthSamples / source.sampleRate;
   if (loopMode?.followTempo) return startTick + (seconds * loopMode.sourceBpm * ppq) / 60;
   return tickOfSample(time, sampleOfTick(time, startTick) + seconds * time.sampleRate);
 };
 
+/** What of a clip makes its sound: how its notes are told apart doesn't. */
+type Sounding = Omit<AudioClipRow, 'tuning'> & { tuning?: Bending[] };
+
+function soundingOf({ noteMarks, tuning, ...clip }: Sounding): Sounding {
+  if (!tuning) return clip;
+  const anew = noteMarks?.resynth ?? [];
+  const isAnew = ({ startSeconds }: Bending) => anew.some((second) => isSamePlace(second, startSeconds));
+  return { ...clip, tuning: tuning.map((one) => (isAnew(one) ? { ...one, resynth: true } : one)) };
+}
+
 /** Takes clips of a track for one where the next goes on with the same recording: there nothing is cut. */
-export function joinClips(clips: readonly AudioClipRow[], time: TimeMap, ppq: number): AudioClipRow[] {
-  const joined: { whole: AudioClipRow; endTick: number }[] = [];
-  for (const clip of clips.toSorted((a, b) => a.startTick - b.startTick)) {
+export function joinClips(clips: readonly AudioClipRow[], time: TimeMap, ppq: number): Sounding[] {
+  const joined: { whole: Sounding; endTick: number }[] = [];
+  for (const clip of clips.map(soundingOf).sort((a, b) => a.startTick - b.startTick)) {
     const { id: _, startTick, offsetSamples, lengthSamples, ...sound } = clip;
     const before = joined.findLast(({ whole, endTick }) => {
       if (Math.abs(endTick - startTick) > NEAR_TICKS) return false;
@@ -41,7 +52,7 @@ export function joinClips(clips: readonly AudioClipRow[], time: TimeMap, ppq: nu
 
 interface Piece {
   path: string;
-  tuning?: Retuning[];
+  tuning?: Bending[];
   start: number;
   end: number;
   /** Frame of the source, at the song's rate, that sounds at the start. */
@@ -49,7 +60,7 @@ interface Piece {
 }
 
 /** What sounds from where on: one source, or one piece of a take after the other. */
-function piecesOf(clip: AudioClipRow, start: number, time: TimeMap): Piece[] {
+function piecesOf(clip: Sounding, start: number, time: TimeMap): Piece[] {
   const length = (clip.lengthSamples * time.sampleRate) / clip.source.sampleRate;
   const end = start + length;
   const whole = {
@@ -75,11 +86,28 @@ function piecesOf(clip: AudioClipRow, start: number, time: TimeMap): Piece[] {
   return pieces.length > 0 ? pieces : [whole];
 }
 
+/** Anchors into what is heard of a recording, as anchors into the recording itself. */
+function intoSource(anchors: readonly [number, number][], clip: Sounding, sampleRate: number): [number, number][] {
+  const { timing } = clip;
+  if (!timing) return [...anchors];
+  const turns = timing.map(([, heard]) => heard * sampleRate);
+  const points = anchors.flatMap(([result, heard], index): [number, number][] => {
+    const [nextResult, next] = anchors[index + 1] ?? [result, heard];
+    const inside = turns.filter((turn) => turn > heard && turn < next);
+    const resultAt = (turn: number) => result + ((turn - heard) * (nextResult - result)) / (next - heard);
+    return [[result, heard], ...inside.map((turn): [number, number] => [resultAt(turn), turn])];
+  });
+  return points.map(([result, heard]) => [
+    Math.round(result),
+    Math.round(sourceSecond(clip, heard / sampleRate) * sampleRate),
+  ]);
+}
+
 /**
  * A loop bent to the song's tempo, also where that changes within it. What the recording has right before it is bent with
  * it, `lead` frames long.
  */
-function bentLoop(clip: AudioClipRow, time: TimeMap, ppq: number, lead: number) {
+function bentLoop(clip: Sounding, time: TimeMap, ppq: number, lead: number) {
   const { sourceBpm } = clip.loopMode!;
   const start = sampleOfTick(time, clip.startTick);
   const offset = (clip.offsetSamples * time.sampleRate) / clip.source.sampleRate;
@@ -102,18 +130,17 @@ function bentLoop(clip: AudioClipRow, time: TimeMap, ppq: number, lead: number) 
     const even = last[1] + ((next[1] - last[1]) * (result - last[0])) / (next[0] - last[0]);
     return Math.abs(even - source) > 0.001;
   });
-  const rounded = needed.map(([result, source]): [number, number] => [Math.round(result), Math.round(source)]);
+  const rounded = intoSource(needed, clip, time.sampleRate).map(([result, source]): [number, number] => [
+    Math.round(result),
+    Math.round(source),
+  ]);
   const end = start + rounded.at(-1)![0] - before;
   return { stretch: rounded, piece: { path: clip.source.path, start, end, offset: before } };
 }
 
 /** Undefined while its sound is still being decoded. */
-export function planAudioClip(
-  clip: AudioClipRow,
-  time: TimeMap,
-  ppq: number,
-  find: FindMaterial,
-): ClipPlan[] | undefined {
+export function planAudioClip(row: Sounding, time: TimeMap, ppq: number, find: FindMaterial): ClipPlan[] | undefined {
+  const clip = soundingOf(row);
   const gain = gainOf(clip.gainDb ?? 0);
   const tuned = clip.tuning && { tuning: clip.tuning, clip: clip.id };
   if (clip.loopMode?.followTempo && clip.loopMode.sourceBpm > 0) {
@@ -123,7 +150,20 @@ export function planAudioClip(
     return material === 'missing' ? [] : [planPiece(piece, material, gain, material.isEnd === true)];
   }
   const pieces = piecesOf(clip, sampleOfTick(time, clip.startTick), time);
-  const found = pieces.map(({ path, tuning }) => find({ path, ...(tuning && tuned) }));
+  const takes = clip.comp?.length ? undefined : clip.timing;
+  const end = Math.ceil(pieces[0].offset + pieces[0].end - pieces[0].start) + 2 * edgeOf(time);
+  const timed = takes && {
+    stretch: intoSource(
+      [
+        [0, 0],
+        [end, end],
+      ],
+      clip,
+      time.sampleRate,
+    ),
+    clip: clip.id,
+  };
+  const found = pieces.map(({ path, tuning }) => find({ path, ...timed, ...(tuning && tuned) }));
   if (found.includes(undefined)) return undefined;
   return pieces.flatMap((piece, index) => {
     const material = found[index];

@@ -1,4 +1,4 @@
-import { vertex } from '../../signal/index.ts';
+import { vertex } from './pitch.ts';
 
 /** Seconds between two looks at a recording. */
 export const LOOK = 0.005;

@@ -14,7 +14,7 @@ const STEPS = 2048;
 /** Half a Hann window, from its middle to its edge. */
 const WINDOW = Float32Array.from({ length: STEPS + 1 }, (_, step) => 0.5 + 0.5 * Math.cos((Math.PI * step) / STEPS));
 
-/** One period of a recording, with half of each neighbour. */
+/** One period of a recording, with half of each neighbour: sound is put together from such. */
 export interface Grain {
   sound: Float32Array;
   /** Its middle in the recording. */
