@@ -8,6 +8,7 @@ import {
   MicVocal,
   Music,
   Piano,
+  Speaker,
   Wind,
 } from 'lucide-react';
 
@@ -20,6 +21,8 @@ const ICONS: Record<string, LucideIcon> = {
   drums: Drum,
   percussion: Drum,
   mallets: Bell,
+  'pitched-percussion': Bell,
+  amp: Speaker,
   vocal: MicVocal,
   ...Object.fromEntries(['brass', 'woodwind', 'reed', 'pipe'].map((family) => [family, Wind])),
   ...Object.fromEntries(['synth', 'lead', 'pad', 'texture'].map((family) => [family, AudioWaveform])),

@@ -4,8 +4,11 @@ import { sizeText } from '../../frame/updates/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { type InstrumentBrowser, useInstrumentBrowser } from './browser.ts';
 import { libraryErrorText } from './errors.ts';
+import { FailureActions } from './FailureActions.tsx';
+import { InstallButton } from './InstallButton.tsx';
 import { clearFinishedJobs, confirmAgentRequest, rejectAgentRequest, steerJob } from './install.ts';
 import { type LibraryJob, textOf } from './protocol.ts';
+import { Rights } from './rights.tsx';
 
 const STATES: Record<LibraryJob['state'], () => string> = {
   queued: () => tx('排队中'),
@@ -17,22 +20,42 @@ const STATES: Record<LibraryJob['state'], () => string> = {
   canceled: () => tx('已取消'),
 };
 
-function JobRow({ job }: { job: LibraryJob }) {
-  const { id, pack, state, progress, error } = job;
+const MINUTE = 60;
+
+/** How far a download is, how fast, and for how long still. */
+function progressText({ bytesDone, bytesTotal, bytesPerSec }: LibraryJob['progress']): string {
+  const parts = [`${sizeText(bytesDone)} / ${sizeText(bytesTotal)}`];
+  if (bytesPerSec > 0) {
+    const seconds = Math.ceil((bytesTotal - bytesDone) / bytesPerSec);
+    const left =
+      seconds < MINUTE ? tx('还要 {n} 秒', { n: seconds }) : tx('还要 {n} 分', { n: Math.round(seconds / MINUTE) });
+    parts.push(left);
+  }
+  return parts.join(' · ');
+}
+
+const showPack = (pack: string) => useInstrumentBrowser.setState({ view: 'browse', detail: { pack } });
+
+/** One install: how far it is, and what can be done about it. */
+export function JobRow({ job }: { job: LibraryJob }) {
+  const { id, pack, instruments, state, progress, error } = job;
   const name = useInstrumentBrowser(({ packs }) => packs[pack]?.name ?? pack);
+  const sound = useInstrumentBrowser(({ sounds }) => instruments && sounds.get(`${pack}#${instruments[0]}`)?.name);
   const { bytesDone, bytesTotal } = progress;
-  const canPause = state === 'queued' || state === 'downloading';
-  const canResume = state === 'paused' || state === 'failed';
+  const isUnderWay = state === 'downloading' || state === 'paused';
+  const entry = instruments?.length === 1 ? instruments[0] : undefined;
   return (
-    <li className="mu-lib-card" data-job={state}>
-      <span className="mu-lib-name">{name}</span>
-      {canPause && (
+    <li className="mu-lib-card" data-job={state} data-pack={pack}>
+      <button type="button" className="mu-lib-name" title={tx('详情')} onClick={() => showPack(pack)}>
+        {sound ? `${name} · ${sound}` : name}
+      </button>
+      {(state === 'queued' || state === 'downloading') && (
         <IconButton label={tx('暂停')} onClick={() => void steerJob('pause', id)}>
           <Pause size={13} aria-hidden />
         </IconButton>
       )}
-      {canResume && (
-        <IconButton label={state === 'failed' ? tx('重试') : tx('继续')} onClick={() => void steerJob('resume', id)}>
+      {state === 'paused' && (
+        <IconButton label={tx('继续')} onClick={() => void steerJob('resume', id)}>
           <Play size={13} aria-hidden />
         </IconButton>
       )}
@@ -41,15 +64,24 @@ function JobRow({ job }: { job: LibraryJob }) {
           <X size={13} aria-hidden />
         </IconButton>
       )}
-      <div className="mu-lib-choices">
-        {state === 'downloading' && <progress value={bytesDone} max={bytesTotal || 1} aria-label={tx('进度')} />}
-        <span className="mu-lib-note">
-          {error ? libraryErrorText(error) : STATES[state]()}
-          {state === 'downloading' && ` · ${sizeText(bytesDone)} / ${sizeText(bytesTotal)}`}
-        </span>
-      </div>
+      {isUnderWay && <progress value={bytesDone} max={bytesTotal || 1} aria-label={tx('进度')} />}
+      <span className="mu-lib-note" role={error ? 'alert' : undefined} title={error?.message || undefined}>
+        {error ? libraryErrorText(error) : STATES[state]()}
+        {isUnderWay && ` · ${progressText(progress)}`}
+      </span>
+      {state === 'failed' && error && (
+        <div className="mu-lib-choices">
+          <FailureActions spot={{ pack, ...(entry !== undefined && { entry }) }} error={error} job={job} />
+        </div>
+      )}
     </li>
   );
+}
+
+/** From where a download comes. */
+function hostOf(address: string | undefined): string | null {
+  const host = address && URL.canParse(address) ? new URL(address).hostname : null;
+  return host && tx('来自 {host}', { host });
 }
 
 /** An install that an agent proposes: nothing happens before the user agrees. */
@@ -58,20 +90,32 @@ function AgentRequestCard({ request }: { request: InstrumentBrowser['requests'][
   const { pack } = request.request;
   const known = useInstrumentBrowser(({ packs }) => packs[pack]);
   const bytes = (plans ?? []).reduce((sum, plan) => sum + plan.downloadBytes, 0);
-  const license = plans?.[0]?.license ?? known?.license;
-  const facts = [license, bytes > 0 && sizeText(bytes)].filter(Boolean).join(' · ');
+  const plan = plans?.[0];
+  const blocked = plans?.some((one) => one.blocked) && known;
+  const facts = [bytes > 0 && sizeText(bytes), hostOf(plan?.downloads[0]?.urls?.[0])].filter(Boolean).join(' · ');
   return (
     <li className="mu-lib-card" data-request={id} data-pack={pack}>
-      <span className="mu-lib-name">{plans?.[0] ? textOf(plans[0].name) : (known?.name ?? pack)}</span>
-      <span className="mu-lib-note">{facts}</span>
+      <span className="mu-lib-name">{plan ? textOf(plan.name) : (known?.name ?? pack)}</span>
+      <div className="mu-lib-facts">
+        <Rights
+          tier={plan?.tier ?? known?.tier ?? null}
+          license={plan?.license ?? known?.license ?? ''}
+          restrictions={plan?.terms?.restrictions ?? known?.restrictions}
+        />
+        <span>{facts}</span>
+      </div>
       <p title={note}>{note}</p>
       <div className="mu-lib-choices">
         <button type="button" className="btn s" onClick={() => void rejectAgentRequest(id)}>
           {tx('不装')}
         </button>
-        <button type="button" className="btn p" onClick={() => void confirmAgentRequest(id)}>
-          {tx('安装')}
-        </button>
+        {blocked ? (
+          <InstallButton spot={{ pack }} />
+        ) : (
+          <button type="button" className="btn p" onClick={() => void confirmAgentRequest(id)}>
+            {tx('安装')}
+          </button>
+        )}
       </div>
     </li>
   );
@@ -85,6 +129,7 @@ export function InstallQueue() {
   return (
     <>
       <ul className="mu-lib-queue" aria-label={tx('安装队列')}>
+        {requests.length > 0 && <li className="mu-lib-heading">{tx('待确认')}</li>}
         {requests.map((request) => (
           <AgentRequestCard key={request.id} request={request} />
         ))}

@@ -1,21 +1,41 @@
 import { tx } from '@lumivane/core/i18n';
-import { ChevronDown, ChevronRight, Ellipsis, Star } from 'lucide-react';
+import { ChevronDown, ChevronRight, Ellipsis, ListPlus, Star } from 'lucide-react';
 import { memo, type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { sizeText } from '../../frame/updates/index.ts';
 import { IconButton, PopupMenu } from '../../kit/controls/index.ts';
 import { dragToLanes } from '../panels/index.ts';
 import { canEditProject } from '../session/index.ts';
 import { AuditionButton } from './AuditionButton.tsx';
 import { assignInstrument, landingOf, unusable } from './assign.ts';
 import { instrumentAt, type Spot, useInstrumentBrowser } from './browser.ts';
+import { findInDownloads } from './drops.ts';
 import { FamilyIcon } from './FamilyIcon.tsx';
 import { InstallButton } from './InstallButton.tsx';
 import { applySpot, toggleExpanded } from './keys.ts';
 import { packRowMenu } from './pack-menu.ts';
+import { Rights } from './rights.tsx';
 import { flattenLibraryRows, type LibraryRow, rowKey, visibleRange } from './rows.ts';
 
 const spotOf = ({ pack, entry }: Spot): Spot => ({ pack, ...(entry !== undefined && { entry }) });
 const domId = (spot: Spot) => `mu-lib-${rowKey(spot)}`;
+
+/** Below a pack whose file the user fetches in the browser. */
+function WaitRow({ pack, top, h }: LibraryRow & { top: number }) {
+  const [isLooking, setLooking] = useState(false);
+  const look = () => {
+    setLooking(true);
+    void findInDownloads(pack).finally(() => setLooking(false));
+  };
+  return (
+    <div className="mu-lib-row wait" data-pack={pack} style={{ top, height: h }}>
+      <span className="mu-lib-note">{tx('拖入下载的文件')}</span>
+      <button type="button" className="mu-lib-install" disabled={isLooking} onClick={look}>
+        {tx('在下载文件夹里找')}
+      </button>
+    </div>
+  );
+}
 
 interface RowProps {
   row: LibraryRow;
@@ -32,6 +52,8 @@ const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
   if (!pack) return null;
   const isPack = row.kind === 'pack';
   const isUsable = instrument !== undefined && unusable(instrument) === null && canEditProject();
+  const { installed } = pack.status;
+  const bytes = isPack ? pack.downloadSize : (instrument?.size ?? 0);
 
   const press = (event: PointerEvent) => {
     useInstrumentBrowser.setState({ cursor: spotOf(row) });
@@ -70,15 +92,37 @@ const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
           <AuditionButton instrument={instrument} />
         </span>
       )}
-      <span className="mu-lib-name" title={isPack ? pack.name : instrument?.name}>
+      <span className="mu-lib-name" title={isPack ? pack.description || pack.name : instrument?.name}>
         {isPack ? pack.name : instrument?.name}
+        {isPack && (
+          <small>
+            <Rights {...pack} small />
+            {!installed && bytes > 0 && <span>{sizeText(bytes)}</span>}
+          </small>
+        )}
       </span>
+      {!isPack && !instrument?.installed && bytes > 0 && <span className="mu-lib-count">{sizeText(bytes)}</span>}
       {instrument?.quality === 'draft' && <span className="mu-lib-tag">{tx('草稿')}</span>}
       {isPack && pack.favorite && (
         <Star className="mu-lib-star" size={12} fill="currentColor" aria-label={tx('已收藏')} />
       )}
       {isPack && count > 1 && <span className="mu-lib-count">{count}</span>}
-      <InstallButton spot={row} instrument={isPack ? undefined : instrument} />
+      <InstallButton spot={spotOf(row)} instrument={isPack ? undefined : instrument} />
+      {isUsable && (
+        <IconButton
+          label={tx('用到工程里')}
+          className="mu-lib-more"
+          tabIndex={-1}
+          onPointerDown={(event) => event.stopPropagation()}
+          onDoubleClick={(event) => event.stopPropagation()}
+          onClick={(event) => {
+            event.stopPropagation();
+            applySpot(spotOf(row));
+          }}
+        >
+          <ListPlus size={14} aria-hidden />
+        </IconButton>
+      )}
       {isPack && (
         <IconButton
           label={tx('更多')}
@@ -101,7 +145,7 @@ const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
 /** Packs and instruments; only what is in view is drawn. */
 export function LibraryList() {
   const list = useInstrumentBrowser(
-    useShallow(({ order, entries, expanded, found }) => ({ order, entries, expanded, found })),
+    useShallow(({ order, entries, expanded, found, waiting }) => ({ order, entries, expanded, found, waiting })),
   );
   const cursor = useInstrumentBrowser((state) => state.cursor);
   const [menu, setMenu] = useState<{ x: number; y: number; pack: string } | null>(null);
@@ -153,15 +197,12 @@ export function LibraryList() {
       aria-activedescendant={cursor ? domId(cursor) : undefined}
     >
       <div style={{ height: flat.height }}>
-        {flat.rows.slice(from, to).map((row, index) => (
-          <Row
-            key={rowKey(row)}
-            row={row}
-            top={flat.tops[from + index]}
-            current={rowKey(row) === currentKey}
-            onMenu={setMenu}
-          />
-        ))}
+        {flat.rows.slice(from, to).map((row, index) => {
+          const key = rowKey(row);
+          const top = flat.tops[from + index];
+          if (row.kind === 'wait') return <WaitRow key={key} {...row} top={top} />;
+          return <Row key={key} row={row} top={top} current={key === currentKey} onMenu={setMenu} />;
+        })}
       </div>
       {menu && menuPack && (
         <PopupMenu {...menu} items={packRowMenu(menuPack)} label={menuPack.name} onClose={() => setMenu(null)} />

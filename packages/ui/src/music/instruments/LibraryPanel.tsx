@@ -1,17 +1,18 @@
 import './instruments.css';
 import { tx } from '@lumivane/core/i18n';
-import { Download, FolderPlus, ListFilter, Search, X } from 'lucide-react';
+import { Download, FolderPlus, Search, X } from 'lucide-react';
 import { type DragEvent, useEffect, useState } from 'react';
-import { IconButton, type MenuItem, Picker, PopupMenu, Segments } from '../../kit/controls/index.ts';
+import { IconButton, Picker, Segments } from '../../kit/controls/index.ts';
 import { useMissingCapability } from '../session/index.ts';
 import { familyLabel } from '../sounds/index.ts';
-import { FAVORITES, type Filter, RECENT, type Tab, useInstrumentBrowser } from './browser.ts';
+import { FAVORITES, hasCatalog, isFiltered, NO_FILTERS, RECENT, type Tab, useInstrumentBrowser } from './browser.ts';
 import { DropCards } from './DropCards.tsx';
 import { addFolders, identifyDrops } from './drops.ts';
+import { FilterButton } from './FilterButton.tsx';
 import { InstallQueue } from './InstallQueue.tsx';
 import { LibraryList } from './LibraryList.tsx';
 import { loadList, startInstrumentLibrary } from './library.ts';
-import { MissingInstruments } from './MissingInstruments.tsx';
+import { MissingInstrumentsButton } from './MissingInstruments.tsx';
 import { PackDetailsView } from './PackDetailsView.tsx';
 import { libraryBridge } from './port.ts';
 
@@ -21,7 +22,7 @@ const TYPING_MS = 120;
 function Tabs() {
   const tab = useInstrumentBrowser((state) => state.tab);
   const view = useInstrumentBrowser((state) => state.view);
-  const hasCatalog = useInstrumentBrowser((state) => state.hasCatalog);
+  const canInstall = useInstrumentBrowser(hasCatalog);
   const count = useInstrumentBrowser(
     ({ jobs, requests }) =>
       requests.length + Object.values(jobs).filter(({ state }) => state !== 'done' && state !== 'canceled').length,
@@ -40,58 +41,15 @@ function Tabs() {
         onChange={(next) => set({ tab: next, view: 'browse', detail: null })}
       />
       <IconButton
-        label={hasCatalog ? tx('安装队列') : tx('安装队列：还没有可以下载乐器的地方')}
+        label={canInstall ? tx('安装队列') : tx('安装队列：还没有可以下载乐器的地方')}
         pressed={view === 'queue'}
-        disabled={!hasCatalog && count === 0}
+        disabled={!canInstall && count === 0}
         onClick={() => set({ view: view === 'queue' ? 'browse' : 'queue', detail: null })}
       >
         <Download size={15} aria-hidden />
         {count > 0 && <span className="mu-lib-badge">{count}</span>}
       </IconButton>
     </div>
-  );
-}
-
-/** The order of the packs and, where some can be downloaded, which of them show. */
-function SortButton() {
-  const filter = useInstrumentBrowser((state) => state.filter);
-  const hasCatalog = useInstrumentBrowser((state) => state.hasCatalog);
-  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
-  const choice = <K extends 'sort' | 'status'>(key: K, value: Filter[K], label: string): MenuItem => ({
-    id: `${key}-${value}`,
-    label,
-    checked: filter[key] === value,
-    radio: key === 'sort',
-    run: () => set({ filter: { ...filter, [key]: key === 'status' && filter[key] === value ? null : value } }),
-  });
-  const items: MenuItem[] = [
-    choice('sort', 'relevance', tx('相关度')),
-    choice('sort', 'name', tx('名称')),
-    choice('sort', 'size', tx('体积')),
-    choice('sort', 'recent', tx('最近使用')),
-  ];
-  if (hasCatalog) {
-    items.push(
-      { separator: true },
-      choice('status', 'installed', tx('已安装')),
-      choice('status', 'available', tx('可安装')),
-      choice('status', 'update', tx('有更新')),
-    );
-  }
-  return (
-    <>
-      <IconButton
-        label={tx('排序与筛选')}
-        pressed={filter.sort !== 'relevance' || filter.status !== null}
-        onClick={(event) => {
-          const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          setMenu({ x: left, y: bottom + 2 });
-        }}
-      >
-        <ListFilter size={15} aria-hidden />
-      </IconButton>
-      {menu && <PopupMenu {...menu} items={items} label={tx('排序与筛选')} onClose={() => setMenu(null)} />}
-    </>
   );
 }
 
@@ -138,7 +96,7 @@ function Filters() {
             onChange={(next) => set({ family: next === '' ? null : next, detail: null })}
           />
         )}
-        <SortButton />
+        <FilterButton />
       </div>
     </div>
   );
@@ -146,11 +104,22 @@ function Filters() {
 
 function EmptyList() {
   const tab = useInstrumentBrowser((state) => state.tab);
-  const isFiltered = useInstrumentBrowser(({ filter, family }) => filter.query.trim() !== '' || family !== null);
+  const isNarrowed = useInstrumentBrowser(
+    ({ filter, family }) => filter.query.trim() !== '' || family !== null || isFiltered(filter),
+  );
   const noSinging = useMissingCapability('singing');
+  const clear = () =>
+    set(({ filter }) => ({ family: null, filter: { ...filter, ...NO_FILTERS, query: '' }, detail: null }));
   if (tab === 'vocal' && noSinging) return <p className="mu-hint">{noSinging}</p>;
-  if (isFiltered) return <p className="mu-hint">{tx('没有找到')}</p>;
-  return <p className="mu-hint">{tx('把装着 SF2、SFZ 或采样的文件夹拖到这里，就能用里面的音色。')}</p>;
+  if (!isNarrowed) return <p className="mu-hint">{tx('把装着 SF2、SFZ 或采样的文件夹拖到这里，就能用里面的音色。')}</p>;
+  return (
+    <div className="mu-hint">
+      <p>{tx('没有找到')}</p>
+      <button type="button" className="btn s" onClick={clear}>
+        {tx('清除筛选')}
+      </button>
+    </div>
+  );
 }
 
 const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
@@ -205,12 +174,13 @@ export function LibraryPanel() {
       onDrop={drop}
     >
       <Tabs />
+      {isOver && <p className="mu-lib-dropzone">{tx('拖入安装')}</p>}
       {view === 'queue' ? (
         <InstallQueue />
       ) : (
         <>
           <Filters />
-          <MissingInstruments />
+          <MissingInstrumentsButton />
           <DropCards />
           {detail && <PackDetailsView key={`${detail.pack}#${detail.entry}`} spot={detail} />}
           {!detail && (isEmpty ? <EmptyList /> : <LibraryList />)}

@@ -1,43 +1,98 @@
 import { tx } from '@lumivane/core/i18n';
 import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
+import { sizeText } from '../../frame/updates/index.ts';
 import { type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
 import { currentProject } from '../session/index.ts';
 import { currentArrangement, useArrangeView } from '../state/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
-import type { MissingItem } from './protocol.ts';
+import { install, installMissing } from './install.ts';
+import type { InstallPlan, InstallRequest, MissingItem, MissingReply, Tier } from './protocol.ts';
 
-/** By pack, in the order in which the song names them. */
-export const groupMissing = (items: readonly MissingItem[]): MissingItem[][] => [
-  ...Map.groupBy(items, ({ pack, packName }) => pack || packName).values(),
-];
-
-function itemsOf(missing: readonly MissingItem[]): MenuItem[] {
-  return groupMissing(missing).flatMap((group): MenuItem[] => [
-    { heading: group[0].packName },
-    ...group.flatMap(({ path, tracks }) =>
-      tracks.map((trackId) => ({
-        id: `${path}#${trackId}`,
-        label: `${currentProject()?.mirror.getRow('tracks', trackId)?.name ?? trackId} — ${path.split(/[/\\]/).pop()}`,
-        run: () => {
-          useArrangeView.setState({ selTrack: trackId, selClips: new Set() });
-          currentArrangement()?.reveal(trackId);
-        },
-      })),
-    ),
-  ]);
+export interface MissingGroup {
+  pack: string;
+  name: string;
+  tier: Tier | null;
+  /** What brings it back. */
+  plan: InstallPlan | null;
+  request: InstallRequest;
+  unknown: boolean;
+  items: MissingItem[];
 }
 
-/** The instruments that the open song can't find; each leads to its track, which can get another. */
-export function MissingInstruments() {
+/** By pack, in the order in which the song names them. */
+export function groupMissing({ missing, unresolvable, plans, requests }: MissingReply): MissingGroup[] {
+  const unresolved = new Set(unresolvable.map(({ pack, path }) => `${pack}#${path}`));
+  const known = missing.filter(({ pack, path }) => !unresolved.has(`${pack}#${path}`));
+  const groups = Map.groupBy([...known, ...unresolvable], ({ pack, packName }) => pack || packName);
+  return [...groups].map(([id, items]) => {
+    const [{ pack, packName, tier, reason }] = items;
+    return {
+      pack,
+      name: packName,
+      tier,
+      plan: plans.find((plan) => plan.pack === id) ?? null,
+      request: requests.find((one) => one.pack === id) ?? { pack: id },
+      unknown: unresolvable.includes(items[0]) || reason === 'unknown-pack',
+      items,
+    };
+  });
+}
+
+function showTrack(trackId: string): void {
+  useArrangeView.setState({ selTrack: trackId, selClips: new Set() });
+  currentArrangement()?.reveal(trackId);
+}
+
+const trackName = (id: string): string => currentProject()?.mirror.getRow('tracks', id)?.name ?? id;
+
+function itemsOf(groups: readonly MissingGroup[]): MenuItem[] {
+  const plans = groups.flatMap(({ plan }) => plan ?? []);
+  const bytes = plans.reduce((sum, { downloadBytes }) => sum + downloadBytes, 0);
+  const all: MenuItem[] = [
+    { id: 'all', label: tx('全部装回'), keys: sizeText(bytes), run: () => void installMissing() },
+    { separator: true },
+  ];
+  return [
+    ...(plans.length > 0 ? all : []),
+    ...groups.flatMap(({ pack, name, plan, request, items }): MenuItem[] => [
+      { heading: name },
+      ...(plan && plans.length > 1
+        ? [
+            {
+              id: `install-${pack}`,
+              label: tx('装回'),
+              keys: sizeText(plan.downloadBytes),
+              run: () => void install(request),
+            },
+          ]
+        : []),
+      ...items.flatMap(({ path, tracks }) =>
+        tracks.map((trackId) => ({
+          id: `${path}#${trackId}`,
+          label: `${trackName(trackId)} — ${path.split(/[/\\]/).pop()}`,
+          run: () => showTrack(trackId),
+        })),
+      ),
+    ]),
+  ];
+}
+
+/** The instruments that the open song can't find: installed again where that is possible, else each leads to its track. */
+export function MissingInstrumentsButton() {
   const missing = useInstrumentBrowser((state) => state.missing);
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
-  if (missing.length === 0) return null;
+  const groups = missing ? groupMissing(missing) : [];
+  const count = groups.reduce((sum, { items }) => sum + items.length, 0);
+  if (count === 0) return null;
+  const label = tx('缺 {n} 件乐器', { n: count });
   return (
     <>
       <button
         type="button"
         className={menu ? 'mu-lib-missing on' : 'mu-lib-missing'}
+        title={label}
+        aria-haspopup="menu"
         aria-expanded={menu !== null}
         onClick={(event) => {
           const { left, bottom } = event.currentTarget.getBoundingClientRect();
@@ -45,9 +100,9 @@ export function MissingInstruments() {
         }}
       >
         <TriangleAlert size={14} aria-hidden />
-        {tx('缺 {n} 件乐器', { n: missing.length })}
+        {label}
       </button>
-      {menu && <PopupMenu {...menu} items={itemsOf(missing)} label={tx('乐器')} onClose={() => setMenu(null)} />}
+      {menu && <PopupMenu {...menu} items={itemsOf(groups)} label={label} onClose={() => setMenu(null)} />}
     </>
   );
 }

@@ -6,32 +6,58 @@ import { IconButton } from '../../kit/controls/index.ts';
 import { familyLabel, languageLabel } from '../sounds/index.ts';
 import { assignInstrument, unusable } from './assign.ts';
 import { instrumentAt, type Spot, useInstrumentBrowser } from './browser.ts';
-import { libraryErrorText } from './errors.ts';
 import { InstallButton } from './InstallButton.tsx';
-import { restrictionText } from './LibraryDialogs.tsx';
+import { JobRow } from './InstallQueue.tsx';
 import { loadPackDetails } from './library.ts';
-import { isBuiltIn, isSecure } from './pack-menu.ts';
-import { libraryBridge } from './port.ts';
+import { isFromCatalog } from './pack-menu.ts';
+import { isSecure, openPage } from './port.ts';
+import { type Instrument, textOf } from './protocol.ts';
+import { hostedText, Rights, tierText } from './rights.tsx';
+import { Verified } from './Verified.tsx';
 import { VocalRangeSection } from './VocalRangeSection.tsx';
-import { repairPack, useVerifying, verifyPack } from './verify.ts';
+import { verifyPack } from './verify.ts';
 
 const NOTES = ['C', 'C♯', 'D', 'D♯', 'E', 'F', 'F♯', 'G', 'G♯', 'A', 'A♯', 'B'];
 const noteName = (pitch: number) => `${NOTES[pitch % 12]}${Math.floor(pitch / 12) - 1}`;
 
-function Verified({ pack }: { pack: string }) {
-  const check = useVerifying((state) => (state.check?.pack === pack ? state.check : null));
-  if (!check) return null;
-  if (check.state === 'running') return <p role="status">{tx('校验中')}</p>;
-  if (check.state === 'failed') return <p role="status">{libraryErrorText(check.error)}</p>;
-  const { missing, corrupted } = check;
-  if (missing + corrupted === 0) return <p role="status">{tx('完好')}</p>;
+function UseButton({ instrument }: { instrument: Instrument }) {
+  const why = unusable(instrument);
+  if (why !== null && !instrument.installed) return null;
   return (
-    <p role="status">
-      {tx('缺 {a} 个、坏 {b} 个', { a: missing, b: corrupted })}
-      <button type="button" className="btn s" onClick={() => void repairPack(pack)}>
-        {tx('修复')}
-      </button>
-    </p>
+    <button
+      type="button"
+      className="btn p"
+      disabled={why !== null}
+      title={why ?? undefined}
+      onClick={() => void assignInstrument(instrument, 'auto')}
+    >
+      {tx('用到工程里')}
+    </button>
+  );
+}
+
+const MOST_LISTED = 20;
+
+/** What a pack holds, each to be installed or used by itself. */
+function Sounds({ instruments }: { instruments: readonly Instrument[] }) {
+  return (
+    <ul className="mu-lib-sounds" aria-label={tx('乐器')}>
+      {instruments.slice(0, MOST_LISTED).map((one) => {
+        const spot = { pack: one.pack, entry: one.entry };
+        return (
+          <li key={one.entry}>
+            <button
+              type="button"
+              className="mu-lib-link"
+              onClick={() => useInstrumentBrowser.setState({ detail: spot })}
+            >
+              {one.name}
+            </button>
+            <InstallButton spot={spot} instrument={one} />
+          </li>
+        );
+      })}
+    </ul>
   );
 }
 
@@ -39,10 +65,13 @@ function Verified({ pack }: { pack: string }) {
 export function PackDetailsView({ spot }: { spot: Spot }) {
   const pack = useInstrumentBrowser(({ packs }) => packs[spot.pack]);
   const instrument = useInstrumentBrowser((state) => instrumentAt(state, spot));
+  const job = useInstrumentBrowser(({ jobs, jobByPack }) => jobs[jobByPack[spot.pack]]);
   useEffect(() => void loadPackDetails(spot.pack), [spot.pack]);
   if (!pack) return null;
-  const { licenseDetail, knownIssues = [], restrictions, source, homepage, path, status } = pack;
-  const size = instrument ? instrument.size : (pack.installSize ?? 0);
+  const { licenseDetail, knownIssues = [], restrictions, source, homepage, path, terms, tier, userSupplied } = pack;
+  const isThere = instrument ? instrument.installed : pack.status.installed;
+  const wholeSize = isThere ? pack.installSize : pack.downloadSize;
+  const size = instrument ? instrument.size : (wholeSize ?? 0);
   // A pack with one sound is told like that sound.
   const only = pack.instruments?.length === 1 ? pack.instruments[0] : undefined;
   const range = instrument?.range ?? only?.range;
@@ -54,15 +83,17 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
     [tx('技法'), instrument?.articulations.join(tx('、'))],
     [tx('力度层'), instrument?.velocityLayers?.toString()],
     [tx('乐器'), !instrument && String(pack.instrumentCount)],
-    [tx('体积'), size > 0 && sizeText(size)],
-    [tx('许可'), licenseDetail?.label ?? pack.license],
-    [tx('限制'), restrictions.map(restrictionText).join(tx('、'))],
+    [isThere ? tx('体积') : tx('下载'), size > 0 && sizeText(size)],
+    [tx('质量'), (instrument ?? pack).quality === 'draft' && tx('草稿级')],
+    [tx('要求'), !userSupplied && tier > 1 && !terms && tierText(tier)],
     [tx('署名'), licenseDetail?.attribution],
-    [tx('来源'), source.owner],
+    [tx('来源'), source.owner || licenseDetail?.authors.join(tx('、'))],
+    [tx('来自'), !isThere && source.available && hostedText(source.hosted)],
     [tx('文件夹'), path],
   ];
   const licenseUrl = licenseDetail?.url;
-  const canVerify = status.installed && !pack.userSupplied && !isBuiltIn(pack.id);
+  const several = (spot.entry === undefined && pack.instruments) || [];
+  const canVerify = isFromCatalog(pack);
   return (
     <div className="mu-lib-details">
       <header>
@@ -72,6 +103,16 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
         <strong>{instrument?.name ?? pack.name}</strong>
       </header>
       {pack.picture && <img src={pack.picture} alt="" />}
+      {pack.description && <p>{pack.description}</p>}
+      <p className="mu-lib-facts">
+        <Rights
+          tier={tier}
+          license={licenseDetail?.label ?? pack.license}
+          restrictions={restrictions}
+          userSupplied={userSupplied}
+        />
+      </p>
+      {terms && <p className="mu-lib-note">{textOf(terms.summaries)}</p>}
       <dl>
         {facts.map(
           ([name, value]) =>
@@ -100,26 +141,32 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
           <pre>{licenseDetail.text}</pre>
         </details>
       )}
-      <Verified pack={pack.id} />
+      <p>
+        <Verified pack={pack.id} />
+      </p>
+      {job && job.state !== 'done' && job.state !== 'canceled' && (
+        <ul className="mu-lib-queue">
+          <JobRow job={job} />
+        </ul>
+      )}
+      {several.length > 1 && <Sounds instruments={several} />}
       <div className="mu-lib-choices">
-        {instrument && unusable(instrument) === null && (
-          <button type="button" className="btn p" onClick={() => void assignInstrument(instrument, 'auto')}>
-            {tx('用到工程里')}
-          </button>
+        {instrument && <UseButton instrument={instrument} />}
+        {!job?.error && (
+          <InstallButton spot={spot} instrument={spot.entry === undefined ? undefined : instrument} large />
         )}
-        <InstallButton spot={spot} instrument={spot.entry === undefined ? undefined : instrument} />
         {canVerify && (
           <button type="button" className="btn s" onClick={() => void verifyPack(pack.id)}>
             {tx('校验')}
           </button>
         )}
         {isSecure(homepage) && (
-          <button type="button" className="btn s" onClick={() => void libraryBridge()?.openUrl(homepage)}>
+          <button type="button" className="btn s" onClick={() => openPage(homepage)}>
             {tx('原作者主页')}
           </button>
         )}
         {isSecure(licenseUrl) && (
-          <button type="button" className="btn s" onClick={() => void libraryBridge()?.openUrl(licenseUrl)}>
+          <button type="button" className="btn s" onClick={() => openPage(licenseUrl)}>
             {tx('许可原文')}
           </button>
         )}

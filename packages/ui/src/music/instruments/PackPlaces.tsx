@@ -1,47 +1,50 @@
 import { tx } from '@lumivane/core/i18n';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { PopupMenu, Row, Section } from '../../kit/controls/index.ts';
-import { showLibraryError } from './library.ts';
-import { callLibrary, libraryPort } from './port.ts';
-import type { LibraryLocation } from './protocol.ts';
-
-export type UsedLocation = LibraryLocation & { packsBytes: number; packs: { id: string; bytes: number }[] };
+import { useInstrumentBrowser } from './browser.ts';
+import { libraryErrorText } from './errors.ts';
+import { cancelMigration, migratePack, type UsedLocation, useLibraryStorage } from './storage.ts';
+import { Verified } from './Verified.tsx';
+import { useVerifying, verifyAll } from './verify.ts';
 
 interface PackPlaceProps {
   id: string;
   bytes: number;
   at: UsedLocation;
   others: readonly UsedLocation[];
-  moved: () => void;
 }
 
-function PackPlace({ id, bytes, at, others, moved }: PackPlaceProps) {
+function PackPlace({ id, bytes, at, others }: PackPlaceProps) {
+  const name = useInstrumentBrowser(({ packs }) => packs[id]?.name ?? id);
+  const move = useLibraryStorage(({ migrating }) => migrating[id]);
+  const isChecked = useVerifying((state) => state[id] !== undefined);
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
-  const [share, setShare] = useState<number | null>(null);
-  useEffect(
-    () =>
-      libraryPort().subscribe((event) => {
-        if (event.event !== 'migrateProgress' || event.pack !== id) return;
-        setShare(event.done ? null : event.bytesDone / Math.max(1, event.bytesTotal));
-      }),
-    [id],
-  );
-  const move = async (to: string) => {
-    setShare(0);
-    const answer = await callLibrary('migrate', { pack: id, to });
-    setShare(null);
-    if (!answer.ok && !/^cancell?ed$/.test(answer.error.code)) showLibraryError(answer.error);
-    moved();
-  };
+  const failure = move?.error && libraryErrorText(move.error);
+  const facts = [sizeText(bytes), at.path, failure && `${tx('上次移动被打断')}${tx('：')}${failure}`];
   return (
-    <Row label={id} note={`${sizeText(bytes)} · ${at.path}`}>
-      {share === null ? (
+    <Row label={name} note={facts.filter(Boolean).join(' · ')}>
+      {isChecked && (
+        <span className="mu-lib-value">
+          <Verified pack={id} />
+        </span>
+      )}
+      {move && !move.stopped ? (
+        <>
+          <span role="status">
+            {tx('正在移动 {n}%', { n: Math.round((100 * move.done) / Math.max(1, move.total)) })}
+          </span>
+          <button type="button" className="btn s" onClick={() => void cancelMigration(id)}>
+            {tx('取消移动')}
+          </button>
+        </>
+      ) : (
         <button
           type="button"
           className="btn s"
           aria-haspopup="menu"
           disabled={others.length === 0}
+          title={others.length === 0 ? tx('先添加另一个位置') : undefined}
           onClick={({ currentTarget }) => {
             const { left, bottom } = currentTarget.getBoundingClientRect();
             setMenu({ x: left, y: bottom + 2 });
@@ -49,24 +52,17 @@ function PackPlace({ id, bytes, at, others, moved }: PackPlaceProps) {
         >
           {tx('移到其他位置')}
         </button>
-      ) : (
-        <>
-          <span role="status">{tx('正在移动 {n}%', { n: Math.round(share * 100) })}</span>
-          <button type="button" className="btn s" onClick={() => void callLibrary('cancelMigration', { pack: id })}>
-            {tx('取消移动')}
-          </button>
-        </>
       )}
       {menu && (
         <PopupMenu
           {...menu}
-          label={id}
+          label={name}
           onClose={() => setMenu(null)}
           items={others.map(({ id: to, path, freeBytes }) => ({
             id: to,
             label: freeBytes === null ? path : `${path} · ${tx('剩余 {n}', { n: sizeText(freeBytes) })}`,
             disabled: freeBytes !== null && freeBytes < bytes,
-            run: () => void move(to),
+            run: () => void migratePack(id, to),
           }))}
         />
       )}
@@ -75,9 +71,15 @@ function PackPlace({ id, bytes, at, others, moved }: PackPlaceProps) {
 }
 
 /** Every installed pack, with the disk that it lies on. */
-export function PackPlaces({ locations, moved }: { locations: readonly UsedLocation[]; moved: () => void }) {
+export function PackPlaces({ locations }: { locations: readonly UsedLocation[] }) {
+  const [isChecking, setChecking] = useState(false);
   const packs = locations.flatMap((at) => at.packs.map((pack) => ({ ...pack, at })));
   if (packs.length === 0) return null;
+  const checkAll = async () => {
+    setChecking(true);
+    await verifyAll(packs.map(({ id }) => id));
+    setChecking(false);
+  };
   return (
     <Section title={tx('已装的乐器包')} note={tx('移动以后，工程照样找得到它们。')}>
       {packs.map(({ id, bytes, at }) => (
@@ -87,9 +89,13 @@ export function PackPlaces({ locations, moved }: { locations: readonly UsedLocat
           bytes={bytes}
           at={at}
           others={locations.filter((place) => place.id !== at.id && place.available)}
-          moved={moved}
         />
       ))}
+      <Row label={tx('文件都完好吗？')}>
+        <button type="button" className="btn s" disabled={isChecking} onClick={() => void checkAll()}>
+          {tx('检查全部')}
+        </button>
+      </Row>
     </Section>
   );
 }

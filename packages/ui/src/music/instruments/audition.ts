@@ -1,6 +1,8 @@
+import { tx } from '@lumivane/core/i18n';
+import { useAppStore } from '../../frame/app/index.ts';
 import { useMusicSession } from '../session/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
-import { showLibraryError } from './library.ts';
+import { showLibraryError } from './errors.ts';
 import { callLibrary, libraryBridge } from './port.ts';
 import type { Instrument } from './protocol.ts';
 
@@ -33,7 +35,8 @@ export async function toggleAudition({ pack, entry }: Pick<Instrument, 'pack' | 
   };
   if (!address) {
     end();
-    showLibraryError(answer.ok ? { code: 'io', message: '' } : answer.error);
+    if (answer.ok) useAppStore.getState().showToast(tx('试听失败'));
+    else showLibraryError(answer.error);
     return;
   }
   const { status } = useMusicSession.getState();

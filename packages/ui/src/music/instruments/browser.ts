@@ -2,16 +2,19 @@ import { create } from 'zustand';
 import { preference } from '../../kit/preferences/index.ts';
 import type {
   AuditResult,
+  CatalogInfo,
   InstallPlan,
   Instrument,
   LibraryError,
   LibraryJob,
   LibraryTerms,
-  MissingItem,
+  MissingReply,
   PackDetails,
   PackRow,
   PendingRequest,
+  Resemblance,
   TextPair,
+  Tier,
 } from './protocol.ts';
 
 export type Tab = 'inst' | 'vocal' | 'mine';
@@ -24,6 +27,10 @@ const KINDS: Record<Tab, string[] | null> = { inst: ['instrument', 'drumkit'], v
 export interface Filter {
   query: string;
   status: 'installed' | 'available' | 'update' | null;
+  tiers: readonly Tier[];
+  quality: 'final' | 'draft' | null;
+  languages: readonly string[];
+  tags: readonly string[];
   sort: 'relevance' | 'name' | 'size' | 'recent';
 }
 
@@ -37,18 +44,21 @@ export interface Drop {
   name?: string;
   missingCount?: number;
   instruments?: number;
+  resembles?: readonly Resemblance[];
+  homepage?: string | null;
   terms?: LibraryTerms | null;
   error?: LibraryError;
 }
 
-/** The terms that a dialog shows now, and what follows when the user agrees to them. */
+/** The terms that a dialog shows now. */
 export interface Consent {
   pack: string;
   name: TextPair;
   license: string;
   terms: LibraryTerms;
   downloadBytes: number;
-  agree: (termsId: string) => void;
+  from?: PackRow['source']['hosted'];
+  answer: (agreed: boolean) => void;
 }
 
 export interface Spot {
@@ -77,15 +87,20 @@ export interface InstrumentBrowser {
   jobByPack: Readonly<Record<string, number>>;
   requests: readonly (PendingRequest & { plans: InstallPlan[] | null })[];
   drops: readonly Drop[];
-  failNote: { pack: string; error: LibraryError } | null;
+  /** Packs whose file the user fetches, to drop it here. */
+  waiting: ReadonlySet<string>;
+  /** A download that differs from the verified one, while the user is asked whether it is a new version. */
+  forgetting: (Spot & { error: LibraryError }) | null;
+  failNote: (Spot & { error: LibraryError }) | null;
   consent: Consent | null;
   auditioning: (Required<Spot> & { state: 'rendering' | 'playing' }) | null;
-  missing: readonly MissingItem[];
+  missing: MissingReply | null;
+  /** By track, the packs that it lacks. */
+  missingByTrack: Readonly<Record<string, string>>;
   audit: AuditResult | null;
   licenseOpen: boolean;
   removing: (Spot & { unmount: boolean; dependents: string[] }) | null;
-  /** Whether there is anything to download from. */
-  hasCatalog: boolean;
+  catalog: CatalogInfo | null;
   ready: boolean;
 }
 
@@ -94,12 +109,18 @@ type Saved = Pick<InstrumentBrowser, 'tab' | 'family'> & Omit<Filter, 'query'>;
 const oneOf = <T>(value: unknown, values: readonly T[], otherwise: T): T =>
   values.find((one) => one === value) ?? otherwise;
 
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
 export function readBrowserPrefs(stored: unknown): Saved {
   const fields = (typeof stored === 'object' && stored !== null ? stored : {}) as Record<string, unknown>;
   return {
     tab: oneOf<Tab>(fields.tab, ['inst', 'vocal', 'mine'], 'inst'),
     family: typeof fields.family === 'string' ? fields.family : null,
     status: oneOf<Filter['status']>(fields.status, ['installed', 'available', 'update'], null),
+    tiers: listOf(fields.tiers).filter((tier): tier is Tier => tier === 1 || tier === 2 || tier === 3),
+    quality: oneOf<Filter['quality']>(fields.quality, ['final', 'draft'], null),
+    languages: listOf(fields.languages).filter((one) => typeof one === 'string'),
+    tags: listOf(fields.tags).filter((one) => typeof one === 'string'),
     sort: oneOf<Filter['sort']>(fields.sort, ['name', 'size', 'recent'], 'relevance'),
   };
 }
@@ -126,14 +147,17 @@ export const useInstrumentBrowser = create<InstrumentBrowser>()(() => {
     jobByPack: {},
     requests: [],
     drops: [],
+    waiting: new Set(),
+    forgetting: null,
     failNote: null,
     consent: null,
     auditioning: null,
-    missing: [],
+    missing: null,
+    missingByTrack: {},
     audit: null,
     licenseOpen: false,
     removing: null,
-    hasCatalog: false,
+    catalog: null,
     ready: false,
   };
 });
@@ -143,6 +167,16 @@ useInstrumentBrowser.subscribe(({ tab, family, filter }, before) => {
   const { query: _, ...rest } = filter;
   saved.set({ tab, family, ...rest });
 });
+
+/** Whether there is anything to download from. */
+export const hasCatalog = ({ catalog }: Pick<InstrumentBrowser, 'catalog'>): boolean =>
+  catalog !== null && catalog.source !== 'none';
+
+/** What narrows the list, apart from the search, the family and the order. */
+export const NO_FILTERS = { status: null, tiers: [], quality: null, languages: [], tags: [] } satisfies Partial<Filter>;
+
+export const isFiltered = ({ status, tiers, quality, languages, tags }: Filter): boolean =>
+  status !== null || quality !== null || tiers.length + languages.length + tags.length > 0;
 
 export const soundKey = ({ pack, entry }: { pack: string; entry: string }): string => `${pack}#${entry}`;
 
@@ -157,13 +191,17 @@ export function instrumentAt({ entries, sounds }: Pick<InstrumentBrowser, 'entri
 export function libraryListQuery(tab: Tab, filter: Filter, family: string | null): Record<string, unknown> {
   const kinds = KINDS[tab];
   const query = filter.query.trim();
-  const { status } = filter;
+  const { status, tiers, quality, languages, tags } = filter;
   const isFamily = family !== null && family !== FAVORITES && family !== RECENT;
   return {
     level: 'pack',
     limit: 1000,
     ...(kinds ? { kinds } : { installed: true }),
     ...(query && { query }),
+    ...(tiers.length > 0 && { tiers }),
+    ...(quality && { quality }),
+    ...(languages.length > 0 && { languages }),
+    ...(tags.length > 0 && { tags }),
     ...(status === 'installed' && { installed: true }),
     ...(status === 'available' && { installed: false }),
     ...(status === 'update' && { updatesOnly: true }),

@@ -1,14 +1,23 @@
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import { type Drop, useInstrumentBrowser } from './browser.ts';
-import { askConsent } from './install.ts';
-import { loadList, loadPackDetails, showLibraryError, takeJobs } from './library.ts';
-import { callLibrary } from './port.ts';
-import { type LibraryError, type LibraryJob, type LibraryTerms, type TextPair, textOf } from './protocol.ts';
+import { askConsent } from './consent.ts';
+import { showLibraryError } from './errors.ts';
+import { loadList, loadPackDetails, takeJobs } from './library.ts';
+import { callLibrary, libraryBridge } from './port.ts';
+import {
+  type LibraryError,
+  type LibraryJob,
+  type LibraryTerms,
+  type Resemblance,
+  type TextPair,
+  textOf,
+} from './protocol.ts';
 
 const { getState: get, setState: set } = useInstrumentBrowser;
 
 interface Recognition {
+  path: string;
   matches: {
     pack: string;
     name: TextPair;
@@ -21,7 +30,7 @@ interface Recognition {
 
 type Ingested =
   | { result: 'recognized'; packs: string[]; jobs: LibraryJob[] }
-  | { result: 'user-library'; id: string; name: string; instruments: unknown[] }
+  | { result: 'user-library'; id: string; name: string; instruments: unknown[]; resembles?: Resemblance[] }
   | { result: 'voice-model'; id: string; name: string };
 
 const change = (id: number, fields: Partial<Drop>) =>
@@ -31,7 +40,7 @@ export const dismissDrop = (id: number): void =>
   set(({ drops }) => ({ drops: drops.filter((drop) => drop.id !== id) }));
 
 /** What the catalogue says of a file or folder. Without a match it may still be a library of the user's own. */
-export function dropFromRecognition({ matches: [match] }: Recognition): Partial<Drop> {
+export function dropFromRecognition({ matches: [match] }: Pick<Recognition, 'matches'>): Partial<Drop> {
   if (!match) return {};
   const { pack, name, confidence, complete, missingCount, terms } = match;
   const kinds = {
@@ -54,7 +63,7 @@ export function dropAfterRefusal(error: LibraryError): Partial<Drop> {
   const { missing, missingCount } = error.detail ?? {};
   const count = typeof missingCount === 'number' ? missingCount : Array.isArray(missing) ? missing.length : 0;
   const kind = REFUSED[error.code] ?? 'failed';
-  return { kind, error, ...(kind === 'incomplete' && { missingCount: count }) };
+  return { kind, error, homepage: error.homepage, ...(kind === 'incomplete' && { missingCount: count }) };
 }
 
 /** Opens a new pack in the list, and goes to it. */
@@ -68,16 +77,21 @@ interface IngestOptions {
   allowUnverified?: boolean;
 }
 
+/** What the user does not agree to is not taken in, and its card goes. */
+async function agreeAndIngest(drop: Drop & { terms: LibraryTerms }, options: IngestOptions = {}): Promise<void> {
+  const acceptedTerms = await askConsent(drop.pack ?? drop.label, drop.terms, { downloadBytes: 0 });
+  if (acceptedTerms === null) dismissDrop(drop.id);
+  else await ingestDrop(drop, { ...options, acceptedTerms });
+}
+
+const withTerms = (drop: Drop): drop is Drop & { terms: LibraryTerms } => !!drop.terms;
+
 export async function ingestDrop(drop: Drop, options: IngestOptions = {}): Promise<void> {
   const answer = await callLibrary<Ingested>('ingest', { path: drop.path, ...options });
   if (!answer.ok) {
     const { error } = answer;
-    if (error.code === 'consent_required' && error.terms)
-      askConsent(
-        drop.pack ?? drop.label,
-        error.terms,
-        (acceptedTerms) => void ingestDrop(drop, { ...options, acceptedTerms }),
-      );
+    if (error.code === 'consent_required' && error.terms && !options.acceptedTerms)
+      await agreeAndIngest({ ...drop, terms: error.terms }, options);
     else change(drop.id, dropAfterRefusal(error));
     return;
   }
@@ -85,30 +99,54 @@ export async function ingestDrop(drop: Drop, options: IngestOptions = {}): Promi
   if (result.result === 'recognized') {
     change(drop.id, { kind: 'recognized', pack: drop.pack ?? result.packs[0] });
     takeJobs(result.jobs);
+    set(({ waiting }) => ({ waiting: new Set([...waiting].filter((id) => !result.packs.includes(id))) }));
     return;
   }
+  const { id, name } = result;
   const instruments = result.result === 'user-library' ? result.instruments.length : 1;
-  change(drop.id, { kind: 'mounted', pack: result.id, name: result.name, instruments });
-  await showPack(result.id);
+  const resembles = (result.result === 'user-library' && result.resembles) || [];
+  change(drop.id, { kind: 'mounted', pack: id, name, instruments, resembles });
+  await showPack(id);
+  if (resembles.length > 0 && get().packs[id])
+    set(({ packs }) => ({ packs: { ...packs, [id]: { ...packs[id], resembles } } }));
 }
 
 let lastDrop = 0;
 
-async function identify(path: string): Promise<void> {
+function addDrop(path: string): Drop {
   lastDrop += 1;
   const drop: Drop = { id: lastDrop, path, label: path.split(/[/\\]/).pop() || path, kind: 'checking' };
-  set(({ drops }) => ({ drops: [...drops, drop] }));
+  set(({ drops }) => ({ drops: [...drops.filter((one) => one.path !== path), drop] }));
+  return drop;
+}
+
+async function takeRecognition(drop: Drop, recognition: Recognition): Promise<void> {
+  const recognized = { ...drop, ...dropFromRecognition(recognition) };
+  change(drop.id, recognized);
+  if (recognized.kind === 'recognized' && withTerms(recognized)) await agreeAndIngest(recognized);
+  else if (recognized.kind === 'recognized' || recognized.kind === 'checking') await ingestDrop(recognized);
+}
+
+async function identify(path: string): Promise<void> {
+  const drop = addDrop(path);
   const answer = await callLibrary<Recognition>('identify', { path });
-  if (!answer.ok) {
-    change(drop.id, { kind: answer.error.code === 'not_found' ? 'notlib' : 'failed', error: answer.error });
+  if (answer.ok) await takeRecognition(drop, answer.result);
+  else change(drop.id, { kind: answer.error.code === 'not_found' ? 'notlib' : 'failed', error: answer.error });
+}
+
+/** Looks among the user's downloads for the file that a pack waits for. */
+export async function findInDownloads(pack: string): Promise<void> {
+  const dir = await libraryBridge()
+    ?.downloadsDir()
+    .catch(() => undefined);
+  const answer = dir ? await callLibrary<{ found: Recognition[] }>('scanFolder', { dir }) : undefined;
+  if (answer?.ok === false) {
+    showLibraryError(answer.error);
     return;
   }
-  const recognized = { ...drop, ...dropFromRecognition(answer.result) };
-  change(drop.id, recognized);
-  const { kind, terms, pack } = recognized;
-  if (kind === 'recognized' && terms && pack)
-    askConsent(pack, terms, (acceptedTerms) => void ingestDrop(recognized, { acceptedTerms }), { downloadBytes: 0 });
-  else if (kind === 'recognized' || kind === 'checking') await ingestDrop(recognized);
+  const found = answer?.result.found.find(({ matches }) => matches.some((match) => match.pack === pack));
+  if (found) await takeRecognition(addDrop(found.path), found);
+  else useAppStore.getState().showToast(tx('下载文件夹里还没有它的文件'));
 }
 
 /** Takes in files and folders: what the catalogue knows is installed, anything else with sounds is used where it lies. */
@@ -121,10 +159,9 @@ export async function identifyDrops(paths: readonly string[]): Promise<void> {
 export async function resolveDrop(id: number, choice: 'install' | 'mount'): Promise<void> {
   const drop = get().drops.find((one) => one.id === id);
   if (!drop) return;
-  const take = (options?: IngestOptions) => ingestDrop(drop, { ...options, allowUnverified: true });
+  const allowed = { allowUnverified: true };
   if (choice === 'install') {
-    if (drop.terms && drop.pack) askConsent(drop.pack, drop.terms, (acceptedTerms) => void take({ acceptedTerms }));
-    else await take();
+    await (withTerms(drop) ? agreeAndIngest(drop, allowed) : ingestDrop(drop, allowed));
     return;
   }
   const answer = await callLibrary<{ id: string; name: string; instruments: unknown[] }>('mount', { path: drop.path });

@@ -1,103 +1,138 @@
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import { type Spot, useInstrumentBrowser } from './browser.ts';
-import { loadRequests, showLibraryError, takeJobs } from './library.ts';
+import { askConsent } from './consent.ts';
+import { showLibraryError } from './errors.ts';
+import { loadRequests, takeJobs } from './library.ts';
 import { callLibrary, libraryBridge } from './port.ts';
-import type { InstallPlan, InstallRequest, LibraryError, LibraryJob, LibraryTerms } from './protocol.ts';
+import type { InstallPlan, InstallRequest, LibraryError, LibraryJob, Reply } from './protocol.ts';
 
 const { getState: get, setState: set } = useInstrumentBrowser;
 
-const fail = (pack: string, error: LibraryError) => set({ failNote: { pack, error } });
-
-/** Shows a pack's terms. Only what the user agrees to there is ever sent as accepted. */
-export function askConsent(
-  pack: string,
-  terms: LibraryTerms,
-  agree: (termsId: string) => void,
-  { name, downloadBytes }: Partial<Pick<InstallPlan, 'name' | 'downloadBytes'>> = {},
-): void {
-  const { names = { zh: pack, en: pack }, downloadSize = 0 } = get().packs[pack] ?? {};
-  set({
-    consent: {
-      pack,
-      name: name ?? names,
-      license: terms.license,
-      terms,
-      downloadBytes: downloadBytes ?? downloadSize,
-      agree: (termsId) => {
-        set({ consent: null });
-        agree(termsId);
-      },
-    },
-  });
-}
+export const showFailure = (spot: Spot, error: LibraryError): void =>
+  set({ failNote: { pack: spot.pack, ...(spot.entry !== undefined && { entry: spot.entry }), error } });
 
 /** A pack that only its author gives out is fetched in the browser, and then dropped here. */
-function openManualPage(pack: string, error: LibraryError): void {
+export function openManualPage(spot: Spot, error: LibraryError): void {
   const address = error.pageUrl ?? error.homepage;
   if (!address) {
-    fail(pack, error);
+    showFailure(spot, error);
     return;
   }
   void libraryBridge()?.openUrl(address);
+  set(({ waiting }) => ({ waiting: new Set([...waiting, spot.pack]) }));
   useAppStore.getState().showToast(tx('下载好以后，把文件拖到资源库里'));
 }
 
-const isManual = ({ code }: LibraryError) => code === 'manual_download' || code === 'no_source';
+export const isManual = ({ code }: LibraryError): boolean => code === 'manual_download' || code === 'no_source';
 
-export async function sendInstall(request: InstallRequest): Promise<void> {
-  const { pack } = request;
-  const answer = await callLibrary<{ jobs: LibraryJob[] }>('install', { ...request });
-  if (answer.ok) {
-    takeJobs(answer.result.jobs);
-    return;
+/** Sends what may need the user's agreement: again with it when the host asks, and null when the user refuses. */
+async function withConsent<T>(
+  pack: string,
+  send: (acceptedTerms?: string) => Promise<Reply<T>>,
+  plan?: InstallPlan,
+): Promise<Reply<T> | null> {
+  let agreed: string | undefined;
+  if (plan?.terms) {
+    const first = await askConsent(pack, plan.terms, plan);
+    if (first === null) return null;
+    agreed = first;
   }
-  const { error } = answer;
-  if (error.code === 'consent_required' && error.terms)
-    askConsent(pack, error.terms, (acceptedTerms) => void sendInstall({ ...request, acceptedTerms }));
-  else if (isManual(error)) openManualPage(pack, error);
-  else fail(pack, error);
+  const answer = await send(agreed);
+  if (answer.ok || answer.error.code !== 'consent_required' || !answer.error.terms) return answer;
+  const later = await askConsent(pack, answer.error.terms);
+  return later === null ? null : send(later);
 }
 
-export async function installPack({ pack, entry }: Spot): Promise<void> {
-  if (get().failNote?.pack === pack) set({ failNote: null });
-  const request: InstallRequest = { pack, ...(entry !== undefined && { instruments: [entry] }) };
+const spotOf = ({ pack, instruments = [] }: InstallRequest): Spot =>
+  instruments.length === 1 ? { pack, entry: instruments[0] } : { pack };
+
+/** Resolves to whether the pack is being installed now. */
+async function sendInstall(request: InstallRequest, plan?: InstallPlan): Promise<boolean> {
+  const spot = spotOf(request);
+  const answer = await withConsent(
+    request.pack,
+    (acceptedTerms) =>
+      callLibrary<{ jobs: LibraryJob[] }>('install', { ...request, ...(acceptedTerms && { acceptedTerms }) }),
+    plan,
+  );
+  if (answer?.ok) takeJobs(answer.result.jobs);
+  else if (answer && isManual(answer.error)) openManualPage(spot, answer.error);
+  else if (answer) showFailure(spot, answer.error);
+  return answer?.ok === true;
+}
+
+/** Installs a pack or one of its instruments. Resolves, once the user has agreed to its terms, to whether it began. */
+export const installPack = ({ pack, entry }: Spot, location?: string): Promise<boolean> =>
+  install({
+    pack,
+    ...(entry !== undefined && { instruments: [entry] }),
+    ...(location !== undefined && { location }),
+  });
+
+/** The same for any request. */
+export async function install(request: InstallRequest): Promise<boolean> {
+  const spot = spotOf(request);
+  set({ failNote: null });
   const answer = await callLibrary<{ plans: InstallPlan[] }>('plan', { ...request });
   if (!answer.ok) {
-    fail(pack, answer.error);
-    return;
+    showFailure(spot, answer.error);
+    return false;
   }
   const { plans } = answer.result;
   const blocked = plans.find((plan) => plan.blocked)?.blocked;
-  const withTerms = plans.find(({ terms }) => terms);
-  if (blocked && isManual(blocked)) openManualPage(pack, blocked);
-  else if (blocked) fail(pack, blocked);
-  else if (withTerms?.terms)
-    askConsent(pack, withTerms.terms, (acceptedTerms) => void sendInstall({ ...request, acceptedTerms }), withTerms);
-  else await sendInstall(request);
+  if (!blocked)
+    return sendInstall(
+      request,
+      plans.find(({ terms }) => terms),
+    );
+  if (isManual(blocked)) openManualPage(spot, blocked);
+  else showFailure(spot, blocked);
+  return false;
 }
 
 /** What an agent proposed is installed only now that the user says so. */
-export async function confirmAgentRequest(id: string, acceptedTerms?: string): Promise<void> {
+export async function confirmAgentRequest(id: string): Promise<void> {
   const request = get().requests.find((one) => one.id === id);
   if (!request) return;
   const { pack } = request.request;
-  const again = (termsId: string) => void confirmAgentRequest(id, termsId);
-  const plan = request.plans?.find(({ terms }) => terms);
-  if (plan?.terms && acceptedTerms === undefined) {
-    askConsent(pack, plan.terms, again, plan);
-    return;
-  }
-  const answer = await callLibrary<{ jobs: LibraryJob[] }>('confirmRequest', {
-    id,
-    ...(acceptedTerms !== undefined && { acceptedTerms }),
-  });
-  if (answer.ok) {
+  const answer = await withConsent(
+    pack,
+    (acceptedTerms) =>
+      callLibrary<{ jobs: LibraryJob[] }>('confirmRequest', { id, ...(acceptedTerms && { acceptedTerms }) }),
+    request.plans?.find(({ terms }) => terms),
+  );
+  if (answer?.ok) {
     takeJobs(answer.result.jobs);
     set(({ requests }) => ({ requests: requests.filter((one) => one.id !== id) }));
-  } else if (answer.error.code === 'consent_required' && answer.error.terms)
-    askConsent(pack, answer.error.terms, again);
-  else fail(pack, answer.error);
+  } else if (answer) showFailure({ pack }, answer.error);
+}
+
+interface Outcome {
+  pack: string;
+  jobs: LibraryJob[] | null;
+  error: LibraryError | null;
+}
+
+/** Brings back what the open song lacks, each pack on its own: some may need an agreement, others can't be had. */
+export async function installMissing(): Promise<void> {
+  const requests = get().missing?.requests ?? [];
+  const answer = await callLibrary<{ outcomes: Outcome[] }>('installMissing', {}, { project: true });
+  if (!answer.ok) {
+    showLibraryError(answer.error);
+    return;
+  }
+  const { outcomes } = answer.result;
+  takeJobs(outcomes.flatMap(({ jobs }) => jobs ?? []));
+  set({ view: 'queue', detail: null });
+  const [failed, ...more] = outcomes.filter(({ error }) => error && error.code !== 'consent_required');
+  if (failed?.error) showFailure({ pack: failed.pack }, failed.error);
+  if (more.length > 0) {
+    const names = [failed, ...more].map(({ pack }) => get().packs[pack]?.name ?? pack);
+    useAppStore.getState().showToast(tx('这些还没有装上：{names}', { names: names.join(tx('、')) }));
+  }
+  for (const { pack, error } of outcomes)
+    if (error?.code === 'consent_required') await sendInstall(requests.find((one) => one.pack === pack) ?? { pack });
 }
 
 export async function rejectAgentRequest(id: string): Promise<void> {
@@ -145,7 +180,8 @@ export async function removeConfirmed(): Promise<void> {
   if (answer.ok) return;
   const { error } = answer;
   const others = error.detail?.dependents;
-  const isNeeded = error.code === 'conflict' && dependents.length === 0;
-  if (isNeeded) set({ removing: { ...removing, dependents: Array.isArray(others) ? others.map(String) : [pack] } });
+  // Without them it conflicts with something that runs.
+  const isNeeded = error.code === 'conflict' && Array.isArray(others) && others.length > 0 && dependents.length === 0;
+  if (isNeeded) set({ removing: { ...removing, dependents: others.map(String) } });
   else showLibraryError(error);
 }

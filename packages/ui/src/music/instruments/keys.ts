@@ -17,7 +17,7 @@ export function toggleExpanded(pack: string, open = !get().expanded.has(pack)): 
 }
 
 export function moveLibraryCursor(step: number): void {
-  const { rows } = flattenLibraryRows(get());
+  const rows = flattenLibraryRows(get()).rows.filter(({ kind }) => kind !== 'wait');
   if (rows.length === 0) return;
   const { cursor } = get();
   const at = cursor ? rows.findIndex((row) => rowKey(row) === rowKey(cursor)) : -1;

@@ -25,10 +25,15 @@ const stateOf = (pack: string) => get().packs[pack].status.state;
 const jobOf = (pack: string) => get().jobs[get().jobByPack[pack]]?.state;
 
 it('installs only after the user agreed to the very terms that were shown', async () => {
-  await installPack({ pack: 'fixture.drums3' });
+  const refused = installPack({ pack: 'fixture.drums3' });
+  await vi.waitFor(() => expect(get().consent?.terms.summary.zh).toContain('只能用于非商业作品'));
+  get().consent?.answer(false);
+  expect(await refused).toBe(false);
   expect(ctl.jobs()).toEqual([]);
-  expect(get().consent?.terms.summary.zh).toContain('只能用于非商业作品');
-  get().consent?.agree(get().consent!.terms.termsId);
+  const agreed = installPack({ pack: 'fixture.drums3' });
+  await vi.waitFor(() => expect(get().consent).not.toBeNull());
+  get().consent?.answer(true);
+  expect(await agreed).toBe(true);
   await vi.waitFor(() => expect(jobOf('fixture.drums3')).toBe('downloading'));
   expect(ctl.accepted()).toEqual(['terms-fixture.drums3-1']);
   ctl.advance(14_250 + 300);
@@ -36,10 +41,12 @@ it('installs only after the user agreed to the very terms that were shown', asyn
 
   const id = ctl.request('fixture.singer3', '副歌要和声');
   await vi.waitFor(() => expect(get().requests[0]?.plans).toHaveLength(1));
-  await confirmAgentRequest(id);
-  expect(get().consent?.pack).toBe('fixture.singer3');
+  const confirmed = confirmAgentRequest(id);
+  await vi.waitFor(() => expect(get().consent?.pack).toBe('fixture.singer3'));
   expect(jobOf('fixture.singer3')).toBeUndefined();
-  set({ consent: null });
+  get().consent?.answer(false);
+  await confirmed;
+  expect(get().requests).toHaveLength(1);
 });
 
 it('downloads two at a time, pauses, goes on, and says why one can’t start', async () => {
@@ -81,8 +88,9 @@ it('takes in what is dropped, and leaves what is doubtful to the user', async ()
 
 it('lists packs with what a search finds in them, and draws only what is in view', () => {
   const entries = { one: ['a'], many: ['b', 'c', 'd'] };
+  const waiting = new Set<string>();
   const rows = (expanded: string[], found: Record<string, string[]> | null) =>
-    flattenLibraryRows({ order: ['one', 'many'], entries, expanded: new Set(expanded), found }).rows.map(
+    flattenLibraryRows({ order: ['one', 'many'], entries, expanded: new Set(expanded), found, waiting }).rows.map(
       ({ pack, entry }) => entry ?? pack,
     );
   expect(rows(['one', 'many'], null)).toEqual(['one', 'many', 'b', 'c', 'd']);
@@ -92,6 +100,7 @@ it('lists packs with what a search finds in them, and draws only what is in view
     entries: { many: Array.from({ length: 3000 }, (_, i) => String(i)) },
     expanded: new Set(['many']),
     found: null,
+    waiting,
   });
   const [from, to] = visibleRange(flat, 30_000, 30_600);
   expect(flat.tops[from]).toBeLessThan(30_000);
@@ -132,11 +141,12 @@ it('offers a new track for everything', () => {
 });
 
 it('asks for what the filters say, and reads only valid ones from the storage', () => {
-  const saved = readBrowserPrefs({ tab: 'x', family: 'piano', sort: 'odd', status: 'update' });
-  expect(saved).toEqual({ tab: 'inst', family: 'piano', sort: 'relevance', status: 'update' });
-  const filter = { query: ' a ', status: 'available', sort: 'name' } as const;
+  const saved = readBrowserPrefs({ tab: 'x', family: 'piano', sort: 'odd', status: 'update', tiers: [4, 3] });
+  expect(saved).toMatchObject({ tab: 'inst', family: 'piano', sort: 'relevance', status: 'update', tiers: [3] });
+  const filter = { ...saved, query: ' a ', status: 'available', sort: 'name', languages: ['ja'] } as const;
   expect(libraryListQuery('mine', filter, FAVORITES)).toEqual({
     ...{ level: 'pack', limit: 1000, installed: false, query: 'a', favoritesOnly: true, sort: 'name' },
+    ...{ tiers: [3], languages: ['ja'] },
   });
 });
 

@@ -1,25 +1,32 @@
+import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import { useMusicSession } from '../session/index.ts';
-import { FAVORITES, libraryListQuery, RECENT, soundKey, useInstrumentBrowser } from './browser.ts';
-import { libraryErrorText } from './errors.ts';
+import { usePanelPages, usePanels } from '../state/index.ts';
+import {
+  FAVORITES,
+  type InstrumentBrowser,
+  libraryListQuery,
+  RECENT,
+  soundKey,
+  useInstrumentBrowser,
+} from './browser.ts';
+import { libraryErrorText, showLibraryError } from './errors.ts';
 import { callLibrary, libraryPort } from './port.ts';
 import type {
   AuditResult,
+  CatalogInfo,
   InstallPlan,
   Instrument,
-  LibraryError,
   LibraryEvent,
   LibraryJob,
-  MissingItem,
+  MissingReply,
   PackDetails,
   PackRow,
   PendingRequest,
 } from './protocol.ts';
+import { applyStorageEvent } from './storage.ts';
 
 const { getState: get, setState: set } = useInstrumentBrowser;
-
-export const showLibraryError = (error: LibraryError): void =>
-  useAppStore.getState().showToast(libraryErrorText(error));
 
 const MOST_SOUNDS = 20_000;
 const grouped = (instruments: readonly Instrument[]): Record<string, string[]> => {
@@ -27,12 +34,21 @@ const grouped = (instruments: readonly Instrument[]): Record<string, string[]> =
   return Object.fromEntries([...groups].map(([pack, own]) => [pack, own.map(({ entry }) => entry)]));
 };
 
-/** Every instrument there is, once for each change of the library. */
+const merged = (known: InstrumentBrowser['packs'], rows: readonly PackRow[]): InstrumentBrowser['packs'] => ({
+  ...known,
+  ...Object.fromEntries(rows.map((pack) => [pack.id, { ...known[pack.id], ...pack }])),
+});
+
+/** Every pack and instrument there is, once for each change of the library. */
 async function loadSounds(): Promise<void> {
-  const answer = await callLibrary<{ items: Instrument[]; facets: { families: Record<string, number> } }>('list', {
-    level: 'instrument',
-    limit: MOST_SOUNDS,
-  });
+  const [packs, answer] = await Promise.all([
+    callLibrary<{ items: PackRow[] }>('list', { level: 'pack', limit: MOST_SOUNDS }),
+    callLibrary<{ items: Instrument[]; facets: { families: Record<string, number> } }>('list', {
+      level: 'instrument',
+      limit: MOST_SOUNDS,
+    }),
+  ]);
+  if (packs.ok) set(({ packs: known }) => ({ packs: merged(known, packs.result.items) }));
   if (!answer.ok) return;
   const { items, facets } = answer.result;
   set({
@@ -52,7 +68,7 @@ export async function loadList(): Promise<void> {
   const query = libraryListQuery(tab, filter, family);
   const isSearch = query.query !== undefined || (family !== null && family !== FAVORITES);
   const [packs, hits, recents] = await Promise.all([
-    callLibrary<{ items: PackRow[]; catalog: { source: string } }>('list', query),
+    callLibrary<{ items: PackRow[]; catalog: CatalogInfo }>('list', query),
     isSearch
       ? callLibrary<{ items: Instrument[] }>('list', { ...query, level: 'instrument', limit: MOST_SOUNDS })
       : undefined,
@@ -70,12 +86,12 @@ export async function loadList(): Promise<void> {
   const found = hits?.ok ? grouped(hits.result.items.filter(isUsed)) : null;
   const shown = used ? mine.filter(({ id }) => found?.[id]) : mine;
   set(({ packs: known, expanded, ready }) => ({
-    packs: { ...known, ...Object.fromEntries(items.map((pack) => [pack.id, { ...known[pack.id], ...pack }])) },
+    packs: merged(known, items),
     order: shown.map(({ id }) => id),
     found,
-    hasCatalog: catalog.source !== 'none',
-    // The first look shows sounds, not only the name of a pack.
-    expanded: ready || items.length === 0 ? expanded : new Set([items[0].id]),
+    catalog,
+    // The first look shows sounds where there is only one pack, and otherwise all that can be had.
+    expanded: ready || items.length !== 1 ? expanded : new Set([items[0].id]),
     ready: true,
   }));
 }
@@ -83,7 +99,8 @@ export async function loadList(): Promise<void> {
 export async function loadPackDetails(pack: string): Promise<void> {
   const answer = await callLibrary<PackDetails>('details', { pack });
   if (answer.ok) {
-    set(({ packs }) => ({ packs: { ...packs, [pack]: answer.result } }));
+    const keep = (known?: PackRow) => known?.resembles && { resembles: known.resembles };
+    set(({ packs }) => ({ packs: { ...packs, [pack]: { ...keep(packs[pack]), ...answer.result } } }));
     return;
   }
   if (answer.error.code !== 'not_in_catalog') return;
@@ -102,13 +119,19 @@ export async function refreshProjectLibrary(): Promise<void> {
   refreshing += 1;
   const turn = refreshing;
   const [missing, audit] = await Promise.all([
-    callLibrary<{ missing: MissingItem[]; unresolvable: MissingItem[] }>('missing', {}, { project: true }),
+    callLibrary<MissingReply>('missing', {}, { project: true }),
     callLibrary<AuditResult>('audit', {}, { project: true }),
   ]);
   if (turn !== refreshing) return;
   const items = missing.ok ? [...missing.result.missing, ...missing.result.unresolvable] : [];
-  const byPlace = new Map(items.map((item) => [`${item.pack}#${item.path}`, item]));
-  set({ missing: [...byPlace.values()], audit: audit.ok ? audit.result : null });
+  const uses = Map.groupBy(
+    items.flatMap(({ tracks, packName }) => tracks.map((track) => ({ track, packName }))),
+    ({ track }) => track,
+  );
+  const missingByTrack = Object.fromEntries(
+    [...uses].map(([track, own]) => [track, [...new Set(own.map(({ packName }) => packName))].join(', ')]),
+  );
+  set({ missing: missing.ok ? missing.result : null, missingByTrack, audit: audit.ok ? audit.result : null });
 }
 
 const ENDED = new Set(['done', 'canceled']);
@@ -146,10 +169,23 @@ export async function reloadLibrary(): Promise<void> {
   await Promise.all([loadSounds(), loadList(), loadJobs(), loadRequests(), refreshProjectLibrary()]);
 }
 
+/** While the list is not in sight, a notice tells how an install ended. */
+function tellEnd({ id, pack, state, error }: LibraryJob): void {
+  if (get().jobs[id]?.state === state || (state !== 'done' && state !== 'failed')) return;
+  const isInSight =
+    usePanels.getState().panels.library && (usePanelPages.getState().library ?? 'library') === 'library';
+  if (isInSight && useAppStore.getState().mode === 'music') return;
+  const name = get().packs[pack]?.name ?? pack;
+  const text = error ? tx('「{name}」没有装成：{reason}', { name, reason: libraryErrorText(error) }) : null;
+  useAppStore.getState().showToast(text ?? tx('「{name}」装好了，在资源库里', { name }));
+}
+
 export function applyLibraryEvent(event: LibraryEvent): void {
+  applyStorageEvent(event);
   switch (event.event) {
     case 'jobProgress':
     case 'jobState':
+      tellEnd(event.job);
       takeJobs([event.job]);
       break;
     case 'requestCreated':
@@ -159,6 +195,7 @@ export function applyLibraryEvent(event: LibraryEvent): void {
       set(({ requests }) => ({ requests: requests.filter(({ id }) => id !== event.id) }));
       break;
     case 'libraryChanged':
+      set(({ waiting }) => ({ waiting: new Set([...waiting].filter((id) => id !== event.pack)) }));
       if (get().packs[event.pack]) void loadPackDetails(event.pack);
       void Promise.all([loadSounds(), loadList(), refreshProjectLibrary()]);
       break;

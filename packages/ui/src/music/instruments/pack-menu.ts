@@ -1,20 +1,25 @@
 import { tx } from '@lumivane/core/i18n';
 import type { MenuItem } from '../../kit/controls/index.ts';
-import { isMac } from '../../kit/shortcuts/index.ts';
+import { capability } from '../session/index.ts';
+import { openMusicDialog } from '../state/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
+import { showLibraryError } from './errors.ts';
 import { installPack } from './install.ts';
-import { loadList, loadPackDetails, showLibraryError } from './library.ts';
-import { callLibrary, libraryBridge } from './port.ts';
+import { loadList, loadPackDetails } from './library.ts';
+import { callLibrary, isSecure, libraryBridge, openPage, revealLabel } from './port.ts';
 import type { PackRow } from './protocol.ts';
 import { verifyPack } from './verify.ts';
 
 const { setState: set } = useInstrumentBrowser;
 
-export const isSecure = (address: string | null | undefined): address is string => /^https:/i.test(address ?? '');
-export const revealLabel = (): string => (isMac() ? tx('在访达中显示') : tx('在文件夹中显示'));
+const VOICE_MODEL = 'voice-model';
 
-/** What comes with the engine can't be checked, removed or installed anew. */
-export const isBuiltIn = (pack: string): boolean => pack.startsWith('builtin');
+/**
+ * Whether a pack's files came from the catalogue, and can be checked, removed and had again. What comes with the engine
+ * or was put into the library's folder by hand can't.
+ */
+export const isFromCatalog = ({ id, status, source, userSupplied }: PackRow): boolean =>
+  status.installed && !userSupplied && !id.startsWith('builtin') && (source.available || source.verified);
 
 async function setFavorite(pack: string, on: boolean): Promise<void> {
   const answer = await callLibrary('favorite', { pack, on });
@@ -23,11 +28,12 @@ async function setFavorite(pack: string, on: boolean): Promise<void> {
 }
 
 /** What can be done with a pack. */
-export function packRowMenu({ id, favorite, homepage, path, status: { state } }: PackRow): MenuItem[] {
+export function packRowMenu(pack: PackRow): MenuItem[] {
+  const { id, favorite, homepage, path, tags = [], status } = pack;
+  const { state, installed } = status;
   const isOwn = state === 'mounted' || state === 'user';
-  const isInstalled = state === 'installed' || state === 'partial' || state === 'update';
-  // What was put into the library's folder by hand is no matter of a catalogue.
-  const canRemove = isInstalled && !isBuiltIn(id) && useInstrumentBrowser.getState().hasCatalog;
+  const canRemove = isFromCatalog(pack) && !isOwn;
+  const canConvert = installed && tags.includes(VOICE_MODEL) && capability('voiceConversion');
   const item = (key: string, label: string, run: () => unknown, danger = false): MenuItem => ({
     id: key,
     label,
@@ -37,12 +43,13 @@ export function packRowMenu({ id, favorite, homepage, path, status: { state } }:
   return [
     item('favorite', favorite ? tx('取消收藏') : tx('收藏'), () => setFavorite(id, !favorite)),
     item('details', tx('详情'), () => set({ detail: { pack: id } })),
+    ...(canConvert ? [item('convert', tx('用这个换声…'), () => openMusicDialog({ kind: 'convert', model: id }))] : []),
     ...(state === 'available' || state === 'partial'
       ? [item('install', tx('安装'), () => installPack({ pack: id }))]
       : []),
     ...(state === 'update' ? [item('update', tx('更新'), () => installPack({ pack: id }))] : []),
     ...(canRemove ? [item('verify', tx('校验'), () => verifyPack(id))] : []),
-    ...(isSecure(homepage) ? [item('home', tx('原作者主页'), () => libraryBridge()?.openUrl(homepage))] : []),
+    ...(isSecure(homepage) ? [item('home', tx('原作者主页'), () => openPage(homepage))] : []),
     ...(path ? [item('reveal', revealLabel(), () => libraryBridge()?.reveal(path))] : []),
     ...(canRemove || isOwn ? [{ separator: true } as const] : []),
     ...(canRemove

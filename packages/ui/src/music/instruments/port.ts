@@ -1,5 +1,6 @@
-import { getLang } from '@lumivane/core/i18n';
+import { getLang, tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
+import { isMac } from '../../kit/shortcuts/index.ts';
 import { currentProject, musicClient } from '../session/index.ts';
 import { asReply, type LibraryEvent, type LibraryPort } from './protocol.ts';
 
@@ -18,6 +19,14 @@ export function createEngineLibraryPort(): LibraryPort {
 }
 
 export const libraryBridge = () => useAppStore.getState().platform?.music?.library;
+
+export const isSecure = (address: string | null | undefined): address is string => /^https:/i.test(address ?? '');
+
+export function openPage(address: string | null | undefined): void {
+  if (isSecure(address)) void libraryBridge()?.openUrl(address);
+}
+
+export const revealLabel = (): string => (isMac() ? tx('在访达中显示') : tx('在文件夹中显示'));
 
 let port: LibraryPort | null = null;
 

@@ -40,6 +40,7 @@ export interface Instrument {
   name: string;
   type: 'sfz' | 'sf2' | 'drums' | 'utau' | 'diffsinger';
   family: string;
+  tags?: string[];
   range: { low: number; high: number } | null;
   articulations: string[];
   velocityLayers: number | null;
@@ -58,12 +59,15 @@ export interface PackRow {
   id: string;
   name: string;
   names: TextPair;
+  description?: string;
   kind: 'instrument' | 'drumkit' | 'voicebank';
   tier: Tier;
   license: string;
   family: string[];
   /** Of recorded voices. */
   languages?: string[];
+  tags?: string[];
+  quality?: 'final' | 'draft';
   installSize: number | null;
   downloadSize: number;
   instrumentCount: number;
@@ -75,6 +79,15 @@ export interface PackRow {
   /** A folder of the user's own, used where it lies. */
   userSupplied?: true;
   path?: string | null;
+  /** Packs with terms of their own that a folder of the user's looks like. */
+  resembles?: Resemblance[];
+}
+
+export interface Resemblance {
+  pack: string;
+  name: TextPair;
+  tier: Tier;
+  license: string;
 }
 
 export interface PackDetails extends PackRow {
@@ -92,6 +105,8 @@ export interface InstallRequest {
   /** The whole pack when left out. */
   instruments?: string[];
   acceptedTerms?: string;
+  /** Where it goes; the default place when left out. */
+  location?: string;
 }
 
 export interface InstallPlan {
@@ -100,7 +115,7 @@ export interface InstallPlan {
   tier: Tier;
   license: string;
   downloadBytes: number;
-  downloads: { from: PackRow['source']['hosted'] }[];
+  downloads: { from: PackRow['source']['hosted']; urls?: string[] }[];
   terms: LibraryTerms | null;
   /** Why it can't start. */
   blocked: LibraryError | null;
@@ -138,19 +153,60 @@ export interface MissingItem {
   pack: string;
   packName: string;
   path: string;
+  tier: Tier | null;
   reason: 'unknown-pack' | 'not-installed' | 'instrument-missing';
   tracks: string[];
 }
+
+export interface MissingReply {
+  missing: MissingItem[];
+  /** Of packs that nobody knows. */
+  unresolvable: MissingItem[];
+  /** What brings the first ones back. */
+  requests: InstallRequest[];
+  plans: InstallPlan[];
+  downloadBytes: number;
+}
+
+/** Another instrument for a track whose own one limits what may be done with the song. */
+export type Alternative = Pick<Instrument, 'pack' | 'entry' | 'name'> & {
+  packName: string;
+  tier: Tier;
+  license: string;
+  installed: boolean;
+};
 
 export interface AuditResult {
   packs: {
     id: string;
     name: string;
+    tier: Tier;
     license: string;
+    userSupplied?: boolean;
     restrictions: Restriction[];
     tracks: { id: string; name: string }[];
   }[];
+  restricted?: {
+    pack: string;
+    name: string;
+    license: string;
+    restrictions: Restriction[];
+    tracks: { id: string; name: string; alternatives: Alternative[] }[];
+  }[];
   exportNotice: string;
+}
+
+export interface CatalogInfo {
+  serial: number;
+  version: string;
+  source: string;
+  packs: number;
+}
+
+/** What was last verified of a pack's download. */
+export interface Fingerprint {
+  version: string;
+  sha256: string;
 }
 
 export type LibraryEvent =

@@ -1,6 +1,6 @@
 import type { InstrumentBrowser, Spot } from './browser.ts';
 
-export type LibraryRow = Spot & { kind: 'pack' | 'inst'; h: number };
+export type LibraryRow = Spot & { kind: 'pack' | 'wait' | 'inst'; h: number };
 
 export interface LibraryRows {
   rows: readonly LibraryRow[];
@@ -9,9 +9,12 @@ export interface LibraryRows {
   height: number;
 }
 
-const HEIGHTS = { pack: 34, inst: 30 };
+const HEIGHTS = { pack: 44, wait: 34, inst: 30 };
 
-export const rowKey = ({ pack, entry }: Spot): string => (entry === undefined ? pack : `${pack}#${entry}`);
+export const rowKey = ({ pack, entry, kind }: Spot & { kind?: LibraryRow['kind'] }): string => {
+  if (kind === 'wait') return `${pack}@wait`;
+  return entry === undefined ? pack : `${pack}#${entry}`;
+};
 
 /** The list as it shows: packs, and under them what a search found there or, when opened, all they hold. */
 export function flattenLibraryRows({
@@ -19,7 +22,8 @@ export function flattenLibraryRows({
   entries,
   expanded,
   found,
-}: Pick<InstrumentBrowser, 'order' | 'entries' | 'expanded' | 'found'>): LibraryRows {
+  waiting,
+}: Pick<InstrumentBrowser, 'order' | 'entries' | 'expanded' | 'found' | 'waiting'>): LibraryRows {
   const rows = order.flatMap((pack): LibraryRow[] => {
     const all = entries[pack] ?? [];
     const hits = found?.[pack] ?? [];
@@ -27,7 +31,8 @@ export function flattenLibraryRows({
     const shown = hits.length > 0 ? hits : opened;
     const inside =
       all.length > 1 ? shown.map((entry) => ({ kind: 'inst' as const, pack, entry, h: HEIGHTS.inst })) : [];
-    return [{ kind: 'pack', pack, h: HEIGHTS.pack }, ...inside];
+    const wait = waiting.has(pack) ? [{ kind: 'wait' as const, pack, h: HEIGHTS.wait }] : [];
+    return [{ kind: 'pack', pack, h: HEIGHTS.pack }, ...wait, ...inside];
   });
   const tops = [0];
   for (const { h } of rows) tops.push(tops[tops.length - 1] + h);

@@ -4,26 +4,36 @@ import { takeJobs } from './library.ts';
 import { callLibrary } from './port.ts';
 import type { LibraryError, LibraryJob } from './protocol.ts';
 
-type Check =
-  | { pack: string; state: 'running' }
-  | { pack: string; state: 'failed'; error: LibraryError }
-  | { pack: string; state: 'done'; missing: number; corrupted: number };
+export type Check =
+  | { state: 'running' }
+  | { state: 'failed'; error: LibraryError }
+  | { state: 'done'; missing: number; corrupted: number };
 
-/** The last check of a pack's files; its details show it. */
-export const useVerifying = create<{ check: Check | null }>()(() => ({ check: null }));
+/** The last check of each pack's files. */
+export const useVerifying = create<Readonly<Record<string, Check | undefined>>>()(() => ({}));
 
-export async function verifyPack(pack: string): Promise<void> {
-  useInstrumentBrowser.setState({ detail: { pack } });
-  useVerifying.setState({ check: { pack, state: 'running' } });
+async function verify(pack: string): Promise<void> {
+  useVerifying.setState({ [pack]: { state: 'running' } });
   const answer = await callLibrary<{ missing: string[]; corrupted: string[] }>('verify', { pack });
   const check: Check = answer.ok
-    ? { pack, state: 'done', missing: answer.result.missing.length, corrupted: answer.result.corrupted.length }
-    : { pack, state: 'failed', error: answer.error };
-  if (useVerifying.getState().check?.pack === pack) useVerifying.setState({ check });
+    ? { state: 'done', missing: answer.result.missing.length, corrupted: answer.result.corrupted.length }
+    : { state: 'failed', error: answer.error };
+  useVerifying.setState({ [pack]: check });
+}
+
+/** Checks a pack, and shows what came of it in its details. */
+export async function verifyPack(pack: string): Promise<void> {
+  useInstrumentBrowser.setState({ view: 'browse', detail: { pack } });
+  await verify(pack);
+}
+
+/** One after the other: each reads all of its files. */
+export async function verifyAll(packs: readonly string[]): Promise<void> {
+  for (const pack of packs) await verify(pack);
 }
 
 export async function repairPack(pack: string): Promise<void> {
   const answer = await callLibrary<{ jobs: LibraryJob[] }>('repair', { pack });
   if (answer.ok) takeJobs(answer.result.jobs);
-  useVerifying.setState({ check: answer.ok ? null : { pack, state: 'failed', error: answer.error } });
+  useVerifying.setState({ [pack]: answer.ok ? undefined : { state: 'failed', error: answer.error } });
 }

@@ -37,6 +37,8 @@ const OTHERS: Record<string, () => string> = {
   'electric-piano': () => tx('电钢'),
   woodwind: () => tx('木管'),
   synth: () => tx('合成器'),
+  'pitched-percussion': () => tx('音高打击'),
+  amp: () => tx('箱头与箱体'),
   ethnic: () => tx('民族乐器'),
   vocal: () => tx('人声'),
   effects: () => tx('音效'),

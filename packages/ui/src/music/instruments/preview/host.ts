@@ -12,6 +12,7 @@ import type {
 import { basePacks, bigPacks, type FixturePack, MB, pageOf } from './catalog.ts';
 import { createLocations } from './locations.ts';
 import { detailsOf, listOf, termsOf } from './rows.ts';
+import { auditOf, creditsOf, missingOf, type Use } from './song.ts';
 
 type Args = Record<string, unknown>;
 
@@ -30,12 +31,7 @@ const AT_ONCE = 2;
 const BUSY = new Set(['downloading', 'installing']);
 const FINISHED = new Set(['done', 'canceled']);
 
-interface Use {
-  track: string;
-  trackName: string;
-  pack: string;
-  entry: string;
-}
+const FINGERPRINT = { version: 'fixture-1', sha256: '0123456789abcdef0123456789abcdef' };
 
 /** 0.2 seconds of silence, as a WAV file. */
 export function silentWav(): Uint8Array<ArrayBuffer> {
@@ -72,11 +68,21 @@ export function createLibraryFixture(big = false) {
   let uses: Use[] = [];
   let now = 0;
   let lastRequest = 0;
+  let sign = { official: 0, trusted: 0, source: 'builtin' };
+  const damaged = new Map<string, { missing: string[]; corrupted: string[] }>();
+  /** What fails once, the next time. */
+  const faults = new Set<'favorite' | 'restore'>();
+  const takeFault = (name: 'favorite' | 'restore') => faults.delete(name);
 
   const emit = (event: LibraryEvent) => {
     for (const listener of listeners) listener(structuredClone(event));
   };
-  const places = createLocations(packs, emit, (code, message) => new Refused(code, message));
+  const places = createLocations(
+    packs,
+    emit,
+    (code, message) => new Refused(code, message),
+    () => jobs.some(({ state }) => BUSY.has(state)),
+  );
   const packNamed = ({ pack }: Args): FixturePack => {
     const found = packs.get(String(pack));
     if (!found) throw new Refused('not_in_catalog', `目录里没有 ${pack}`);
@@ -183,6 +189,7 @@ export function createLibraryFixture(big = false) {
     for (const inst of pack.insts) if (!job.instruments || job.instruments.includes(inst.entry)) inst.installed = true;
     pack.state = pack.insts.every(({ installed }) => installed) ? 'installed' : 'partial';
     pack.update = undefined;
+    damaged.delete(pack.id);
     setJob(job, 'done');
     changed(pack.id, 'installed');
     startWaiting();
@@ -235,6 +242,7 @@ export function createLibraryFixture(big = false) {
       installed: true,
     }));
     const name = `夹具 · ${folder}`;
+    const like = /like|像/.test(folder) ? packs.get('fixture.drums3') : undefined;
     packs.set(id, {
       ...{
         id,
@@ -251,7 +259,11 @@ export function createLibraryFixture(big = false) {
       restrictions: ['custom-terms'],
     });
     changed(id, 'mounted');
-    return { id, name, path, instruments: insts.map(({ entry, name: title }) => ({ entry, name: title })) };
+    const resembles = like
+      ? [{ pack: like.id, name: { zh: like.name, en: like.name }, tier: like.tier, license: like.license }]
+      : [];
+    const instruments = insts.map(({ entry, name: title }) => ({ entry, name: title }));
+    return { id, name, path, instruments, resembles };
   }
 
   function ingest({ path, acceptedTerms, allowUnverified }: Args) {
@@ -294,21 +306,6 @@ export function createLibraryFixture(big = false) {
     startWaiting();
     return { job };
   }
-
-  const missing = () =>
-    uses
-      .filter(({ pack, entry }) => !packs.get(pack)?.insts.some((inst) => inst.entry === entry && inst.installed))
-      .map(({ pack, entry, track }) => {
-        const known = packs.get(pack);
-        const reason = known?.state === 'installed' ? 'instrument-missing' : 'not-installed';
-        return {
-          pack,
-          packName: known?.name ?? pack,
-          path: entry,
-          reason: known ? reason : 'unknown-pack',
-          tracks: [track],
-        };
-      });
 
   const commands: Record<string, (args: Args) => unknown> = {
     ...places.commands,
@@ -364,7 +361,9 @@ export function createLibraryFixture(big = false) {
       return { unmounted: true };
     },
     favorite(args) {
-      packNamed(args).favorite = args.on !== false;
+      const pack = packNamed(args);
+      if (takeFault('favorite')) throw new Refused('io', '写不进去');
+      pack.favorite = args.on !== false;
       return commands.favorites({});
     },
     favorites: () => ({ favorites: [...packs.values()].filter(({ favorite }) => favorite).map(({ id }) => id) }),
@@ -382,27 +381,44 @@ export function createLibraryFixture(big = false) {
       const path = `/fixture/library/previews/${pack.id}/${args.entry}.wav`;
       return { path, cached: false, sampleRate: 44_100, seconds: 0.2, peak: 0 };
     },
-    verify: (args) => ({ pack: packNamed(args).id, ok: true, checked: 20, missing: [], corrupted: [], extra: [] }),
-    missing: () => ({ missing: missing(), unresolvable: [], requests: [], plans: [], downloadBytes: 0 }),
-    audit() {
-      const used = Map.groupBy(uses, ({ pack }) => pack);
-      const found = [...used].flatMap(([id, own]) => {
-        const pack = packs.get(id);
-        const tracks = own.map(({ track, trackName }) => ({ id: track, name: trackName }));
-        return pack
-          ? [{ id, name: pack.name, license: pack.license, restrictions: pack.restrictions ?? [], tracks }]
-          : [];
-      });
-      const restricted = found.filter(({ restrictions }) => restrictions.some((one) => one !== 'share-alike'));
-      const notice = `这份工程用了 ${restricted.length} 个带使用限制的库（夹具）`;
-      return { packs: found, exportNotice: restricted.length > 0 ? notice : '' };
+    verify(args) {
+      const { id } = packNamed(args);
+      const { missing = [], corrupted = [] } = damaged.get(id) ?? {};
+      return { pack: id, ok: missing.length + corrupted.length === 0, checked: 20, missing, corrupted, extra: [] };
     },
-    credits() {
-      const used = new Set(uses.flatMap(({ pack }) => packs.get(pack) ?? []));
+    missing: () => missingOf(packs, uses, (request) => planOf({ ...request })),
+    audit: () => auditOf(packs, uses),
+    credits: () => ({ text: creditsOf(packs, uses) }),
+    installMissing({ acceptedTerms }) {
+      const terms = (acceptedTerms ?? {}) as Record<string, string>;
+      const { requests: wanted } = missingOf(packs, uses, (request) => planOf({ ...request }));
+      const outcomes = wanted.map(({ pack }) => {
+        try {
+          return { pack, jobs: install({ pack, acceptedTerms: terms[pack] }).jobs, error: null };
+        } catch (error) {
+          if (error instanceof Refused) return { pack, jobs: null, error: error.error };
+          throw error;
+        }
+      });
+      return { outcomes };
+    },
+    forgetFingerprint(args) {
+      packNamed(args);
+      return { forgotten: true, previous: FINGERPRINT };
+    },
+    restoreFingerprint({ fingerprint = null }) {
+      if (takeFault('restore')) throw new Refused('io', '备份指纹读不出来');
+      return { restored: true, fingerprint };
+    },
+    catalog() {
+      const keys = (count: number, name: string) => Array.from({ length: count }, (_, i) => `${name}${i}`);
       return {
-        text: [...used].map(({ attribution, name, license }) => attribution ?? `${name}（${license}）`).join('\n'),
+        ...{ serial: 1, version: '夹具 2026.11', source: sign.source, packs: packs.size, updateUrl: null },
+        officialKeys: keys(sign.official, 'key'),
+        trustedKeys: keys(sign.trusted, 'test'),
       };
     },
+    updateCatalog: () => ({ result: 'up-to-date', serial: 1 }),
   };
 
   const port: LibraryPort = {
@@ -441,10 +457,10 @@ export function createLibraryFixture(big = false) {
       },
       now: () => now,
       jobs: () => structuredClone(jobs),
-      fail(which: number | string, code: string): boolean {
+      fail(which: number | string, code: string, extra: Partial<LibraryError> = {}): boolean {
         const job = jobs.find(({ id, pack, state }) => id === which || (pack === which && !FINISHED.has(state)));
         if (!job) return false;
-        job.error = { code, message: `夹具失败：${code}`, homepage: pageOf(job.pack) };
+        job.error = { code, message: `夹具失败：${code}`, homepage: pageOf(job.pack), ...extra };
         setJob(job, 'failed');
         startWaiting();
         return true;
@@ -465,6 +481,21 @@ export function createLibraryFixture(big = false) {
         for (const inst of pack.insts) inst.installed = state === 'installed';
         changed(id, state === 'installed' ? 'installed' : 'removed');
       },
+      damage(id: string, missing = 3, corrupted = 1) {
+        const files = (count: number, mark: string) =>
+          Array.from({ length: count }, (_, i) => `samples/${mark}${i}.flac`);
+        damaged.set(id, { missing: files(missing, 'm'), corrupted: files(corrupted, 'c') });
+      },
+      setIssues(id: string, issues: string[]) {
+        packNamed({ pack: id }).issues = issues;
+      },
+      setCatalogSign(official: number, trusted: number, source: string) {
+        sign = { official, trusted, source };
+      },
+      failNextFavorite: () => void faults.add('favorite'),
+      failNextRestore: () => void faults.add('restore'),
+      setPartials: places.setPartials,
+      emit,
       noInstrumentList(id: string) {
         packNamed({ pack: id }).wholeOnly = true;
       },

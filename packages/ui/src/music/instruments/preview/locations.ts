@@ -3,6 +3,7 @@ import { type FixturePack, MB } from './catalog.ts';
 
 export const MAIN = 'main';
 const PREVIEW_BYTES = MB;
+const NO_WASTE = { downloadsBytes: 0, reclaimableBytes: 0 };
 
 const known = (): LibraryLocation[] => [
   {
@@ -32,11 +33,13 @@ export function createLocations(
   packs: ReadonlyMap<string, FixturePack>,
   emit: (event: LibraryEvent) => void,
   refusal: (code: string, message: string) => Error,
+  isBusy: () => boolean,
 ) {
   const moves = new Map<string, Move>();
   let locations = known();
   let previewsBytes = 3 * MB;
   let reclaimableBytes = 800 * MB;
+  let partialBytes = 0;
 
   function told(): { locations: LibraryLocation[] } {
     emit({ event: 'locationsChanged', locations });
@@ -54,7 +57,8 @@ export function createLocations(
         .map((pack) => ({ id: pack.id, bytes: bytesOf(pack) }))
         .sort((one, other) => other.bytes - one.bytes);
       const packsBytes = here.reduce((sum, { bytes }) => sum + bytes, 0);
-      const rest = { downloadsBytes: 0, stagingBytes: 0, reclaimableBytes: location.primary ? reclaimableBytes : 0 };
+      const waste = location.primary ? { downloadsBytes: partialBytes, reclaimableBytes } : NO_WASTE;
+      const rest = { ...waste, stagingBytes: 0 };
       return { ...location, ...rest, packsBytes, packs: here };
     });
     const totalBytes = used.reduce((sum, { packsBytes }) => sum + packsBytes, 0);
@@ -83,6 +87,9 @@ export function createLocations(
     main: (): LibraryLocation => locations[0],
     step(ms: number) {
       for (const move of [...moves.values()]) stepMove(move, ms);
+    },
+    setPartials(bytes: number) {
+      partialBytes = bytes;
     },
     previewed() {
       previewsBytes += PREVIEW_BYTES;
@@ -118,9 +125,13 @@ export function createLocations(
         if (move) move.isCancelled = true;
         return { canceling: move !== undefined };
       },
-      clean() {
-        const bytes = reclaimableBytes;
+      abortMigration: () => ({ aborted: true }),
+      recoverMigrations: () => ({ results: [] }),
+      clean({ downloads }: Record<string, unknown>) {
+        if (downloads && isBusy()) throw refusal('conflict', '有任务在跑');
+        const bytes = reclaimableBytes + (downloads ? partialBytes : 0);
         reclaimableBytes = 0;
+        if (downloads) partialBytes = 0;
         return { removed: 3, bytes, locations: [[MAIN, bytes]] };
       },
       clearPreviews() {

@@ -19,6 +19,7 @@ export const instrumentOf = (pack: FixturePack, inst: FixtureInstrument): Instru
     name,
     type,
     family,
+    tags: pack.tags ?? [],
     range: range ? { low: range[0], high: range[1] } : null,
     articulations: arts,
     velocityLayers: layers,
@@ -43,6 +44,9 @@ export function rowOf(pack: FixturePack): PackRow {
     tier,
     license,
     family,
+    languages: pack.languages ?? [],
+    tags: pack.tags ?? [],
+    quality: pack.quality ?? 'final',
     installSize: user ? null : size,
     downloadSize: pack.update === 'mapping' ? 42_000 : size,
     instrumentCount: insts.length,
@@ -83,6 +87,9 @@ interface Query {
   query?: string;
   families?: string[];
   kinds?: string[];
+  languages?: string[];
+  tags?: string[];
+  quality?: string;
   tiers?: number[];
   installed?: boolean;
   updatesOnly?: boolean;
@@ -110,7 +117,10 @@ export function listOf(packs: readonly FixturePack[], query: Query, recents: rea
   const words = (query.query ?? '').toLowerCase().split(/\s+/).filter(Boolean);
   const hits = (text: string) => words.filter((word) => text.toLowerCase().includes(word)).length;
   const fits = (...texts: (string | string[] | undefined)[]) => hits(texts.flat().join('\n')) === words.length;
-  const suits = (own: readonly string[]) => families.length === 0 || own.some((family) => families.includes(family));
+  const { languages = [], tags = [], quality } = query;
+  const someOf = (own: readonly string[] = [], wished: readonly string[] = []) =>
+    wished.length === 0 || wished.some((one) => own.includes(one));
+  const suits = (own: readonly string[]) => someOf(own, families);
   const wanted = packs.filter(
     (pack) =>
       (kinds.length === 0 || kinds.includes(pack.kind)) &&
@@ -124,6 +134,8 @@ export function listOf(packs: readonly FixturePack[], query: Query, recents: rea
       return insts
         .filter((inst) => fits(name, inst.name, inst.entry, inst.family, inst.arts) && suits([inst.family]))
         .filter((inst) => installed === undefined || inst.installed === installed)
+        .filter((inst) => !quality || (inst.quality ?? pack.quality ?? 'final') === quality)
+        .filter(() => someOf(pack.languages, languages))
         .map((inst) => {
           const item = instrumentOf(pack, inst);
           const state: string = inst.installed ? 'installed' : pack.state;
@@ -135,6 +147,9 @@ export function listOf(packs: readonly FixturePack[], query: Query, recents: rea
     const isWanted =
       fits(id, name, license, family, own) &&
       suits(family) &&
+      someOf(pack.languages, languages) &&
+      someOf(pack.tags, tags) &&
+      (!quality || (pack.quality ?? 'final') === quality) &&
       (installed === undefined || row.status.installed === installed) &&
       (!query.favoritesOnly || pack.favorite);
     return isWanted ? [{ ...shared, item: row, name, size, family, state: pack.state as string }] : [];
@@ -154,6 +169,7 @@ export function listOf(packs: readonly FixturePack[], query: Query, recents: rea
     level,
     facets: {
       families: counted(found.flatMap(({ family }) => family)),
+      languages: counted(found.flatMap(({ item }) => ('languages' in item && item.languages) || [])),
       tiers: counted(found.map(({ tier }) => tier)),
       kinds: counted(found.map(({ kind }) => kind)),
       states: counted(found.map(({ state }) => state)),

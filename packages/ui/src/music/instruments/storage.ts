@@ -1,0 +1,94 @@
+import { tx } from '@lumivane/core/i18n';
+import { create } from 'zustand';
+import { useAppStore } from '../../frame/app/index.ts';
+import { showLibraryError } from './errors.ts';
+import { callLibrary, libraryBridge } from './port.ts';
+import type { LibraryError, LibraryEvent, LibraryLocation } from './protocol.ts';
+
+export type UsedLocation = LibraryLocation & {
+  packsBytes: number;
+  downloadsBytes: number;
+  stagingBytes: number;
+  reclaimableBytes: number;
+  packs: { id: string; bytes: number }[];
+};
+
+export interface Usage {
+  locations: UsedLocation[];
+  totalBytes: number;
+  previewsBytes: number;
+  mounts: { id: string; path: string; name: string }[];
+}
+
+/** A pack on its way to another place, or left where it was when that failed. */
+export interface Move {
+  to: string;
+  done: number;
+  total: number;
+  error: LibraryError | null;
+  stopped: boolean;
+}
+
+interface LibraryStorage {
+  usage: Usage | null;
+  error: LibraryError | null;
+  migrating: Readonly<Record<string, Move>>;
+}
+
+/** Where packs lie on this computer, and what they take up. */
+export const useLibraryStorage = create<LibraryStorage>()(() => ({ usage: null, error: null, migrating: {} }));
+const { setState: set } = useLibraryStorage;
+
+export async function loadStorage(): Promise<void> {
+  const answer = await callLibrary<Usage>('usage');
+  set(answer.ok ? { usage: answer.result, error: null } : { error: answer.error });
+}
+
+export const reclaimableIn = (usage: Usage | null): number =>
+  (usage?.locations ?? []).reduce((sum, { reclaimableBytes }) => sum + reclaimableBytes, 0);
+
+/** Changes something about the places, and shows how they are then. */
+export async function changeStorage<T>(command: string, args?: Record<string, unknown>): Promise<T | null> {
+  const answer = await callLibrary<T>(command, args);
+  if (!answer.ok) showLibraryError(answer.error);
+  await loadStorage();
+  return answer.ok ? answer.result : null;
+}
+
+/** Lets the user pick a disk or folder for instruments. */
+export async function addPlace(): Promise<LibraryLocation | null> {
+  const picked = await libraryBridge()?.pickFolder();
+  if (!picked) return null;
+  if ('path' in picked) return changeStorage<LibraryLocation>('addLocation', { path: picked.path });
+  useAppStore.getState().showToast(tx('这个文件夹不能放乐器库'));
+  return null;
+}
+
+const isCancelled = ({ code }: LibraryError) => code === 'cancelled' || code === 'canceled';
+
+const setMove = (pack: string, move: Move | null): void =>
+  set(({ migrating: { [pack]: _, ...others } }) => ({ migrating: move ? { ...others, [pack]: move } : others }));
+
+export function applyStorageEvent(event: LibraryEvent): void {
+  if (event.event === 'migrateProgress') {
+    const { pack, to, bytesDone: done, bytesTotal: total, error, done: stopped } = event;
+    const isOver = stopped && (!error || isCancelled(error));
+    setMove(pack, isOver ? null : { to, done, total, error, stopped });
+  } else if (event.event === 'locationsChanged' || event.event === 'libraryChanged') {
+    if (useLibraryStorage.getState().usage) void loadStorage();
+  }
+}
+
+export async function migratePack(pack: string, to: string): Promise<void> {
+  setMove(pack, { to, done: 0, total: 0, error: null, stopped: false });
+  const answer = await callLibrary('migrate', { pack, to });
+  if (answer.ok || isCancelled(answer.error)) setMove(pack, null);
+  else {
+    const { done = 0, total = 0 } = useLibraryStorage.getState().migrating[pack] ?? {};
+    setMove(pack, { to, done, total, error: answer.error, stopped: true });
+    showLibraryError(answer.error);
+  }
+  await loadStorage();
+}
+
+export const cancelMigration = (pack: string): Promise<unknown> => callLibrary('cancelMigration', { pack });
