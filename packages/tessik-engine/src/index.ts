@@ -7,6 +7,7 @@ import { makeKeyboard } from './keyboard/index.ts';
 import { makeLibrary } from './library/index.ts';
 import { makeRecording } from './recording/index.ts';
 import { makeReferences } from './references/index.ts';
+import { makeSeparation } from './separation/index.ts';
 import { makeSinging } from './singer/index.ts';
 import { makeSound } from './sound/index.ts';
 import { makeStages } from './stages/index.ts';
@@ -27,6 +28,7 @@ const parts: MakePart[] = [
   makeInterchange,
   makeReferences,
   makeAnalysis,
+  makeSeparation,
   makeStream,
   makeStages,
 ];

@@ -45,6 +45,9 @@ export const MUSIC_TOOL_LABELS = {
   tessik_sync_stream: { zh: '实时同步流', en: 'Live sync' },
   tessik_find_loops: { zh: '找循环', en: 'Find loops' },
   tessik_loop_library: { zh: '循环库', en: 'Loop library' },
+  tessik_list_sep_models: { zh: '查看分离模型', en: 'List separation models' },
+  tessik_separate_audio: { zh: '源分离', en: 'Separate sound' },
+  tessik_separate_cancel: { zh: '停止分离', en: 'Stop separating' },
 } as const satisfies Record<string, Texts>;
 
 export type MusicToolName = keyof typeof MUSIC_TOOL_LABELS;

@@ -289,6 +289,9 @@ export interface Requests {
   'project.lintLyrics': [Project<{ track: string; bars?: [number, number]; lang?: string }>, { issues: Issue[] }];
   'lyrics.split': [{ text: string; lang?: string }, { tokens: { text: string; lang: string }[] }];
 
+  /** From then on the client hears how separations go. */
+  'separate.subscribe': [object, object];
+
   'audio.start': [
     Project<{ deviceId?: string | null; startPlaying?: boolean }>,
     { alreadyRunning: boolean; prepare: PrepareState; silent?: string },

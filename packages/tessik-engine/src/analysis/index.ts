@@ -8,6 +8,8 @@ import { songTool } from './song-tool.ts';
 import { transitionTool } from './transition-tool.ts';
 import { voiceTools } from './voice-tools.ts';
 
+export { soundAt } from './places.ts';
+
 /** What the engine hears in sound, and what it makes of that. */
 export const makeAnalysis: MakePart = (context) => {
   const loops = new Loops(context);

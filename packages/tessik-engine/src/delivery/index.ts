@@ -17,6 +17,7 @@ import { vocalLevelTool } from './vocal-level.ts';
 export { fileNameOf, freeName, inFolder } from '../engine/index.ts';
 export { encodeWav } from '../signal/index.ts';
 export { encode } from './encoder.ts';
+export { convert, findFfmpeg } from './ffmpeg.ts';
 export { goalsIn, keepGoals, VOCAL_TOLERANCE_LU } from './mix-goals.ts';
 export { told, withRendered } from './rendering.ts';
 

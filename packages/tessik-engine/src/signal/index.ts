@@ -22,3 +22,4 @@ export {
 export { findTempo, type Tempo } from './tempo.ts';
 export { findTestTone, testTone } from './test-tone.ts';
 export { encodeWav, wavOf, withMarkers } from './wav.ts';
+export { WavWriter } from './wav-writer.ts';

@@ -1,8 +1,8 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { openSource, type Source } from '../../inputs/index.ts';
+import { WavWriter } from '../../signal/index.ts';
 import { FrameClock, type Piece } from './frame-clock.ts';
 import type { CapturedFile, CaptureOptions, FromCapture, Gap, InputPlan, Levels, ToCapture } from './messages.ts';
-import { WavWriter } from './wav-writer.ts';
 
 const LEVELS_MS = 50;
 const NOTE_MS = 500;

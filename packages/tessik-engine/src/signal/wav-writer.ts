@@ -1,5 +1,5 @@
 import { closeSync, fsyncSync, ftruncateSync, openSync, writeSync } from 'node:fs';
-import { encodeWav } from '../../signal/index.ts';
+import { encodeWav } from './wav.ts';
 
 /** A WAV file that is whole at every moment, however the recording ends. */
 export class WavWriter {

@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { folderWith } from '../../../../../tests/harness/folder.ts';
+import { folderWith } from '../../../../tests/harness/folder.ts';
 import { WavWriter } from './wav-writer.ts';
 
 it('goes on after a weekend for which the computer slept', async () => {

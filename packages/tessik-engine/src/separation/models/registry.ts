@@ -1,0 +1,259 @@
+import { mkdir, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { Texts } from '@lumivane/core/music';
+import type { Context, Remark } from '../../engine/index.ts';
+import { inOwnProcess } from '../process.ts';
+import type { Inspected } from '../tasks.ts';
+import { type Model, modelOf } from './model.ts';
+import { plainName, readJson, readTables } from './parameters.ts';
+import { findProgram, searchFolder } from './search.ts';
+
+/** Where the user says that models lie. */
+export interface Places {
+  modelsDir?: string | undefined;
+  uvrDir?: string | undefined;
+  conversionsDir?: string | undefined;
+  tableFiles?: string[] | undefined;
+}
+
+/** A stem that was made before, as long as nobody has changed its file. */
+export interface KeptStem {
+  name: string;
+  path: string;
+  version: string;
+}
+
+interface Stored {
+  modelsDirs: string[];
+  uvrDir?: string;
+  conversionsDir?: string;
+  tableFiles: string[];
+  /** What files were found to be, by path. */
+  files: Record<string, Inspected & { version: string }>;
+  isSlow?: boolean;
+  /** The most that a run of a model has taken. */
+  memoryMb: Record<string, number>;
+  runs: Record<string, KeptStem[]>;
+}
+
+export interface Listing {
+  models: Model[];
+  unrecognized: { path: string; sha256?: string; why: Texts }[];
+  skipped: { path: string; why: Texts }[];
+  attached: { dir: string; error?: string }[];
+  discovered: { tableFiles: string[]; uvrDir: string | null; conversionsDir: null; searched: string[] };
+  issues: (Remark & { params?: { models: string[] } })[];
+}
+
+const MOST_RUNS = 200;
+
+export const versionOf = (path: string): Promise<string | undefined> =>
+  stat(path).then(
+    ({ size, mtimeMs }) => `${size} ${mtimeMs}`,
+    () => undefined,
+  );
+
+const SLOW: Remark = {
+  code: 'models.slow',
+  severity: 'warn',
+  message: {
+    zh: '这台电脑上分离要慢得多，大约三倍的时间：没有适合它的快速版本',
+    en: 'Separating takes about three times as long on this computer: there is no quick version for it',
+  },
+};
+
+/** The models that the user has, and what is known of them. It is read once, and written after each change. */
+export class Registry {
+  readonly path: string;
+  private readonly save: Context['ports']['save'];
+  private stored: Promise<Stored> | undefined;
+  private last: Promise<unknown> = Promise.resolve();
+  private models: Model[] | undefined;
+
+  constructor({ ports }: Pick<Context, 'ports'>) {
+    this.path = join(process.env.TESSIK_SEP_HOME || join(ports.cacheFolder, 'separate'), 'registry.json');
+    this.save = ports.save;
+  }
+
+  private read(): Promise<Stored> {
+    this.stored ??= readJson(this.path).then((found) => ({
+      modelsDirs: [],
+      tableFiles: [],
+      files: {},
+      memoryMb: {},
+      runs: {},
+      ...(found as Partial<Stored> | undefined),
+    }));
+    return this.stored;
+  }
+
+  private async write(): Promise<void> {
+    await mkdir(dirname(this.path), { recursive: true });
+    await this.save(this.path, Buffer.from(JSON.stringify(await this.read())));
+  }
+
+  /** Looks for models in all folders that were ever named. One search at a time. */
+  list(places: Places, signal: AbortSignal): Promise<Listing> {
+    const listed = this.last.then(() => this.search(places, signal));
+    this.last = listed.catch(() => undefined);
+    return listed;
+  }
+
+  /** A model that can be named in a request. */
+  async find(sha256: string, signal: AbortSignal): Promise<Model | undefined> {
+    const models = this.models ?? (await this.list({}, signal)).models;
+    return models.find((model) => model.sha256 === sha256);
+  }
+
+  async memoryOf({ sha256 }: Model): Promise<number | null> {
+    return (await this.read()).memoryMb[sha256] ?? null;
+  }
+
+  /** The stems of an earlier run whose files are still as they were written. */
+  async stemsOf(key: string): Promise<KeptStem[]> {
+    const stems = (await this.read()).runs[key] ?? [];
+    const versions = await Promise.all(stems.map(({ path }) => versionOf(path)));
+    return stems.filter(({ version }, index) => version === versions[index]);
+  }
+
+  async noteMemory({ sha256 }: Model, memoryMb: number): Promise<void> {
+    (await this.read()).memoryMb[sha256] = memoryMb;
+    await this.write();
+  }
+
+  async keepStems(key: string, stems: KeptStem[]): Promise<void> {
+    const stored = await this.read();
+    delete stored.runs[key];
+    stored.runs = Object.fromEntries([...Object.entries(stored.runs).slice(1 - MOST_RUNS), [key, stems]]);
+    await this.write();
+  }
+
+  private async search(places: Places, signal: AbortSignal): Promise<Listing> {
+    const stored = await this.read();
+    const before = JSON.stringify(stored);
+    const { modelsDir, uvrDir, conversionsDir, tableFiles } = places;
+    if (modelsDir && !stored.modelsDirs.includes(modelsDir)) stored.modelsDirs.push(modelsDir);
+    if (uvrDir) stored.uvrDir = uvrDir;
+    if (conversionsDir) stored.conversionsDir = conversionsDir;
+    if (tableFiles) stored.tableFiles = tableFiles;
+
+    const program = await findProgram();
+    const programDir = stored.uvrDir ?? program.uvrDir;
+    const folders = [...stored.modelsDirs, ...(programDir ? [join(programDir, 'models')] : [])];
+    const attached: Listing['attached'] = [];
+    const paths = new Set<string>();
+    const tablePaths = new Set<string>();
+    const look = async (dir: string) => {
+      const found = await searchFolder(dir).catch((error: Error) => error);
+      if (found instanceof Error) return void attached.push({ dir, error: found.message });
+      attached.push({ dir });
+      for (const path of found.models) paths.add(path);
+      for (const path of found.tables) tablePaths.add(path);
+    };
+    for (const folder of new Set(folders)) await look(folder);
+    const originals = [...paths];
+    if (stored.conversionsDir) await look(stored.conversionsDir);
+
+    await this.inspect([...paths], stored, signal);
+    const tables = await readTables([...stored.tableFiles, ...tablePaths]);
+    const converted = new Map<string, Inspected>();
+    for (const path of paths)
+      if (stored.conversionsDir && path.startsWith(stored.conversionsDir) && /\.onnx$/i.test(path))
+        converted.set(plainName(path), stored.files[path]);
+
+    const listing = { unrecognized: [], skipped: [], attached, issues: [] } as Pick<
+      Listing,
+      'unrecognized' | 'skipped' | 'attached' | 'issues'
+    >;
+    const models = new Map<string, Model>();
+    const originalNames = new Set(originals.filter((path) => !/\.onnx$/i.test(path)).map(plainName));
+    for (const path of paths) {
+      const file = stored.files[path];
+      const conversion = converted.get(plainName(path));
+      // It is listed as what it was made from.
+      if (conversion?.path === path && originalNames.has(plainName(path))) continue;
+      if (!file.sha256) {
+        listing.skipped.push({ path, why: { zh: `读不了：${file.error}`, en: `It can’t be read: ${file.error}` } });
+        continue;
+      }
+      const isOriginal = !/\.onnx$/i.test(path);
+      const network = isOriginal && conversion ? conversion.path : path;
+      const beside = await readJson(network.replace(/\.[^.]+$/, '.json'));
+      const model = modelOf(file, tables, { beside, converted: isOriginal ? conversion : undefined });
+      if ('why' in model) listing.unrecognized.push({ path, sha256: file.sha256, why: model.why });
+      else if (!models.get(model.sha256)?.recipe) models.set(model.sha256, model);
+    }
+    this.models = [...models.values()];
+    this.tell(listing.issues, this.models, tables.unreadable, stored.isSlow === true);
+    if (JSON.stringify(stored) !== before) await this.write();
+    const discovered = {
+      tableFiles: [...tablePaths],
+      uvrDir: program.uvrDir ?? null,
+      conversionsDir: null,
+      searched: program.searched,
+    };
+    return { ...listing, models: this.models, discovered };
+  }
+
+  private tell(issues: Listing['issues'], models: Model[], unreadable: string[], isSlow: boolean): void {
+    const lacking = (what: Model['lacks']) => models.filter(({ lacks }) => lacks === what).map(({ name }) => name);
+    const [parameters, conversion] = [lacking('parameters'), lacking('conversion')];
+    if (parameters.length > 0)
+      issues.push({
+        code: 'models.no_parameters',
+        severity: 'warn',
+        message: { zh: '这些模型缺参数，还不能用', en: 'These models can’t be used: their parameters are missing' },
+        fixHint: {
+          zh: '参数在 UVR 的 model_data.json 里',
+          en: 'They stand in UVR’s model_data.json',
+        },
+        params: { models: parameters },
+      });
+    if (conversion.length > 0)
+      issues.push({
+        code: 'models.not_converted',
+        severity: 'warn',
+        message: { zh: '这些模型要先转换', en: 'These models have to be converted first' },
+        fixHint: { zh: '转成 ONNX，文件名不变', en: 'To ONNX, under the same name' },
+        params: { models: conversion },
+      });
+    for (const path of unreadable)
+      issues.push({
+        code: 'models.bad_table',
+        severity: 'warn',
+        message: { zh: `这不是参数表，读不出来：${path}`, en: `This is no table of parameters: ${path}` },
+      });
+    if (isSlow) issues.push(SLOW);
+  }
+
+  /** Opens each new or changed file once, in a process that a broken one may take along. */
+  private async inspect(paths: string[], stored: Stored, signal: AbortSignal): Promise<void> {
+    const versions = new Map<string, string>();
+    for (const path of paths) versions.set(path, (await versionOf(path)) ?? '');
+    // What could not be read is tried again: it may have been the system's fault.
+    const known = Object.entries(stored.files).filter(
+      ([path, { version, error }]) => versions.get(path) === version && error === undefined,
+    );
+    stored.files = Object.fromEntries(known);
+    for (;;) {
+      const waiting = paths.filter((path) => stored.files[path]?.version !== versions.get(path));
+      if (waiting.length === 0) return;
+      let opening: Inspected | undefined;
+      const keep = (file: Inspected) => {
+        stored.files[file.path] = { ...file, version: versions.get(file.path)! };
+      };
+      const news = (told: unknown) => {
+        const said = told as Inspected | { opening: Inspected };
+        opening = 'opening' in said ? said.opening : undefined;
+        if (!('opening' in said)) keep(said);
+      };
+      try {
+        stored.isSlow = (await inOwnProcess('inspect', { paths: waiting }, { signal, news })).isSlow;
+      } catch (error) {
+        signal.throwIfAborted();
+        if (!opening) throw error;
+        keep({ ...opening, error: (error as Error).message });
+      }
+    }
+  }
+}
