@@ -117,7 +117,7 @@ async function preparePackages() {
 
 async function installPackages(stamp, lock) {
   const first = !existsSync(join(root, 'node_modules', '.package-lock.json'));
-  const noRoom = `The disk that holds ${root} is full: the packages need 2 GB. Make room, then try again.`;
+  const noRoom = `The disk that holds ${root} is full: the packages need 2.5 GB. Make room, then try again.`;
   if (first && freeSpace() < GIGABYTE) stop(noRoom);
   console.log(first ? 'Installing packages, which can take a few minutes…' : 'Bringing the packages up to date…');
   const offline = await isOffline();
@@ -139,7 +139,7 @@ async function installPackages(stamp, lock) {
     stop('The packages could not be installed: there is no network. Connect, then try again.');
   if (status !== 0) {
     const running = windows && !first ? ' If Lumivane is still running, quit it first, also in the tray.' : '';
-    stop(`The packages could not be installed. This needs a network and 2 GB of room. Then try again.${running}`);
+    stop(`The packages could not be installed. This needs a network and 2.5 GB of room. Then try again.${running}`);
   }
   // Without either Node the next start tries again.
   if (!ownNode() && !hasNewNode) return;
