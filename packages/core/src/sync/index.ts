@@ -1,10 +1,11 @@
 export { inParallel } from '../library/index.ts';
 export { liesOn } from './adopt.ts';
 export { Dav } from './dav.ts';
-export { type SyncOptions, syncOnce } from './engine.ts';
+export { syncOnce } from './engine.ts';
 export { TIME_GRAIN } from './files.ts';
 export { type Bases, type Local, type LocalStat, type Memory, UNREACHABLE } from './local.ts';
 export { mergeSyncedFile, needsBase } from './merge.ts';
 export { CONFLICTS, conflictPath, ignored, isConfined, SYNC_TRASH, syncTrashAge, syncTrashPath } from './paths.ts';
 export * from './remote.ts';
+export type { SyncOptions } from './run.ts';
 export { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';

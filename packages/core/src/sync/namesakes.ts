@@ -12,12 +12,12 @@ import {
   sourceKindOf,
   withMovedSources,
 } from '../library/index.ts';
-import type { SyncOptions } from './engine.ts';
 import type { Local, LocalStat } from './local.ts';
 import { citesAnew, isCard, isSetFile, needsBase } from './merge.ts';
 import { isCanvas } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
 import { StatusError } from './remote.ts';
+import type { SyncOptions } from './run.ts';
 import type { FileRecord, SyncResult } from './state.ts';
 
 /** What is known of sources and cards without a record, so that a run that is cut leaves no doubt about them. */

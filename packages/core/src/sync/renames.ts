@@ -1,8 +1,8 @@
-import { cardToMarkdown, parseCard, parseSetMeta } from '../formats/index.ts';
-import { annotationPath, baseName, withMovedSources } from '../library/index.ts';
+import { parseSetMeta } from '../formats/index.ts';
+import { annotationPath, baseName } from '../library/index.ts';
 import type { Local } from './local.ts';
-import { isCard } from './merge.ts';
-import { type Follows, isSource, setOf, within } from './namesakes.ts';
+import type { MovedNames } from './moved-names.ts';
+import { type Follows, isSource, setOf } from './namesakes.ts';
 import type { Entry, Listed, Side } from './plan.ts';
 import { type RemoteStat, StatusError } from './remote.ts';
 import type { FileRecord } from './state.ts';
@@ -26,23 +26,11 @@ type Identities = Map<string, Entry>;
  * on another would open nothing, or whatever gets the name next. The set's file tells which source is which: each has
  * the time at which it was added. Those that were put into the folder by hand have none, and are known by their content.
  */
-export function sourceRenames(
-  known: Readonly<Record<string, string>> | undefined,
-  { local, records, readThere, move, recite, noteVersion }: Ports,
-) {
-  /** Where sources went, by a name that cards of the other side may still have for them. */
-  const moved = new Map(Object.entries(known ?? {}));
+export function sourceRenames(names: MovedNames, { local, records, readThere, move, recite, noteVersion }: Ports) {
   /** Those that were renamed here, by the names that the other side has. */
   const own = new Map<string, string>();
   const theirs = new Map<Entry, Entry>();
   let sets = new Map<string, Entry[]>();
-
-  /** All at once: one may have been given the name that another has lost. */
-  function noteMoves(moves: ReadonlyMap<string, string>): void {
-    for (const to of moves.values()) moved.delete(to);
-    for (const [before, at] of moved) moved.set(before, moves.get(at) ?? at);
-    for (const [from, to] of moves) moved.set(from, to);
-  }
 
   /** Of several with one time none is known. */
   function identify(sources: readonly Entry[], bytes: Uint8Array | null | undefined, set: string): Identities {
@@ -90,7 +78,7 @@ export function sourceRenames(
       own.set(source.key, local.key);
       moves.set(source.key, local.key);
     }
-    noteMoves(moves);
+    names.note(moves);
   }
 
   /**
@@ -133,7 +121,7 @@ export function sourceRenames(
     }
     if (!theirs.delete(source)) return;
     // Only now: what had the name before has left it.
-    noteMoves(new Map([[source.key, other.key]]));
+    names.note(new Map([[source.key, other.key]]));
     await move(source, () => true, other.key);
     noteVersion(other.key);
     moveRecord(source.key, other.key);
@@ -145,7 +133,7 @@ export function sourceRenames(
       // Another device may still be sending cards that it has made meanwhile.
       const isInUse = ({ record, local, remote }: Entry) => local || (remote && !record);
       const used = new Set(entries.filter(isInUse).map(({ key }) => key));
-      for (const [from, to] of moved) if (used.has(from) || !used.has(to)) moved.delete(from);
+      names.tidy(used);
       own.clear();
       theirs.clear();
       sets = Map.groupBy(entries, ({ key }) => setOf(key));
@@ -153,15 +141,6 @@ export function sourceRenames(
 
     /** Finds out which sources of a set have different names on the two sides. */
     compareNames: compareSet,
-
-    /** The card as it must be here, where its sources have other names; null when it can stay. */
-    withOwnNames(path: string, card: Uint8Array): Uint8Array | null {
-      if (moved.size === 0 || !isCard(path)) return null;
-      const inSet = [...moved].filter(([from]) => setOf(from) === setOf(path));
-      const found = parseCard(new TextDecoder().decode(card), setOf(path));
-      const after = found && withMovedSources(found, new Map(inSet.map(([from, to]) => [within(from), within(to)])));
-      return after ? new TextEncoder().encode(cardToMarkdown(after)) : null;
-    },
 
     /**
      * What the other side has changed in sources that were renamed here, or over them: each with the file that this
@@ -192,7 +171,5 @@ export function sourceRenames(
       else if (!(await recite(source, [source.key], other.key, () => true))) return;
       throw new StatusError(source.key, 412);
     },
-
-    state: (): Record<string, string> | undefined => (moved.size > 0 ? Object.fromEntries(moved) : undefined),
   };
 }

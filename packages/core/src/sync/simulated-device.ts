@@ -1,9 +1,10 @@
 import { baseName, joinPath, parentOf } from '../library/index.ts';
 import { Dav } from './dav.ts';
-import { type SyncOptions, syncOnce } from './engine.ts';
+import { syncOnce } from './engine.ts';
 import type { Local, LocalStat } from './local.ts';
 import { mergeSyncedFile, needsBase } from './merge.ts';
 import { type Download, StatusError, type Upload, type WebRequest } from './remote.ts';
+import type { SyncOptions } from './run.ts';
 import { SERVER, type SimulatedServer, sizeOf } from './simulated-server.ts';
 import { SyncAbort, type SyncResult, type SyncState } from './state.ts';
 

@@ -1,0 +1,89 @@
+import { SET_FILE, setMetaToJson } from '../formats/index.ts';
+import { tx } from '../i18n/index.ts';
+import { joinPath } from '../library/index.ts';
+import { keptWhole } from './deletions.ts';
+import { isSetFile } from './merge.ts';
+import { setOf, within } from './namesakes.ts';
+import { keyOf } from './paths.ts';
+import { type Entry, followCase, followClock, isEmptied, joinTrees, replacedSides } from './plan.ts';
+import type { Round } from './round.ts';
+import { type Run, requireWanted } from './run.ts';
+
+/** Where this disk takes both for one, a set gets the letters under which another device has begun or renamed it. */
+async function respellSets(run: Run, entries: readonly Entry[]): Promise<boolean> {
+  const { records, result } = run;
+  const { local } = run.options;
+  const alone = entries.filter((entry) => isSetFile(entry.key) && !entry.local !== !entry.remote);
+  const there = new Set(entries.flatMap((entry) => (entry.remote ? [entry.key.toLowerCase()] : [])));
+  let isRespelled = false;
+  for (const { key, record, remote } of alone) {
+    if (!remote || record) continue;
+    const twin = alone.find((other) => other.local && other.key.toLowerCase() === key.toLowerCase());
+    if (!twin?.local || (await local.isGone(remote.path).catch(() => true))) continue;
+    const own = twin.local;
+    // Some systems refuse it while a file of the set is open.
+    if (!(await local.move(own.path, remote.path, own.stat).catch(() => false))) continue;
+    result.changed.push(own.path, remote.path);
+    isRespelled = true;
+    const known = entries.filter((entry) => entry.record && setOf(entry.key) === setOf(twin.key));
+    // Else it is another set, or still on its way.
+    if (known.filter((entry) => there.has(entry.key.toLowerCase())).length * 2 <= known.length) continue;
+    // Without its record, what either device has deleted would pass for new.
+    for (const { key: former, record } of known) {
+      records.delete(former);
+      records.set(joinPath(setOf(key), within(former)), { ...record!, remote: null });
+    }
+  }
+  if (isRespelled) await run.checkpoints.save();
+  return isRespelled;
+}
+
+/** All files of both sides, and what is known of how they came to differ. */
+export async function survey(run: Run, round: Round): Promise<Entry[]> {
+  const { records, result, known, sets, homes, origins, steps, report, forget } = run;
+  const { local, dav, onProgress } = run.options;
+  function listing(done: number): void {
+    requireWanted(run);
+    onProgress?.({ phase: 'scan', done, total: 0 });
+  }
+  const here = await local.walk();
+  known.server = await dav.probe?.(known.server);
+  const there = await dav.walk(listing);
+  const found = joinTrees(here, there, records);
+  const isRespelled = await respellSets(run, found.entries);
+  const { entries, unusable } = isRespelled ? joinTrees(await local.walk(), there, records) : found;
+  followCase(entries, records);
+  followClock(entries, records);
+  await origins.survey(entries);
+  for (const path of unusable) report(`${path} — ${tx('这个名字用不了，没有同步')}`);
+  // Before the comparison, whose checkpoints remove the signs of it.
+  const replaced = replacedSides(entries);
+  for (const entry of entries)
+    if (replaced.some((side) => entry[side]?.stat.size !== entry.record?.size)) forget(entry);
+  const doubtful = entries.filter(({ record, local, remote }) => record && (local?.changed || remote?.changed));
+  await round.phase('compare', doubtful.length)(doubtful, async (entry) => {
+    if (!entry.remote?.changed || !run.failures.refused.has(entry.key)) await steps.compare(entry);
+    if (replaced.some((side) => entry[side]?.changed)) forget(entry);
+  });
+  for (const entry of entries.filter(isEmptied)) {
+    entry.local!.changed = false;
+    if (entry.remote) entry.remote.changed = true;
+    if (!entry.record) entry.isVersion = true;
+  }
+  await homes.settle(entries);
+  for (const { name, file } of sets.bereft(entries)) {
+    if (!file && !(await homes.isSet(entries, name))) continue;
+    const bytes = file ? await local.bases.get(file) : null;
+    const path = joinPath(name, SET_FILE);
+    // Other devices that do the same write the same.
+    const anew = new TextEncoder().encode(setMetaToJson({ name, created: '' }));
+    const stat = await local.write(path, bytes ?? anew, null);
+    if (!stat) continue;
+    entries.push({ key: keyOf(path), local: { path, stat, changed: true } });
+    result.changed.push(path);
+    report(keptWhole(name));
+    sets.keep(name);
+    for (const entry of entries) if (entry.key.startsWith(`${name}/`)) homes.keep(entry);
+  }
+  return entries;
+}
