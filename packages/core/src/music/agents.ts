@@ -26,6 +26,7 @@ export const MUSIC_TOOL_LABELS = {
   tessik_export_master: { zh: '导出母带', en: 'Export the master' },
   tessik_bounce_and_probe: { zh: '听一遍混音', en: 'Listen to the mix' },
   tessik_export_stems: { zh: '导出分轨', en: 'Export stems' },
+  tessik_export_aaf: { zh: '导出 AAF', en: 'Export AAF' },
   tessik_export_sync: { zh: '导出同步文档', en: 'Export for syncing' },
   tessik_set_vocal_level: { zh: '定人声电平', en: 'Set the vocal level' },
   tessik_edit: { zh: '修改工程', en: 'Edit the song' },

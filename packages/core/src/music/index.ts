@@ -9,6 +9,7 @@ export { inSameBar, overlapping, relaid, type SongTime } from './continuity.ts';
 export * from './delivery.ts';
 export * from './errors.ts';
 export * from './events.ts';
+export { fileNameOf } from './file-names.ts';
 export * from './gestures.ts';
 export * from './grid.ts';
 export * from './library-args.ts';
@@ -37,6 +38,7 @@ export {
 } from './song-file.ts';
 export * from './stages.ts';
 export * from './strokes.ts';
+export * from './timecode.ts';
 export * from './timeline.ts';
 export * from './transitions.ts';
 export * from './voice-quality.ts';

@@ -1,7 +1,7 @@
 import { basename, dirname, extname, join, resolve } from 'node:path';
-import { AUDIO_TOOLS, type AudioTool, ENSEMBLES, PHASES, REFUSALS } from '@lumivane/core/music';
+import { AUDIO_TOOLS, type AudioTool, ENSEMBLES, fileNameOf, PHASES, REFUSALS } from '@lumivane/core/music';
 import Type from 'typebox';
-import { fileNameOf, inFolder } from '../delivery/index.ts';
+import { inFolder } from '../delivery/index.ts';
 import { type Context, makeFolderFor, oneOf, refusal, toolOf } from '../engine/index.ts';
 import { soundAt } from './places.ts';
 import { work } from './work.ts';

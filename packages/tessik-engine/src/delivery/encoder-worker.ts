@@ -41,16 +41,23 @@ function kept({ file, frames, sampleRate, trim }: EncodeJob): [from: number, to:
   return [Math.max(0, first - milliseconds(trim.headMs)), Math.min(frames, last + 1 + milliseconds(trim.tailMs))];
 }
 
+/** How much of left and right goes into each channel. */
+const CHANNELS: Record<NonNullable<EncodeJob['part']>['kind'], number[][]> = {
+  both: [
+    [1, 0],
+    [0, 1],
+  ],
+  left: [[1, 0]],
+  right: [[0, 1]],
+  mid: [[0.5, 0.5]],
+  side: [[0.5, -0.5]],
+};
+
 function encode(job: EncodeJob): Uint8Array {
   const { file, sampleRate, gainDb = 0, part, output, info } = job;
   const [from, to] = part ? [part.from, part.from + part.length] : kept(job);
   const gain = gainOf(gainDb);
-  const stereo = [
-    [gain, 0],
-    [0, gain],
-  ];
-  /** How much of left and right goes into each channel. */
-  const channels = part ? [[0.5, part.kind === 'mid' ? 0.5 : -0.5]] : stereo;
+  const channels = CHANNELS[part?.kind ?? 'both'].map((shares) => shares.map((share) => share * gain));
   const rate = output.sampleRate ?? sampleRate;
   const convert = resampler(sampleRate, rate);
   const frames = Math.round((to - from) / (sampleRate / rate));

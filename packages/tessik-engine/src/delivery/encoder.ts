@@ -9,8 +9,8 @@ export interface EncodeJob {
   gainDb?: number;
   /** Silence at both ends is cut to this. */
   trim?: { headMs: number; tailMs: number };
-  /** Only what both channels share, or only what parts them, of a stretch. */
-  part?: { kind: 'mid' | 'side'; from: number; length: number };
+  /** Only a stretch: both channels, one of them, what they share, or what parts them. */
+  part?: { kind: 'both' | 'left' | 'right' | 'mid' | 'side'; from: number; length: number };
   output: Pick<DeliveryOutput, 'sampleRate' | 'bitDepth' | 'dither'>;
   info?: ReleaseMetadata;
 }

@@ -1,10 +1,9 @@
 import { once } from 'node:events';
 import { join, relative, sep } from 'node:path';
-import { type Command, REFUSALS } from '@lumivane/core/music';
+import { type Command, fileNameOf, REFUSALS } from '@lumivane/core/music';
 import Type from 'typebox';
 import {
   type Context,
-  fileNameOf,
   inFolder,
   makeFolderFor,
   oneOf,

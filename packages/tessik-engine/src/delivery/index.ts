@@ -3,6 +3,7 @@ import { MASTER } from '@lumivane/core/music';
 import { freePlace, type MakePart } from '../engine/index.ts';
 import { creditOf } from '../singer/index.ts';
 import { locatorOf, songPlan } from '../sound/index.ts';
+import { aafTool } from './aaf/index.ts';
 import { singersIn } from './credits.ts';
 import { encode } from './encoder.ts';
 import { freezeTool } from './freeze.ts';
@@ -14,7 +15,7 @@ import { stemsTool } from './stems.ts';
 import { syncTool } from './sync.ts';
 import { vocalLevelTool } from './vocal-level.ts';
 
-export { fileNameOf, freeName, inFolder } from '../engine/index.ts';
+export { freeName, inFolder } from '../engine/index.ts';
 export { encodeWav } from '../signal/index.ts';
 export { encode } from './encoder.ts';
 export { convert, findFfmpeg } from './ffmpeg.ts';
@@ -23,7 +24,7 @@ export { told, withRendered } from './rendering.ts';
 
 /** Songs leave the engine here: as sound and as notes. */
 export const makeDelivery: MakePart = (context) => ({
-  tools: [masterTool, stemsTool, syncTool, probeTool, vocalLevelTool, freezeTool].map((make) => make(context)),
+  tools: [masterTool, stemsTool, aafTool, syncTool, probeTool, vocalLevelTool, freezeTool].map((make) => make(context)),
   methods: {
     'project.missing': async ({ project }, { signal }) => {
       const song = context.songs.get(project);

@@ -4,21 +4,13 @@ import {
   DELIVERY_PRESETS,
   type DeliveryOutput,
   type DeliveryPreset,
+  fileNameOf,
   MASTER,
   REFUSALS,
   type ReleaseMetadata,
 } from '@lumivane/core/music';
 import Type from 'typebox';
-import {
-  type Call,
-  type Context,
-  fileNameOf,
-  inFolder,
-  makeFolderFor,
-  oneOf,
-  refusal,
-  toolOf,
-} from '../engine/index.ts';
+import { type Call, type Context, inFolder, makeFolderFor, oneOf, refusal, toolOf } from '../engine/index.ts';
 import type { Loudness } from '../signal/index.ts';
 import { coverAt } from './cover.ts';
 import { creditsOf } from './credits.ts';

@@ -1,8 +1,8 @@
 import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { MASTER, REFUSALS, type Tables } from '@lumivane/core/music';
+import { fileNameOf, MASTER, REFUSALS, type Tables } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, fileNameOf, inFolder, makeFolderFor, oneOf, refusal, toolOf } from '../engine/index.ts';
+import { type Context, inFolder, makeFolderFor, oneOf, refusal, toolOf } from '../engine/index.ts';
 import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
 import { tellMissingSounds, told, withRendered } from './rendering.ts';

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
-import { barStartTick, beatTicks, MASTER, meterAt, secondsAt, tempoSegments } from '@lumivane/core/music';
+import { barStartTick, beatTicks, fileNameOf, MASTER, meterAt, secondsAt, tempoSegments } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, fileNameOf, inFolder, makeFolderFor, type Song, toolOf } from '../engine/index.ts';
+import { type Context, inFolder, makeFolderFor, type Song, toolOf } from '../engine/index.ts';
 import { withMarkers } from '../signal/index.ts';
 import { encode } from './encoder.ts';
 import { tellMissingSounds, withRendered } from './rendering.ts';

@@ -33,23 +33,5 @@ export async function freePlace(song: Pick<Song, 'folder'>, path: string, ending
   return freeName(path, ending);
 }
 
-/** Most file systems take 255 bytes; endings and numbers need some of them. */
-const LONGEST_BYTES = 180;
-
-/** A song's or a track's name as a file's, on any system. */
-export function fileNameOf(name: string, otherwise: string): string {
-  const clean = name
-    .replace(/[\u0000-\u001f<>:"/\\|?*]+/g, ' ')
-    .replace(/\s+/g, ' ')
-    .replace(/^[\s.]+|[\s.]+$/g, '');
-  let short = '';
-  for (const character of clean) {
-    if (Buffer.byteLength(short + character) > LONGEST_BYTES) break;
-    short += character;
-  }
-  const reserved = /^(con|prn|aux|nul|com\d|lpt\d)$/i.test(short);
-  return reserved ? `${short}_` : short.trim() || otherwise;
-}
-
 export const inFolder = (folder: string, name: string, ending: string): Promise<string> =>
   freeName(join(folder, `${name}${ending}`), ending);

@@ -2,7 +2,7 @@ export { checkerOf } from './arguments.ts';
 export { choose, confine, isAgent, leadsInto, placeNamed, placeOf } from './confine.ts';
 export type * from './contract.ts';
 export { engineOf, toolSpecsOf } from './create.ts';
-export { fileNameOf, freeName, freePlace, inFolder, makeFolderFor } from './free-name.ts';
+export { freeName, freePlace, inFolder, makeFolderFor } from './free-name.ts';
 export { oneOf, pair, unused } from './kinds.ts';
 export { oneLine } from './one-line.ts';
 export { errorRecord, issueOf, Refusal, type Remark, refusal } from './refusal.ts';

@@ -1,17 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile, rename, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import type { Command } from '@lumivane/core/music';
+import { type Command, fileNameOf } from '@lumivane/core/music';
 import { convert, findFfmpeg } from '../delivery/index.ts';
-import {
-  type Context,
-  fileNameOf,
-  inFolder,
-  leadsInto,
-  makeFolderFor,
-  type Song,
-  type ToolCall,
-} from '../engine/index.ts';
+import { type Context, inFolder, leadsInto, makeFolderFor, type Song, type ToolCall } from '../engine/index.ts';
 import { isSame } from './plan.ts';
 import type { Source } from './source.ts';
 

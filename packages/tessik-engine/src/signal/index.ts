@@ -21,5 +21,5 @@ export {
 } from './spectrum.ts';
 export { findTempo, type Tempo } from './tempo.ts';
 export { findTestTone, testTone } from './test-tone.ts';
-export { encodeWav, wavOf, withMarkers } from './wav.ts';
+export { encodeWav, wavHead, wavOf, withMarkers } from './wav.ts';
 export { WavWriter } from './wav-writer.ts';

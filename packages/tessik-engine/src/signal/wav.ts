@@ -31,8 +31,7 @@ function infoChunk(info: ReleaseMetadata = {}): Buffer {
   return entries.length > 0 ? chunk('LIST', Buffer.from('INFO'), ...entries) : Buffer.alloc(0);
 }
 
-function formatChunks(channels: number, frames: number, sampleRate: number, bits: 16 | 24 | 32): Buffer {
-  const float = bits === 32;
+function formatChunks(channels: number, frames: number, sampleRate: number, bits: number, float: boolean): Buffer {
   const format = Buffer.alloc(float ? 18 : 16);
   format.writeUInt16LE(float ? 3 : 1, 0);
   format.writeUInt16LE(channels, 2);
@@ -113,6 +112,17 @@ interface WavSound {
   info?: ReleaseMetadata | undefined;
 }
 
+/** What stands before the sound of a WAV file. */
+export function wavHead(
+  frames: number,
+  { sampleRate, channels = 2, info }: WavSound,
+  bits: number,
+  isFloat = bits === 32,
+): Buffer {
+  const chunks = Buffer.concat([formatChunks(channels, frames, sampleRate, bits, isFloat), infoChunk(info)]);
+  return headOf(chunks, frames, (frames * channels * bits) / 8);
+}
+
 type Encoding = Pick<DeliveryOutput, 'bitDepth' | 'dither'>;
 
 /**
@@ -121,13 +131,13 @@ type Encoding = Pick<DeliveryOutput, 'bitDepth' | 'dither'>;
  */
 export function wavOf(
   frames: number,
-  { sampleRate, channels = 2, info }: WavSound,
+  sound: WavSound,
   { bitDepth = 24, dither = bitDepth === 16 ? 'tpdf' : 'none' }: Encoding = {},
 ): { file: Uint8Array; add(samples: Float32Array): void } {
   const bits = bitDepth === '32f' ? 32 : bitDepth;
-  const chunks = Buffer.concat([formatChunks(channels, frames, sampleRate, bits), infoChunk(info)]);
+  const { channels = 2 } = sound;
   const dataBytes = (frames * channels * bits) / 8;
-  const head = headOf(chunks, frames, dataBytes);
+  const head = wavHead(frames, sound, bits);
   const file = Buffer.from(new ArrayBuffer(head.length + dataBytes + (dataBytes % 2)));
   file.set(head);
   const write = bits === 32 ? copyFloats : quantiser(channels, bits, dither);

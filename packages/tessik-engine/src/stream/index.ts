@@ -2,6 +2,8 @@ import {
   barAt,
   barStartTick,
   beatTicks,
+  FRAME_RATES,
+  type FrameRate,
   type PositionEvent,
   REFUSALS,
   secondsAt,
@@ -13,7 +15,7 @@ import { isAgent, type MakePart, oneOf, refusal, type Song, toolOf } from '../en
 import { hitsOf } from '../waveforms/index.ts';
 import { oscMessage } from './osc.ts';
 import { newToken, startDatagrams, startServer } from './server.ts';
-import { FRAME_RATES, type FrameRate, timecode } from './timecode.ts';
+import { timecode } from './timecode.ts';
 
 interface Options {
   port: number;

@@ -1,14 +1,4 @@
-/** Frame rates of film and video. Those of NTSC run 0.1 % slower than they are called. */
-export const FRAME_RATES = {
-  '23.976': { count: 24, ntsc: true },
-  '24': { count: 24 },
-  '25': { count: 25 },
-  '29.97': { count: 30, ntsc: true },
-  '29.97df': { count: 30, ntsc: true, drop: true },
-  '30': { count: 30 },
-} as const satisfies Record<string, { count: number; ntsc?: boolean; drop?: boolean }>;
-
-export type FrameRate = keyof typeof FRAME_RATES;
+import { FRAME_RATES, type FrameRate } from '@lumivane/core/music';
 
 /** Drop-frame timecode leaves out two numbers each minute but every tenth, and so keeps to the clock. */
 function withoutDropped(frame: number): number {

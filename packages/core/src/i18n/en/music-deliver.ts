@@ -108,6 +108,29 @@ export default {
   没导出: 'not exported',
   '{n} 条人声轨、{m} 个音符': '{n} vocal {n|track|tracks}, {m} {m|note|notes}',
 
+  '给视频和后期软件。录音片段原样带过去，别的轨渲染成 WAV。':
+    'For programs that edit films and their sound. Clips of recordings go along as they are, other tracks as rendered WAV files.',
+  开头的时间码: 'Timecode at the start',
+  '没有这个时间码，应写成 时:分:秒:帧': 'There is no such timecode. It reads hours:minutes:seconds:frames',
+  丢帧: 'Drop-frame',
+  听得到的全部: 'All that are heard',
+  自己选: 'Choose them',
+  媒体: 'Media',
+  声音: 'Sounds',
+  '外链 WAV': 'Linked, as WAV files',
+  嵌入: 'Embedded',
+  立体声: 'Stereo',
+  '拆成 .L / .R': 'Split into .L and .R',
+  交错: 'Interleaved',
+  渲染位深: 'Bit depth of rendered tracks',
+  带插入效果: 'With insert effects',
+  没有选轨道: 'No track is chosen',
+  时间码写得不对: 'The timecode is not written correctly',
+  '导出 AAF': 'Export AAF',
+  原样搬: 'as recorded',
+  渲染: 'rendered',
+  没有带过去的: 'What it doesn’t hold',
+
   同步文档: 'Sync',
   '一个 JSON 文件，用秒记下每小节、段落和速度。还可以加上：':
     'A JSON file with the time of each bar, the sections and the tempo, in seconds. It can come with:',
@@ -122,7 +145,7 @@ export default {
 
   实时同步流: 'Live sync',
   '告诉这台电脑上的别的软件歌播到了哪里。': 'Tells other programs on this computer where the song plays.',
-  时间码帧率: 'Timecode',
+  时间码帧率: 'Timecode frame rate',
   '{n}（NTSC 与丢帧）': '{n} (NTSC, drop-frame)',
   '{n}（NTSC）': '{n} (NTSC)',
   '同时发送 OSC': 'Send OSC as well',

@@ -19,18 +19,21 @@ const MASTER_PLAN: StripPlan = {
 /** A strip that was taken out of the song fades for so long. */
 const FADE_BLOCKS = 24;
 
+/** What of a strip says where its sound goes, and whether it is soloed. */
+export type Route = Pick<StripPlan, 'id' | 'solo' | 'output' | 'gathers'> & { sends: readonly { bus: string }[] };
+
 /** Where a strip's sound goes: a bus that is gone leads to the master. */
-export const outputOf = (plan: StripPlan, strips: ReadonlyMap<string, unknown>): string | undefined => {
+export const outputOf = (plan: Route, strips: ReadonlyMap<string, unknown>): string | undefined => {
   if (plan.id === MASTER || plan.gathers) return undefined;
   return plan.output && strips.has(plan.output) && plan.output !== plan.id ? plan.output : MASTER;
 };
 
 /** Those that sound while others are soloed: the soloed ones, what feeds them, and the way out. */
-export function audibleStrips(plans: readonly StripPlan[]): Set<string> {
+export function audibleStrips(plans: readonly Route[]): Set<string> {
   const all = new Map(plans.map((plan) => [plan.id, plan]));
   const soloed = plans.filter((plan) => plan.solo && plan.id !== MASTER).map(({ id }) => id);
   if (soloed.length === 0) return new Set(all.keys());
-  const targets = (plan: StripPlan) => [outputOf(plan, all), ...plan.sends.map(({ bus }) => bus)];
+  const targets = (plan: Route) => [outputOf(plan, all), ...plan.sends.map(({ bus }) => bus)];
   const audible = new Set([MASTER, ...soloed]);
   const feeding = [...soloed];
   for (let bus = feeding.pop(); bus !== undefined; bus = feeding.pop()) {

@@ -50,7 +50,7 @@ export function joinClips(clips: readonly AudioClipRow[], time: TimeMap, ppq: nu
   return joined.map(({ whole }) => whole);
 }
 
-interface Piece {
+export interface Piece {
   path: string;
   tuning?: Bending[];
   start: number;
@@ -60,7 +60,7 @@ interface Piece {
 }
 
 /** What sounds from where on: one source, or one piece of a take after the other. */
-function piecesOf(clip: Sounding, start: number, time: TimeMap): Piece[] {
+export function piecesOf(clip: Sounding, start: number, time: TimeMap): Piece[] {
   const length = (clip.lengthSamples * time.sampleRate) / clip.source.sampleRate;
   const end = start + length;
   const whole = {

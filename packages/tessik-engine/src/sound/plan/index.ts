@@ -1,4 +1,4 @@
-export { planAudioClip } from './audio-clips.ts';
+export { piecesOf, planAudioClip } from './audio-clips.ts';
 export { touchedBy } from './owners.ts';
 export { type FindMaterial, type Locate, Planner, programOf } from './planner.ts';
 export * from './types.ts';

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import type { ExportOptions, Method } from '@lumivane/core/music';
+import { type ExportOptions, fileNameOf, type Method } from '@lumivane/core/music';
 import type { Capability } from '../session/index.ts';
 import type { InteropForm, InteropFormat } from '../state/index.ts';
 
@@ -41,12 +41,11 @@ export const INTEROP_FORMATS: readonly FormatInfo[] = [
   },
 ];
 
-/** Only what every system takes in a name. */
-export const safeName = (name: string): string =>
-  name
-    .replace(/[\u0000-\u001f<>:"/\\|?*]+/g, ' ')
-    .replace(/\s+/g, ' ')
-    .replace(/^[\s.]+|[\s.]+$/g, '');
+/** The file's name without its ending, which people may have typed, too. */
+export function baseName(typed: string, fallback: string, endings: RegExp): string {
+  const usual = fileNameOf(fallback, tx('未命名工程'));
+  return fileNameOf(typed.trim().replace(endings, ''), usual);
+}
 
 export interface InteropStep {
   format: InteropFormat;
@@ -57,7 +56,7 @@ export interface InteropStep {
 /** What the engine is asked for, one file after the other. */
 export function interopExports(form: InteropForm, folder: string, fallback: string): InteropStep[] {
   const dir = form.dir.trim().replace(/^[/\\]+|[/\\]+$/g, '') || 'export';
-  const name = safeName(form.name || fallback).replace(/\.(mid|ustx|dawproject|wav)$/i, '') || safeName(fallback);
+  const name = baseName(form.name || fallback, fallback, /\.(mid|ustx|dawproject|wav)$/i);
   const { bitDepth, dither } = form;
   return INTEROP_FORMATS.filter(({ id }) => form.formats.includes(id)).map(({ id, method }) => ({
     format: id,

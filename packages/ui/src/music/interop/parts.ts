@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { deliveryTargets } from '../places/index.ts';
 import { missingCapability } from '../session/index.ts';
+import { AafAction, AafTarget } from './AafTarget.tsx';
 import { ExportActionButton } from './ExportActionButton.tsx';
 import { InteropTarget } from './InteropTarget.tsx';
 import { SyncAction, SyncTarget } from './SyncTarget.tsx';
@@ -22,13 +23,11 @@ deliveryTargets.add({
   action: SyncAction,
 });
 
-/** What this engine can't write is named with its reason, and has nothing inside. */
-const nothing = () => null;
 deliveryTargets.add({
   id: 'aaf',
   order: 4,
   label: () => 'AAF',
-  missing: () => missingCapability('aaf') ?? tx('这个引擎没有这项功能'),
-  component: nothing,
-  action: nothing,
+  missing: () => missingCapability('aaf'),
+  component: AafTarget,
+  action: AafAction,
 });

@@ -87,6 +87,8 @@ export {
   zoomLimits,
 } from './piano-roll.ts';
 export {
+  AAF_RATES,
+  type AafForm,
   closeMusicDialog,
   type DialogRecord,
   type InteropForm,

@@ -15,6 +15,24 @@ export interface InteropForm {
   dither: boolean;
 }
 
+export const AAF_RATES = [23.976, 24, 25, 29.97, 30] as const;
+
+export interface AafForm {
+  name: string;
+  /** When the song begins; empty for none. */
+  timecode: string;
+  fps: (typeof AAF_RATES)[number];
+  /** Only at 29.97. */
+  dropFrame: boolean;
+  /** Sounds within the file, not beside it. */
+  embed: boolean;
+  stereo: 'split' | 'interleaved';
+  withInserts: boolean;
+  bitDepth: 16 | 24 | '32f';
+  /** The engine chooses where none are named. */
+  tracks?: readonly string[] | undefined;
+}
+
 export interface ProducePanelState {
   dialog: DialogRecord | null;
   /** The delivery target that shows. */
@@ -22,6 +40,8 @@ export interface ProducePanelState {
   interop: InteropForm;
   interopBusy: boolean;
   syncBusy: boolean;
+  aaf: AafForm;
+  aafBusy: boolean;
   /** How far the agents' work on the song is. */
   orch: StageStatus | null;
   /** Asks the engine for the stage anew; none while nobody may. */
@@ -34,6 +54,17 @@ export const useProducePanel = create<ProducePanelState>()(() => ({
   interop: { formats: ['mid', 'wav'], dir: '', name: '', bitDepth: 24, dither: true },
   interopBusy: false,
   syncBusy: false,
+  aaf: {
+    name: '',
+    timecode: '',
+    fps: 25,
+    dropFrame: false,
+    embed: false,
+    stereo: 'split',
+    withInserts: true,
+    bitDepth: 24,
+  },
+  aafBusy: false,
   orch: null,
   refreshStage: null,
 }));
