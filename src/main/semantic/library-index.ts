@@ -60,6 +60,8 @@ export function createLibraryIndex({ fs, readDocument, wantsVectors, changed, fa
   const engine = new SemanticEngine(pace);
   const sets = new Map<string, LoadedSet>();
   const stale = new Set<string>();
+  /** Somebody waits for this one. */
+  let searched: string | undefined;
   let listed = false;
   let closed = false;
   let loading: Promise<void> | undefined;
@@ -137,15 +139,17 @@ export function createLibraryIndex({ fs, readDocument, wantsVectors, changed, fa
         for (const { name, dir } of await fs.list('')) if (dir && setOfPath(name)) stale.add(name);
         for (const set of sets.keys()) stale.add(set);
       }
-      for (const set of [...stale]) {
-        stale.delete(set);
-        if (!closed) await loadSet(set).catch((error) => failed(set, error));
-      }
+      const [next] = stale;
+      const set = searched !== undefined && stale.has(searched) ? searched : next;
+      if (set === undefined || closed) continue;
+      stale.delete(set);
+      await loadSet(set).catch((error) => failed(set, error));
     }
   }
 
-  /** Resolves when all that changed is found, but for the documents that are not read yet. */
-  function load(): Promise<void> {
+  /** Resolves when all that changed is found, but for the documents that are not read yet. Begins with the given set. */
+  function load(first?: string): Promise<void> {
+    searched = first ?? searched;
     if (loading) return loading;
     if (listed && stale.size === 0) return Promise.resolve();
     letMemoryGrow(false);

@@ -106,8 +106,9 @@ export function openLibrary(root: string, { cache, status, changed, documents, h
   const outsideChanges = createOutsideChanges(files);
   let catchingUp: Promise<void> | undefined;
 
-  /** Loads the library, with the cards that other programs have changed. */
-  function catchUp(): Promise<void> {
+  /** Loads the library, with the cards that other programs have changed. Begins with the given set. */
+  function catchUp(first?: string): Promise<void> {
+    void index.load(first);
     catchingUp ??= (async () => {
       const wasLoaded = index.setIds().length > 0;
       await index.load();

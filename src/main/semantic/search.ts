@@ -59,7 +59,9 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
     const { mode, k, set, cards, quick } = options;
     const query = asked.trim().slice(0, LONGEST_QUERY);
     const { index, catchUp } = library();
-    await (quick ? atMost(PATIENCE.typing, index.load()) : atMost(PATIENCE.otherwise, catchUp().then(index.settle)));
+    await (quick
+      ? atMost(PATIENCE.typing, index.load(set))
+      : atMost(PATIENCE.otherwise, catchUp(set).then(index.settle)));
     if (mode !== 'keyword') await examined;
     const start = performance.now();
     const { engine } = index;
