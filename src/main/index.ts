@@ -10,10 +10,7 @@ import { keepAliveBoot } from './relaunch/index.ts';
 import { startUp } from './startup/index.ts';
 import { createWindow, registerWindows } from './windows/index.ts';
 
-/**
- * Features in the order in which they register. Their entries load while the browser starts; those without `load` have
- * their place but are not built yet.
- */
+/** Features in the order in which they register. Their entries load while the browser starts. */
 await startUp({
   early: [
     { name: 'windows', load: async () => registerWindows },

@@ -11,7 +11,6 @@ it('registers in the listed order, past features that fail to load or to registe
     [
       { name: 'slow', load: () => sleep(20, () => seen.push('slow')) },
       { name: 'unloadable', load: async () => fail() },
-      { name: 'waiting' },
       { name: 'throwing', load: async () => fail },
       { name: 'quick', load: async () => () => seen.push('quick') },
     ],

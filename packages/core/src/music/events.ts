@@ -110,6 +110,3 @@ export type EngineEvent =
   | { ev: 'engine'; state: 'stopping' | 'stopped' };
 
 export type Topic = EngineEvent['ev'];
-
-/** What only those get who asked for it. */
-export const SUBSCRIBED_TOPICS = ['position', 'meters', 'spectrum', 'recording'] as const;

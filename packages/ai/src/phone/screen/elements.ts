@@ -1,4 +1,4 @@
-import type { PhoneDirection, PhoneEl, PhonePoint } from '../native.ts';
+import type { PhoneEl, PhonePoint } from '../native.ts';
 
 /** Each flag letter with the name that the model sees. */
 export const ELEMENT_FLAGS = {
@@ -62,6 +62,3 @@ export function phoneRefNumber(ref: unknown): number | null {
   const digits = typeof ref === 'string' ? /^e(\d+)$/.exec(ref.trim())?.[1] : undefined;
   return digits === undefined ? null : Number(digits);
 }
-
-export const isDirection = (value: unknown): value is PhoneDirection =>
-  ['up', 'down', 'left', 'right'].includes(value as string);

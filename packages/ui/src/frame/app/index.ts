@@ -39,7 +39,7 @@ export {
   setSettingsIndex,
 } from './settings/registry.ts';
 export { shortUrl } from './short-url.ts';
-export { registerStartStep, type StartMoment, type StartStep, setStartGate } from './start-steps.ts';
+export { registerStartStep, type StartMoment, type StartStep } from './start-steps.ts';
 export { Toast } from './Toast.tsx';
 export { forgetTypedWords, hasTypedWords, useTypedWords } from './typed-words.ts';
 export { UnsavedNotice } from './UnsavedNotice.tsx';

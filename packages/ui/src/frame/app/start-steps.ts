@@ -29,13 +29,3 @@ export function runStartSteps(moment: StartMoment, platform: Platform): (() => v
       }
     });
 }
-
-type Gate = (platform: Platform) => boolean | Promise<boolean>;
-let gate: Gate = () => false;
-
-/** A window for which the gate answers true never opens a library and shows nothing. */
-export function setStartGate(given: Gate): void {
-  gate = given;
-}
-
-export const staysClosed: Gate = (platform) => gate(platform);

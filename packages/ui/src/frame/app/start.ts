@@ -24,7 +24,7 @@ import { loadDeferredLibrary } from './open-library.ts';
 import { keepPanelsBeside } from './panel-room.ts';
 import { rememberPlaces } from './restore-screen.ts';
 import { markShell, markTyping } from './shell-marks.ts';
-import { runStartSteps, staysClosed } from './start-steps.ts';
+import { runStartSteps } from './start-steps.ts';
 import { runUndo } from './undo/run-undo.ts';
 import { loadView, viewsFor } from './views.ts';
 import { closeTabOrWindow } from './window-actions.ts';
@@ -88,7 +88,6 @@ export function startFrame(platform: Platform, show: (onShown: () => void) => vo
   if (offMenu) ends.push(offMenu);
 
   const open = async () => {
-    if (await staysClosed(platform)) return;
     await useAppStore.getState().init(platform);
     if (stopped) return;
     if (platform.viaRemote) {

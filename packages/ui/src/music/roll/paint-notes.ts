@@ -13,7 +13,7 @@ import {
   xOf,
 } from './geometry.ts';
 import { dragOffsets } from './gestures.ts';
-import { noteLabel, rapMarksOf, stressOf, TEXT_ROW } from './labels.ts';
+import { noteLabel, rapMarksOf, stressOf } from './labels.ts';
 import { drawPicture, extentOf, movingPicture } from './moving-notes.ts';
 import { BOUNCE_MS, FLASH_MS, type RollScene } from './scene.ts';
 
@@ -346,5 +346,3 @@ export function paintOverlay(painter: CanvasPainter, scene: RollScene, now: numb
   }
   return bounce !== null || flashes.length > 0;
 }
-
-export const SMALL_ROW = TEXT_ROW;

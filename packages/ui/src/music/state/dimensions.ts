@@ -10,7 +10,6 @@ export const INSPECTOR = { width: 240, min: 180, max: 420 };
 export const AI_PANEL = { width: 360, min: 300, max: 640 };
 export const KEYS = { height: 14, min: 6, max: 32, vocalMin: 16 };
 export const VELOCITY_LANE = { height: 72, max: 200 };
-export const RULER_HEIGHT = 30;
 
 /** A press becomes a drag after this way; from a list after a longer one. */
 export const DRAG_START = 4;
