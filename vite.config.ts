@@ -9,6 +9,7 @@ import { languagePacks } from './scripts/pages/language-packs.ts';
 import { pdfAssets } from './scripts/pages/pdf-assets.ts';
 import { phonePage } from './scripts/pages/phone-page.ts';
 import { pagePolicy } from './scripts/pages/policy.ts';
+import { sampleSets } from './scripts/pages/sample-sets.ts';
 import { separateFeatures } from './scripts/pages/separate-features.ts';
 import { touchStyles } from './scripts/pages/touch-styles.ts';
 
@@ -28,6 +29,7 @@ export default defineConfig({
     englishTexts(),
     pdfAssets(),
     languagePacks(),
+    sampleSets(),
     phonePage(),
   ],
   css: { postcss: { plugins: [touchStyles()] } },

@@ -15,6 +15,8 @@ import { root } from './steps.mjs';
 
 const dist = join(root, 'dist');
 const filesIn = (folder) => readdirSync(join(root, folder)).map((name) => join(folder, name));
+/** With the folders below it, which change when a file comes or goes. */
+const treeOf = (folder) => readdirSync(join(root, folder), { recursive: true }).map((name) => join(folder, name));
 
 /** With their folders, which change when a file is added. */
 const languageTexts = () => globSync('packages/core/src/i18n/packs{,/*,/*/*.json}', { cwd: root });
@@ -64,7 +66,14 @@ const forTests = 'main process for tests';
 const outputs = {
   pages: {
     file: 'pages/index.html',
-    settings: ['vite.config.ts', 'src/renderer/icon.svg', ...filesIn('scripts/pages'), ...languageTexts()],
+    settings: [
+      'vite.config.ts',
+      'src/renderer/icon.svg',
+      ...filesIn('scripts/pages'),
+      ...languageTexts(),
+      ...treeOf('scripts/samples'),
+      ...treeOf('samples'),
+    ],
     async make(plugins, folder) {
       const { build } = await import('vite');
       const output = { outDir: join(folder, 'pages') };

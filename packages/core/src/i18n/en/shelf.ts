@@ -103,6 +103,9 @@ export default {
   创建示例集合: 'Add sample collections',
   '从下载站取四个示例集合：各种格式的原文、卡片、脑图节点和练习题都有':
     'Downloads four sample collections with sources in every format, cards, map nodes and practice questions',
+  '加上四个示例集合：各种格式的原文、卡片、脑图节点和练习题都有':
+    'Adds four sample collections with sources in every format, cards, map nodes and practice questions',
+  '四个集合：茶、桥、识谱和星空': 'Four collections: tea, bridges, reading music and the night sky',
   '正在下载示例集合…': 'Downloading the samples…',
   '正在下载示例集合 {done}/{total}…': 'Downloading the samples {done}/{total}…',
   '已添加 {n} 个示例集合': 'Sample collections added: {n}',

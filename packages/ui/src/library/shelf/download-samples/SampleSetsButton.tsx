@@ -2,13 +2,13 @@ import { tx } from '@lumivane/core/i18n';
 import { Download } from 'lucide-react';
 import { useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
-import { downloadSampleSets, sampleSite } from './download.ts';
+import { downloadSite } from '../../../kit/download-site/index.ts';
+import { downloadSampleSets } from './download.ts';
 
-/** Downloads the sample sets; there only while a download site is set. */
+/** Adds the sample sets to the library. */
 export function SampleSetsButton({ onDone }: { onDone?: () => void }) {
-  const site = sampleSite.use();
+  const site = downloadSite.use();
   const [progress, setProgress] = useState<{ done: number; total: number } | 'waiting' | null>(null);
-  if (site === '') return null;
   const add = async () => {
     const { showToast } = useAppStore.getState();
     setProgress('waiting');
@@ -27,7 +27,11 @@ export function SampleSetsButton({ onDone }: { onDone?: () => void }) {
       type="button"
       className="btn s"
       disabled={progress !== null}
-      title={tx('从下载站取四个示例集合：各种格式的原文、卡片、脑图节点和练习题都有')}
+      title={
+        site
+          ? tx('从下载站取四个示例集合：各种格式的原文、卡片、脑图节点和练习题都有')
+          : tx('加上四个示例集合：各种格式的原文、卡片、脑图节点和练习题都有')
+      }
       onClick={() => void add()}
     >
       <Download size={15} aria-hidden />

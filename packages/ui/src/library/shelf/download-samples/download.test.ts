@@ -3,7 +3,8 @@ import { MemoryFS, Vault } from '@lumivane/core/library';
 import { strToU8, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { downloadSampleSets, sampleSite } from './download.ts';
+import { downloadSite } from '../../../kit/download-site/index.ts';
+import { downloadSampleSets } from './download.ts';
 
 const zip = (files: Record<string, string>) =>
   zipSync(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, strToU8(text)])));
@@ -17,9 +18,9 @@ beforeEach(() => {
   fs = new MemoryFS();
   vault = new Vault(fs, false);
   useAppStore.setState({ vault });
-  sampleSite.set('https://example.org/samples/');
-  vi.stubGlobal('fetch', async (url: URL) => {
-    const body = site[url.pathname.replace('/samples/', '')];
+  downloadSite.set('https://example.org');
+  vi.stubGlobal('fetch', async (url: string) => {
+    const body = site[url.replace('https://example.org/download/samples/', '')];
     return new Response(body as BodyInit, { status: body === undefined ? 404 : 200 });
   });
 });
@@ -87,6 +88,14 @@ it('leaves nothing of a set for which the disk has no room', async () => {
   vi.spyOn(fs, 'remove').mockImplementation(async (path) => fs.rename(path, '.gone'));
   await expect(downloadSampleSets(() => {})).rejects.toThrow('Full');
   expect((await fs.list('')).map(({ name }) => name)).toEqual(['.gone']);
+});
+
+it('clears away what an interrupted creation has left, but not what another window is writing', async () => {
+  const [left, begun] = [`.adding-${Date.now() - 3_600_000}`, `.adding-${Date.now() - 1000}`];
+  for (const folder of [left, begun]) await fs.mkdir(folder);
+  site = { 'index.json': '{"sets":[]}' };
+  await downloadSampleSets(() => {});
+  expect((await fs.list('')).map(({ name }) => name)).toEqual([begun]);
 });
 
 it('says why nothing came', async () => {

@@ -2,15 +2,12 @@ import { isRecord, parseJson, SET_FILE } from '@lumivane/core/formats';
 import { getLang, tx } from '@lumivane/core/i18n';
 import { joinPath, type Vault } from '@lumivane/core/library';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { preference } from '../../../kit/preferences/index.ts';
-
-/** Address of the folder with the sample sets, ending in a slash. While it is empty there is nothing to download. */
-export const sampleSite = preference('sample-sets-site', '');
+import { downloadAddress } from '../../../kit/download-site/index.ts';
 
 type Files = Map<string, Uint8Array>;
 
 async function fetchBytes(name: string): Promise<Uint8Array<ArrayBuffer>> {
-  const reply = await fetch(new URL(name, sampleSite.get()), { cache: 'no-store' }).catch(() => {
+  const reply = await fetch(downloadAddress(`samples/${name}`), { cache: 'no-store' }).catch(() => {
     throw new Error(tx('下载示例集合需要联网'));
   });
   if (!reply.ok) throw new Error(tx('下载示例集合失败（{code}）', { code: reply.status }));
@@ -67,22 +64,32 @@ const clean = (name: string): string =>
 const isText = (path: string): boolean => !/^(?:sources|assets)\//.test(path) && /\.(?:json|md)$/i.test(path);
 const namesTheSet = (path: string): boolean => path === SET_FILE || path.startsWith('practice/items/');
 
+/** Folders in which sets are being written. No window takes them for a set, nor one that an interruption has left. */
+const BEGUN = /^\.adding-(\d+)$/;
+/** Milliseconds after which nobody writes in such a folder any more. */
+const ABANDONED = 10 * 60_000;
+
+const folded = (name: string): string => name.normalize('NFC').toLowerCase();
+
+async function takenNames(vault: Vault): Promise<Set<string>> {
+  const there = (await vault.fs.list('')).map(({ name }) => name);
+  return new Set([...vault.sets.keys(), ...there].map(folded));
+}
+
 /** Writes a set's files under a free name and takes the set in; gives its id. */
 export async function addSampleSet(vault: Vault, files: Files): Promise<string> {
   const meta = parseJson(textOf(files.get(SET_FILE)));
   const name = isRecord(meta) && typeof meta.name === 'string' ? meta.name : '';
   const stem = clean(name) || tx('未命名集合');
-  const folded = (other: string) => other.normalize('NFC').toLowerCase();
-  const there = (await vault.fs.list('')).map((entry) => entry.name);
-  const taken = new Set([...vault.sets.keys(), ...there].map(folded));
+  const taken = await takenNames(vault);
   let id = stem;
   for (let count = 2; taken.has(folded(id)); count++) id = `${stem} ${count}`;
 
+  const begun = `.adding-${Date.now()}`;
   const entries = [...files].filter(([path]) => path !== '' && !path.endsWith('/') && staysInside(path));
-  // The set file comes last: until then no window takes the folder for a set.
   entries.sort(([a], [b]) => Number(a === SET_FILE) - Number(b === SET_FILE));
   const write = (path: string, bytes: Uint8Array) => {
-    const target = joinPath(id, path);
+    const target = joinPath(begun, path);
     if (!isText(path)) return vault.fs.writeBinary(target, bytes);
     const text = textOf(bytes);
     return vault.fs.writeText(
@@ -92,12 +99,25 @@ export async function addSampleSet(vault: Vault, files: Files): Promise<string> 
   };
   try {
     for (const [path, bytes] of entries) await write(path, bytes);
+    // Another window may have taken the name meanwhile.
+    if ((await takenNames(vault)).has(folded(id))) {
+      await vault.fs.remove(begun);
+      return addSampleSet(vault, files);
+    }
+    await vault.fs.rename(begun, id);
   } catch (error) {
     // Nobody would see what is there by now, and a full disk would stay full.
-    await vault.fs.remove(id).catch(() => {});
+    await vault.fs.remove(begun).catch(() => {});
     throw error;
   }
   return (await vault.importSet(id)).id;
+}
+
+async function removeAbandoned({ fs }: Vault): Promise<void> {
+  for (const { name } of await fs.list('')) {
+    const begun = BEGUN.exec(name)?.[1];
+    if (begun && Number(begun) < Date.now() - ABANDONED) await fs.remove(name).catch(() => {});
+  }
 }
 
 /** Adds the sample sets of the download site; gives their ids. `progress` hears how many of them are done. */
@@ -106,6 +126,7 @@ export async function downloadSampleSets(progress: (done: number, total: number)
   if (!vault) throw new Error(tx('还没打开书库'));
   const listed = readIndex(textOf(await fetchBytes('index.json')));
   progress(0, listed.length);
+  await removeAbandoned(vault);
   const added: string[] = [];
   for (const set of listed) {
     added.push(await addSampleSet(vault, await fetchSet(set)));

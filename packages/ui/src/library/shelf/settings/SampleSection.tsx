@@ -3,9 +3,10 @@ import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { switchMode, useAppStore } from '../../../frame/app/index.ts';
 import { Row, Section } from '../../../kit/controls/index.ts';
+import { SampleSetsButton } from '../download-samples/SampleSetsButton.tsx';
 import { openSample } from '../sample/open-sample.ts';
 
-/** The example that an empty library offers, for whoever wants to see it later. */
+/** The examples that an empty library offers, for whoever wants to see them later. */
 export function SampleSection() {
   const [busy, setBusy] = useState(false);
   const show = async () => {
@@ -22,6 +23,9 @@ export function SampleSection() {
           <Sparkles size={15} aria-hidden />
           {tx('看看示例')}
         </button>
+      </Row>
+      <Row label={tx('四个集合：茶、桥、识谱和星空')}>
+        <SampleSetsButton />
       </Row>
     </Section>
   );
