@@ -31,6 +31,7 @@ await startUp({
     { name: 'chat list', load: async () => (await import('./chat-list/index.ts')).registerChatList },
     { name: 'agent hub', load: async () => (await import('./corvash/index.ts')).registerCorvash },
     { name: 'shell icons', load: async () => (await import('./shell-icons/index.ts')).registerShellIcons },
+    { name: 'card fonts', load: async () => (await import('./card-fonts/index.ts')).registerCardFonts },
     { name: 'device', load: async () => (await import('./device/index.ts')).registerDevice },
     { name: 'schedules', load: async () => (await import('./schedules/index.ts')).registerSchedules },
     { name: 'AI workspace', load: async () => (await import('./workspace/index.ts')).registerWorkspace },

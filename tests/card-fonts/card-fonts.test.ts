@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
@@ -15,13 +15,53 @@ const cards = Array.from({ length: 5 }, (_, n) => ({
 }));
 const files = bookWith({ 'sources/a.md': '# A' }, cards);
 
+/** Stands for npm: offline at first, then it installs any of our fonts. */
+const npm = `#!/bin/sh
+for last; do :; done
+echo "$last" >> "$HOME/asked"
+if [ "$(wc -l < "$HOME/asked")" = 1 ]; then
+  echo "npm error code ENOTFOUND" >&2
+  exit 1
+fi
+name=\${last#@fontsource/}
+name=\${name%@*}
+mkdir -p "node_modules/@fontsource/$name/files"
+for part in latin-400 latin-ext-400 latin-700 latin-ext-700; do
+  cp "$HOME/font.woff2" "node_modules/@fontsource/$name/files/$name-$part-normal.woff2"
+done
+`;
+
+const openSettings = async (page: Page) => {
+  await openBook(page, 'a.md');
+  await page.keyboard.press('Control+,');
+  await page.locator('.settings-pages').getByText('Reading').click();
+};
+const latinFont = (page: Page) => page.getByRole('combobox', { name: /^Latin/ });
+
 const titleWidth = (page: Page) =>
   page.locator('#map-node-n0 .card-title > span').evaluate((title: HTMLElement) => title.offsetWidth);
+
+it('has npm fetch a font, tells why that failed, and keeps it over a restart without a network', async () => {
+  const sandbox = createSandbox();
+  writeFileSync(sandbox.path('home/font.woff2'), font);
+  const application = await startApplication({ sandbox, files, language: 'en', programs: { npm } });
+  let { page } = application;
+  await openSettings(page);
+  const narrow = await titleWidth(page);
+  await latinFont(page).selectOption('literata');
+  await page.getByRole('alert').getByText("can't be reached").waitFor();
+  expect(await latinFont(page).inputValue()).toBe('sans');
+  await latinFont(page).selectOption('literata');
+  await expect.poll(() => titleWidth(page)).toBeGreaterThan(narrow * 1.5);
+  ({ page } = await application.restart());
+  await expect.poll(() => titleWidth(page), { timeout: 20_000 }).toBeGreaterThan(narrow * 1.5);
+  expect(readFileSync(sandbox.path('home/asked'), 'utf8')).toMatch(/^(@fontsource\/literata@[\d.]+\n){2}$/);
+}, 120_000);
 
 it('downloads a font once, keeps it over a restart without the site, and prints with it', async (test) => {
   needPeer(test, 'pdftoppm');
   const asked: string[] = [];
-  const replies = [font, 503, '<html>Please log in', font];
+  const replies = [font, 503, '<html>Please log in', font, font, font];
   const server = createServer(({ url = '' }, response) => {
     const reply = replies[asked.push(url) - 1];
     response.writeHead(typeof reply === 'number' ? reply : 200, { 'Access-Control-Allow-Origin': '*' });
@@ -32,32 +72,26 @@ it('downloads a font once, keeps it over a restart without the site, and prints 
   const sandbox = createSandbox();
   const application = await startApplication({ sandbox, files, language: 'en' });
   let { page } = application;
-  const latin = () => page.getByRole('combobox', { name: /^Latin/ });
-  const openSettings = async () => {
-    await openBook(page, 'a.md');
-    await page.keyboard.press('Control+,');
-    await page.locator('.settings-pages').getByText('Reading').click();
-  };
-  await openSettings();
-  expect(await latin().textContent()).not.toContain('Literata');
+  await openSettings(page);
   const narrow = await titleWidth(page);
 
   const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   await page.evaluate((address) => localStorage.setItem('kq:download-site', JSON.stringify(address)), site);
-  await openSettings();
+  await openSettings(page);
   for (const failure of ['(503)', 'not a font']) {
-    await latin().selectOption('literata');
+    await latinFont(page).selectOption('literata');
     await page.getByRole('alert').getByText(failure).waitFor();
-    expect(await latin().inputValue()).toBe('sans');
+    expect(await latinFont(page).inputValue()).toBe('sans');
   }
-  await latin().selectOption('literata');
+  await latinFont(page).selectOption('literata');
   await expect.poll(() => titleWidth(page)).toBeGreaterThan(narrow * 1.5);
-  expect(asked).toEqual([400, 700, 700, 700].map((weight) => `/download/fonts/literata-${weight}.woff2`));
+  const parts = ['latin-400', 'latin-ext-400', 'latin-ext-400', 'latin-ext-400', 'latin-700', 'latin-ext-700'];
+  expect(asked).toEqual(parts.map((part) => `/download/fonts/literata-${part}-normal.woff2`));
 
   const file = sandbox.path('home/map.pdf');
   ({ page } = await application.restart({ answers: [file] }));
   await expect.poll(() => titleWidth(page), { timeout: 20_000 }).toBeGreaterThan(narrow * 1.5);
-  expect(asked).toHaveLength(4);
+  expect(asked).toHaveLength(parts.length);
   await page.locator('.map-pill:has(.lucide-download)').click();
   await page.getByRole('menuitem').nth(1).click();
   await page.locator('.toast', { hasText: 'map.pdf' }).waitFor();

@@ -19,6 +19,7 @@ export const featureNames = {
   'chat mirror': () => tx('多个窗口里的同一段对话'),
   'chat list': () => tx('对话列表'),
   'agent hub': () => 'Corvash',
+  'card fonts': () => tx('卡片字体'),
   'shell icons': () => tx('Corvash 的图标'),
   device: () => tx('这台电脑'),
   schedules: () => tx('定时任务'),

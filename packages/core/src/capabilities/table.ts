@@ -27,6 +27,8 @@ export const capabilities = {
   savePack: request('i18n:savePack'),
   deletePack: request('i18n:deletePack'),
 
+  fetchFonts: request('fonts:fetch'),
+
   openFiles: request('dialog:openFiles'),
   copyIn: request('fs:copyIn'),
   onVaultChanged: event('vault:changed'),

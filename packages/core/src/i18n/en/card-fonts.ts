@@ -7,6 +7,7 @@ export default {
   霞鹜文楷: 'LXGW WenKai',
   '连不上下载站，请检查网络': "The download site can't be reached. Check your network",
   '下载字体失败（{code}）': 'The font could not be downloaded ({code})',
+  '下载字体要用 npm，这台电脑上没有找到它': 'Fonts are fetched by npm, which was not found on this computer',
   '下载到的不是字体文件，请稍后再试': 'What was downloaded is not a font. Try again later',
   拉丁字母: 'Latin',
   中文字体: 'Chinese',

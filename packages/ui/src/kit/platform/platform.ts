@@ -183,6 +183,7 @@ export interface Platform {
   setLang?: Api['setLang'];
   savePack?: Api['savePack'];
   deletePack?: Api['deletePack'];
+  fetchFonts?: Api['fetchFonts'];
 
   agent?: Api['agent'];
   ai?: Api['ai'];

@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
 import { fontMissing } from '../../kit/appearance/index.ts';
 import { PickerRow, RangeSlider, Row, Section } from '../../kit/controls/index.ts';
 import { downloadSite } from '../../kit/download-site/index.ts';
@@ -41,6 +42,7 @@ export default function CardFontsSection() {
   const { selection, size } = cardFonts.use();
   const { busy, got, total, error, have } = useFontDownloads();
   const site = downloadSite.use();
+  const canFetch = useAppStore(({ platform }) => platform?.fetchFonts !== undefined) || site !== '';
   useEffect(() => void findDownloadedFonts(), []);
 
   const options = (script: Script) =>
@@ -48,7 +50,7 @@ export default function CardFontsSection() {
       const { id, label, dl } = choice;
       if (isMissing(script, choice)) return [{ value: id, label: tx('{name}，这台电脑没有', { name: label() }) }];
       if (dl === undefined || have.includes(dl) || id === selection[script]) return [{ value: id, label: label() }];
-      return site ? [{ value: id, label: tx('{name}（需下载）', { name: label() }) }] : [];
+      return canFetch ? [{ value: id, label: tx('{name}（需下载）', { name: label() }) }] : [];
     });
   return (
     <Section title={tx('卡片字体')}>
@@ -68,7 +70,7 @@ export default function CardFontsSection() {
       ))}
       {busy !== null && (
         <Row label={tx('正在下载 {name}…', { name: choiceOf(FONTS[busy]!.script, busy).label() })}>
-          <progress value={got} max={total} />
+          <progress value={got || undefined} max={total} />
           <button type="button" className="btn s" onClick={() => cancelling?.abort()}>
             {tx('取消')}
           </button>

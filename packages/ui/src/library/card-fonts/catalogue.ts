@@ -14,22 +14,63 @@ export const UNICODE_RANGES: Record<Script, string> = {
   cyr: 'U+0400-052F, U+2116',
 };
 
+export interface FontFile {
+  file: string;
+  weight: string;
+  /** In bytes. */
+  size: number;
+}
+
 export interface DownloadableFont {
   family: string;
   script: Script;
-  /** Sizes are in bytes, and serve the progress. */
-  files: { file: string; weight: string; size: number }[];
+  files: FontFile[];
 }
 
-const regularAndBold = (name: string, size: number) =>
-  ['400', '700'].map((weight) => ({ file: `${name}-${weight}.woff2`, weight, size }));
+/** A file as it is named in its package, by what it holds and the weight that it has there. */
+const part = (name: string, weight: string, size: number, drawnAs = weight): FontFile => ({
+  file: `${name}-${weight}-normal.woff2`,
+  weight: drawnAs,
+  size,
+});
 
+/** All of them are published under the Open Font License. */
 export const FONTS: Record<string, DownloadableFont> = {
-  literata: { family: 'Card Literata', script: 'latin', files: regularAndBold('literata', 60_000) },
-  wenkai: { family: 'Card WenKai', script: 'zh', files: regularAndBold('lxgw-wenkai', 8_000_000) },
-  klee: { family: 'Card Klee', script: 'ja', files: regularAndBold('klee-one', 3_000_000) },
-  myeongjo: { family: 'Card Myeongjo', script: 'ko', files: regularAndBold('nanum-myeongjo', 600_000) },
-  'pt-serif': { family: 'Card PT Serif', script: 'cyr', files: regularAndBold('pt-serif', 40_000) },
+  literata: {
+    family: 'Card Literata',
+    script: 'latin',
+    files: [
+      part('literata-latin', '400', 20_420),
+      part('literata-latin-ext', '400', 17_616),
+      part('literata-latin', '700', 22_004),
+      part('literata-latin-ext', '700', 19_080),
+    ],
+  },
+  wenkai: {
+    family: 'Card WenKai',
+    script: 'zh',
+    files: [part('lxgw-wenkai-latin', '500', 7_231_496, '400'), part('lxgw-wenkai-latin', '700', 7_485_292)],
+  },
+  klee: {
+    family: 'Card Klee',
+    script: 'ja',
+    files: [part('klee-one-japanese', '400', 1_891_260), part('klee-one-japanese', '600', 2_029_312, '700')],
+  },
+  myeongjo: {
+    family: 'Card Myeongjo',
+    script: 'ko',
+    files: [part('nanum-myeongjo-korean', '400', 502_068), part('nanum-myeongjo-korean', '700', 575_580)],
+  },
+  'pt-serif': {
+    family: 'Card PT Serif',
+    script: 'cyr',
+    files: [
+      part('pt-serif-cyrillic', '400', 22_128),
+      part('pt-serif-cyrillic-ext', '400', 30_888),
+      part('pt-serif-cyrillic', '700', 20_916),
+      part('pt-serif-cyrillic-ext', '700', 26_684),
+    ],
+  },
 };
 
 export interface FontChoice {

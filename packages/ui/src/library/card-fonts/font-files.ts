@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
-import { cleanErrorText } from '../../frame/app/index.ts';
-import { downloadAddress } from '../../kit/download-site/index.ts';
-import { FONTS, UNICODE_RANGES } from './catalogue.ts';
+import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { downloadAddress, downloadSite } from '../../kit/download-site/index.ts';
+import { FONTS, type FontFile, UNICODE_RANGES } from './catalogue.ts';
 import { cardFonts } from './settings.ts';
 import { cardFontStack } from './stack.ts';
 
@@ -57,11 +57,15 @@ export function registerFont(id: string): Promise<boolean> {
   return usable;
 }
 
-async function fetchFont(
-  file: string,
-  signal: AbortSignal | undefined,
-  progress: (bytes: number) => void,
-): Promise<Blob> {
+/** What is kept is never fetched again, so it must not be the login page of a hotel's network. */
+async function keep(file: string, font: Blob): Promise<void> {
+  await new FontFace('downloaded', await font.arrayBuffer()).load().catch(() => {
+    throw new Error(tx('下载到的不是字体文件，请稍后再试'));
+  });
+  await (await openCache()).put(keyOf(file), new Response(font));
+}
+
+async function fetchFont(file: string, signal: AbortSignal, progress: (bytes: number) => void): Promise<Blob> {
   const offline = () => {
     throw new Error(tx('连不上下载站，请检查网络'));
   };
@@ -75,34 +79,40 @@ async function fetchFont(
       out.enqueue(chunk);
     },
   });
-  const font = await new Response(reply.body.pipeThrough(counting)).blob().catch(offline);
-  // What is kept is never fetched again, so it must not be the login page of a hotel's network.
-  await new FontFace('downloaded', await font.arrayBuffer()).load().catch(() => {
-    throw new Error(tx('下载到的不是字体文件，请稍后再试'));
+  return new Response(reply.body.pipeThrough(counting)).blob().catch(offline);
+}
+
+/** Without a download site the computer gets the missing files from the font's package, all at once. */
+async function fetchPackage(files: FontFile[], signal: AbortSignal): Promise<void> {
+  const found = await Promise.all(files.map(({ file }) => cached(file)));
+  const missing = files.map(({ file }) => file).filter((_, at) => !found[at]);
+  if (missing.length === 0) return;
+  const stopped = new Promise<never>((_, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason));
   });
-  return font;
+  const fonts = await Promise.race([useAppStore.getState().platform!.fetchFonts!(missing), stopped]);
+  for (const [at, file] of missing.entries()) await keep(file, new Blob([fonts[at] as Uint8Array<ArrayBuffer>]));
 }
 
 /** Fetches the files of a font that are not here yet, and registers it. Failures are passed on. */
-export async function downloadFont(id: string, signal?: AbortSignal): Promise<void> {
+export async function downloadFont(id: string, signal = new AbortController().signal): Promise<void> {
   const { getState, setState } = useFontDownloads;
   if (!Object.hasOwn(FONTS, id) || getState().busy !== null) return;
   const { files } = FONTS[id]!;
   setState({ busy: id, got: 0, total: files.reduce((sum, { size }) => sum + size, 0), error: null });
   try {
+    if (downloadSite.get() === '') await fetchPackage(files, signal);
     let done = 0;
     for (const { file, size } of files) {
-      if (!(await cached(file))) {
-        const font = await fetchFont(file, signal, (bytes) => setState({ got: done + Math.min(bytes, size) }));
-        await (await openCache()).put(keyOf(file), new Response(font));
-      }
+      if (!(await cached(file)))
+        await keep(file, await fetchFont(file, signal, (bytes) => setState({ got: done + Math.min(bytes, size) })));
       done += size;
       setState({ got: done });
     }
     setState(({ have }) => ({ have: [...new Set([...have, id])] }));
     await registerFont(id);
   } catch (error) {
-    if (!signal?.aborted) setState({ error: cleanErrorText(error) });
+    if (!signal.aborted) setState({ error: cleanErrorText(error) });
     throw error;
   } finally {
     setState({ busy: null });
