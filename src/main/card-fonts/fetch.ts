@@ -6,7 +6,7 @@ import spawn from 'cross-spawn';
 import { commandEnvironment, programFile, which } from '../commands/index.ts';
 
 const VERSION = '5.3.0';
-const FILE = /^(literata|lxgw-wenkai|klee-one|nanum-myeongjo|pt-serif)-[a-z-]+-\d{3}-normal\.woff2$/;
+const FILE = /^(literata|lxgw-wenkai|klee-one|nanum-myeongjo|pt-serif)-[a-z\d-]+-\d{3}-normal\.woff2$/;
 const OFFLINE = /\b(?:ENOTFOUND|EAI_AGAIN|ECONN\w+|ENET\w+|EHOSTUNREACH|ETIMEDOUT|ENOTCACHED)\b/;
 
 /** Installs a font's package into the folder, by the same npm that installs the application. */
@@ -15,7 +15,7 @@ async function install(name: string, folder: string): Promise<void> {
   const quiet = ['--ignore-scripts', '--no-audit', '--no-fund', '--no-save', '--loglevel=error'];
   const patience = ['--fetch-retries=1', '--fetch-retry-mintimeout=1000'];
   const env = commandEnvironment();
-  const args = ['install', ...quiet, ...patience, '--prefix', folder, `@fontsource/${name}@${VERSION}`];
+  const args = ['install', ...quiet, ...patience, `@fontsource/${name}@${VERSION}`];
   const child = spawn(which('npm', []) ?? programFile('npm', env), args, {
     cwd: folder,
     env,

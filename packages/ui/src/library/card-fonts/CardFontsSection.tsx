@@ -18,8 +18,8 @@ const NAMES: Record<Script, () => string> = {
 
 let cancelling: AbortController | undefined;
 
-/** The scripts whose fonts hold the sign by which `fontMissing` tells them apart. */
-const TESTED: readonly Script[] = ['zh', 'ja'];
+/** Other scripts are in every computer's fonts, whatever their names. */
+const TESTED: readonly Script[] = ['zh', 'ja', 'ko'];
 
 /** Whether the computer has none of the fonts that a choice names. */
 function isMissing(script: Script, { css, dl }: FontChoice): boolean {

@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { choiceOf } from './catalogue.ts';
 import { registerFont } from './font-files.ts';
 import { cardFonts } from './settings.ts';
 import { cardFontStack } from './stack.ts';
@@ -17,6 +18,9 @@ async function registerFonts(ids: string[]): Promise<void> {
 export function applyCardFonts(): void {
   const { selection, size } = cardFonts.get();
   const { style } = document.documentElement;
+  const letters = (['ja', 'ko'] as const).flatMap((script) => choiceOf(script, selection[script]).letters ?? []);
+  if (letters.length > 0) style.setProperty('--card-letters', letters.join(', '));
+  else style.removeProperty('--card-letters');
   const downloaded = new Set<string>();
   for (const first of [undefined, 'zh', 'ja', 'ko'] as const) {
     const { css, titleCss, dl } = cardFontStack(selection, first);

@@ -5,11 +5,13 @@ export type Script = (typeof SCRIPTS)[number];
 
 const HAN = 'U+2E80-2FDF, U+3000-303F, U+3400-4DBF, U+4E00-9FFF, U+F900-FAFF, U+FF00-FFEF, U+20000-2FA1F';
 
+const KANA = 'U+3040-30FF, U+31F0-31FF';
+
 /** The characters to which a downloaded font is kept, so that it doesn't take over other scripts. */
 export const UNICODE_RANGES: Record<Script, string> = {
   latin: 'U+0000-024F, U+0300-036F, U+1E00-1EFF, U+2000-206F, U+20A0-20CF',
   zh: `${HAN}, U+3100-312F`,
-  ja: `${HAN}, U+3040-30FF, U+31F0-31FF`,
+  ja: `${HAN}, ${KANA}`,
   ko: 'U+1100-11FF, U+3130-318F, U+A960-A97F, U+AC00-D7FF',
   cyr: 'U+0400-052F, U+2116',
 };
@@ -19,6 +21,8 @@ export interface FontFile {
   weight: string;
   /** In bytes. */
   size: number;
+  /** Serves the letters that no other script has, in a family that stands before the Chinese fonts. */
+  letters?: true;
 }
 
 export interface DownloadableFont {
@@ -33,6 +37,17 @@ const part = (name: string, weight: string, size: number, drawnAs = weight): Fon
   weight: drawnAs,
   size,
 });
+
+/** Klee One has its kana among others in these parts. */
+const kana = (name: string, regular: number, bold: number): FontFile[] =>
+  [part(`klee-one-${name}`, '400', regular), part(`klee-one-${name}`, '600', bold, '700')].map((file) => ({
+    ...file,
+    letters: true,
+  }));
+
+/** What a file is to the page: a part of which family, for which characters. */
+export const faceOf = ({ family, script }: DownloadableFont, { letters }: FontFile) =>
+  letters ? { family: `${family} Kana`, range: KANA } : { family, range: UNICODE_RANGES[script] };
 
 /** All of them are published under the Open Font License. */
 export const FONTS: Record<string, DownloadableFont> = {
@@ -54,7 +69,13 @@ export const FONTS: Record<string, DownloadableFont> = {
   klee: {
     family: 'Card Klee',
     script: 'ja',
-    files: [part('klee-one-japanese', '400', 1_891_260), part('klee-one-japanese', '600', 2_029_312, '700')],
+    files: [
+      [part('klee-one-japanese', '400', 1_891_260), part('klee-one-japanese', '600', 2_029_312, '700')],
+      kana('106', 19_020, 19_384),
+      kana('115', 15_220, 15_672),
+      kana('116', 15_040, 15_396),
+      kana('119', 28_752, 29_468),
+    ].flat(),
   },
   myeongjo: {
     family: 'Card Myeongjo',
@@ -81,6 +102,8 @@ export interface FontChoice {
   generic: 'sans-serif' | 'serif' | 'monospace';
   /** Id of the downloadable font that it needs. */
   dl?: string;
+  /** A family with only those letters that no other script has. */
+  letters?: string;
 }
 
 const sans = (css: string): FontChoice => ({ id: 'sans', label: () => tx('无衬线'), css, generic: 'sans-serif' });
@@ -96,10 +119,15 @@ const downloadable = (dl: string, label: () => string, behind: FontChoice): Font
 });
 
 const latinSerif = serif('Charter, Georgia, "Noto Serif", "Liberation Serif"');
-const hei = sans('"PingFang SC", "Microsoft YaHei UI", "Noto Sans CJK SC", "Source Han Sans SC"');
-const song = serif('"Songti SC", "Noto Serif CJK SC", "Source Han Serif SC", SimSun');
-const mincho = serif('"Hiragino Mincho ProN", "Yu Mincho", "Noto Serif CJK JP"');
-const batang = serif('AppleMyungjo, Batang, "Noto Serif CJK KR"');
+/** Chinese fonts hold kana and hangul too, but those letters belong to the fonts chosen for them. */
+const LETTERS = 'var(--card-letters, "Inter")';
+const hei = sans(`${LETTERS}, "PingFang SC", "Microsoft YaHei UI", "Noto Sans CJK SC", "Source Han Sans SC"`);
+const song = serif(`${LETTERS}, "Songti SC", "Noto Serif CJK SC", "Source Han Serif SC", SimSun`);
+const mincho = {
+  ...serif('"Hiragino Mincho ProN", "Yu Mincho", "Noto Serif CJK JP"'),
+  letters: '"Card Kana Serif"',
+};
+const batang = { ...serif('AppleMyungjo, Batang, "Noto Serif CJK KR"'), letters: '"Card Hangul Serif"' };
 const cyrillicSerif = serif('"Card Cyrillic Serif"');
 
 /** The first choice of each script is its usual one. */
@@ -124,12 +152,12 @@ export const CHOICES: Record<Script, [FontChoice, ...FontChoice[]]> = {
   ja: [
     sans('"Hiragino Sans", "Yu Gothic UI", "Noto Sans CJK JP"'),
     mincho,
-    downloadable('klee', () => 'Klee One', mincho),
+    { ...downloadable('klee', () => 'Klee One', mincho), letters: '"Card Klee Kana"' },
   ],
   ko: [
     sans('"Apple SD Gothic Neo", "Malgun Gothic", "Noto Sans CJK KR"'),
     batang,
-    downloadable('myeongjo', () => 'Nanum Myeongjo', batang),
+    { ...downloadable('myeongjo', () => 'Nanum Myeongjo', batang), letters: '"Card Myeongjo"' },
   ],
   cyr: [sans('"Card Cyrillic Sans"'), cyrillicSerif, downloadable('pt-serif', () => 'PT Serif', cyrillicSerif)],
 };

@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { downloadAddress, downloadSite } from '../../kit/download-site/index.ts';
-import { FONTS, type FontFile, UNICODE_RANGES } from './catalogue.ts';
+import { FONTS, type FontFile, faceOf } from './catalogue.ts';
 import { cardFonts } from './settings.ts';
 import { cardFontStack } from './stack.ts';
 
@@ -36,12 +36,16 @@ export async function findDownloadedFonts(): Promise<void> {
 const registered = new Map<string, Promise<boolean>>();
 
 async function addFaces(id: string): Promise<void> {
-  const { family, script, files } = FONTS[id]!;
-  const faces = files.map(async ({ file, weight }) => {
-    const bytes = await (await cached(file))!.arrayBuffer();
-    return new FontFace(family, bytes, { weight, unicodeRange: UNICODE_RANGES[script] }).load();
-  });
-  for (const face of await Promise.all(faces)) document.fonts.add(face);
+  const font = FONTS[id]!;
+  const faces: FontFace[] = [];
+  for (const file of font.files) {
+    const { family, range } = faceOf(font, file);
+    const bytes = await (await cached(file.file))!.arrayBuffer();
+    // A large one is read in one go, so the page gets to draw before the next.
+    await new Promise((resolve) => setTimeout(resolve));
+    faces.push(await new FontFace(family, bytes, { weight: file.weight, unicodeRange: range }).load());
+  }
+  for (const face of faces) document.fonts.add(face);
 }
 
 /** Makes a downloaded font known to this page. False when it is missing or damaged. */
@@ -123,14 +127,13 @@ export async function downloadFont(id: string, signal = new AbortController().si
 export async function cardFontFaces(dataAddress: (file: Blob) => Promise<string>): Promise<string> {
   const faces: string[] = [];
   for (const id of cardFontStack(cardFonts.get().selection).dl) {
-    const { family, script, files } = FONTS[id]!;
-    for (const { file, weight } of (await registerFont(id)) ? files : []) {
-      const kept = await cached(file);
+    const font = FONTS[id]!;
+    for (const file of (await registerFont(id)) ? font.files : []) {
+      const kept = await cached(file.file);
       if (!kept) continue;
+      const { family, range } = faceOf(font, file);
       const source = `url(${await dataAddress(await kept.blob())})`;
-      faces.push(
-        `@font-face{font-family:"${family}";font-weight:${weight};unicode-range:${UNICODE_RANGES[script]};src:${source}}`,
-      );
+      faces.push(`@font-face{font-family:"${family}";font-weight:${file.weight};unicode-range:${range};src:${source}}`);
     }
   }
   return faces.join('\n');
