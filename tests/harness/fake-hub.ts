@@ -6,6 +6,8 @@ import { currentScope } from './scope.ts';
 
 /** How the next answer with a file's bytes goes wrong. Counts are of that answer's bytes. */
 export interface Mishap {
+  /** Waits for a request of this file. */
+  path?: string;
   cutAfter?: number;
   stallAfter?: number;
   status?: number;
@@ -22,8 +24,10 @@ export async function startFakeHub(repos: Record<string, Record<string, Buffer>>
   /** The Range header of every request for a file. */
   const ranges: (string | undefined)[] = [];
 
-  function sendFile(content: Buffer, { headers }: IncomingMessage, answer: ServerResponse): void {
-    const { cutAfter, stallAfter, status, ignores, retryAfter, flips } = mishaps.shift() ?? {};
+  function sendFile(name: string, content: Buffer, { headers }: IncomingMessage, answer: ServerResponse): void {
+    const next = mishaps.findIndex(({ path = name }) => path === name);
+    const mishap = next < 0 ? undefined : mishaps.splice(next, 1)[0];
+    const { cutAfter, stallAfter, status, ignores, retryAfter, flips } = mishap ?? {};
     ranges.push(headers.range);
     if (status)
       return void answer
@@ -55,7 +59,7 @@ export async function startFakeHub(repos: Record<string, Record<string, Buffer>>
     const { pathname, searchParams } = new URL(request.url ?? '', 'http://hub');
     const [id = '', path = ''] = decodeURIComponent(pathname.slice(1)).split(/\/resolve\/[^/]+\//);
     const content = repos[id]?.[path];
-    if (content) sendFile(content, request, answer);
+    if (content) sendFile(path, content, request, answer);
     else if (!pathname.startsWith('/api/')) answer.writeHead(404).end();
     else answer.end(JSON.stringify(describe(pathname, searchParams.get('search') ?? '')));
   });

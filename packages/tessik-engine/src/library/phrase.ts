@@ -52,13 +52,23 @@ export function sourceOf({ path }: Pack, one: Instrument): Source {
   return { kind: 'instrument', instrument: { engine, ...numbers, asset: { path: file } } };
 }
 
+/** The octave in which most of the tune can be played. */
+function octaveFor({ range }: Instrument): number {
+  if (!range) return 0;
+  const heard = (shift: number) =>
+    TUNE.filter(([, , pitch]) => pitch + shift >= range.low && pitch + shift <= range.high).length;
+  return [0, -12, 12, -24, 24, -36].reduce((best, shift) => (heard(shift) > heard(best) ? shift : best));
+}
+
 type Played = Pick<NoteRow, 'midiPitch' | 'lyric'> & { beat: number; beats: number };
 
-async function phraseFor({ vocal }: Source, { type, family, languages }: Instrument): Promise<Played[]> {
+async function phraseFor({ vocal }: Source, one: Instrument): Promise<Played[]> {
+  const { type, family, languages } = one;
   const voice = vocal?.voicebank?.path;
   if (!voice) {
-    const notes = type === 'drums' || family === 'drums' ? BEAT : TUNE;
-    return notes.map(([beat, beats, midiPitch]) => ({ beat, beats, midiPitch }));
+    const isKit = type === 'drums' || family === 'drums';
+    const shift = isKit ? 0 : octaveFor(one);
+    return (isKit ? BEAT : TUNE).map(([beat, beats, pitch]) => ({ beat, beats, midiPitch: pitch + shift }));
   }
   const lang = languages[0] ?? 'ja';
   const { middle = 60 } = (await measureRange(voice)) ?? {};

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { lstat, mkdir, mkdtemp, readdir, readFile, rename, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Asset, EngineEvent, LibraryReply } from '@lumivane/core/music';
+import { sizeOf } from '@lumivane/downloads';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startCatalogue, type TinyPack } from '../../../../../tests/harness/catalogue.ts';
 import type { Mishap } from '../../../../../tests/harness/fake-hub.ts';
@@ -27,10 +28,11 @@ const PACKS: TinyPack[] = [
 let home: string;
 let hub: Awaited<ReturnType<typeof startCatalogue>>;
 let music: Awaited<ReturnType<typeof startMusicEngine>>;
+const startEngine = () => startMusicEngine({ libraryDev: hub.libraryDev, libraryRoot: inLibrary() });
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'catalogue-'));
   hub = await startCatalogue(join(home, 'list'), PACKS);
-  music = await startMusicEngine({ libraryDev: hub.libraryDev });
+  music = await startEngine();
 });
 afterEach(async () => {
   await music.stop();
@@ -42,7 +44,7 @@ async function ask(verb: string, args: object = {}): Promise<any> {
   const reply = await music.call<LibraryReply>(`library.${verb}`, { args });
   return reply.ok ? reply.result : { refused: reply.error.code, ...reply.error };
 }
-const inLibrary = (...path: string[]) => join(music.folder, 'sounds', ...path);
+const inLibrary = (...path: string[]) => join(home, 'sounds', ...path);
 const jobIn = ({ ev, event }: EngineEvent & { event?: unknown }) =>
   ev === 'library' ? (event as { job?: LibraryJob }).job : undefined;
 
@@ -128,4 +130,77 @@ test.each<[string, Mishap[], string]>([
   await ask('resume', { job: 1 });
   await reaches('done');
   expect(await readFile(inLibrary('clavier/samples/a#4.wav'))).toEqual(SAMPLE);
+});
+
+test.runIf(existsSync('/dev/full'))('a full disk is told, and the rest arrives once there is room', async () => {
+  const part = inLibrary('.fetching-clavier/samples/a#4.wav.part');
+  await mkdir(dirname(part), { recursive: true });
+  await symlink('/dev/full', part);
+  await ask('install', { pack: 'clavier' });
+  expect((await reaches('failed')).error).toMatchObject({ code: 'disk', detail: { missingBytes: expect.any(Number) } });
+  await rm(part);
+  await ask('resume', { job: 1 });
+  await reaches('done');
+});
+
+test('what has arrived outlives a pause and the engine, but not a cancellation', async () => {
+  const stall = { path: 'samples/a#4.wav', stallAfter: 50_000 };
+  hub.mishaps.push(stall, stall, stall);
+  const part = inLibrary('.fetching-clavier/samples/a#4.wav.part');
+  const arrived = (bytes: number) => expect.poll(() => sizeOf(part), soon).toBe(bytes);
+  await ask('install', { pack: 'clavier' });
+  await arrived(50_000);
+  expect(await ask('pause', { job: 1 })).toMatchObject({ job: { state: 'paused' } });
+  await ask('resume', { job: 1 });
+  await arrived(100_000);
+  await music.stop();
+  music = await startEngine();
+  const { jobs } = await ask('jobs');
+  expect(jobs).toMatchObject([{ id: 1, state: 'paused', progress: { bytesDone: expect.any(Number) } }]);
+  expect(jobs[0].progress.bytesDone).toBeGreaterThanOrEqual(100_000);
+  await ask('resume', { job: 1 });
+  await arrived(150_000);
+  expect(await ask('cancel', { job: 1 })).toMatchObject({ job: { state: 'canceled' } });
+  expect(await readdir(inLibrary())).toEqual(['library.json']);
+  expect(await ask('install', { pack: 'clavier' })).toMatchObject({ jobs: [{ id: 2 }] });
+  await reaches('done');
+});
+
+test('a pack lies on another disk, which may be away', async () => {
+  const disk = join(home, 'disk');
+  await mkdir(disk);
+  const { id: location } = await ask('addLocation', { path: disk });
+  await ask('install', { pack: 'clavier', instruments: ['Soft.sfz'], location });
+  await reaches('done');
+  expect((await lstat(inLibrary('clavier'))).isSymbolicLink()).toBe(true);
+  const status = async () => (await ask('details', { pack: 'clavier' })).status;
+  expect(await status()).toMatchObject({ state: 'partial', location, installedInstruments: ['Soft.sfz'] });
+
+  await rename(disk, `${disk} (away)`);
+  await music.stop();
+  music = await startEngine();
+  expect(await status()).toMatchObject({ state: 'installed', location, installedInstruments: [] });
+  expect(await ask('install', { pack: 'clavier' })).toMatchObject({
+    refused: 'io',
+    detail: { path: join(disk, 'clavier') },
+  });
+  expect(await ask('install', { pack: 'terms', location })).toMatchObject({ refused: 'io' });
+});
+
+test('a newer version brings what has changed, also for instruments that nobody names', async () => {
+  await ask('install', { pack: 'clavier', instruments: ['Soft.sfz'] });
+  await reaches('done');
+  hub.contents['makers/clavier']['Soft.sfz'] = Buffer.from('<region> sample=samples/a#4.wav volume=-6');
+  hub.write('second');
+  await music.stop();
+  music = await startEngine();
+  expect(await ask('list', { updatesOnly: true })).toMatchObject({
+    items: [{ id: 'clavier', status: { update: 'version' } }],
+  });
+  await ask('install', { pack: 'clavier', instruments: ['Grand.sfz'] });
+  expect((await reaches('done')).summary).toMatchObject({ files: 3, reusedFiles: 1 });
+  expect(await readFile(inLibrary('clavier/Soft.sfz'), 'utf8')).toContain('-6');
+  expect(await ask('details', { pack: 'clavier' })).toMatchObject({
+    status: { state: 'installed', installedVersion: 'second' },
+  });
 });
