@@ -24,7 +24,6 @@ import {
   type Song,
   type ToolCall,
   toolOf,
-  unused,
 } from '../engine/index.ts';
 import type { HeardNote } from './jobs/index.ts';
 import { bpmOf } from './loop-tools.ts';
@@ -102,6 +101,17 @@ const NO_GROOVE: Remark = {
   },
 };
 
+/** The share of the work that taking the sound apart is: nearly all. */
+const SEPARATING = 0.9;
+
+/** The sound as stems, which lie in the project's folder from then on. */
+function separate({ tools }: Context, { id: project }: Song, args: Record<string, unknown>, call: ToolCall) {
+  const { actor, signal } = call;
+  const progress = (fraction: number) => call.progress(fraction * SEPARATING);
+  const run = tools.run({ project, name: 'tessik_separate_audio', args, actor }, { signal, progress });
+  return run as Promise<{ stems: { name: string; path: string }[] }>;
+}
+
 /** The user was asked by the save dialog; an agent never replaces a file. */
 async function midiFileFor(song: Song, given: string, { actor }: ToolCall): Promise<string> {
   const path = resolve(song.folder, given);
@@ -116,8 +126,8 @@ export const songTool = (context: Context) =>
     name: 'tessik_analyze_audio',
     category: 'heavy',
     description: {
-      zh: '听一个音频文件：速度、调、每小节的能量、段落和律动。给 midiPath 或 toTracks 时把旋律记成音符（一次一个声部；有分轨就放在 stems 里，每个文件一个声部），写成 MIDI 文件或放到新轨道上。subtitlePaths 读歌词。registerGroove 把律动记成模板，动机能套用。不能分离声部。',
-      en: 'Listens to an audio file: tempo, key, the energy of each bar, form and groove. With midiPath or toTracks it writes down the melody (one voice at a time; where there are stems, give them, one voice for each file), as a MIDI file or on new tracks. subtitlePaths reads lyrics. registerGroove keeps the groove under a name, for motifs. It can’t separate voices.',
+      zh: '听一个音频文件：速度、调、每小节的能量、段落和律动。给 midiPath 或 toTracks 时把旋律记成音符（一次一个声部；有分轨就放在 stems 里，每个文件一个声部），写成 MIDI 文件或放到新轨道上。subtitlePaths 读歌词。registerGroove 把律动记成模板，动机能套用。separate 先把声音分成茎（写法和 tessik_separate_audio 的 preset、presetArgs 一样），再记每个茎的音符。',
+      en: 'Listens to an audio file: tempo, key, the energy of each bar, form and groove. With midiPath or toTracks it writes down the melody (one voice at a time; where there are stems, give them, one voice for each file), as a MIDI file or on new tracks. subtitlePaths reads lyrics. registerGroove keeps the groove under a name, for motifs. separate takes the sound apart first (preset and presetArgs as in tessik_separate_audio), and then writes down each stem.',
     },
     pathParams: ['audioPath', 'subtitlePaths', 'stems[].path', 'midiPath'],
     fields: {
@@ -126,13 +136,11 @@ export const songTool = (context: Context) =>
       stems: optional(Type.Array(Type.Object({ role: Type.String(), path: Type.String() }), { maxItems: 32 })),
       midiPath: optional(Type.String()),
       toTracks: optional(Type.Object({ startBar: Type.Integer({ minimum: 1 }) })),
-      separate: optional(unused),
+      separate: optional(Type.Object({ preset: Type.String(), presetArgs: Type.Object({}) })),
       registerGroove: optional(Type.String()),
       replaceGroove: optional(Type.Boolean()),
     },
     async run(song, args, call) {
-      if (args.separate)
-        throw refusal(REFUSALS.notAvailable, '这个引擎不能分离声部', 'This engine can’t separate voices');
       const grooveId = args.registerGroove?.trim();
       const isTaken = (name: string) => Object.hasOwn(song.tables.project[PROJECT_ROW].grooves ?? {}, name);
       if (grooveId && isTaken(grooveId) && !args.replaceGroove)
@@ -142,17 +150,20 @@ export const songTool = (context: Context) =>
           `There is already a groove called “${grooveId}”`,
         );
       const audioPath = soundAt(context, song, args.audioPath);
-      const stems = (args.stems ?? []).map((stem) => ({ ...stem, path: soundAt(context, song, stem.path) }));
+      const given = (args.stems ?? []).map((stem) => ({ ...stem, path: soundAt(context, song, stem.path) }));
       const texts = await Promise.all(
         (args.subtitlePaths ?? []).map((path) => readFile(soundAt(context, song, path)).then(decodeText)),
       );
       const writes = args.midiPath !== undefined || args.toTracks !== undefined;
+      const separation = args.separate && (await separate(context, song, { audioPath, ...args.separate }, call));
+      const stems = [...given, ...(separation?.stems.map(({ name, path }) => ({ role: name, path })) ?? [])];
       const whole = { role: 'melody', name: { zh: '旋律', en: 'Melody' }[context.lang()], path: audioPath };
       const named = stems.map((stem) => ({ ...stem, name: stem.role }));
       const heard = stems.length === 0 && writes ? [whole] : named;
+      const begin = separation ? SEPARATING : 0;
       const share = (index: number) => ({
         ...call,
-        progress: (fraction: number) => call.progress((index + fraction) / (heard.length + 1)),
+        progress: (fraction: number) => call.progress(begin + (1 - begin) * ((index + fraction) / (heard.length + 1))),
       });
       const facts = await work('song', { path: audioPath }, share(0));
       const voices: Voice[] = [];
@@ -162,7 +173,7 @@ export const songTool = (context: Context) =>
       }
 
       const beat = { bpm: facts.tempo?.bpm ?? bpmOf(song), firstBarSeconds: facts.tempo?.firstBarSeconds ?? 0 };
-      const result: Record<string, unknown> = { ...facts };
+      const result: Record<string, unknown> = { ...facts, ...(separation && { separation }) };
       if (stems.length > 0)
         result.stems = voices.map(({ role, path, notes, seconds }) => ({
           role,

@@ -99,8 +99,9 @@ export class Run {
       cache: kept !== undefined,
     }));
     const { backend: requested } = this.order;
-    const effective = requested === 'gpu' ? 'gpu' : 'cpu';
-    return { stages: await Promise.all(told), issues: [], backend: { requested, effective, models: [] } };
+    // Whether a graphics card can do it shows when it has to.
+    const backend = requested !== 'gpu' && { backend: { requested, effective: 'cpu', models: [] } };
+    return { stages: await Promise.all(told), issues: [], ...backend };
   }
 
   async separate(song: Song): Promise<{ stems: Stem[]; reply: object }> {

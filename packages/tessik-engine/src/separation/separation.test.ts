@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { decodeWhole } from '../material/index.ts';
 import { encodeWav } from '../signal/index.ts';
 import { RATE, SoundReader } from './chains/sound.ts';
 import { writeTestModels } from './testing.ts';
@@ -96,6 +97,17 @@ test('takes away what the model doesn’t find, and puts the stems in place as o
   const at = { startTick: 960 + 2.5 * 960, gainDb: -6, lengthSamples: 2 * 48_000 };
   const own = Object.values(audioClips).filter((one) => one.trackId === trackId);
   expect(own).toMatchObject([{ ...at, source: { path: 'audio/separated/song - Low/Vocals.wav' } }]);
+  // It sounds where it did, at the gain of its clip.
+  const others = ['flute', 'take'].map((stripId) => ({ cmd: 'setStrip', stripId, mute: true }) as const);
+  await music.edit(...others);
+  const { path } = await music.call<{ path: string }>('export.mix', { path: join(music.folder, 'mix.wav') });
+  const { channelData, sampleRate } = await decodeWhole(path);
+  const begin = Math.round(((960 + 2.5 * 960) / 960) * 0.4 * sampleRate);
+  const mix = channelData[0].subarray(begin, begin + 1.5 * sampleRate);
+  const error = mix.map((value, i) => value - 10 ** (-6 / 20) * low(i / sampleRate + 2));
+  expect(Math.max(...channelData[0].subarray(0, begin - 100).map(Math.abs))).toBeLessThan(0.001);
+  expect(Math.max(...error.subarray(200).map(Math.abs))).toBeLessThan(0.01);
+  await music.call('project.undo');
   await music.call('project.undo');
   expect(Object.keys((await tablesOf()).tracks)).toEqual(['flute', 'take']);
 });
@@ -121,6 +133,13 @@ test('chains models, gives four stems at once, and runs no model twice for the s
   const third = await separate({ chain });
   expect(third.backend.models.map(({ name }) => name)).toEqual(['Low', 'Quarters']);
   expect(third.stems[4].path).toMatch(/Vocals \(2\)\.wav$/);
+});
+
+test('writes down each stem of a song that is analysed', async () => {
+  const asked = { audioPath: 'song.wav', separate: single('Low') };
+  const found = await tool<{ separation: Separated; stems: object[] }>('analyze_audio', asked, 'agent:1');
+  expect(found.separation.stems).toHaveLength(2);
+  expect(found.stems).toMatchObject([{ role: 'Vocals', noteCount: 1 }, { role: 'Instrumental' }]);
 });
 
 const processes = () => {

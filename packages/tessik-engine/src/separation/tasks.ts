@@ -63,7 +63,7 @@ async function inspect({ paths }: { paths: string[] }, { news }: Watch): Promise
       const { inputs, outputs } = await openNetwork(path, 'cpu');
       news({ ...found, inputs, outputs });
     } catch (error) {
-      news({ ...found, error: (error as Error).message });
+      news({ ...found, error: (error as Error).message.replace(/^Load model from .* failed: ?/, '') });
     }
   }
   return { isSlow: await isSlow() };

@@ -18,6 +18,7 @@ export default {
   '用「源分离」里选好的模型': 'with the models chosen under “Separate stems”',
   '速度也可能是一半或两倍。': 'It may also be half or twice as fast.',
   '{n} 行字幕': '{n} {n|line|lines}',
+  '{n} 个茎': '{n} {n|stem|stems}',
   每小节的能量: 'Energy of each bar',
   '第 {n} 小节': 'Bar {n}',
   '第 {a}–{b} 小节': 'Bars {a}–{b}',

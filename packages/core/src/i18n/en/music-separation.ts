@@ -46,6 +46,8 @@ export default {
   还没有可用的分离模型: 'No separation model is ready yet',
   '正在扫描模型…': 'Looking for models…',
   '登记失败：{e}': 'Adding models failed: {e}',
+  '登记失败：没找到参数表': 'Adding models failed: there is no parameter table for them',
+  '登记失败，原因见下方': 'Adding models failed, for the reasons below',
   打开工程后才能扫描: 'Models are looked for once a song is open',
   '已记住文件夹，打开工程后扫描': 'Remembered. Models are looked for once a song is open',
   '{n} 个可用，共 {m} 个': '{n} of {m} ready',

@@ -1,11 +1,12 @@
 import './ideas.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { sectionLabel } from '../arrange/ruler/labels.ts';
 import {
   DialogNumberField,
+  DialogSelectField,
   ExportPathLine,
   FilesField,
   fileName,
@@ -13,19 +14,29 @@ import {
   ToolProgress,
   useToolRun,
 } from '../dialogs/index.ts';
+import { listSepModels, loadSepDirs, refillSepPicks } from '../separation/registry.ts';
 import { canEditProject, useMissingCapability } from '../session/index.ts';
 import { useArrangeView, useAudioTools } from '../state/index.ts';
-import { analyzeAudioRequest, guessStemRole, readAnalysisMusic, readAnalysisOutputs } from './analysis.ts';
+import {
+  analysisSeparation,
+  analyzeAudioRequest,
+  guessStemRole,
+  readAnalysisMusic,
+  readAnalysisOutputs,
+} from './analysis.ts';
+
+type Mode = 'stems' | 'karaoke' | 'deverb';
 
 const percent = (share: number) => `${Math.round(share * 100)}%`;
 
 function Results({ reply }: { reply: unknown }) {
   const { tempo, key, arc, form, groove } = readAnalysisMusic(reply);
-  const { midi, placed, subtitles, groove: kept, warnings } = readAnalysisOutputs(reply);
+  const { midi, placed, subtitles, groove: kept, warnings, separated, stems } = readAnalysisOutputs(reply);
   const facts: [string, string | false | null][] = [
     [tx('曲速'), tempo ? `${Math.round(tempo.bpm * 10) / 10} BPM · ${percent(tempo.confidence)}` : tx('听不出')],
     [tx('调'), key ? `${key.name} · ${percent(key.confidence)}` : tx('听不出')],
     [tx('摇摆'), groove && `${Math.round(groove.swingPercent)}%`],
+    [tx('分轨'), separated !== null && tx('{n} 个茎', { n: separated })],
     [tx('歌词'), subtitles && tx('{n} 行字幕', { n: subtitles.lines })],
   ];
   const loudest = Math.max(1e-9, ...(arc?.energies ?? []));
@@ -60,6 +71,16 @@ function Results({ reply }: { reply: unknown }) {
           ))}
         </ul>
       )}
+      {stems.length > 0 && (
+        <ul className="mu-dl-list" aria-label={tx('分轨')}>
+          {stems.map(({ role, path, noteCount }) => (
+            <li key={path} title={path}>
+              <span>{role}</span>
+              <span>{tx('{n} 个音', { n: noteCount })}</span>
+            </li>
+          ))}
+        </ul>
+      )}
       {warnings.map((text) => (
         <p key={text} className="mu-dl-warn">
           {text}
@@ -76,6 +97,39 @@ function Results({ reply }: { reply: unknown }) {
   );
 }
 
+/** Whether the sound is taken apart first, and how. The models are those of the dialog for that. */
+function SeparateFirst({ mode, onChange }: { mode: Mode | null; onChange: (mode: Mode | null) => void }) {
+  const { sepForm, regBusy } = useAudioTools();
+  const isOn = mode !== null;
+  useEffect(() => {
+    if (!isOn) return;
+    loadSepDirs();
+    void listSepModels({ remembered: true }).then(refillSepPicks);
+  }, [isOn]);
+  const hasModels = isOn && analysisSeparation({ ...sepForm, mode }) !== null;
+  return (
+    <>
+      <label className="mu-dl-check">
+        <input type="checkbox" checked={isOn} onChange={({ target }) => onChange(target.checked ? 'stems' : null)} />
+        {tx('先分离再转谱')} <small>{tx('用「源分离」里选好的模型')}</small>
+      </label>
+      {isOn && (
+        <DialogSelectField
+          label={tx('分离方式')}
+          value={mode}
+          options={[
+            ['stems', tx('分轨')],
+            ['karaoke', tx('去和声')],
+            ['deverb', tx('去混响')],
+          ]}
+          onChange={(next) => onChange(next as Mode)}
+        />
+      )}
+      {isOn && !hasModels && <p className="mu-dl-warn">{regBusy ? tx('正在扫描模型…') : tx('还没有可用的分离模型')}</p>}
+    </>
+  );
+}
+
 /** Lets the engine listen to a finished piece of music. */
 export function AnalyzeDialog({ project, onClose }: { project: ProjectClient; onClose: () => void }) {
   const selected = useArrangeView((view) => view.selClips);
@@ -89,7 +143,7 @@ export function AnalyzeDialog({ project, onClose }: { project: ProjectClient; on
   const [toTracks, setToTracks] = useState(false);
   const [startBar, setStartBar] = useState(1);
   const [groove, setGroove] = useState<{ id: string; replace: boolean } | null>(null);
-  const [separates, setSeparates] = useState(false);
+  const [separation, setSeparation] = useState<Mode | null>(null);
   const { sepForm } = useAudioTools();
   const canSeparate = useMissingCapability('separation') === null;
   const [reply, setReply] = useState<unknown>(null);
@@ -105,7 +159,7 @@ export function AnalyzeDialog({ project, onClose }: { project: ProjectClient; on
         ...(midiPath && { midiPath }),
         ...(toTracks && { toTracks: { startBar } }),
         ...(groove && { groove }),
-        ...(separates && canSeparate && { separate: sepForm }),
+        ...(separation && canSeparate && { separate: { ...sepForm, mode: separation } }),
       }),
     );
     if (found) setReply(found);
@@ -214,12 +268,7 @@ export function AnalyzeDialog({ project, onClose }: { project: ProjectClient; on
           {tx('同名的覆盖')}
         </label>
       )}
-      {canSeparate && (
-        <label className="mu-dl-check">
-          <input type="checkbox" checked={separates} onChange={({ target }) => setSeparates(target.checked)} />
-          {tx('先分离再转谱')} <small>{tx('用「源分离」里选好的模型')}</small>
-        </label>
-      )}
+      {canSeparate && <SeparateFirst mode={separation} onChange={setSeparation} />}
       <ToolProgress progress={progress} failure={failure} />
       {reply !== null && <Results reply={reply} />}
     </MusicDialog>

@@ -5,15 +5,9 @@ import { useAppStore } from '../../frame/app/index.ts';
 import { Row, Section } from '../../kit/controls/index.ts';
 import { currentProject, lackOfEngine, reportMusicError, useMusicSession } from '../session/index.ts';
 import { type SeparationModel, type SepDirs, type SepRegistry, useAudioTools } from '../state/index.ts';
-import { listSepModels, loadSepDirs, refillSepPicks, setSepDirs } from './registry.ts';
+import { backendLabel, fixOf, listSepModels, loadSepDirs, refillSepPicks, setSepDirs } from './registry.ts';
 
 type Issue = SepRegistry['issues'][number];
-
-/** Codes of issues that the right folder or file settles. */
-const fixOf = (code: string): 'tables' | 'conversions' | null => {
-  if (/table|param/i.test(code)) return 'tables';
-  return /conver/i.test(code) ? 'conversions' : null;
-};
 
 async function pick(kind: 'folder' | 'json'): Promise<string[]> {
   const picked = useAppStore.getState().platform?.music?.deliver?.pickFiles(kind);
@@ -78,6 +72,9 @@ const HOW = () => tx('需转换：用 UVR 自带的 convert.py 转成引擎格�
 
 export function ModelRow({ model }: { model: SeparationModel }) {
   const { sha256, name, path, family, familyLabel, stems, primaryStem, converted, notes } = model;
+  const backend = useAudioTools(({ sepForm }) => sepForm.backend);
+  // Such a file lacks something else.
+  const isNetwork = /\.onnx$/i.test(path);
   return (
     <div className="mu-pt-model" data-model={sha256} data-status={converted ? 'ready' : 'convert'}>
       <Row
@@ -85,6 +82,7 @@ export function ModelRow({ model }: { model: SeparationModel }) {
         note={
           <>
             {familyLabel ?? family}
+            {!converted && notes.map((note) => ` · ${note}`)}
             {stems.length > 0 && (
               <span title={tx('实际输出的分轨')}>
                 {stems.map((stem) => (
@@ -98,10 +96,11 @@ export function ModelRow({ model }: { model: SeparationModel }) {
           </>
         }
       >
+        {converted && <small title={tx('加速后端')}>{backendLabel(backend)}</small>}
         <span className="mu-pt-chip" data-tone={converted ? 'ok' : 'warn'} title={notes.join('\n') || undefined}>
           {converted ? tx('可用') : tx('需转换')}
         </span>
-        {!converted && (
+        {!converted && !isNetwork && (
           <button type="button" className="btn s" onClick={() => useAppStore.getState().showToast(HOW())}>
             {tx('如何转换')}
           </button>
@@ -192,7 +191,10 @@ export default function RegistrySettings() {
     if (regBusy) return tx('正在扫描模型…');
     if (regError) return tx('登记失败：{e}', { e: regError });
     if (!project) return tx('打开工程后才能扫描');
+    if (ready === 0 && registry?.issues.some(({ code }) => fixOf(code) === 'tables'))
+      return tx('登记失败：没找到参数表');
     if (models.length > 0) return counts;
+    if (registry && registry.rejected.length > 0) return tx('登记失败，原因见下方');
     return sepDirs.modelsDirs.length > 0 ? tx('没扫到模型：文件夹里要有 UVR 的模型文件') : tx('还没有添加模型文件夹');
   };
   const busy = regBusy || !project;

@@ -14,7 +14,7 @@ import {
   setSeparation,
   useAudioTools,
 } from '../state/index.ts';
-import { listSepModels, loadSepDirs, refillSepPicks, stemIssues } from './registry.ts';
+import { fixOf, listSepModels, loadSepDirs, refillSepPicks, stemIssues } from './registry.ts';
 import { separationRequest } from './request.ts';
 import { cancelSeparation, estimateSeparation, separationTarget, startSeparation } from './run.ts';
 import { SeparationOutcome, SeparationProgress } from './SeparationOutcome.tsx';
@@ -268,6 +268,13 @@ export function SeparationDialog({ onClose }: { onClose: () => void }) {
           {' · '}
           {tx('模型在设置的「音乐」页登记')}
         </p>
+        {registry?.issues
+          .filter(({ code }) => fixOf(code) === null)
+          .map(({ code, message }) => (
+            <p key={code} className="mu-dl-note">
+              {message}
+            </p>
+          ))}
         {regError && <p className="mu-dl-warn">{tx('登记失败：{e}', { e: regError })}</p>}
         {issues.map(({ where, message }) => (
           <p key={where + message} className="mu-dl-warn" data-where={where}>

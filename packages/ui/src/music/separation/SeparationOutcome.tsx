@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { Issue } from '@lumivane/core/music';
 import { ExportPathLine } from '../dialogs/index.ts';
 import type { AudioToolsState, BackendSummary } from '../state/index.ts';
+import { backendLabel } from './registry.ts';
 
 export function SeparationProgress({ job }: { job: AudioToolsState['sepJob'] }) {
   if (!job) return null;
@@ -22,10 +23,10 @@ export function SeparationProgress({ job }: { job: AudioToolsState['sepJob'] }) 
 
 function Backend({ backend }: { backend: BackendSummary | null }) {
   if (!backend) return null;
-  const reasons = backend.models.flatMap(({ name, reason }) => (reason ? `${name}: ${reason}` : []));
+  const reasons = new Set(backend.models.flatMap(({ reason }) => reason ?? []));
   return (
-    <small title={reasons.join('\n') || undefined}>
-      {tx('加速后端')}: {backend.effective}
+    <small>
+      {tx('加速后端')}: {[backendLabel(backend.effective), ...reasons].join(' · ')}
     </small>
   );
 }

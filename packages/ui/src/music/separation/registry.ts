@@ -145,6 +145,15 @@ export function refillSepPicks(): void {
   });
 }
 
+/** Codes of issues that the right folder or file settles. */
+export const fixOf = (code: string): 'tables' | 'conversions' | null => {
+  if (/table|param/i.test(code)) return 'tables';
+  return /conver/i.test(code) ? 'conversions' : null;
+};
+
+/** What models run on, by the choice or the engine's answer: by itself it takes the processor. */
+export const backendLabel = (backend: string): string => (backend === 'gpu' ? tx('显卡') : tx('处理器'));
+
 export interface StemIssue {
   /** `place`, or `chain` with the step's index. */
   where: string;
