@@ -1,10 +1,7 @@
-import { basename } from 'node:path';
 import { MASTER } from '@lumivane/core/music';
 import { freePlace, type MakePart } from '../engine/index.ts';
-import { creditOf } from '../singer/index.ts';
 import { locatorOf, songPlan } from '../sound/index.ts';
 import { aafTool } from './aaf/index.ts';
-import { singersIn } from './credits.ts';
 import { encode } from './encoder.ts';
 import { freezeTool } from './freeze.ts';
 import { masterTool } from './master.ts';
@@ -17,6 +14,7 @@ import { vocalLevelTool } from './vocal-level.ts';
 
 export { freeName, inFolder } from '../engine/index.ts';
 export { encodeWav } from '../signal/index.ts';
+export { singersIn } from './credits.ts';
 export { encode } from './encoder.ts';
 export { convert, findFfmpeg } from './ffmpeg.ts';
 export { goalsIn, keepGoals, VOCAL_TOLERANCE_LU } from './mix-goals.ts';
@@ -58,29 +56,6 @@ export const makeDelivery: MakePart = (context) => ({
       const song = context.songs.get(project);
       const file = await freePlace(song, path, /\.midi$/i.test(path) ? '.midi' : '.mid');
       await context.ports.save(file, midiFile(song.tables, locatorOf(context, song)));
-      return { path: file };
-    },
-    'export.credits': async ({ project, path, lang = context.lang() }) => {
-      const song = context.songs.get(project);
-      const { tables } = song;
-      const { title } = tables.project._.metadata;
-      const recordings = new Set(Object.values(tables.audioClips).map(({ source }) => basename(source.path)));
-      const singers = await singersIn(context, song);
-      const listed = (heading: { zh: string; en: string }, names: Iterable<string>) => {
-        const lines = [...new Set(names)].sort().map((name) => `- ${name}`);
-        return lines.length > 0 ? [`${heading[lang === 'en' ? 'en' : 'zh']}:`, ...lines, ''] : [];
-      };
-      const text = [
-        title,
-        '',
-        ...listed(
-          { zh: '歌手', en: 'Singers' },
-          singers.map(({ voice }) => creditOf(voice)),
-        ),
-        ...listed({ zh: '录音和采样', en: 'Recordings and samples' }, recordings),
-      ].join('\n');
-      const file = await freePlace(song, path, '.txt');
-      await context.ports.save(file, Buffer.from(text));
       return { path: file };
     },
   },

@@ -95,6 +95,26 @@ test('what comes into a pack while it moves is not deleted with the old files', 
   expect(await heard('new.wav')).toBe('sound');
 });
 
+test('a broken off move ends when its disk is back, or is taken back', async () => {
+  const { id } = await locations.add(disk);
+  const breakOff = async () => {
+    await put(join(root, '.leaving-strings/a.wav'));
+    await rm(join(root, 'strings'), { recursive: true });
+    await symlink(join(disk, 'strings'), join(root, 'strings'));
+  };
+  await breakOff();
+  expect(await locations.unfinished()).toEqual([{ pack: 'strings', to: id }]);
+  expect(await locations.recover()).toEqual([{ pack: 'strings', to: id, done: false }]);
+  expect(await locations.abort()).toEqual(['strings']);
+  expect((await lstat(join(root, 'strings'))).isDirectory()).toBe(true);
+  expect([await heard(), await locations.unfinished()]).toEqual(['sound', []]);
+
+  await breakOff();
+  await put(join(disk, 'strings/a.wav'), 'moved');
+  expect(await locations.recover()).toEqual([{ pack: 'strings', to: id, done: true }]);
+  expect([await heard(), existsSync(join(root, '.leaving-strings'))]).toEqual(['moved', false]);
+});
+
 test('after a kill the old files stay until the new ones can be reached', async () => {
   await locations.add(disk);
   await put(join(disk, '.arriving-strings/a.wav'));

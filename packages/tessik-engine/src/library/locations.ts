@@ -21,7 +21,7 @@ export interface Location {
 const MAIN = 'main';
 /** Beginnings of names that stand for a pack in between. */
 const LEAVING = '.leaving-';
-const ARRIVING = '.arriving-';
+export const ARRIVING = '.arriving-';
 
 const linkOf = (path: string): Promise<string | undefined> =>
   readlink(path).then(
@@ -152,6 +152,36 @@ export class Locations {
     if (!(await this.all()).some((one) => one.id === id)) throw new Refused('not_found', id);
     await this.shelf.change(() => ({ defaultLocation: id }));
     return this.changed();
+  }
+
+  /** Moves that a crash has broken off and that can't end, since the disk with the new files is away. */
+  async unfinished(): Promise<{ pack: string; to: string }[]> {
+    await this.tidy();
+    const names = this.root ? await readdir(this.root).catch(() => []) : [];
+    const packs = names.filter((name) => name.startsWith(LEAVING)).map((name) => name.slice(LEAVING.length));
+    return Promise.all(
+      packs.filter((pack) => !this.isMoving(pack)).map(async (pack) => ({ pack, to: await this.of(pack) })),
+    );
+  }
+
+  /** Ends broken off moves whose disk is back; the others stay as they are. */
+  async recover(): Promise<{ pack: string; to: string; done: boolean }[]> {
+    const before = await this.unfinished();
+    for (const { pack } of before) await this.settlePack(pack);
+    const left = new Set((await this.unfinished()).map(({ pack }) => pack));
+    return before.map((move) => ({ ...move, done: !left.has(move.pack) }));
+  }
+
+  /** Takes the old files again for packs whose move was broken off. */
+  async abort(): Promise<string[]> {
+    const packs = (await this.unfinished()).map(({ pack }) => pack);
+    for (const pack of packs) {
+      const own = join(this.root, pack);
+      // Only ever the link to the new place.
+      if ((await linkOf(own)) !== undefined) await rm(own, { force: true });
+      await this.settlePack(pack);
+    }
+    return packs;
   }
 
   cancel(pack: string): boolean {

@@ -1,10 +1,11 @@
 import { type Asset, REFUSALS } from '@lumivane/core/music';
-import { type Context, type MakePart, refusal } from '../engine/index.ts';
+import { type Context, freePlace, type MakePart, refusal } from '../engine/index.ts';
 import { keyNames } from '../samplers/index.ts';
 import { isMeasured, measureRange } from '../singer/index.ts';
 import { DRUMS, locatorOf } from '../sound/index.ts';
 import { listAssets } from './assets.ts';
 import { catalogueTools } from './catalogue-tools.ts';
+import { creditsText } from './credits.ts';
 import { drumNames } from './note-names.ts';
 import { mountedFolders } from './shelf.ts';
 import { assetTools } from './tools.ts';
@@ -32,6 +33,13 @@ export const makeLibrary: MakePart = (context) => {
         const assets = await listAssets(places, args);
         void learnRanges(context, project, assets);
         return { assets };
+      },
+      'export.credits': async ({ project, path, lang = context.lang() }) => {
+        const song = context.songs.get(project);
+        const text = await creditsText(context, song, lang === 'en' ? 'en' : 'zh');
+        const file = await freePlace(song, path, '.txt');
+        await context.ports.save(file, Buffer.from(text));
+        return { path: file };
       },
       'instrument.noteNames': ({ project, track }) => {
         const song = context.songs.get(project);

@@ -1,11 +1,29 @@
 import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { Context } from '../engine/index.ts';
+import type { InstallRequest } from './catalogue/plan.ts';
 
 export interface Mount {
   id: string;
   path: string;
   name: string;
+}
+
+/** An installation that an agent has proposed, and that only the user can start. */
+export interface PendingRequest {
+  id: string;
+  request: Pick<InstallRequest, 'pack' | 'instruments' | 'location'>;
+  /** Every file of the pack is to be compared with its digest. */
+  repair?: boolean;
+  /** Why the agent wants it. */
+  note: string;
+  createdAt: number;
+}
+
+/** Which content of a pack was verified last. */
+export interface Fingerprint {
+  version: string;
+  sha256: string;
 }
 
 interface Stored {
@@ -18,6 +36,10 @@ interface Stored {
   defaultLocation?: string;
   /** The `termsId`s that the user has agreed to. */
   acceptedTerms: string[];
+  requests: PendingRequest[];
+  /** By pack; `forgotten` are those that the user has given up, as long as they may come back. */
+  fingerprints: Record<string, Fingerprint>;
+  forgotten: Record<string, Fingerprint>;
   /** Installations that have not ended. */
   jobs: StoredJob[];
   /** The highest number that an installation has had. */
@@ -46,6 +68,24 @@ const isJob = (one: unknown): one is StoredJob =>
   isText(one.location) &&
   (one.instruments === null || (Array.isArray(one.instruments) && one.instruments.every(isText)));
 
+const isFingerprint = (value: unknown): value is Fingerprint =>
+  isRecord(value) && isText(value.version) && isText(value.sha256);
+
+const isPending = (value: unknown): value is PendingRequest =>
+  isRecord(value) &&
+  isText(value.id) &&
+  typeof value.note === 'string' &&
+  typeof value.createdAt === 'number' &&
+  isRecord(value.request) &&
+  isText(value.request.pack) &&
+  (value.request.instruments === undefined ||
+    (Array.isArray(value.request.instruments) && value.request.instruments.every(isText)));
+
+const fingerprintsIn = (value: unknown): Record<string, Fingerprint> =>
+  Object.fromEntries(
+    Object.entries(isRecord(value) ? value : {}).filter((one): one is [string, Fingerprint] => isFingerprint(one[1])),
+  );
+
 function readStored(text: string): Stored {
   const stored: unknown = JSON.parse(text);
   if (!isRecord(stored)) throw new Error('no record');
@@ -58,6 +98,9 @@ function readStored(text: string): Stored {
     acceptedTerms: listIn(stored.acceptedTerms, isText),
     jobs: listIn(stored.jobs, isJob),
     lastJob: typeof stored.lastJob === 'number' ? stored.lastJob : 0,
+    requests: listIn(stored.requests, isPending),
+    fingerprints: fingerprintsIn(stored.fingerprints),
+    forgotten: fingerprintsIn(stored.forgotten),
     locations: listIn(
       stored.locations,
       (one): one is Stored['locations'][number] => isRecord(one) && isText(one.id) && isText(one.path),

@@ -47,6 +47,8 @@ export interface CataloguePack {
   homepage: string;
   terms?: Bilingual;
   restrictions?: string[];
+  /** Other packs without which it doesn't sound. */
+  requires?: string[];
   /** Ends in a slash; a file lies at it and its path, each part encoded. */
   base: string;
   bytes: number;
@@ -96,47 +98,97 @@ const asSung = (pack: CataloguePack): CataloguePack => ({
   instruments: pack.instruments.map((one) => (one.type === 'utau' ? { ...one, entry: dirname(one.entry) } : one)),
 });
 
+/** One state of the list. */
+interface Edition {
+  serial: number;
+  /** `update` is a newer list that was downloaded. */
+  source: 'builtin' | 'update';
+  packs: CataloguePack[];
+  tableOf(pack: string): Promise<string>;
+}
+
+/** Rises whenever the list that comes with the engine changes: an older update no longer counts then. */
+const BUILT_IN_SERIAL = 1;
+
 /** The packs that can be downloaded. */
 export class Catalogue {
   private readonly context: Pick<Context, 'options'>;
-  private stored: Promise<CataloguePack[]> | undefined;
-  private readonly tables = new Map<string, Promise<CatalogueFile[]>>();
+  private edition: Promise<Edition> | undefined;
 
   constructor(context: Pick<Context, 'options'>) {
     this.context = context;
   }
 
-  private get folder(): string {
-    return this.context.options.libraryDev?.catalogDir ?? FOLDER;
+  private async builtIn(): Promise<Edition> {
+    const folder = this.context.options.libraryDev?.catalogDir ?? FOLDER;
+    return {
+      serial: BUILT_IN_SERIAL,
+      source: 'builtin',
+      packs: JSON.parse(await readFile(join(folder, 'packs.json'), 'utf8')).map(asSung),
+      tableOf: async (pack) => String(await promisify(gunzip)(await readFile(join(folder, 'files', `${pack}.tsv.gz`)))),
+    };
   }
 
-  packs(): Promise<CataloguePack[]> {
-    this.stored ??= readFile(join(this.folder, 'packs.json'), 'utf8').then((text) => JSON.parse(text).map(asSung));
-    return this.stored;
+  private async load(): Promise<Edition> {
+    const { official, trusted } = await this.keys();
+    const keys = [...official, ...trusted];
+    if (keys.length > 0) {
+      const { storedRelease } = await import('./updates.ts');
+      const release = await storedRelease(this.context, keys);
+      if (release && release.serial > BUILT_IN_SERIAL) {
+        const { serial, packs, files } = release;
+        return { serial, source: 'update', packs: packs.map(asSung), tableOf: async (pack) => files[pack] };
+      }
+    }
+    return this.builtIn();
+  }
+
+  private current(): Promise<Edition> {
+    this.edition ??= this.load().catch((error) => {
+      this.forget();
+      throw error;
+    });
+    return this.edition;
+  }
+
+  /** Public keys with which updates may be signed: those of the makers, and those named for development. */
+  async keys(): Promise<{ official: string[]; trusted: string[] }> {
+    const official = JSON.parse(await readFile(join(FOLDER, 'official-keys.json'), 'utf8'));
+    return { official, trusted: this.context.options.libraryDev?.trustedKeys ?? [] };
   }
 
   async about() {
-    return { serial: 1, version: '1', source: 'builtin', packs: (await this.packs()).length };
+    const { serial, source, packs } = await this.current();
+    return { serial, version: String(serial), source, packs: packs.length };
+  }
+
+  async packs(): Promise<CataloguePack[]> {
+    return (await this.current()).packs;
   }
 
   async pack(id: string): Promise<CataloguePack | undefined> {
     return (await this.packs()).find((one) => one.id === id);
   }
 
-  files({ id }: CataloguePack): Promise<CatalogueFile[]> {
-    let table = this.tables.get(id);
-    if (!table) {
-      table = readFile(join(this.folder, 'files', `${id}.tsv.gz`))
-        .then(promisify(gunzip))
-        .then((bytes) => readFiles(bytes.toString()));
-      this.tables.set(id, table);
+  async files({ id }: CataloguePack): Promise<CatalogueFile[]> {
+    return readFiles(await (await this.current()).tableOf(id));
+  }
+
+  /** A pack as it was listed in one version. An update may have replaced that, and the list that came with the engine. */
+  async listing(id: string, version: string) {
+    for (const { packs, tableOf } of [await this.current(), await this.builtIn()]) {
+      const pack = packs.find((one) => one.id === id && versionOf(one) === version);
+      if (!pack) continue;
+      const table = await tableOf(id);
+      /** Also of files that nothing needs yet. */
+      const paths = new Set(table.split('\n').map((line) => line.split('\t')[4]));
+      return { pack, files: readFiles(table), paths };
     }
-    return table;
+    return undefined;
   }
 
   /** Reads everything anew at the next question. */
   forget(): void {
-    this.stored = undefined;
-    this.tables.clear();
+    this.edition = undefined;
   }
 }

@@ -7,6 +7,7 @@ import { errorOf, type LibraryError, Refused } from '../refused.ts';
 import { type StoredJob, shelfOf } from '../shelf.ts';
 import type { Catalogue, CataloguePack } from './catalogue.ts';
 import type { FileSource } from './download.ts';
+import { changeOf, listedFingerprint } from './fingerprints.ts';
 import { install, type Progress, type Summary } from './installation.ts';
 import { FETCHING, readInstalled } from './installed.ts';
 import { entriesIn, type InstallPlan, type InstallRequest, type LibraryTerms, planOf, termsOf } from './plan.ts';
@@ -102,6 +103,14 @@ export class Jobs {
     throw new Refused('not_found', id);
   }
 
+  /** A folder of the user's own that stands where the pack would go. */
+  private async strangerAt(pack: string, { path }: Location): Promise<LibraryError | null> {
+    for (const place of [join(this.context.options.libraryRoot, pack), join(path, pack)])
+      if ((await lstat(place).catch(() => undefined)) && (await readInstalled(place))?.id !== pack)
+        return { code: 'io', message: `There is another folder: ${place}`, detail: { path: place } };
+    return null;
+  }
+
   /** What the installation of one pack would do. */
   async plan(request: InstallRequest): Promise<InstallPlan> {
     const pack = await this.packNamed(request.pack);
@@ -109,9 +118,15 @@ export class Jobs {
     const folder = await this.folderOf(pack.id);
     const location = await this.placeFor(request, folder);
     const terms = termsOf(pack);
-    const { acceptedTerms } = await this.shelf.read();
+    const { acceptedTerms, fingerprints } = await this.shelf.read();
+    const files = await this.catalogue.files(pack);
+    const plan = await planOf(pack, files, instruments, { location, folder });
     return {
-      ...(await planOf(pack, await this.catalogue.files(pack), instruments, { location, folder })),
+      ...plan,
+      blocked:
+        changeOf(pack, files, fingerprints[pack.id]) ??
+        (folder ? null : await this.strangerAt(pack.id, location)) ??
+        plan.blocked,
       terms: terms && acceptedTerms.includes(terms.termsId) ? null : terms,
     };
   }
@@ -240,9 +255,10 @@ export class Jobs {
       const folder = await this.folderOf(job.pack);
       const location = await this.placeFor(job, folder);
       if (!location.available) throw new Refused('io', location.path, { path: location.path });
+      const table = await this.catalogue.files(pack);
       job.summary = await install(this.context, this.locations, {
         pack,
-        table: await this.catalogue.files(pack),
+        table,
         instruments: job.instruments,
         location,
         folder,
@@ -255,6 +271,9 @@ export class Jobs {
         },
         onArrived: () => this.become(job, 'installing'),
       });
+      await this.shelf.change(({ fingerprints }) => ({
+        fingerprints: { ...fingerprints, [pack.id]: listedFingerprint(pack, table) },
+      }));
       this.become(job, 'done');
       this.onInstalled(job.pack, job.repair ? 'repaired' : 'installed');
     } catch (error) {

@@ -5,14 +5,26 @@ import { Host, type Verbs } from './host.ts';
 import { installVerbs } from './install.ts';
 import { placeVerbs } from './places.ts';
 import { recogniseVerbs } from './recognise.ts';
+import { proposals, requestVerbs } from './requests.ts';
 import { shelfVerbs } from './shelf.ts';
 import { songVerbs } from './song.ts';
 import { upkeepVerbs } from './upkeep.ts';
 
-export { Host, type Verbs };
+export { Host };
 
-export function libraryVerbs(host: Host): Verbs {
-  return {
+/** What can be asked of the library. */
+export interface LibraryVerbs {
+  users: Verbs;
+  /** Questions and proposals. */
+  agents: Verbs;
+  locationIds(): Promise<string[]>;
+}
+
+/** Beside those that any host of a library keeps from agents. */
+const ALSO_USER_ONLY = new Set(['subscribe', 'forgetFingerprint', 'restoreFingerprint']);
+
+export function libraryVerbs(host: Host): LibraryVerbs {
+  const users: Verbs = {
     subscribe: () => ({ subscribed: true }),
     ...shelfVerbs(host),
     ...placeVerbs(host),
@@ -20,24 +32,33 @@ export function libraryVerbs(host: Host): Verbs {
     ...songVerbs(host),
     ...installVerbs(host),
     ...upkeepVerbs(host),
+    ...requestVerbs(host),
+  };
+  const questions = Object.entries(users).filter(
+    ([verb]) => !USER_ONLY_COMMANDS.has(verb) && !ALSO_USER_ONLY.has(verb),
+  );
+  return {
+    users,
+    agents: { ...Object.fromEntries(questions), ...proposals(host) },
+    locationIds: async () => (await host.locations.all()).map(({ id }) => id),
   };
 }
 
 /** Runs a verb; what it refuses is an answer. */
 export async function answerOf(
   context: Context,
-  verbs: Verbs,
+  { users, agents, locationIds }: LibraryVerbs,
   verb: string,
   { args = {}, project, actor = 'human' }: LibraryRequest,
   call: Call,
 ): Promise<LibraryReply> {
   try {
-    const run = Object.hasOwn(verbs, verb) ? verbs[verb] : undefined;
-    if (!run) throw new Refused('unsupported', verb);
-    if (isAgent(actor) && (USER_ONLY_COMMANDS.has(verb) || verb === 'subscribe')) throw new Refused('needs_user', verb);
-    const given = isAgent(actor) ? cleanLibraryArgs('tessik_library', args) : args;
+    if (!Object.hasOwn(users, verb)) throw new Refused('unsupported', verb);
+    const verbs = isAgent(actor) ? agents : users;
+    if (!Object.hasOwn(verbs, verb)) throw new Refused('needs_user', verb);
+    const given = isAgent(actor) ? cleanLibraryArgs('tessik_library', args, await locationIds()) : args;
     const song = project === undefined ? undefined : context.songs.get(project);
-    return { ok: true, result: await run(given, call, song) };
+    return { ok: true, result: await verbs[verb](given, call, song) };
   } catch (error) {
     call.signal.throwIfAborted();
     const refusal = errorOf(error);
@@ -46,9 +67,9 @@ export async function answerOf(
   }
 }
 
-export const libraryMethods = (context: Context, verbs: Verbs): Methods =>
+export const libraryMethods = (context: Context, verbs: LibraryVerbs): Methods =>
   Object.fromEntries(
-    Object.keys(verbs).map((verb) => [
+    Object.keys(verbs.users).map((verb) => [
       `library.${verb}`,
       (request: LibraryRequest, call: Call) => answerOf(context, verbs, verb, request, call),
     ]),

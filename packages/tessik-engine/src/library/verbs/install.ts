@@ -2,7 +2,7 @@ import type { InstallRequest } from '../catalogue/plan.ts';
 import { Refused } from '../refused.ts';
 import { type Args, type Host, textIn, type Verbs } from './host.ts';
 
-const requestIn = (args: Args): InstallRequest => {
+export const requestIn = (args: Args): InstallRequest => {
   const { instruments, acceptedTerms, location } = args;
   return {
     pack: textIn(args, 'pack'),

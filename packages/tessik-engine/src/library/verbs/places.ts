@@ -1,12 +1,18 @@
 import { existsSync } from 'node:fs';
 import { dirname, isAbsolute } from 'node:path';
+import { discard, leftoversIn } from '../catalogue/leftovers.ts';
 import type { Pack } from '../packs.ts';
 import { previewsBytes } from '../phrase.ts';
 import { Refused } from '../refused.ts';
 import { type Host, placeIn, textIn, type Verbs } from './host.ts';
 
+const sum = (some: readonly { bytes: number }[]) => some.reduce((total, { bytes }) => total + bytes, 0);
+
 export const placeVerbs = (host: Host): Verbs => ({
-  locations: async () => ({ locations: await host.locations.all(), pendingMigrations: [] }),
+  locations: async () => ({
+    locations: await host.locations.all(),
+    pendingMigrations: await host.locations.unfinished(),
+  }),
   addLocation(args) {
     const path = textIn(args, 'path');
     // The folder itself may still have to be made.
@@ -18,29 +24,53 @@ export const placeVerbs = (host: Host): Verbs => ({
   async migrate(args) {
     const { id } = await host.packNamed(args);
     if (!(await host.ownPacks()).some((one) => one.id === id)) throw new Refused('not_in_catalog', id);
+    if (host.jobs.isBusy(id)) throw new Refused('conflict', 'It is being installed');
     const moved = await host.locations.move(id, textIn(args, 'to'));
     host.changed(id, 'migrated');
     return moved;
   },
   cancelMigration: (args) => ({ canceling: host.locations.cancel(textIn(args, 'pack')) }),
   async recoverMigrations() {
-    await host.locations.tidy();
-    return { results: [] };
+    const results = await host.locations.recover();
+    for (const { pack, done } of results) if (done) host.changed(pack, 'migrated');
+    return { results };
   },
-  abortMigration: () => ({ aborted: true }),
+  async abortMigration() {
+    for (const pack of await host.locations.abort()) host.changed(pack, 'migrated');
+    return { aborted: true };
+  },
   async usage() {
     const own = (await host.ownPacks()).sort((a, b) => b.bytes - a.bytes);
-    const sum = (some: readonly Pack[]) => some.reduce((bytes, pack) => bytes + pack.bytes, 0);
-    const none = { downloadsBytes: 0, stagingBytes: 0, reclaimableBytes: 0 };
-    const places = (await host.locations.all()).map((place) => {
+    const places = (await host.locations.all()).map(async (place) => {
       const held = own.filter(({ location }) => location === place.id);
-      return { ...place, packsBytes: sum(held), ...none, packs: held.map(({ id, bytes }) => ({ id, bytes })) };
+      const { downloads, staging, abandoned } = await leftoversIn(place.path, host);
+      return {
+        ...place,
+        packsBytes: sum(held),
+        downloadsBytes: sum(downloads),
+        stagingBytes: sum(staging),
+        reclaimableBytes: sum(abandoned),
+        packs: held.map(({ id, bytes }: Pack) => ({ id, bytes })),
+      };
     });
     return {
-      locations: places,
+      locations: await Promise.all(places),
       totalBytes: sum(own),
       previewsBytes: await previewsBytes(host.context),
       mounts: (await host.shelf.read()).mounts,
     };
+  },
+  async clean(args) {
+    const withDownloads = args.downloads === true;
+    if (withDownloads && host.jobs.isBusy()) throw new Refused('conflict', 'Something is being downloaded');
+    const cleaned: [string, number][] = [];
+    let removed = 0;
+    for (const { id, path } of await host.locations.all()) {
+      const { downloads, abandoned } = await leftoversIn(path, host);
+      const gone = [...abandoned, ...(withDownloads ? downloads : [])];
+      removed += gone.length;
+      cleaned.push([id, await discard(gone)]);
+    }
+    return { removed, bytes: cleaned.reduce((total, [, bytes]) => total + bytes, 0), locations: cleaned };
   },
 });

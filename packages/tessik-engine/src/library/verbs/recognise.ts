@@ -2,6 +2,9 @@ import { statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { soundsIn } from '../assets.ts';
+import { type Contents, contentsOf, fingerprintOf } from '../catalogue/contents.ts';
+import { type LibraryTerms, termsOf } from '../catalogue/plan.ts';
+import { type Match, recognise, resembling, sourceOf } from '../catalogue/recognition.ts';
 import { readPack } from '../packs.ts';
 import { Refused } from '../refused.ts';
 import { type Host, placeIn, textIn, type Verbs } from './host.ts';
@@ -11,8 +14,63 @@ async function hasSounds(path: string): Promise<boolean> {
   return files.length + voices.length > 0;
 }
 
+/** Refuses a pack that isn't there as a whole, or not as the catalogue knows it. */
+function refuseFaulty({ pack, same, changed, missing }: Match): void {
+  if (changed.length > 0) {
+    const expected = fingerprintOf(changed);
+    const received = fingerprintOf(changed.map(({ path, found }) => ({ path, sha256: found ?? '' })));
+    throw new Refused(
+      'source_changed',
+      `${changed[0].path}: expected ${expected}, received ${received}`,
+      { pack: pack.id, expected, received, changed: changed.map(({ path }) => path) },
+      { homepage: pack.homepage },
+    );
+  }
+  if (missing.length > 0)
+    throw new Refused('incomplete', `${pack.id}: ${same.length} files are there, ${missing.length} are not`, {
+      pack: pack.id,
+      missing: missing.map(({ path }) => path),
+      missingCount: missing.length,
+    });
+}
+
 export const recogniseVerbs = (host: Host): Verbs => {
-  const recognition = (path: string) => ({ path, kind: statSync(path).isFile() ? 'file' : 'folder', matches: [] });
+  async function lookAt(path: string) {
+    const contents = await contentsOf(path).catch((error: NodeJS.ErrnoException) => {
+      throw new Refused('io', error.message, { path });
+    });
+    return { contents, matches: contents ? await recognise(contents, host.catalogue) : [] };
+  }
+
+  /** Terms that the user has still to agree to. */
+  async function openTerms({ pack }: Match): Promise<LibraryTerms | null> {
+    const terms = termsOf(pack);
+    const { acceptedTerms } = await host.shelf.read();
+    return terms && !acceptedTerms.includes(terms.termsId) ? terms : null;
+  }
+
+  async function recognition(path: string) {
+    const { matches } = await lookAt(path);
+    return {
+      path,
+      kind: statSync(path).isFile() ? 'file' : 'folder',
+      matches: await Promise.all(
+        matches.map(async (match) => ({
+          pack: match.pack.id,
+          name: match.pack.names,
+          tier: match.pack.tier,
+          license: match.pack.license.label,
+          confidence: match.changed.length > 0 ? 'name-only' : 'hash',
+          what: 'archive',
+          complete: match.missing.length === 0,
+          matchedFiles: match.same.length,
+          missingCount: match.missing.length,
+          missing: match.missing.map((file) => file.path),
+          terms: await openTerms(match),
+        })),
+      ),
+    };
+  }
 
   async function mount(path: string) {
     if (!(await hasSounds(path))) throw new Refused('not_in_catalog', 'There are no sounds here');
@@ -22,20 +80,51 @@ export const recogniseVerbs = (host: Host): Verbs => {
     return { id, name, path, instruments: instruments.map(({ entry, name: title }) => ({ entry, name: title })) };
   }
 
+  const looksLike = async (contents: Contents) =>
+    (await resembling(contents, host.catalogue)).map((pack) => ({
+      pack: pack.id,
+      name: pack.names,
+      tier: pack.tier,
+      license: pack.license.label,
+      homepage: pack.homepage,
+      terms: termsOf(pack),
+    }));
+
   return {
     identify: (args) => recognition(placeIn(args, 'path')),
-    async scanFolder(args) {
+    async scanFolder(args, { signal }) {
       const dir = placeIn(args, 'dir', 'path');
-      const names = await readdir(dir).catch(() => {
+      const entries = await readdir(dir, { withFileTypes: true }).catch(() => {
         throw new Refused('io', dir);
       });
       const found = [];
-      for (const name of names) if (await hasSounds(join(dir, name))) found.push(recognition(join(dir, name)));
+      for (const entry of entries) {
+        signal.throwIfAborted();
+        if (entry.name.startsWith('.') || !(entry.isDirectory() || /\.zip$/i.test(entry.name))) continue;
+        // One that can't be read keeps none of the others from being found.
+        const one = await recognition(join(dir, entry.name)).catch(() => undefined);
+        if (one && one.matches.length > 0) found.push(one);
+      }
       return { found };
     },
     async ingest(args) {
-      const mounted = await mount(placeIn(args, 'path'));
-      return { result: 'user-library', ...mounted, license: '', resembles: [] };
+      const path = placeIn(args, 'path');
+      const { contents, matches } = await lookAt(path);
+      const match = matches.at(0);
+      if (!contents || !match) {
+        const mounted = await mount(path);
+        return {
+          result: 'user-library',
+          ...mounted,
+          license: '',
+          resembles: contents ? await looksLike(contents) : [],
+        };
+      }
+      refuseFaulty(match);
+      const { id } = match.pack;
+      const acceptedTerms = typeof args.acceptedTerms === 'string' ? { acceptedTerms: args.acceptedTerms } : {};
+      const job = await host.jobs.queue({ pack: id, ...acceptedTerms }, { source: sourceOf(contents, match) });
+      return { result: 'recognized', packs: [id], confidence: 'hash', jobs: [job] };
     },
     mount: (args) => mount(placeIn(args, 'path', 'dir')),
     async unmount(args) {

@@ -1,24 +1,147 @@
+import { readdir, rename, rm, rmdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { rewritten } from '../catalogue/download.ts';
+import { INSTALLED_FILE, type Installed, readInstalled } from '../catalogue/installed.ts';
+import type { LibraryJob } from '../catalogue/jobs.ts';
+import { REMOVED } from '../catalogue/leftovers.ts';
+import { verify } from '../catalogue/verification.ts';
 import { Refused } from '../refused.ts';
-import type { Host, Verbs } from './host.ts';
+import type { Fingerprint } from '../shelf.ts';
+import { type Host, textIn, type Verbs } from './host.ts';
 
-const unsupported = (verb: string) => () => {
-  throw new Refused('unsupported', verb);
+async function installedFor(host: Host, id: string) {
+  const folder = await host.jobs.folderOf(id);
+  const installed = folder && (await readInstalled(folder));
+  if (!installed) throw new Refused('not_in_catalog', id);
+  const listing = await host.catalogue.listing(id, installed.version);
+  const places = new Set(
+    listing?.pack.instruments.flatMap(({ entry }, place) => (installed.instruments.includes(entry) ? [place] : [])),
+  );
+  const files = listing?.files.filter(
+    ({ neededBy }) => neededBy === 'all' || neededBy.some((place) => places.has(place)),
+  );
+  return { folder, installed, listing, files: files ?? [] };
+}
+
+function refuseBusy(host: Host, id: string): void {
+  if (host.jobs.isBusy(id)) throw new Refused('conflict', 'It is being installed');
+  if (host.locations.isMoving(id)) throw new Refused('conflict', 'It is being moved');
+}
+
+/** The installed packs that can't do without this one. */
+async function dependentsOf(host: Host, id: string): Promise<string[]> {
+  const dependents: string[] = [];
+  for (const pack of await host.catalogue.packs())
+    if (pack.requires?.includes(id) && (await host.jobs.folderOf(pack.id).catch(() => 'away')))
+      dependents.push(pack.id);
+  return dependents;
+}
+
+/** Brings back what is missing or damaged of the instruments that are installed. */
+export async function repair(host: Host, id: string): Promise<LibraryJob> {
+  const folder = await host.jobs.folderOf(id);
+  const installed = folder && (await readInstalled(folder));
+  const pack = await host.catalogue.pack(id);
+  if (!installed || !pack) throw new Refused(pack ? 'not_installed' : 'not_in_catalog', id);
+  const known = pack.instruments.filter(({ entry }) => installed.instruments.includes(entry));
+  return host.jobs.queue({ pack: id, instruments: known.map(({ entry }) => entry) }, { repair: true });
+}
+
+/** First the pack leaves its place as a whole, then its files go: what breaks off leaves no half pack. */
+async function removePack(host: Host, id: string, folder: string): Promise<void> {
+  const own = join(host.context.options.libraryRoot, id);
+  const gone = join(dirname(folder), REMOVED + id);
+  await rm(gone, { recursive: true, force: true });
+  await rename(folder, gone);
+  // The link, where the pack lies in another location.
+  if (folder !== own) await rm(own, { force: true });
+  await rm(gone, { recursive: true, force: true }).catch((error) => host.context.ports.log(`library: ${error}`));
+}
+
+async function removeEntry(host: Host, id: string, entry: string): Promise<void> {
+  const { folder, installed, listing, files } = await installedFor(host, id);
+  if (!installed.instruments.includes(entry)) throw new Refused('not_found', `${id}: ${entry}`);
+  const rest: Installed = { ...installed, instruments: installed.instruments.filter((one) => one !== entry) };
+  if (rest.instruments.length === 0) return removePack(host, id, folder);
+  if (!listing) throw new Refused('source_changed', `${id} ${installed.version} is no longer listed`);
+  await host.context.ports.save(join(folder, INSTALLED_FILE), Buffer.from(JSON.stringify(rest)));
+  const places = rest.instruments.map((one) => listing.pack.instruments.findIndex((known) => known.entry === one));
+  const unneeded = files.filter(
+    ({ neededBy }) => neededBy !== 'all' && !neededBy.some((place) => places.includes(place)),
+  );
+  for (const { path } of unneeded) await rm(join(folder, path), { force: true });
+  const folders = new Set(unneeded.map(({ path }) => dirname(path)).filter((path) => path !== '.'));
+  for (const inside of [...folders].sort((a, b) => b.length - a.length))
+    if ((await readdir(join(folder, inside)).catch(() => ['?'])).length === 0) await rmdir(join(folder, inside));
+}
+
+const fingerprintIn = (value: unknown): Fingerprint | undefined => {
+  if (value === undefined || value === null) return undefined;
+  const { version, sha256 } = value as Partial<Fingerprint>;
+  if (typeof version === 'string' && typeof sha256 === 'string' && /^[0-9a-f]{64}$/.test(sha256))
+    return { version, sha256 };
+  throw new Refused('bad_request', 'This is no fingerprint');
 };
 
 export const upkeepVerbs = (host: Host): Verbs => ({
-  requests: () => ({ requests: [] }),
-  catalog: async () => ({
-    serial: 0,
-    version: '',
-    source: 'none',
-    packs: (await host.packs.all()).length,
-    updateUrl: null,
-    officialKeys: 0,
-    trustedKeys: 0,
-  }),
-  ...Object.fromEntries(
-    'confirmRequest rejectRequest remove verify clean updateCatalog installMissing forgetFingerprint restoreFingerprint'
-      .split(' ')
-      .map((verb) => [verb, unsupported(verb)]),
-  ),
+  async verify(args, { signal }) {
+    const id = textIn(args, 'pack');
+    const { folder, installed, listing, files } = await installedFor(host, id);
+    if (!listing) throw new Refused('source_changed', `${id} ${installed.version} is no longer listed`);
+    const found = await verify(folder, files, listing.paths, signal);
+    return { pack: id, ...found };
+  },
+  repair: async (args) => ({ result: 'queued', jobs: [await repair(host, textIn(args, 'pack'))] }),
+  async remove(args) {
+    const id = textIn(args, 'pack');
+    refuseBusy(host, id);
+    const { folder } = await installedFor(host, id);
+    if (typeof args.entry === 'string') await removeEntry(host, id, args.entry);
+    else {
+      const dependents = args.force === true ? [] : await dependentsOf(host, id);
+      if (dependents.length > 0) throw new Refused('conflict', `${dependents.join(', ')} need ${id}`, { dependents });
+      await removePack(host, id, folder);
+    }
+    host.changed(id, 'removed');
+    return { removed: true, pack: id };
+  },
+  async forgetFingerprint(args) {
+    const id = textIn(args, 'pack');
+    const { [id]: previous = null } = (await host.shelf.read()).fingerprints;
+    await host.shelf.change(({ fingerprints: { [id]: gone, ...fingerprints }, forgotten }) => ({
+      fingerprints,
+      forgotten: gone ? { ...forgotten, [id]: gone } : forgotten,
+    }));
+    return { forgotten: true, previous };
+  },
+  async restoreFingerprint(args) {
+    const id = textIn(args, 'pack');
+    const given = fingerprintIn(args.fingerprint);
+    const { fingerprints } = await host.shelf.change((stored) => {
+      const { [id]: backup, ...forgotten } = stored.forgotten;
+      const fingerprint = given ?? backup;
+      if (!fingerprint) throw new Refused('io', `There is no earlier fingerprint of ${id}`);
+      return { fingerprints: { ...stored.fingerprints, [id]: fingerprint }, forgotten };
+    });
+    return { restored: true, fingerprint: fingerprints[id] };
+  },
+  async catalog() {
+    const { official, trusted } = await host.catalogue.keys();
+    return { ...(await host.catalogue.about()), updateUrl: null, officialKeys: official, trustedKeys: trusted };
+  },
+  async updateCatalog(args) {
+    const { update } = await import('../catalogue/updates.ts');
+    const { official, trusted } = await host.catalogue.keys();
+    const { serial, version } = await host.catalogue.about();
+    const reach = (address: string) => rewritten(address, host.context.options.libraryDev?.fetchRewrite);
+    const keys = [...official, ...trusted];
+    const found = await update(host.context, { url: textIn(args, 'url'), serial, keys, reach });
+    if ('reason' in found) return { result: found.result, version, reason: found.reason[host.lang] };
+    if (found.result === 'up-to-date') return { result: found.result, version, reason: null };
+    host.catalogue.forget();
+    host.packs.forget();
+    const about = await host.catalogue.about();
+    host.tell({ event: 'catalogUpdated', ...about });
+    return { result: found.result, version: about.version, reason: null };
+  },
 });
