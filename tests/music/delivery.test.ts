@@ -40,7 +40,7 @@ async function choose(page: Page, entry: string) {
 /** Seconds of a 24-bit stereo file at 48 kHz. */
 const seconds = (path: string) => (readFileSync(path).length - 44) / (48_000 * 2 * 3);
 
-it('delivers a song as a master, stems and MIDI, and what is muted is missing in them', async (context) => {
+it('delivers a song as a master, stems, AAF and MIDI, and what is muted is missing in them', async (context) => {
   const ffmpeg = needPeer(context, 'ffmpeg');
   await using app = await startMusic();
   const { page } = app;
@@ -86,6 +86,19 @@ it('delivers a song as a master, stems and MIDI, and what is muted is missing in
   const [silent, loud] = stems.map((name) => readFileSync(join(folder!, name)).subarray(44));
   expect(loud).toHaveLength(silent!.length);
   expect([silent, loud].map((bytes) => bytes!.some((byte) => byte !== 0))).toEqual([false, true]);
+
+  await dialog.getByRole('button', { name: 'AAF' }).click();
+  await dialog.getByLabel('开头的时间码').fill('25:00:00:00');
+  await dialog.getByText('没有这个时间码').waitFor();
+  expect(await dialog.locator('[data-act=export-aaf]').isDisabled()).toBe(true);
+  await dialog.getByLabel('开头的时间码').fill('01:00:00:00');
+  await dialog.locator('[data-act=export-aaf]').click();
+  const aaf = dialog.locator('[data-sec=aaf-result]');
+  await aaf.waitFor(soon);
+  expect(await aaf.locator('[data-track]').allInnerTexts()).toEqual([expect.stringMatching(/^高音\s+渲染/)]);
+  const path = (await aaf.locator('p').getAttribute('title'))!;
+  expect(readdirSync(dirname(path)).sort()).toEqual(['未命名工程 Media', '未命名工程.aaf']);
+  expect(readdirSync(path.replace('.aaf', ' Media'))).toEqual(['高音.wav']);
 
   // All formats go into the folder of the recordings, beside a take of that name.
   await dialog.getByRole('button', { name: '互通格式' }).click();

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startMusicEngine } from '../../../../../tests/harness/music-engine.ts';
 import { decodeWhole } from '../../material/index.ts';
 import { encodeWav } from '../../signal/index.ts';
@@ -36,6 +36,10 @@ interface Reply {
 }
 
 const exportAaf = (args: object) => music.call<Reply>('project.tool', { name: 'tessik_export_aaf', args });
+
+/** Resolves when an export has begun to write. */
+const written = (name: string) =>
+  vi.waitUntil(() => existsSync(join(music.folder, 'exports', name)), { interval: 1, timeout: 20_000 });
 
 const audioTrack = (id: string, name: string) => ({ cmd: 'addTrack', track: { id, name, kind: 'audio' } }) as const;
 const clip = (trackId: string, startTick: number, path: string, gainDb = 0) =>
@@ -176,7 +180,13 @@ test('clips that overlap crossfade, and what does not fit is told', async () => 
 
   // A third clip in the same place leaves no room for fades.
   await music.edit(clip('voice', 1100, voice));
-  expect((await exportAaf({ tracks: ['voice'] })).tracks[0]).toMatchObject({ mode: 'render', why: /on top/ });
+  const rendered = await exportAaf({ tracks: ['voice'] });
+  expect(rendered.tracks[0]).toMatchObject({ mode: 'render', why: expect.stringContaining('on top') });
+
+  const exporting = exportAaf({ tracks: ['voice', 'flute'] });
+  await written('Scale (3) Media');
+  await music.edit({ cmd: 'removeTrack', trackId: 'voice' });
+  expect((await exporting).tracks.map(({ name }) => name)).toEqual(['Flute', 'Voice']);
 });
 
 test('an export that fails or is cancelled leaves all as it was', async () => {
@@ -206,7 +216,7 @@ test('an export that fails or is cancelled leaves all as it was', async () => {
     },
     stopped.resolve,
   );
-  while (!existsSync(join(folder, 'Scale (2) Media'))) await new Promise((done) => setTimeout(done, 1));
+  await written('Scale (2) Media');
   music.engine.cancel(handle);
   expect(await stopped.promise).toMatchObject({ ok: false });
 

@@ -17,6 +17,10 @@ import { type ExportOptions, exportAaf } from './export.ts';
 import { listed, notCarried } from './not-carried.ts';
 import { isAutomated, Ways } from './ways.ts';
 
+/** A song goes on being edited while it is exported. */
+const asItIs = (tables: Tables) =>
+  Object.fromEntries(Object.entries(tables).map(([name, rows]) => [name, { ...rows }])) as unknown as Tables;
+
 const busOf = ({ output }: StripRow) => (typeof output === 'object' ? output.bus : MASTER);
 
 /** Tracks that are heard in the song: neither muted, nor on a way that is, nor silent beside a soloed one. */
@@ -73,8 +77,8 @@ export const aafTool = (context: Context) =>
       const { embed = false, stereo = 'split', withInserts = true, bitDepth = 24 } = args;
       const { timecodeStart = '00:00:00:00', fps = 25, dropFrame = false } = args;
       const timecode = startOf(timecodeStart, fps, dropFrame);
-      // The song may be edited meanwhile.
-      const { folder, version, tables } = song;
+      const { folder, version } = song;
+      const tables = asItIs(song.tables);
       const { title } = tables.project[PROJECT_ROW].metadata;
       const all = tables.project[PROJECT_ROW].trackOrder.filter((id) => tables.tracks[id] && tables.strips[id]);
       const chosen = args.tracks ? all.filter((id) => args.tracks!.includes(id)) : heardTracks(tables);

@@ -43,6 +43,9 @@ export const clipOf = (id: Buffer, channel: number, start: number, length: numbe
     Length: length,
   });
 
+/** Texts end at the first zero, and their size is a number of 16 bits. */
+const shown = (name: string) => name.replace(/[\u0000-\u001f]+/g, ' ').slice(0, 500);
+
 /** Something with tracks: a sound's file, or the song. */
 export const mob = (
   is: string,
@@ -52,7 +55,7 @@ export const mob = (
   object(is, {
     ...(more as AafObject['fields']),
     MobID: id,
-    Name: name,
+    Name: shown(name),
     Slots: slots,
     LastModified: now,
     CreationTime: now,
@@ -63,7 +66,7 @@ const slot = (id: number, name: string, rate: number[], segment: AafObject, trac
     EditRate: rate,
     Origin: 0,
     SlotID: id,
-    SlotName: name,
+    SlotName: shown(name),
     Segment: segment,
     PhysicalTrackNumber: track,
   });

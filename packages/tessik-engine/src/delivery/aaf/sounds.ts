@@ -19,7 +19,7 @@ export interface SoundOptions {
   signal: AbortSignal;
 }
 
-const PIECE_FRAMES = 2 ** 18;
+const PIECE_FRAMES = 2 ** 16;
 
 /** Writes each channel of a stereo file to one of its own, with every sample as it is. */
 async function splitWav(wav: WavFile, paths: readonly string[], signal: AbortSignal): Promise<void> {

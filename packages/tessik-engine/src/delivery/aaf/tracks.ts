@@ -25,13 +25,12 @@ const panLeft = (pan: number) => Math.SQRT2 * Math.cos(((pan + 1) * Math.PI) / 4
 function tracksOf(name: string, { gain, pan }: { gain: number; pan: number }, placed: readonly Placed[]): AafTrack[] {
   const clipsOf = (channel: 0 | 1) =>
     placed.map(({ channels, ...clip }) => ({ ...clip, sound: channels[channel] ?? channels[0] }));
-  const title = name.replace(/[\u0000-\u001f]+/g, ' ');
   if (placed.every(({ channels }) => channels.length === 1)) {
     const isStereo = placed.some(({ channels: [sound] }) => sound.channels === 2);
-    return [{ name: title, isStereo, gain, pan: (pan + 1) / 2, clips: clipsOf(0) }];
+    return [{ name, isStereo, gain, pan: (pan + 1) / 2, clips: clipsOf(0) }];
   }
   return ([0, 1] as const).map((channel) => ({
-    name: `${title}${channel === 0 ? '.L' : '.R'}`,
+    name: `${name}${channel === 0 ? '.L' : '.R'}`,
     isStereo: false,
     gain: gain * panLeft(channel === 0 ? pan : -pan),
     pan: channel,
