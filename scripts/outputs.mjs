@@ -1,14 +1,4 @@
-import {
-  existsSync,
-  globSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { isAbsolute, join, relative } from 'node:path';
 import { buildStaged, holdFolder, pruneReplaced, pruneUnheld, withLock } from './staging.mjs';
 import { root } from './steps.mjs';
@@ -17,9 +7,6 @@ const dist = join(root, 'dist');
 const filesIn = (folder) => readdirSync(join(root, folder)).map((name) => join(folder, name));
 /** With the folders below it, which change when a file comes or goes. */
 const treeOf = (folder) => readdirSync(join(root, folder), { recursive: true }).map((name) => join(folder, name));
-
-/** With their folders, which change when a file is added. */
-const languageTexts = () => globSync('packages/core/src/i18n/packs{,/*,/*/*.json}', { cwd: root });
 
 /** A script that is put into pages as one piece of text. */
 const injected = (name, entry, rolldownOptions) => ({
@@ -66,14 +53,11 @@ const forTests = 'main process for tests';
 const outputs = {
   pages: {
     file: 'pages/index.html',
-    settings: [
-      'vite.config.ts',
-      'src/renderer/icon.svg',
-      ...filesIn('scripts/pages'),
-      ...languageTexts(),
-      ...treeOf('scripts/samples'),
-      ...treeOf('samples'),
-    ],
+    // Listed for a build only, not at every start.
+    get settings() {
+      const folders = ['scripts/pages', 'scripts/samples', 'samples', 'packages/core/src/i18n/packs'];
+      return ['vite.config.ts', 'src/renderer/icon.svg', ...folders, ...folders.flatMap(treeOf)];
+    },
     async make(plugins, folder) {
       const { build } = await import('vite');
       const output = { outDir: join(folder, 'pages') };
@@ -240,9 +224,9 @@ async function buildOutdated(names, force) {
   const known = justSeen;
   justSeen = new Map();
   for (const name of names) {
-    const { settings, make } = outputs[name];
     const stamp = stampOf(outputs[name]);
     if (!force && isCurrent(outputs[name], known)) continue;
+    const { settings, make } = outputs[name];
     console.log(`Building the ${name}…`);
     const before = Date.now();
     const files = new Set();

@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import type { Plugin } from 'vite';
 import { packLanguages, readPack } from '../languages/packs.ts';
 
@@ -29,6 +30,10 @@ export const languagePacks = (): Plugin => ({
   },
   async writeBundle({ dir = '' }) {
     await mkdir(join(dir, folder), { recursive: true });
-    for (const [name, text] of languageFiles()) await writeFile(join(dir, folder, name), text);
+    for (const [name, text] of languageFiles()) {
+      await writeFile(join(dir, folder, name), text);
+      // Phones are sent this one.
+      await writeFile(join(dir, folder, `${name}.gz`), gzipSync(text));
+    }
   },
 });

@@ -97,6 +97,7 @@ export default {
   帮助: 'Help',
   多台设备与备份: 'Several devices and backups',
   使用说明: 'Guide',
+  '帮助目前只有中文和英文。': 'The help is only in Chinese and English so far.',
   '写使用说明失败：': 'The guide could not be written:',
   '迁移旧数据目录失败：': 'The former data folder could not be moved: ',
   官网: 'Web site',

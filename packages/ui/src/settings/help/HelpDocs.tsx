@@ -21,11 +21,12 @@ export function HelpDocs() {
   const chosen = helpDoc.use();
   const bindings = ownBindings.use();
   const [loaded, setLoaded] = useState<HelpTexts | null>(null);
+  const [lacking, setLacking] = useState(false);
   useEffect(() => {
     let shown = true;
     loadHelpTexts(getLang()).then(
       (texts) => shown && setLoaded(texts),
-      () => {},
+      () => shown && setLacking(true),
     );
     return () => {
       shown = false;
@@ -56,6 +57,7 @@ export function HelpDocs() {
           onChange={(at) => at && section.current?.querySelectorAll('h2')[Number(at)]?.scrollIntoView()}
         />
       </div>
+      {lacking && <p className="help-note">{tx('帮助目前只有中文和英文。')}</p>}
       <MarkdownView text={text} />
     </section>
   );
