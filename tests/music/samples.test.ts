@@ -33,11 +33,12 @@ it('makes instruments of a dropped recording, holds the mix against a reference,
   await page.getByText('5 片').waitFor();
   await page.keyboard.press('Delete');
   await page.getByText('4 片').waitFor();
+  await page.getByLabel('逐片伸缩').check();
   await page.getByRole('button', { name: '生成切片乐器' }).click();
   await expect.poll(async () => (await tracks()).length, soon).toBe(2);
   const [original] = Object.values((await tables()).audioClips);
   const sliced = (await tracks()).find(({ kind }) => kind === 'instrument')!;
-  expect(sliced.instrument?.sampler?.zones).toHaveLength(4);
+  expect(sliced.instrument?.sampler?.zones.map(({ beats }) => Math.round(beats ?? 0))).toEqual([1, 1, 1, 1]);
   expect(Object.values((await tables()).notes)).toHaveLength(4);
 
   // Dragged onto the sampler, the clip stays where it is in the song.

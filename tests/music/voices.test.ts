@@ -61,6 +61,41 @@ it('puts a recorded voice right, shapes a sung one, and says what can’t be don
   await page.keyboard.press('Delete');
   await expect.poll(tuning, soon).toEqual([]);
 
+  const clip = async () => {
+    const { tables } = await askEngine<ProjectSnapshot>(other, 'project.snapshot', { project });
+    return Object.values(tables.audioClips)[0];
+  };
+  const [whole] = await drawn();
+  const cut = page.getByRole('button', { name: '切分块' });
+  await cut.click();
+  await page.mouse.click(whole.x + whole.w / 2, whole.y + whole.h / 2);
+  await expect.poll(async () => (await drawn()).length, soon).toBe(6);
+  await cut.click();
+  const [, half] = await drawn();
+  expect(half.x).toBeCloseTo(whole.x + whole.w / 2, -1);
+  await page.mouse.click(half.x + half.w / 2, half.y + half.h / 2);
+  await page.getByRole('button', { name: '块参数' }).click();
+  const settings = page.getByRole('group', { name: '块参数' });
+  await settings.getByLabel('中心音高').fill('D4');
+  await page.keyboard.press('Enter');
+  await expect.poll(tuning, soon).toEqual([170]);
+  await settings.getByLabel('变调方式').selectOption('resynth');
+  await expect.poll(async () => (await clip()).noteMarks?.resynth, soon).toHaveLength(1);
+  await notes.focus();
+  await page.keyboard.press('Control+a');
+  await page.getByRole('button', { name: '还原', exact: true }).click();
+  await expect.poll(tuning, soon).toEqual([]);
+  await notes.focus();
+  await page.keyboard.press('Escape');
+  const [one, two] = await drawn();
+  await page.mouse.click(one.x + one.w / 2, one.y + one.h / 2);
+  await page.keyboard.down('Shift');
+  await page.mouse.click(two.x + two.w / 2, two.y + two.h / 2);
+  await page.keyboard.up('Shift');
+  await page.getByRole('button', { name: '合并块' }).click();
+  await expect.poll(async () => (await drawn()).length, soon).toBe(5);
+  expect(await clip()).not.toHaveProperty('noteMarks');
+
   await page.getByRole('button', { name: '自动修音…' }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByRole('button', { name: '应用' }).click();
@@ -91,6 +126,16 @@ it('puts a recorded voice right, shapes a sung one, and says what can’t be don
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('ArrowUp');
   await expect.poll(sung, soon).toEqual(near(6100, 6400));
+
+  // The recording follows the choir, whose second note comes a fifth of a second earlier.
+  await page.getByRole('option', { name: /^voice/ }).click();
+  await page.getByRole('button', { name: '和声对齐…' }).click();
+  await dialog.getByRole('button', { name: '对齐', exact: true }).click();
+  await dialog.getByText('对齐了 2 个音').waitFor(soon);
+  expect((await clip()).timing?.some(([from, to]) => Math.abs(from - to - 0.2) < 0.05)).toBe(true);
+  await dialog.getByRole('button', { name: '恢复原来的时间' }).click();
+  await expect.poll(async () => (await clip()).timing, soon).toBeUndefined();
+  await page.keyboard.press('Escape');
 
   // What takes a model of a voice says why it can't be had here.
   await choir.click({ button: 'right' });

@@ -147,6 +147,10 @@ export interface SamplerZone {
   lowKey: number;
   highKey: number;
   oneShot?: boolean;
+  /** So many beats it lasts, stretched to the tempo; without it as long as it was recorded. */
+  beats?: number;
+  /** It fades in, and out right after its end: slices that follow each other join without a click. */
+  fadeMs?: number;
   loop?: { startSeconds: number; endSeconds: number };
 }
 

@@ -13,6 +13,8 @@ const CLEAR_CENTS = 150;
 const SKIP = 0.75;
 /** What it costs to take a clear beginning for an unclear one. */
 const UNLIKE = 0.5;
+/** Nobody hears voices as apart that are as near, and what isn't bent sounds best. */
+const TOGETHER_SECONDS = 0.008;
 /** How much faster or slower a syllable may become, as a factor. */
 const MOST_BEND = 2;
 
@@ -77,7 +79,8 @@ export function alignedMoments(
 ): { moments: [own: number, lead: number][]; syllables: [own: number, lead: number][] } {
   const pairs = pairsOf(own, lead, most);
   const moments: [number, number][] = [];
-  const put = (from: number, to: number) => {
+  const put = (from: number, wanted: number) => {
+    const to = Math.abs(wanted - from) < TOGETHER_SECONDS ? from : wanted;
     const last = moments.at(-1);
     const speed = last ? (to - last[1]) / (from - last[0]) : 1;
     if (speed < 1 / MOST_BEND || speed > MOST_BEND || !Number.isFinite(speed)) return false;

@@ -74,6 +74,9 @@ export async function onsetsOf(context: Context, song: Song, path: string, { sig
   return onsets.map(({ frame, ...onset }) => ({ ...onset, second: frame / material.sampleRate }));
 }
 
+/** Slices that follow each other fade into each other in so long. */
+const JOINT_MS = 1.5;
+
 const nameOf = ({ source }: AudioClipRow) => basename(source.path, extname(source.path));
 
 const sliceTool = (context: Context) =>
@@ -81,8 +84,8 @@ const sliceTool = (context: Context) =>
     name: 'tessik_slice_audio',
     category: 'edit',
     description: {
-      zh: '把音频片段切开，做成一个乐器：每片一个键，从 startKey（默认 36）往上。by：transient 按起音（sensitivity 0–1），beat 每拍 gridDivision 格。dryRun 只给出 slices（源文件里的秒数）。points 用自己的切点；writeClip 同时写一段音符，听起来和原来一样。',
-      en: 'Cuts an audio clip up and makes an instrument of it: one key for each slice, from startKey (36) upwards. by: transient at onsets (sensitivity 0 to 1), beat with gridDivision cuts a beat. dryRun only tells the slices (in seconds of the source file). points gives cuts of your own; writeClip also writes notes that sound like the clip.',
+      zh: '把音频片段切开，做成一个乐器：每片一个键，从 startKey（默认 36）往上。by：transient 按起音（sensitivity 0–1），beat 每拍 gridDivision 格。dryRun 只给出 slices（源文件里的秒数）。points 用自己的切点；writeClip 同时写一段音符，听起来和原来一样；stretch 让每片跟着歌的速度伸缩，音高不变。',
+      en: 'Cuts an audio clip up and makes an instrument of it: one key for each slice, from startKey (36) upwards. by: transient at onsets (sensitivity 0 to 1), beat with gridDivision cuts a beat. dryRun only tells the slices (in seconds of the source file). points gives cuts of your own; writeClip also writes notes that sound like the clip; with stretch each slice lasts its beats at any tempo, at the same pitch.',
     },
     fields: {
       clipId: Type.String(),
@@ -93,6 +96,7 @@ const sliceTool = (context: Context) =>
       startKey: optional(key),
       mono: optional(Type.Boolean()),
       writeClip: optional(Type.Boolean()),
+      stretch: optional(Type.Boolean()),
       name: optional(Type.String()),
       dryRun: optional(Type.Boolean()),
     },
@@ -128,9 +132,15 @@ const sliceTool = (context: Context) =>
           `There are ${slices.length} slices and not enough keys: lower the sensitivity or the first key`,
         );
 
+      const notes = slices.map(({ startSeconds, endSeconds }, index) => {
+        const tick = Math.round(time.tickOf(startSeconds));
+        return { tick, length: Math.round(time.tickOf(endSeconds)) - tick, midiPitch: startKey + index };
+      });
       const zones = slices.map((slice, index): SamplerZone => {
         const own = startKey + index;
-        return { ...slice, path: clip.source.path, rootKey: own, lowKey: own, highKey: own, oneShot: true };
+        const keys = { rootKey: own, lowKey: own, highKey: own };
+        const beats = args.stretch && { beats: notes[index].length / time.ppq };
+        return { ...slice, path: clip.source.path, ...keys, oneShot: true, fadeMs: JOINT_MS, ...beats };
       });
       const trackId = `t${randomUUID().slice(0, 8)}`;
       const sampler = { zones, ...(clip.gainDb !== undefined && { gainDb: clip.gainDb }) };
@@ -141,10 +151,6 @@ const sliceTool = (context: Context) =>
         voicing: args.mono ? 'mono' : 'poly',
         instrument: { engine: 'sampler', sampler },
       } as const;
-      const notes = slices.map(({ startSeconds, endSeconds }, index) => {
-        const tick = Math.round(time.tickOf(startSeconds));
-        return { tick, length: Math.round(time.tickOf(endSeconds)) - tick, midiPitch: startKey + index };
-      });
       const bars = { startBar: barAt(song.bars, clip.startTick).bar, endBar: barAt(song.bars, time.endTick - 1).bar };
       const commands: Command[] = [
         { cmd: 'addTrack', track },

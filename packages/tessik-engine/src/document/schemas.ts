@@ -114,6 +114,8 @@ export const instrument = record({
           lowKey: pitch,
           highKey: pitch,
           oneShot: optional(flag),
+          beats: optional(Type.Number({ exclusiveMinimum: 0, maximum: 10_000 })),
+          fadeMs: optional(Type.Number({ minimum: 0, maximum: 1000 })),
           loop: optional(
             record({ startSeconds: Type.Number({ minimum: 0 }), endSeconds: Type.Number({ minimum: 0 }) }),
           ),

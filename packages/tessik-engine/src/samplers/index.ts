@@ -15,3 +15,4 @@ export {
   type Wave,
 } from './region.ts';
 export { type Preparing, type Sampled, Samplers } from './samplers.ts';
+export type { Tempo } from './slices.ts';

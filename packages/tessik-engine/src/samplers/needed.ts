@@ -1,4 +1,5 @@
 import { isOn, type Patch, type Region } from './region.ts';
+import type { Tempo } from './slices.ts';
 
 /** What a track asks of its instrument. */
 export interface Use {
@@ -7,6 +8,8 @@ export interface Use {
   velocity: Uint8Array;
   /** Numbers of the controllers that it moves. */
   moves: ReadonlySet<number>;
+  /** For what follows the tempo. */
+  tempo?: () => Tempo;
 }
 
 /** The samples that a track's notes may sound, in their order, and then those that only keys played by hand would. */

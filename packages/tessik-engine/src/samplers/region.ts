@@ -106,6 +106,8 @@ export interface Region {
   loop?: { start: number; end: number; untilRelease?: boolean };
   /** The loop that stands in the sample's own file goes before `loop`. */
   ownLoop?: boolean;
+  /** Seconds in which it fades after its end. */
+  tail?: number;
   /** Sounds to its end, however short the note is. */
   oneShot?: boolean;
   delay?: Value;

@@ -5,6 +5,7 @@ import type { Found, Material, MaterialRequest } from '../material/index.ts';
 import { samplesFor, type Use } from './needed.ts';
 import { type Locate, patchOf } from './patches.ts';
 import type { Patch } from './region.ts';
+import { followsTempo, stretchedSlices } from './slices.ts';
 
 type Find = (request: MaterialRequest) => Found;
 
@@ -38,6 +39,8 @@ interface Kept {
   patch: Patch;
   shared: Pick<Sampled, 'key' | 'text'>;
   found: Map<string, Material | 'missing'>;
+  /** Of samples that are not taken as they are. */
+  requests?: ReadonlyMap<string, MaterialRequest>;
   /** What keys would need that are played by hand. */
   others: string[];
 }
@@ -51,11 +54,14 @@ function versionOf(path: string): string {
   }
 }
 
-function shared(patch: Patch): Kept['shared'] {
+/** Slices of one recording can lie alike and yet be cut elsewhere: `requests` tells them apart. */
+function shared(patch: Patch, requests?: Kept['requests']): Kept['shared'] {
   const bytes = Buffer.from(JSON.stringify(patch));
   const text = new Uint8Array(new SharedArrayBuffer(bytes.length));
   text.set(bytes);
-  return { key: createHash('sha256').update(bytes).digest('base64url'), text };
+  const hash = createHash('sha256').update(bytes);
+  if (requests) hash.update(JSON.stringify([...requests]));
+  return { key: hash.digest('base64url'), text };
 }
 
 const materialsIn = (found: Kept['found']): Sampled['materials'] =>
@@ -74,16 +80,26 @@ export class Samplers {
     this.locate = locate;
   }
 
-  private keptOf(instrument: InstrumentSetting): Kept | undefined {
+  private keptOf(instrument: InstrumentSetting, use: Use): Kept | undefined {
+    const { sampler } = instrument;
+    const tempo = sampler && followsTempo(sampler) ? use.tempo?.() : undefined;
     const file = instrument.asset && this.locate(instrument.asset);
-    const version = file === undefined ? '' : versionOf(file);
+    const version = file === undefined ? JSON.stringify(tempo ?? '') : versionOf(file);
     const kept = file === undefined ? this.bySetting.get(instrument) : this.byFile.get(file);
     const [first] = kept?.found.values().filter((material) => material !== 'missing') ?? [];
     // The cache may have been emptied meanwhile.
     if (kept?.version === version && (!first || versionOf(first.file))) return kept;
-    const patch = patchOf(instrument, this.locate);
+    const slices = sampler && tempo && stretchedSlices(sampler, tempo);
+    const patch = patchOf(instrument, this.locate, slices?.places);
     if (!patch) return undefined;
-    const made = { version, patch, shared: shared(patch), found: new Map(), others: [] };
+    const made = {
+      version,
+      patch,
+      shared: shared(patch, slices?.requests),
+      found: new Map(),
+      others: [],
+      ...(slices && { requests: slices.requests }),
+    };
     if (file === undefined) this.bySetting.set(instrument, made);
     else this.byFile.set(file, made);
     return made;
@@ -91,13 +107,13 @@ export class Samplers {
 
   /** Looks for samples, and has the next ones decoded. Nothing for an instrument that plays a sound font. */
   prepare(instrument: InstrumentSetting, use: Use): Preparing | undefined {
-    const kept = this.keptOf(instrument);
+    const kept = this.keptOf(instrument, use);
     if (!kept) return undefined;
     const { patch, found } = kept;
     const { needed, others } = samplesFor(patch, use);
     const first = needed.length + others.length <= FEW ? [...needed, ...others] : needed;
     kept.others = others;
-    this.look(first, found, AHEAD);
+    this.look(first, kept, AHEAD);
     return {
       sampled: { ...kept.shared, materials: materialsIn(found) },
       done: first.filter((path) => found.has(path)).length,
@@ -110,15 +126,15 @@ export class Samplers {
   grow(instrument: InstrumentSetting): Pick<Sampled, 'key' | 'materials'> | undefined {
     const kept = instrument.asset ? this.byFile.get(this.locate(instrument.asset)) : this.bySetting.get(instrument);
     if (!kept || kept.others.every((path) => kept.found.has(path))) return undefined;
-    this.look(kept.others, kept.found, IDLE_AHEAD);
+    this.look(kept.others, kept, IDLE_AHEAD);
     return { key: kept.shared.key, materials: materialsIn(kept.found) };
   }
 
-  private look(paths: readonly string[], found: Kept['found'], ahead: number): void {
+  private look(paths: readonly string[], { found, requests }: Kept, ahead: number): void {
     let waiting = 0;
     for (const path of paths) {
       if (found.has(path)) continue;
-      const material = this.find({ path, ownRate: true });
+      const material = this.find(requests?.get(path) ?? { path, ownRate: true });
       if (material) found.set(path, material);
       else if (++waiting === ahead) return;
     }

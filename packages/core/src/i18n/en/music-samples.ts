@@ -17,6 +17,15 @@ export default {
   起始键: 'First key',
   同时只响一片: 'One slice at a time',
   写音符片段: 'Write a clip with its notes',
+  生成选项: 'Instrument',
+  逐片伸缩: 'Stretch each slice',
+  '歌换了速度，每片还是那么多拍，音高不变': 'Each slice keeps its beats and its pitch when the song’s tempo changes',
+  '这段录音跟着工程的速度伸缩，切片会按录下来的速度响。':
+    'This recording is stretched to the song’s tempo. Its slices will sound at the speed at which it was recorded.',
+  关掉循环模式: 'Turn loop mode off',
+  接缝: 'Seam',
+  '左边是循环终点之前，右边是循环起点之后：两边接得上，就听不见接缝。':
+    'On the left what comes before the loop’s end, on the right what follows its start: where both meet, the seam can’t be heard.',
   '切得太多，键不够': 'More slices than keys',
   生成切片乐器: 'Make slice instrument',
   '乐器在轨道「{name}」上，可以用琴键弹了': 'The instrument is on the track “{name}”, ready to play',

@@ -20,9 +20,10 @@ import {
   type Tables,
   type TimeMap,
   type TrackRow,
+  tickOfSample,
 } from '@lumivane/core/music';
 import type { Found, MadeSound, MaterialRequest } from '../../material/index.ts';
-import { type Sampled, Samplers, type Use } from '../../samplers/index.ts';
+import { type Sampled, Samplers, type Tempo, type Use } from '../../samplers/index.ts';
 import { controllerOf, type Program } from '../instruments/index.ts';
 import { joinClips, planAudioClip } from './audio-clips.ts';
 import { type RowsOf, rowsIn } from './owners.ts';
@@ -68,11 +69,21 @@ function notePlan(notes: NoteRow[], bars: BarMap, time: TimeMap): NotePlan {
   };
 }
 
-function useOf({ pitch, velocity }: NotePlan, controllers: Lane[]): Use {
+/** The tempo at which most of the notes are played. */
+function tempoOf({ on }: Pick<NotePlan, 'on'>, time: TimeMap, ppq: number): Tempo {
+  const { sampleRate } = time;
+  const bpmAt = (sample: number) =>
+    (60 * (tickOfSample(time, sample + sampleRate / 10) - tickOfSample(time, sample)) * 10) / ppq;
+  const tempi = Float64Array.from(on.length > 0 ? on : [0], bpmAt).sort();
+  return { bpm: Math.round(tempi[tempi.length >> 1] * 1e6) / 1e6, sampleRate };
+}
+
+function useOf(notes: NotePlan, controllers: Lane[], time: TimeMap, ppq: number): Use {
+  const { pitch, velocity } = notes;
   const moved = controllers.flatMap(({ target }) =>
     target.kind === 'controller' ? (controllerOf(target.controller)?.number ?? []) : [],
   );
-  return { pitch, velocity, moves: new Set(moved) };
+  return { pitch, velocity, moves: new Set(moved), tempo: () => tempoOf(notes, time, ppq) };
 }
 
 function beatPlan(bars: BarMap, time: TimeMap): BeatPlan {
@@ -246,7 +257,10 @@ export class Planner {
     const own = notePlan(sung ? [] : notes, this.bars, this.time);
     const controllers = lanes.filter(({ target }) => target.kind === 'controller');
     const { instrument } = track;
-    const prepared = plays && instrument ? this.samplers.prepare(instrument, useOf(own, controllers)) : undefined;
+    const prepared =
+      plays && instrument
+        ? this.samplers.prepare(instrument, useOf(own, controllers, this.time, this.bars.ppq))
+        : undefined;
     const asset = plays && track.instrument?.engine !== 'synth' && track.instrument?.asset;
     const isGone = asset && !existsSync(this.locate(asset));
     const missing = isGone ? [asset.path] : (prepared?.missing ?? []);

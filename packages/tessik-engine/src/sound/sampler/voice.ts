@@ -70,6 +70,8 @@ export class Voice {
   private readonly lfos: Lfo[];
   private readonly colour: Colour | undefined;
   private readonly end: number;
+  /** Frames of the sample over which it fades at its end. */
+  private readonly tail: number;
   private loop: Loop | undefined;
   private readonly rate: number;
   private place: number;
@@ -106,9 +108,11 @@ export class Voice {
     this.colour = region.filters || region.equalisers ? new Colour(region, note, sampleRate) : undefined;
     const { start, end, loop } = placesOf(region, material, controls, note);
     this.place = start;
-    this.end = end;
-    this.loop = loop;
     this.rate = material.sampleRate / sampleRate;
+    this.tail = Math.min((region.tail ?? 0) * material.sampleRate, material.frames - end);
+    // A step more, since it has to be silent when the last one begins.
+    this.end = this.tail > 0 ? end + this.tail + STEP * this.rate : end;
+    this.loop = loop;
     this.wait = Math.round(Math.min(Math.max(controls.valueOf(region.delay, note), 0), 100) * sampleRate);
     const { randomDb = 0, keyDb } = region;
     const own = randomDb * chance(note.number, 2) + (keyDb ? keyDb.perKey * (note.key - keyDb.center) : 0);
@@ -187,9 +191,11 @@ export class Voice {
       colour += filterEnvelope.advance(seconds) * controls.valueOf(region.filterEnvelope?.cents, note);
     this.colour?.tune(controls, lfos, colour);
 
+    const speed = Math.min(this.rate * 2 ** (cents / 1200), HIGHEST_STEP - 1);
+    const share = this.tail > 0 ? Math.min(1, Math.max(0, (this.end - this.place - 2 * STEP * speed) / this.tail)) : 1;
     this.gains ??= this.spread(new Float64Array(4), gain * this.envelope.level, pan);
-    this.spread(this.nextGains, gain * this.envelope.advance(seconds), pan);
-    return Math.min(this.rate * 2 ** (cents / 1200), HIGHEST_STEP - 1);
+    this.spread(this.nextGains, share * gain * this.envelope.advance(seconds), pan);
+    return speed;
   }
 
   /** Whatever its place, both sides together keep their power; in the middle each is as recorded. */

@@ -8,6 +8,7 @@ import { useTable } from '../mirror/index.ts';
 import { canEditProject } from '../session/index.ts';
 import { type SamplerParameters, type Sampling, useDeliverView } from '../state/index.ts';
 import { dragClipToSampler } from './clip-drag.ts';
+import { LoopSeam } from './LoopSeam.tsx';
 import { buildSampler, detectSampler, setSampler, setSamplerPoints } from './sampling.ts';
 import { showNewInstrument, useSelectedSound } from './selected-clip.ts';
 import { Waveform, type WaveMark } from './Waveform.tsx';
@@ -125,6 +126,7 @@ function Editor({ project, geometry, sampler }: { project: ProjectClient; geomet
           />
           {loops && field('loopStart', tx('循环起点'), seconds)}
           {loops && field('loopEnd', tx('循环终点'), seconds)}
+          {loops && <LoopSeam project={project} geometry={geometry} loopStart={p.loopStart} loopEnd={p.loopEnd} />}
         </div>
         <div>
           {field('attack', tx('起音'), { min: 0, max: 10_000, unit: 'ms' })}

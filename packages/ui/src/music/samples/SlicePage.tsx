@@ -7,8 +7,9 @@ import { IconButton, Segments } from '../../kit/controls/index.ts';
 import { DialogNumberField } from '../dialogs/index.ts';
 import { canEditProject } from '../session/index.ts';
 import { useDeliverView } from '../state/index.ts';
+import { setLoopMode } from './loops.ts';
 import { showNewInstrument, useSelectedSound } from './selected-clip.ts';
-import { buildSlices, detectSlices, movedPoint, type SliceOptions, setSlice, sliceKey, withPoint } from './slicing.ts';
+import { buildSlices, detectSlices, movedPoint, setSlice, sliceKey, withPoint } from './slicing.ts';
 import { Waveform, type WaveMark } from './Waveform.tsx';
 
 const FIRST_KEY = 36;
@@ -18,7 +19,8 @@ const KEYS = 128;
 export function SlicePage({ project }: { project: ProjectClient }) {
   const sound = useSelectedSound(project);
   const slice = useDeliverView((view) => view.slice);
-  const [options, setOptions] = useState<SliceOptions>({ startKey: FIRST_KEY, mono: false, writeClip: true });
+  const [options, setOptions] = useState({ startKey: FIRST_KEY, mono: false, writeClip: true });
+  const [chosenStretch, setStretch] = useState<boolean | null>(null);
   const [building, setBuilding] = useState(false);
   const editable = canEditProject();
   const clipId = sound?.clip.id;
@@ -51,9 +53,13 @@ export function SlicePage({ project }: { project: ProjectClient }) {
     setSlice(change);
     void detectSlices();
   };
+  const { clip } = sound;
+  const follows = clip.loopMode?.followTempo === true;
+  // What follows the tempo already goes on doing so.
+  const stretch = chosenStretch ?? follows;
   const build = async () => {
     setBuilding(true);
-    const trackId = await buildSlices(options);
+    const trackId = await buildSlices({ ...options, stretch });
     setBuilding(false);
     if (trackId) await showNewInstrument(project, trackId);
   };
@@ -145,7 +151,21 @@ export function SlicePage({ project }: { project: ProjectClient }) {
           if (change) setSlice(change);
         }}
       />
-      <div className="mu-sp-options">
+      {follows && !stretch && (
+        <div className="mu-sp-options">
+          <span className="mu-mx-note">{tx('这段录音跟着工程的速度伸缩，切片会按录下来的速度响。')}</span>
+          <button
+            type="button"
+            className="btn s sm"
+            disabled={!editable}
+            onClick={() => void setLoopMode(clip, { followTempo: false })}
+          >
+            {tx('关掉循环模式')}
+          </button>
+        </div>
+      )}
+      <section className="mu-sp-options" aria-label={tx('生成选项')}>
+        <h4>{tx('生成选项')}</h4>
         <DialogNumberField
           label={tx('起始键')}
           value={options.startKey}
@@ -161,6 +181,10 @@ export function SlicePage({ project }: { project: ProjectClient }) {
             onChange={({ target }) => setOptions({ ...options, mono: target.checked })}
           />
           {tx('同时只响一片')}
+        </label>
+        <label className="mu-dl-check" title={tx('歌换了速度，每片还是那么多拍，音高不变')}>
+          <input type="checkbox" checked={stretch} onChange={({ target }) => setStretch(target.checked)} />
+          {tx('逐片伸缩')}
         </label>
         <label className="mu-dl-check">
           <input
@@ -180,7 +204,7 @@ export function SlicePage({ project }: { project: ProjectClient }) {
         >
           {tx('生成切片乐器')}
         </button>
-      </div>
+      </section>
     </section>
   );
 }

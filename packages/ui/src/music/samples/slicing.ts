@@ -83,6 +83,8 @@ export interface SliceOptions {
   startKey: number;
   mono: boolean;
   writeClip: boolean;
+  /** Each slice lasts its beats at any tempo. */
+  stretch: boolean;
 }
 
 /** Makes an instrument with a key for each slice; gives its track. */

@@ -28,6 +28,7 @@ const NEEDS = {
   blueprint: { tool: 'tessik_set_blueprint' },
   blobs: { tool: 'tessik_list_blobs' },
   correctPitch: { tool: 'tessik_correct_pitch' },
+  alignHarmony: { tool: 'tessik_align_harmony' },
   loops: { tool: 'tessik_find_loops' },
   sampler: { tool: 'tessik_quick_sampler' },
   slices: { tool: 'tessik_slice_audio' },

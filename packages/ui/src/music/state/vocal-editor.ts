@@ -80,6 +80,8 @@ export interface VocalEditor {
   blobsError: string | null;
   blobSel: ReadonlySet<string>;
   blobClip: string | null;
+  /** The pointer cuts notes in two. */
+  cutting: boolean;
   /** Notes that are shown moved until the engine has done it. */
   preview: { ids: ReadonlySet<string>; cents: number } | null;
   pxPerTick: number;
@@ -107,6 +109,7 @@ const start = (): VocalEditor => ({
   blobsError: null,
   blobSel: new Set(),
   blobClip: null,
+  cutting: false,
   preview: null,
   pxPerTick: 0.08,
   originTick: 0,

@@ -8,6 +8,7 @@ import { canEditProject, isMusicReadOnly, useMissingCapability, useMusicSession 
 import { openMusicDialog, useArrangeView, useVocalEditor } from '../state/index.ts';
 import { applySurgery, type BlobTarget, blobTarget, cancelBlobs, loadBlobs, targetKey } from './blobs.ts';
 import { bindBlobKeys } from './keys.ts';
+import { NoteSettings } from './NoteSettings.tsx';
 import { fieldsOf, listOf, numberOf } from './reading.ts';
 import { VcSlider } from './VcSlider.tsx';
 import { AudioPitchView } from './view.ts';
@@ -17,66 +18,89 @@ const fileName = (path: string) => path.split(/[/\\]/).at(-1) ?? path;
 /** Reads the notes again when another recording is selected, and when anybody has changed this one. */
 function useBlobs(project: ProjectClient, target: BlobTarget | null): void {
   const key = target ? targetKey(target) : '';
-  const tuning = target?.clip?.tuning;
+  const { tuning, noteMarks, timing } = target?.clip ?? {};
   const conn = useMusicSession((session) => session.conn);
-  const seen = useRef({ key, tuning });
+  const seen = useRef({ key, tuning, noteMarks, timing });
   // biome-ignore lint/correctness/useExhaustiveDependencies: an engine that has come back is asked again
   useEffect(() => {
-    const isChanged = seen.current.key === key && seen.current.tuning !== tuning;
-    seen.current = { key, tuning };
-    void loadBlobs(project, isChanged);
-  }, [project, key, tuning, conn]);
+    const before = seen.current;
+    const isSame = before.tuning === tuning && before.noteMarks === noteMarks && before.timing === timing;
+    seen.current = { key, tuning, noteMarks, timing };
+    void loadBlobs(project, before.key === key && !isSame);
+  }, [project, key, tuning, noteMarks, timing, conn]);
 }
 
 function Tools({ project, target, view }: { project: ProjectClient; target: BlobTarget; view: AudioPitchView | null }) {
   const selected = useVocalEditor((editor) => editor.blobSel);
   const blobs = useVocalEditor((editor) => editor.blobs);
   const narrow = useVocalEditor((editor) => editor.narrow);
+  const cutting = useVocalEditor((editor) => editor.cutting);
+  const [showsSettings, setShowsSettings] = useState(false);
   const noCorrection = useMissingCapability('correctPitch');
+  const noAligning = useMissingCapability('alignHarmony');
   const canEdit = canEditProject() && blobs !== null;
   const disabled = !canEdit || selected.size === 0;
   const title = disabled ? tx('先选几个音') : undefined;
   const { clip, clips, track } = target;
   const changes = listOf(fieldsOf(blobs?.surgery).blobs);
-  const chosen = changes.filter(({ id }) => selected.has(String(id)));
-  const steady = Math.max(0, ...chosen.map((one) => numberOf(one.steady) ?? 0));
   const hisses = new Set(blobs?.blobs.filter(({ kind }) => kind === 'sibilant').map(({ id }) => id));
   const hissDb = numberOf(changes.find(({ id }) => hisses.has(String(id)))?.gainDb) ?? 0;
+  const dialog = (kind: string) => openMusicDialog({ kind, trackId: track.id, clipId: clip?.id });
   return (
-    <div className="mu-mx-bar-top" role="toolbar" aria-label={tx('录音的音')}>
-      {clips.length > 1 && clip && (
-        <select
-          className="mu-mx-out"
-          aria-label={tx('片段')}
-          value={clip.id}
-          onChange={({ target: { value } }) => useVocalEditor.setState({ blobClip: value })}
+    <>
+      <div className="mu-mx-bar-top" role="toolbar" aria-label={tx('录音的音')}>
+        {clips.length > 1 && clip && (
+          <select
+            className="mu-mx-out"
+            aria-label={tx('片段')}
+            value={clip.id}
+            onChange={({ target: { value } }) => useVocalEditor.setState({ blobClip: value })}
+          >
+            {clips.map(({ id, source }, index) => (
+              <option key={id} value={id}>
+                {`${index + 1} · ${fileName(source.path)}`}
+              </option>
+            ))}
+          </select>
+        )}
+        <button type="button" className="btn s sm" disabled={disabled} title={title} onClick={() => void view?.snap()}>
+          {tx('吸到半音')}
+        </button>
+        <button type="button" className="btn s sm" disabled={disabled} title={title} onClick={() => void view?.reset()}>
+          {tx('还原')}
+        </button>
+        {clip && (
+          <>
+            <button
+              type="button"
+              className="btn s sm"
+              disabled={!canEdit}
+              aria-pressed={cutting}
+              title={tx('点一个音，就在那里切开')}
+              onClick={() => useVocalEditor.setState({ cutting: !cutting })}
+            >
+              {tx('切分块')}
+            </button>
+            <button
+              type="button"
+              className="btn s sm"
+              disabled={!canEdit || selected.size < 2}
+              title={selected.size < 2 ? tx('先选相邻的几个音') : undefined}
+              onClick={() => void view?.join()}
+            >
+              {tx('合并块')}
+            </button>
+          </>
+        )}
+        <button
+          type="button"
+          className="btn s sm"
+          aria-expanded={showsSettings}
+          onClick={() => setShowsSettings(!showsSettings)}
         >
-          {clips.map(({ id, source }, index) => (
-            <option key={id} value={id}>
-              {`${index + 1} · ${fileName(source.path)}`}
-            </option>
-          ))}
-        </select>
-      )}
-      <button type="button" className="btn s sm" disabled={disabled} title={title} onClick={() => void view?.snap()}>
-        {tx('吸到半音')}
-      </button>
-      <button type="button" className="btn s sm" disabled={disabled} title={title} onClick={() => void view?.reset()}>
-        {tx('还原')}
-      </button>
-      {!narrow && (
-        <>
-          <VcSlider
-            k="steady"
-            label={tx('漂移拉平')}
-            min={0}
-            max={100}
-            step={5}
-            value={Math.round(steady * 100)}
-            show={(value) => `${value}%`}
-            disabled={disabled}
-            onCommit={(value) => view?.steady(value / 100)}
-          />
+          {tx('块参数')}
+        </button>
+        {!narrow && (
           <VcSlider
             k="sibilance"
             label={tx('齿音')}
@@ -88,20 +112,32 @@ function Tools({ project, target, view }: { project: ProjectClient; target: Blob
             disabled={!canEdit || hisses.size === 0}
             onCommit={(sibilanceDb) => applySurgery(project, [], { sibilanceDb })}
           />
-        </>
-      )}
-      <span className="mu-panel-gap" />
-      {selected.size > 0 && <output>{tx('选中的 {n} 个', { n: selected.size })}</output>}
-      <button
-        type="button"
-        className="btn s sm"
-        disabled={!canEdit || noCorrection !== null}
-        title={noCorrection ?? undefined}
-        onClick={() => openMusicDialog({ kind: 'pitch', trackId: track.id, clipId: clip?.id })}
-      >
-        {tx('自动修音…')}
-      </button>
-    </div>
+        )}
+        <span className="mu-panel-gap" />
+        {selected.size > 0 && <output>{tx('选中的 {n} 个', { n: selected.size })}</output>}
+        {clip && (
+          <button
+            type="button"
+            className="btn s sm"
+            disabled={!canEdit || noAligning !== null}
+            title={noAligning ?? undefined}
+            onClick={() => dialog('align')}
+          >
+            {tx('和声对齐…')}
+          </button>
+        )}
+        <button
+          type="button"
+          className="btn s sm"
+          disabled={!canEdit || noCorrection !== null}
+          title={noCorrection ?? undefined}
+          onClick={() => dialog('pitch')}
+        >
+          {tx('自动修音…')}
+        </button>
+      </div>
+      {showsSettings && view && blobs && <NoteSettings view={view} blobs={blobs} disabled={disabled} />}
+    </>
   );
 }
 

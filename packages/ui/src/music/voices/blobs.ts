@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import type { AudioClipRow, TrackRow } from '@lumivane/core/music';
+import { type AudioClipRow, pitchName, pitchOfName, type TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { keyReleased } from '../keys/index.ts';
 import { canRunMusicTools, reportMusicError, runProjectTool } from '../session/index.ts';
@@ -141,17 +141,25 @@ export function cancelBlobs(): void {
   set({ loading: false, blobsError: tx('已取消') });
 }
 
+/** Without more it only names a note, for what is asked of them all. */
 export type BlobEdit = { id: string } & (
   | { centerCents: number }
   | { shiftCents: number }
   | { steady: number }
+  | { glideMs: number }
+  /** Cuts it in two there, in seconds of the analysed sound. */
+  | { cutSeconds: number }
+  /** Makes one note of it and the one before. */
+  | { join: true }
   | { reset: true }
+  | Record<never, never>
 );
 
 interface SurgeryOptions {
   /** How loud hisses are. */
   sibilanceDb?: number;
-  resynth?: unknown;
+  /** Whether the notes, or all without any, keep their colour when they are moved. */
+  resynth?: boolean;
 }
 
 /**
@@ -184,7 +192,7 @@ export async function applySurgery(
     set({ preview: null });
     return false;
   }
-  tellIssues(reply, ['surgery.unknown_blobs', 'surgery.needs_vocoder']);
+  tellIssues(reply, ['surgery.unknown_blobs', 'surgery.needs_vocoder', 'surgery.too_short', 'surgery.too_far']);
   if (get().blobsKey === key) void loadBlobs(project, true);
   return true;
 }
@@ -228,6 +236,20 @@ export function currentCenters({ blobs, surgery }: Pick<BlobView, 'blobs' | 'sur
   return new Map(
     blobs.flatMap(({ id, center }) => (center === undefined ? [] : [[id, moved.get(id) ?? center] as const])),
   );
+}
+
+/** A pitch in cents as people write it, such as `C4 +35`. */
+export function pitchText(cents: number): string {
+  const pitch = Math.round(cents / 100);
+  const rest = Math.round(cents - pitch * 100);
+  return `${pitchName(pitch)}${rest === 0 ? '' : ` ${rest > 0 ? '+' : '−'}${Math.abs(rest)}`}`;
+}
+
+export function centsOfText(text: string): number | undefined {
+  const plain = text.replace(/\s/g, '').replace('♯', '#').replace('♭', 'b').replace('−', '-');
+  const [, name = '', rest = '0'] = /^([a-g][#b]?-?\d)([+-]\d{1,3})?$/i.exec(plain) ?? [];
+  const pitch = pitchOfName(name);
+  return pitch === undefined ? undefined : clamp(pitch * 100 + Number(rest), 0, 12_700);
 }
 
 /** Where a dragged note lands: on a semitone, or exactly there when fine. */

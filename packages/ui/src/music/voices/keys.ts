@@ -26,7 +26,13 @@ export function takeBlobKey(event: KeyboardEvent): boolean {
   const { key, metaKey, ctrlKey, altKey } = event;
   const isPlain = !metaKey && !ctrlKey && !altKey;
   if (key === 'Escape') {
-    useVocalEditor.setState({ blobSel: new Set() });
+    const { cutting } = useVocalEditor.getState();
+    useVocalEditor.setState(cutting ? { cutting: false } : { blobSel: new Set() });
+    return true;
+  }
+  // As with the clips of the arrangement.
+  if (matchShortcut(event, 'music.edit.split')) {
+    void current.cutAtPlayhead();
     return true;
   }
   if (matchShortcut(event, 'music.blob.selectAll')) {
@@ -40,6 +46,7 @@ export function takeBlobKey(event: KeyboardEvent): boolean {
   if (blobSel.size === 0) return false;
   const shift = SHIFTS.find(([id]) => matchShortcut(event, id));
   if (shift) void current.shift(shift[1]);
+  else if (matchShortcut(event, 'music.edit.merge')) void current.join();
   else if (matchShortcut(event, 'music.blob.reset') || (key === 'Delete' && isPlain)) void current.reset();
   else return false;
   return true;

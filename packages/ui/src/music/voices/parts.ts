@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { dialogs, editorTabs, headParts, keyOwners, overlays, planCards, trackMenu } from '../places/index.ts';
 import { openMusicDialog } from '../state/index.ts';
+import { AlignDialog } from './AlignDialog.tsx';
 import { AudioPitchEditor } from './AudioPitchEditor.tsx';
 import { ConversionDialog } from './ConversionDialog.tsx';
 import { takeBlobKey } from './keys.ts';
@@ -12,6 +13,7 @@ import { ConsentPopover, VoiceMark } from './VoiceMark.tsx';
 editorTabs.add({ id: 'audio', order: 20, label: () => tx('修音'), component: AudioPitchEditor });
 keyOwners.add({ id: 'blobs', area: 'blobs', take: takeBlobKey });
 dialogs.add({ id: 'pitch', component: PitchDialog });
+dialogs.add({ id: 'align', component: AlignDialog });
 dialogs.add({ id: 'tune', component: TuneDialog });
 dialogs.add({ id: 'convert', component: ConversionDialog });
 overlays.add({ id: 'voice-consent', component: ConsentPopover });

@@ -12,7 +12,7 @@ import {
 } from '../canvas/index.ts';
 import { dragLoopOnRuler, EDITOR_RULER, paintRuler } from '../ruler/index.ts';
 import { canEditProject } from '../session/index.ts';
-import { clamp, KEYS, useArrangeView, useVocalEditor, zoomLimits } from '../state/index.ts';
+import { clamp, KEYS, type SungBlob, useArrangeView, useVocalEditor, zoomLimits } from '../state/index.ts';
 import { applySurgery, type BlobEdit, currentCenters, landingCents, moveEdits, shiftBlobs } from './blobs.ts';
 import { type BlobScene, blobAt, blobBox, blobsWithin, fitBlobs, PITCHES, soundClock } from './geometry.ts';
 import { drawNames, paintBlobs } from './paint.ts';
@@ -239,6 +239,11 @@ export class AudioPitchView {
     const { x, y } = this.#placeOf(event);
     const { centers } = this.scene;
     const blob = blobAt(this.scene, x, y);
+    if (get().cutting) {
+      const { clock, view } = this.scene;
+      if (blob) void this.#cut([blob], clock.secondOf(view.originTick + x / view.pxPerTick));
+      return;
+    }
     let selected = blobSel;
     if (blob && event.shiftKey) selected = blobSel.symmetricDifference(new Set([blob.id]));
     else if (blob && !blobSel.has(blob.id)) selected = new Set([blob.id]);
@@ -276,7 +281,8 @@ export class AudioPitchView {
   #hover(event: PointerEvent): void {
     const { x, y } = this.#placeOf(event);
     const blob = blobAt(this.scene, x, y);
-    this.#els.main.style.cursor = blob && this.scene.centers.has(blob.id) ? 'ns-resize' : '';
+    const isNote = blob && this.scene.centers.has(blob.id);
+    this.#els.main.style.cursor = isNote ? (get().cutting ? 'col-resize' : 'ns-resize') : '';
   }
 
   up(event: PointerEvent): void {
@@ -300,6 +306,7 @@ export class AudioPitchView {
   }
 
   dbl(event: MouseEvent): void {
+    if (get().cutting) return;
     const { x, y } = this.#placeOf(event);
     const blob = blobAt(this.scene, x, y);
     if (blob) void this.snap([blob.id]);
@@ -351,6 +358,39 @@ export class AudioPitchView {
   /** Evens out how much the selected notes waver, from 0 to 1. */
   steady = (steady: number): Promise<boolean> =>
     this.#change(this.#pitched(get().blobSel).map((id) => ({ id, steady })));
+
+  /** How long the selected notes take to reach their pitch. */
+  glide = (glideMs: number): Promise<boolean> =>
+    this.#change(this.#pitched(get().blobSel).map((id) => ({ id, glideMs })));
+
+  /** Whether the selected notes keep their colour when they are moved. */
+  resynth = async (resynth: boolean): Promise<boolean> => {
+    const notes = this.#pitched(get().blobSel).map((id) => ({ id }));
+    return canEditProject() && notes.length > 0 && (await applySurgery(this.#project, notes, { resynth }));
+  };
+
+  moveBy = (cents: number): Promise<boolean> =>
+    this.#change(moveEdits(this.scene.centers, this.#pitched(get().blobSel), cents));
+
+  /** Cuts those of the notes that sound at a second of the recording. */
+  #cut = (blobs: readonly SungBlob[], second: number): Promise<boolean> =>
+    this.#change(
+      blobs.flatMap(({ id, t0, t1 }) =>
+        this.scene.centers.has(id) && t0 < second && second < t1 ? { id, cutSeconds: second } : [],
+      ),
+    );
+
+  /** Cuts the note below the playhead. */
+  cutAtPlayhead = (): Promise<boolean> =>
+    this.#cut(this.scene.blobs, this.scene.clock.secondOf(this.#project.playhead.read().tick));
+
+  /** Makes one note of the selected ones. */
+  join = (): Promise<boolean> =>
+    this.#change(
+      this.#pitched(this.scene.blobs.flatMap(({ id }) => (get().blobSel.has(id) ? id : [])))
+        .slice(1)
+        .map((id) => ({ id, join: true })),
+    );
 
   /** Moves notes to their next semitone. */
   snap(ids: Iterable<string> = get().blobSel): Promise<boolean> {
