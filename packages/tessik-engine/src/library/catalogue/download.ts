@@ -41,7 +41,7 @@ const LONGEST_RETRY_MS = 30_000;
 /** A connection over which nothing comes is taken for broken. */
 const SILENT_MS = 60_000;
 /** Who shall stay away for longer is told so. */
-const LONGEST_HOLD_MS = 600_000;
+const LONGEST_HOLD_MS = 2 * 3_600_000;
 
 export async function arrivalOf(file: CatalogueFile, folder: string): Promise<Arrival> {
   const destination = join(folder, file.path);

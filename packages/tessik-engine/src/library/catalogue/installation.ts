@@ -1,5 +1,5 @@
-import { mkdir, readdir, rename, rm, statfs } from 'node:fs/promises';
-import { dirname, join, relative, sep } from 'node:path';
+import { mkdir, rename, statfs } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { paceOf } from '@lumivane/downloads';
 import type { Context } from '../../engine/index.ts';
 import type { Location, Locations } from '../locations.ts';
@@ -48,16 +48,6 @@ const WHOLE = '.whole';
 const LOOKS_AT_ONCE = 8;
 
 const sum = (numbers: readonly number[]) => numbers.reduce((a, b) => a + b, 0);
-
-/** An older version may have had files of other names. */
-async function removeStrangers(folder: string, table: readonly CatalogueFile[]): Promise<void> {
-  const known = new Set(table.map(({ path }) => path));
-  for (const entry of await readdir(folder, { withFileTypes: true, recursive: true })) {
-    const path = join(entry.parentPath, entry.name);
-    const isOurs = entry.name === INSTALLED_FILE || known.has(relative(folder, path).split(sep).join('/'));
-    if (entry.isFile() && !isOurs) await rm(path);
-  }
-}
 
 /**
  * Brings a pack, or some of its instruments, into the library. Nothing of it is seen there before all files have
@@ -116,7 +106,6 @@ export async function install(
     await mkdir(dirname(join(home, file.path)), { recursive: true });
     await rename(destination, join(home, file.path));
   }
-  if (before && before.version !== after.version) await removeStrangers(home, table);
   await mkdir(home, { recursive: true });
   await ports.save(join(home, INSTALLED_FILE), Buffer.from(`${JSON.stringify(after, null, 2)}\n`));
   if (!existing) await rename(home, target);

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { lstat, mkdir, mkdtemp, readdir, readFile, rename, rm, symlink } from 'node:fs/promises';
+import { lstat, mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Asset, EngineEvent, LibraryReply } from '@lumivane/core/music';
@@ -120,7 +120,7 @@ test.each<[string, Mishap[], string]>([
   ['a server out of order', Array(15).fill({ status: 503, retryAfter: 0 }), 'network'],
   ['a lost file', [{ status: 404 }], 'source_gone'],
   ['a changed byte', Array(6).fill({ flips: true }), 'integrity'],
-  ['too long a wait', [{ status: 429, retryAfter: 7200 }], 'network'],
+  ['too long a wait', [{ status: 429, retryAfter: 86_400 }], 'network'],
 ])('a failure leaves nothing half installed and can be tried again: %s', async (_, mishaps, code) => {
   hub.mishaps.push(...mishaps);
   await ask('install', { pack: 'clavier' });
@@ -173,6 +173,10 @@ test('a pack lies on another disk, which may be away', async () => {
   await ask('install', { pack: 'clavier', instruments: ['Soft.sfz'], location });
   await reaches('done');
   expect((await lstat(inLibrary('clavier'))).isSymbolicLink()).toBe(true);
+  // A crash may have come before the library knew of it.
+  await rm(inLibrary('clavier'));
+  await ask('install', { pack: 'clavier', instruments: ['Soft.sfz'], location });
+  expect((await reaches('done')).summary).toMatchObject({ reusedFiles: 2, fetchedBytes: 0 });
   const status = async () => (await ask('details', { pack: 'clavier' })).status;
   expect(await status()).toMatchObject({ state: 'partial', location, installedInstruments: ['Soft.sfz'] });
 
@@ -185,6 +189,16 @@ test('a pack lies on another disk, which may be away', async () => {
     detail: { path: join(disk, 'clavier') },
   });
   expect(await ask('install', { pack: 'terms', location })).toMatchObject({ refused: 'io' });
+});
+
+test('a folder of the user’s own is never taken for a pack', async () => {
+  await mkdir(inLibrary('clavier'), { recursive: true });
+  await writeFile(inLibrary('clavier/Mine.sfz'), '<region> sample=*sine');
+  expect(await ask('install', { pack: 'clavier' })).toMatchObject({
+    refused: 'io',
+    detail: { path: inLibrary('clavier') },
+  });
+  expect(await ask('details', { pack: 'clavier' })).toMatchObject({ instruments: [{ name: 'Mine' }] });
 });
 
 test('a newer version brings what has changed, also for instruments that nobody names', async () => {
