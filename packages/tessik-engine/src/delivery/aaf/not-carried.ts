@@ -49,7 +49,7 @@ export function notCarried(
       'Peaks above full scale, which were cut off (not with 32-bit float)',
     ],
     [silent, '没有声音的轨', 'Tracks without sound'],
-    [leftOut, '静音的轨', 'Muted tracks'],
+    [leftOut, '静音或被独奏盖掉的轨', 'Tracks that are muted or left out by a solo'],
   ];
   const text = (zh: string, en: string) => ({ zh, en })[lang];
   return [
