@@ -1,5 +1,5 @@
 import { type Card, cardKey, cardToMarkdown, type MapNode, mapToJson } from '@lumivane/core/formats';
-import type { PracticeItem } from '@lumivane/core/practice';
+import { isPicked, type PracticeItem, rightOption } from '@lumivane/core/practice';
 import type { Quotes } from './quotes.ts';
 
 /** A card of `set.yaml` with what hangs under it. */
@@ -92,6 +92,8 @@ export function practiceFile(
     // A collection that takes another name is renamed all through this file.
     if (JSON.stringify([text, topic]).includes(set)) throw new Error(`A question of “${set}” holds that name`);
     const kind = text.answer === undefined ? 'fragment' : 'question';
+    if (kind === 'question' && !(isPicked(text) && rightOption(text) !== undefined))
+      throw new Error(`“${text.prompt}” has no right option`);
     const cards = [cardKey({ set, id: card })];
     return { id: `sample-${at + 1}`, kind, topic, cards, model: 'card', created, ...(tier && { tier }), ...text };
   });

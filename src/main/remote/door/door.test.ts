@@ -44,7 +44,7 @@ const now = () => Date.now() + ahead;
 function setUp() {
   const folder = mkdtempSync(join(tmpdir(), 'door-'));
   const pages = join(folder, 'pages');
-  for (const name of ['assets', 'pdfjs']) mkdirSync(join(pages, name), { recursive: true });
+  for (const name of ['assets', 'pdfjs', 'download/samples']) mkdirSync(join(pages, name), { recursive: true });
   for (const [path, text] of Object.entries({
     'index.html': 'entry',
     'remote.html': 'phone page',
@@ -52,6 +52,7 @@ function setUp() {
     'assets/a-12345678.js': 'plain',
     'assets/a-12345678.js.gz': 'packed',
     'pdfjs/map.bcmap': 'map',
+    'download/samples/tea.zip': 'tea',
   }))
     writeFileSync(join(pages, path), text);
   writeFileSync(join(folder, 'secret.png'), 'secret');
@@ -299,6 +300,7 @@ it('serves the phone’s page and its files, and nothing else', async () => {
   expect(await found('/assets/a-12345678.js', gzip)).toEqual([200, 'packed', 'public, max-age=31536000, immutable']);
   expect((await found('/assets/a-12345678.js', { 'accept-encoding': 'gzip;q=0' }))[1]).toBe('plain');
   expect(await found('/pdfjs/map.bcmap')).toEqual([200, 'map', 'no-cache']);
+  expect(await found('/download/samples/tea.zip')).toEqual([200, 'tea', 'no-cache']);
   for (const path of ['/index.html', '/pair', '/ticket', '/%2e%2e/secret.png', '/%ff', '/assets/'])
     expect((await found(path))[0], path).toBe(404);
   for (const path of ['..%2fsecret.png', 'remote.html', 'widget-host.html', 'index.html'])

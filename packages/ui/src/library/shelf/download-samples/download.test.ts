@@ -91,7 +91,9 @@ it('leaves nothing of a set for which the disk has no room', async () => {
 });
 
 it('clears away what an interrupted creation has left, but not what another window is writing', async () => {
-  const [left, begun] = [`.adding-${Date.now() - 3_600_000}`, `.adding-${Date.now() - 1000}`];
+  const begunAgo = (time: number) => `.adding-${Date.now() - time}.partial`;
+  const left = begunAgo(3_600_000);
+  const begun = begunAgo(1000);
   for (const folder of [left, begun]) await fs.mkdir(folder);
   site = { 'index.json': '{"sets":[]}' };
   await downloadSampleSets(() => {});

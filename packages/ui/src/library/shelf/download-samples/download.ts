@@ -64,8 +64,8 @@ const clean = (name: string): string =>
 const isText = (path: string): boolean => !/^(?:sources|assets)\//.test(path) && /\.(?:json|md)$/i.test(path);
 const namesTheSet = (path: string): boolean => path === SET_FILE || path.startsWith('practice/items/');
 
-/** Folders in which sets are being written. No window takes them for a set, nor one that an interruption has left. */
-const BEGUN = /^\.adding-(\d+)$/;
+/** Folders in which sets are being written. No window takes one for a set, and by its ending no sync takes it along. */
+const BEGUN = /^\.adding-(\d+)\.partial$/;
 /** Milliseconds after which nobody writes in such a folder any more. */
 const ABANDONED = 10 * 60_000;
 
@@ -85,7 +85,7 @@ export async function addSampleSet(vault: Vault, files: Files): Promise<string> 
   let id = stem;
   for (let count = 2; taken.has(folded(id)); count++) id = `${stem} ${count}`;
 
-  const begun = `.adding-${Date.now()}`;
+  const begun = `.adding-${Date.now()}.partial`;
   const entries = [...files].filter(([path]) => path !== '' && !path.endsWith('/') && staysInside(path));
   entries.sort(([a], [b]) => Number(a === SET_FILE) - Number(b === SET_FILE));
   const write = (path: string, bytes: Uint8Array) => {
