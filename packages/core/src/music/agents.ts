@@ -15,6 +15,7 @@ export const MUSIC_TOOL_LABELS = {
   tessik_list_blobs: { zh: '查看人声的音', en: 'List sung notes' },
   tessik_surgery_vocal: { zh: '修人声', en: 'Edit a recorded voice' },
   tessik_correct_pitch: { zh: '自动修音', en: 'Correct pitch' },
+  tessik_join_takes: { zh: '合成一段录音', en: 'Make one recording of takes' },
   tessik_align_harmony: { zh: '和声对齐', en: 'Align a harmony' },
   tessik_pitch_curve: { zh: '看歌声的音高', en: 'Read a voice’s pitch' },
   tessik_bake_pitch: { zh: '写音高点', en: 'Write pitch points' },

@@ -162,3 +162,41 @@ test('a harmony sings together with the leading voice', async () => {
   await tool('align_harmony', { trackId: 'voice', reset: true });
   expect((await clips()).every(({ timing }) => timing === undefined)).toBe(true);
 }, 60_000);
+
+test('takes become one recording that sounds the same, whose notes can be edited', async () => {
+  voice('one.wav', 3, [{ at: 0, seconds: 2.9, pitch: 57 }]);
+  voice('two.wav', 3, [{ at: 0, seconds: 2.9, pitch: 62 }]);
+  const take = (id: string) => ({
+    id,
+    path: `${id}.wav`,
+    sampleRate: RATE,
+    offsetSamples: RATE / 2,
+    lengthSamples: 2 * RATE,
+    startTick: 960,
+  });
+  await music.edit({
+    cmd: 'addAudioClip',
+    trackId: 'voice',
+    id: 'take',
+    startTick: 960,
+    path: 'one.wav',
+    sampleRate: RATE,
+    offsetSamples: RATE / 2,
+    lengthSamples: 2 * RATE,
+    gainDb: -6,
+    takes: [take('one'), take('two')],
+    comp: [
+      { tick: 960, takeId: 'one' },
+      { tick: 960 + 2400, takeId: 'two' },
+    ],
+  });
+  const clip = { id: 'take', trackId: 'voice' };
+  await expect(notes(clip)).rejects.toThrow('takes');
+  const before = await mix();
+  await tool('join_takes', { audioClipId: 'take' });
+  const after = await mix();
+  expect(after.reduce((most, one, i) => Math.max(most, Math.abs(one - before[i])), 0)).toBeLessThan(1e-4);
+  expect(await notes(clip)).toHaveLength(2);
+  await music.call('project.undo');
+  expect((await clips())[0].comp).toHaveLength(2);
+}, 60_000);

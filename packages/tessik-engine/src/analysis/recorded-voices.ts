@@ -35,8 +35,8 @@ export class RecordedVoices {
     if (comp?.length)
       throw refusal(
         REFUSALS.notAvailable,
-        '这个片段由几个 take 拼成：先把它合成一段录音',
-        'This clip is put together from takes: turn it into one recording first',
+        '这个片段由几遍录音拼成：先在「修音」里把它合成一段录音',
+        'This clip is put together from takes: turn it into one recording first, under “Pitch”',
         `track:${trackId}/clip:${id}`,
       );
     const path = soundAt(this.context, song, source.path);

@@ -6,10 +6,12 @@ import {
   type Bar,
   barAt,
   type Command,
+  heardSecond,
   PROJECT_ROW,
   REFUSALS,
   type SamplerZone,
   secondsAt,
+  sourceSecond,
   tempoSegments,
   tickAtSeconds,
 } from '@lumivane/core/music';
@@ -102,7 +104,9 @@ const sliceTool = (context: Context) =>
     },
     async run(song, args, call) {
       const place = clipAt(song, args.clipId);
-      const { clip, start, end } = place;
+      const { clip } = place;
+      const start = sourceSecond(clip, place.start);
+      const end = sourceSecond(clip, place.end);
       const { by = 'transient', sensitivity = 0.5, gridDivision = 1, startKey = 36 } = args;
       const time = clipTime(song, place);
       let cuts: number[];
@@ -115,7 +119,9 @@ const sliceTool = (context: Context) =>
         const step = time.ppq / gridDivision;
         const first = clip.loopMode?.followTempo ? clip.startTick : Math.ceil(clip.startTick / step) * step;
         const count = Math.min(1000, Math.ceil((time.endTick - first) / step));
-        cuts = Array.from({ length: Math.max(0, count) }, (_, index) => time.secondOf(first + index * step));
+        cuts = Array.from({ length: Math.max(0, count) }, (_, index) =>
+          sourceSecond(clip, time.secondOf(first + index * step)),
+        );
       }
       const inside = cuts.filter((cut) => cut > start + 0.01 && cut < end - 0.01).sort((a, b) => a - b);
       const edges = [start, ...inside, end];
@@ -133,8 +139,9 @@ const sliceTool = (context: Context) =>
         );
 
       const notes = slices.map(({ startSeconds, endSeconds }, index) => {
-        const tick = Math.round(time.tickOf(startSeconds));
-        return { tick, length: Math.round(time.tickOf(endSeconds)) - tick, midiPitch: startKey + index };
+        const tickOf = (second: number) => Math.round(time.tickOf(heardSecond(clip, second)));
+        const tick = tickOf(startSeconds);
+        return { tick, length: tickOf(endSeconds) - tick, midiPitch: startKey + index };
       });
       const zones = slices.map((slice, index): SamplerZone => {
         const own = startKey + index;

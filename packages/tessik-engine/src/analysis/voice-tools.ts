@@ -7,6 +7,7 @@ import { RecordedNotes } from './recorded-notes.ts';
 import { clipFor, heardIn, RecordedVoices } from './recorded-voices.ts';
 import { clipAt } from './sampler-tools.ts';
 import { SungVoices } from './sung-voice.ts';
+import { takesTool } from './takes-tool.ts';
 import { voiceReport } from './voice-report.ts';
 
 const { Optional: optional } = Type;
@@ -216,5 +217,5 @@ export function voiceTools(context: Context): Tool[] {
     },
   });
 
-  return [list, surgery, correctTool(voices), alignTool(context, voices, sung)];
+  return [list, surgery, correctTool(voices), alignTool(context, voices, sung), takesTool(context)];
 }

@@ -18,6 +18,10 @@ export default {
   '重合成，保留音色': 'Resynthesise, keep the colour',
   '和声对齐…': 'Align harmony…',
 
+  '这个片段由几遍录音拼成。合成一段录音以后，就能逐个音修；听起来不变。':
+    'This clip is put together from several takes. Once it is one recording, its notes can be edited; it sounds the same.',
+  合成一段录音: 'Make one recording',
+
   // A harmony with the leading voice
   和声对齐: 'Align harmony',
   '这段录音的每个音和主唱同时开始、同时收住，音高不变。':

@@ -1,2 +1,3 @@
 export { Banks } from './banks.ts';
+export { ClipPlayer } from './clip-player.ts';
 export { Track } from './track.ts';

@@ -4,7 +4,13 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { PaletteProbes } from '../canvas/index.ts';
 import { useRow, useTable } from '../mirror/index.ts';
-import { canEditProject, isMusicReadOnly, useMissingCapability, useMusicSession } from '../session/index.ts';
+import {
+  canEditProject,
+  isMusicReadOnly,
+  runProjectTool,
+  useMissingCapability,
+  useMusicSession,
+} from '../session/index.ts';
 import { openMusicDialog, useArrangeView, useVocalEditor } from '../state/index.ts';
 import { applySurgery, type BlobTarget, blobTarget, cancelBlobs, loadBlobs, targetKey } from './blobs.ts';
 import { bindBlobKeys } from './keys.ts';
@@ -144,7 +150,27 @@ function Tools({ project, target, view }: { project: ProjectClient; target: Blob
 /** What is to be said instead of notes, or over none. */
 function useNotice(project: ProjectClient, target: BlobTarget): ReactNode {
   const { loading, heard, blobs, blobsError } = useVocalEditor();
+  const [joining, setJoining] = useState(false);
   if (target.track.kind === 'audio' && !target.clip) return tx('这条轨还没有录音。录一段，或者把声音文件拖到轨上。');
+  const { clip } = target;
+  if (clip?.comp?.length)
+    return (
+      <>
+        {tx('这个片段由几遍录音拼成。合成一段录音以后，就能逐个音修；听起来不变。')}
+        <button
+          type="button"
+          className="btn s sm"
+          disabled={joining || !canEditProject()}
+          onClick={async () => {
+            setJoining(true);
+            await runProjectTool('tessik_join_takes', { audioClipId: clip.id });
+            setJoining(false);
+          }}
+        >
+          {tx('合成一段录音')}
+        </button>
+      </>
+    );
   if (loading)
     return (
       <>
