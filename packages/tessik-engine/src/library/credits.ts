@@ -6,7 +6,7 @@ import type { Context, Song } from '../engine/index.ts';
 import { creditOf } from '../singer/index.ts';
 import { Catalogue, type CatalogueFile, type CataloguePack, filesFor } from './catalogue/catalogue.ts';
 import { isWhole } from './catalogue/digest.ts';
-import { type Installed, readInstalled } from './catalogue/installed.ts';
+import { type Installed, readInstalled, readListing } from './catalogue/installed.ts';
 
 /** What a song owes to the makers of its sounds. */
 export interface Credit {
@@ -42,7 +42,7 @@ export async function creditsFor(context: Context, { tables }: Pick<Song, 'table
 
   async function add(pack: CataloguePack, installed: Installed | undefined, used: typeof tracks): Promise<void> {
     const entries = new Map(used.map((track) => [track.id, assetOf(track)?.path ?? '']));
-    const listing = installed && (await catalogue.listing(pack.id, installed.version));
+    const listing = installed && (await readListing(join(libraryRoot, pack.id)));
     const byRights = Map.groupBy(used, ({ id }) => {
       const one = pack.instruments.find(({ entry }) => entry === entries.get(id));
       return JSON.stringify([one?.authors ?? pack.authors, one?.license ?? pack.license, one?.license && one.names]);
@@ -50,7 +50,7 @@ export async function creditsFor(context: Context, { tables }: Pick<Song, 'table
     for (const [rights, own] of byRights) {
       const [authors, license, names] = JSON.parse(rights) as [string[], CataloguePack['license'], typeof pack.names];
       const wanted = own.map(({ id }) => entries.get(id) ?? '');
-      const files = listing ? filesFor(listing.pack, listing.files, wanted) : [];
+      const files = listing ? filesFor(listing, listing.files, wanted) : [];
       const changed = await isChanged(join(libraryRoot, pack.id), files);
       const name = [pack.names[lang], names?.[lang]].filter(Boolean).join(' – ');
       const parts = [

@@ -83,7 +83,7 @@ export function readFiles(table: string): CatalogueFile[] {
 
 /** Those that the given sounds need; all when none are given. */
 export function filesFor(
-  { instruments }: CataloguePack,
+  { instruments }: { instruments: readonly { entry: string }[] },
   files: readonly CatalogueFile[],
   entries?: readonly string[] | null,
 ): CatalogueFile[] {
@@ -170,21 +170,13 @@ export class Catalogue {
     return (await this.packs()).find((one) => one.id === id);
   }
 
-  async files({ id }: CataloguePack): Promise<CatalogueFile[]> {
-    return readFiles(await (await this.current()).tableOf(id));
+  /** The files of a pack as `readFiles` takes them. */
+  async table({ id }: CataloguePack): Promise<string> {
+    return (await this.current()).tableOf(id);
   }
 
-  /** A pack as it was listed in one version. An update may have replaced that, and the list that came with the engine. */
-  async listing(id: string, version: string) {
-    for (const { packs, tableOf } of [await this.current(), await this.builtIn()]) {
-      const pack = packs.find((one) => one.id === id && versionOf(one) === version);
-      if (!pack) continue;
-      const table = await tableOf(id);
-      /** Also of files that nothing needs yet. */
-      const paths = new Set(table.split('\n').map((line) => line.split('\t')[4]));
-      return { pack, files: readFiles(table), paths };
-    }
-    return undefined;
+  async files(pack: CataloguePack): Promise<CatalogueFile[]> {
+    return readFiles(await this.table(pack));
   }
 
   /** Reads everything anew at the next question. */

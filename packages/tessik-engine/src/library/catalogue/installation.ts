@@ -1,18 +1,19 @@
-import { mkdir, rename, statfs } from 'node:fs/promises';
+import { mkdir, rename, rm, statfs } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { paceOf } from '@lumivane/downloads';
 import type { Context } from '../../engine/index.ts';
 import type { Location, Locations } from '../locations.ts';
 import { Refused } from '../refused.ts';
-import { addressOf, type CatalogueFile, type CataloguePack } from './catalogue.ts';
+import { addressOf, type CatalogueFile, type CataloguePack, readFiles } from './catalogue.ts';
 import { isWhole, Turns } from './digest.ts';
 import { arrivalOf, download, type FileSource, rewritten } from './download.ts';
-import { FETCHING, INSTALLED_FILE, readInstalled } from './installed.ts';
+import { FETCHING, INSTALLED_FILE, LISTING_FILE, listingOf, readInstalled, readListing } from './installed.ts';
 import { goalOf } from './plan.ts';
 
 export interface Installation {
   pack: CataloguePack;
-  table: readonly CatalogueFile[];
+  /** As `readFiles` takes it. */
+  table: string;
   /** Entries, or null for the whole pack. */
   instruments: string[] | null;
   location: Location;
@@ -49,6 +50,13 @@ const LOOKS_AT_ONCE = 8;
 
 const sum = (numbers: readonly number[]) => numbers.reduce((a, b) => a + b, 0);
 
+/** An older version may have had files of other names. What the user has put beside them stays. */
+async function removeOutdated(folder: string, listed: readonly CatalogueFile[]): Promise<void> {
+  const known = new Set(listed.map(({ path }) => path));
+  const older = (await readListing(folder))?.files ?? [];
+  for (const { path } of older) if (!known.has(path)) await rm(join(folder, path), { force: true });
+}
+
 /**
  * Brings a pack, or some of its instruments, into the library. Nothing of it is seen there before all files have
  * arrived and were compared with their digests, and what has arrived is found again by the next try.
@@ -63,7 +71,8 @@ export async function install(
   // A crash may have kept the library from being told of it.
   const existing = folder ?? ((await readInstalled(target))?.id === pack.id ? target : undefined);
   const home = existing ?? join(staging, WHOLE);
-  const { files, before, after } = await goalOf(pack, table, instruments, existing);
+  const listed = readFiles(table);
+  const { files, before, after } = await goalOf(pack, listed, instruments, existing);
 
   await mkdir(staging, { recursive: true });
   const turns = new Turns(LOOKS_AT_ONCE);
@@ -106,7 +115,9 @@ export async function install(
     await mkdir(dirname(join(home, file.path)), { recursive: true });
     await rename(destination, join(home, file.path));
   }
+  await removeOutdated(home, listed);
   await mkdir(home, { recursive: true });
+  await ports.save(join(home, LISTING_FILE), listingOf(pack, table));
   await ports.save(join(home, INSTALLED_FILE), Buffer.from(`${JSON.stringify(after, null, 2)}\n`));
   if (!existing) await rename(home, target);
   if (!folder) await locations.adopt(pack.id, target);

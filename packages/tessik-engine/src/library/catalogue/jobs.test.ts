@@ -65,7 +65,7 @@ test('one instrument arrives, then the rest, each file once, and songs play them
   expect(plans).toMatchObject([{ downloads: [{ files: 2 }], terms: null, blocked: null, alreadyInstalled: false }]);
   await ask('install', { pack: 'clavier', instruments: ['Soft.sfz'] });
   expect(await reaches('done')).toMatchObject({ summary: { files: 2, reusedFiles: 0, path: inLibrary('clavier') } });
-  expect(await readdir(inLibrary('clavier'))).toEqual(['.pack.json', 'Soft.sfz', 'samples']);
+  expect(await readdir(inLibrary('clavier'))).toEqual(['.listing.json', '.pack.json', 'Soft.sfz', 'samples']);
   expect(music.events.flatMap((event) => jobIn(event)?.state ?? [])).toEqual(
     expect.arrayContaining(['queued', 'downloading', 'installing', 'done']),
   );
@@ -202,10 +202,14 @@ test('a folder of the user’s own is never taken for a pack', async () => {
 });
 
 test('a newer version brings what has changed, also for instruments that nobody names', async () => {
+  hub.contents['makers/clavier']['old.txt'] = Buffer.from('old');
+  hub.write();
   await ask('install', { pack: 'clavier', instruments: ['Soft.sfz'] });
   await reaches('done');
   hub.contents['makers/clavier']['Soft.sfz'] = Buffer.from('<region> sample=samples/a#4.wav volume=-6');
+  delete hub.contents['makers/clavier']['old.txt'];
   hub.write('second');
+  await writeFile(inLibrary('clavier/mine.txt'), 'mine');
   await music.stop();
   music = await startEngine();
   expect(await ask('list', { updatesOnly: true })).toMatchObject({
@@ -214,6 +218,7 @@ test('a newer version brings what has changed, also for instruments that nobody 
   await ask('install', { pack: 'clavier', instruments: ['Grand.sfz'] });
   expect((await reaches('done')).summary).toMatchObject({ files: 3, reusedFiles: 1 });
   expect(await readFile(inLibrary('clavier/Soft.sfz'), 'utf8')).toContain('-6');
+  expect((await readdir(inLibrary('clavier'))).filter((name) => name.endsWith('.txt'))).toEqual(['mine.txt']);
   expect(await ask('details', { pack: 'clavier' })).toMatchObject({
     status: { state: 'installed', installedVersion: 'second' },
   });

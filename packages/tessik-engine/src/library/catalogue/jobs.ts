@@ -5,7 +5,7 @@ import type { Context } from '../../engine/index.ts';
 import type { Location, Locations } from '../locations.ts';
 import { errorOf, type LibraryError, Refused } from '../refused.ts';
 import { type StoredJob, shelfOf } from '../shelf.ts';
-import type { Catalogue, CataloguePack } from './catalogue.ts';
+import { type Catalogue, type CataloguePack, readFiles } from './catalogue.ts';
 import type { FileSource } from './download.ts';
 import { changeOf, listedFingerprint } from './fingerprints.ts';
 import { install, type Progress, type Summary } from './installation.ts';
@@ -255,7 +255,7 @@ export class Jobs {
       const folder = await this.folderOf(job.pack);
       const location = await this.placeFor(job, folder);
       if (!location.available) throw new Refused('io', location.path, { path: location.path });
-      const table = await this.catalogue.files(pack);
+      const table = await this.catalogue.table(pack);
       job.summary = await install(this.context, this.locations, {
         pack,
         table,
@@ -272,7 +272,7 @@ export class Jobs {
         onArrived: () => this.become(job, 'installing'),
       });
       await this.shelf.change(({ fingerprints }) => ({
-        fingerprints: { ...fingerprints, [pack.id]: listedFingerprint(pack, table) },
+        fingerprints: { ...fingerprints, [pack.id]: listedFingerprint(pack, readFiles(table)) },
       }));
       this.become(job, 'done');
       this.onInstalled(job.pack, job.repair ? 'repaired' : 'installed');

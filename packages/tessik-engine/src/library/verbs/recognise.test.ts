@@ -60,7 +60,13 @@ test.each([
   });
   await expect.poll(async () => (await ask('jobs')).jobs[0].state).toBe('done');
   expect(await readFile(inLibrary('keys/samples/8.wav'), 'utf8')).toBe('ring 8');
-  expect((await readdir(inLibrary('keys'))).sort()).toEqual(['.pack.json', 'LICENSE', 'Piano.sfz', 'samples']);
+  expect((await readdir(inLibrary('keys'))).sort()).toEqual([
+    '.listing.json',
+    '.pack.json',
+    'LICENSE',
+    'Piano.sfz',
+    'samples',
+  ]);
   expect(hub.ranges).toEqual([]);
 });
 

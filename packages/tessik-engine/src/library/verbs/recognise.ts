@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { soundsIn } from '../assets.ts';
 import { type Contents, contentsOf, fingerprintOf } from '../catalogue/contents.ts';
@@ -35,11 +35,24 @@ function refuseFaulty({ pack, same, changed, missing }: Match): void {
 }
 
 export const recogniseVerbs = (host: Host): Verbs => {
-  async function lookAt(path: string) {
+  /** The archive that was read last, which is mostly taken in right after. */
+  let last: { path: string; state: string; seen: Awaited<ReturnType<typeof read>> } | undefined;
+
+  async function read(path: string) {
     const contents = await contentsOf(path).catch((error: NodeJS.ErrnoException) => {
       throw new Refused('io', error.message, { path });
     });
     return { contents, matches: contents ? await recognise(contents, host.catalogue) : [] };
+  }
+
+  async function lookAt(path: string) {
+    const found = await stat(path);
+    const { serial } = await host.catalogue.about();
+    const state = [serial, found.size, found.mtimeMs, found.ino].join();
+    if (found.isFile() && last?.path === path && last.state === state) return last.seen;
+    const seen = await read(path);
+    last = { path, state, seen };
+    return seen;
   }
 
   /** Terms that the user has still to agree to. */

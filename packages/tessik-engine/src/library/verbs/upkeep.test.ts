@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { LibraryReply } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { startCatalogue } from '../../../../../tests/harness/catalogue.ts';
+import { listed, startCatalogue, type TinyPack } from '../../../../../tests/harness/catalogue.ts';
 import { startMusicEngine } from '../../../../../tests/harness/music-engine.ts';
+import { listingOf } from '../catalogue/installed.ts';
 import { Shelf } from '../shelf.ts';
 
 const KEYS = { 'Piano.sfz': 'hammers', 'samples/a.wav': 'ring', LICENSE: 'free' };
@@ -12,15 +13,17 @@ const BAND = { 'horn/Horn.sfz': 'h', 'horn/h.wav': 'toot', 'tuba/Tuba.sfz': 't',
 const ODD = { 'Odd.sfz': 'odd' };
 const by = { label: 'CC BY 4.0', url: 'https://sounds.example/by' };
 
+const PACKS: TinyPack[] = [
+  { id: 'keys', tier: 2, entries: ['Piano.sfz'], files: KEYS, about: { license: by } },
+  { id: 'band', entries: ['horn/Horn.sfz', 'tuba/Tuba.sfz'], files: BAND, about: { requires: ['keys'] } },
+  { id: 'odd', tier: 3, entries: ['Odd.sfz'], files: ODD, about: { restrictions: ['non-commercial'] } },
+];
+
 let home: string;
 let music: Awaited<ReturnType<typeof startMusicEngine>>;
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'catalogue-'));
-  const { libraryDev } = await startCatalogue(join(home, 'list'), [
-    { id: 'keys', tier: 2, entries: ['Piano.sfz'], files: KEYS, about: { license: by } },
-    { id: 'band', entries: ['horn/Horn.sfz', 'tuba/Tuba.sfz'], files: BAND, about: { requires: ['keys'] } },
-    { id: 'odd', tier: 3, entries: ['Odd.sfz'], files: ODD, about: { restrictions: ['non-commercial'] } },
-  ]);
+  const { libraryDev } = await startCatalogue(join(home, 'list'), PACKS);
   music = await startMusicEngine({ libraryDev });
 });
 afterEach(async () => {
@@ -43,7 +46,9 @@ const put = async (folder: string, files: Record<string, string>) => {
 /** As an installation leaves it. */
 const install = async (id: string, files: Record<string, string>, folder = inLibrary(id)) => {
   const instruments = Object.keys(files).filter((path) => path.endsWith('.sfz'));
-  await put(folder, { ...files, '.pack.json': JSON.stringify({ id, version: 'main', instruments }) });
+  const { pack, table } = listed(PACKS.find((one) => one.id === id)!);
+  const state = { '.pack.json': JSON.stringify({ id, version: 'main', instruments }) };
+  await put(folder, { ...files, ...state, '.listing.json': String(listingOf(pack, table)) });
 };
 
 test('a damaged pack is found out', async () => {
@@ -68,7 +73,7 @@ test('a pack goes as a whole or one instrument at a time, and never while others
     detail: { dependents: ['band'] },
   });
   expect(await ask('remove', { pack: 'band', entry: 'horn/Horn.sfz' })).toEqual({ removed: true, pack: 'band' });
-  expect((await readdir(inLibrary('band'))).sort()).toEqual(['.pack.json', 'LICENSE', 'tuba']);
+  expect((await readdir(inLibrary('band'))).sort()).toEqual(['.listing.json', '.pack.json', 'LICENSE', 'tuba']);
   expect(await ask('verify', { pack: 'band' })).toMatchObject({ ok: true, checked: 3 });
   await ask('remove', { pack: 'band', entry: 'tuba/Tuba.sfz' });
   expect(await ask('remove', { pack: 'keys' })).toEqual({ removed: true, pack: 'keys' });

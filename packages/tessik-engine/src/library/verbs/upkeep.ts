@@ -1,7 +1,8 @@
 import { readdir, rename, rm, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { filesFor } from '../catalogue/catalogue.ts';
 import { rewritten } from '../catalogue/download.ts';
-import { INSTALLED_FILE, type Installed, readInstalled } from '../catalogue/installed.ts';
+import { INSTALLED_FILE, type Installed, LISTING_FILE, readInstalled, readListing } from '../catalogue/installed.ts';
 import type { LibraryJob } from '../catalogue/jobs.ts';
 import { REMOVED } from '../catalogue/leftovers.ts';
 import { verify } from '../catalogue/verification.ts';
@@ -13,14 +14,7 @@ async function installedFor(host: Host, id: string) {
   const folder = await host.jobs.folderOf(id);
   const installed = folder && (await readInstalled(folder));
   if (!installed) throw new Refused('not_in_catalog', id);
-  const listing = await host.catalogue.listing(id, installed.version);
-  const places = new Set(
-    listing?.pack.instruments.flatMap(({ entry }, place) => (installed.instruments.includes(entry) ? [place] : [])),
-  );
-  const files = listing?.files.filter(
-    ({ neededBy }) => neededBy === 'all' || neededBy.some((place) => places.has(place)),
-  );
-  return { folder, installed, listing, files: files ?? [] };
+  return { folder, installed, listing: await readListing(folder) };
 }
 
 function refuseBusy(host: Host, id: string): void {
@@ -59,16 +53,14 @@ async function removePack(host: Host, id: string, folder: string): Promise<void>
 }
 
 async function removeEntry(host: Host, id: string, entry: string): Promise<void> {
-  const { folder, installed, listing, files } = await installedFor(host, id);
+  const { folder, installed, listing } = await installedFor(host, id);
   if (!installed.instruments.includes(entry)) throw new Refused('not_found', `${id}: ${entry}`);
   const rest: Installed = { ...installed, instruments: installed.instruments.filter((one) => one !== entry) };
   if (rest.instruments.length === 0) return removePack(host, id, folder);
-  if (!listing) throw new Refused('source_changed', `${id} ${installed.version} is no longer listed`);
+  if (!listing) throw new Refused('integrity', `It isn’t known which files belong to ${entry}`);
   await host.context.ports.save(join(folder, INSTALLED_FILE), Buffer.from(JSON.stringify(rest)));
-  const places = rest.instruments.map((one) => listing.pack.instruments.findIndex((known) => known.entry === one));
-  const unneeded = files.filter(
-    ({ neededBy }) => neededBy !== 'all' && !neededBy.some((place) => places.includes(place)),
-  );
+  const needed = new Set(filesFor(listing, listing.files, rest.instruments));
+  const unneeded = listing.files.filter((file) => !needed.has(file));
   for (const { path } of unneeded) await rm(join(folder, path), { force: true });
   const folders = new Set(unneeded.map(({ path }) => dirname(path)).filter((path) => path !== '.'));
   for (const inside of [...folders].sort((a, b) => b.length - a.length))
@@ -86,10 +78,11 @@ const fingerprintIn = (value: unknown): Fingerprint | undefined => {
 export const upkeepVerbs = (host: Host): Verbs => ({
   async verify(args, { signal }) {
     const id = textIn(args, 'pack');
-    const { folder, installed, listing, files } = await installedFor(host, id);
-    if (!listing) throw new Refused('source_changed', `${id} ${installed.version} is no longer listed`);
-    const found = await verify(folder, files, listing.paths, signal);
-    return { pack: id, ...found };
+    const { folder, installed, listing } = await installedFor(host, id);
+    // A repair brings it back.
+    if (!listing) return { pack: id, ok: false, checked: 0, missing: [LISTING_FILE], corrupted: [], extra: [] };
+    const files = filesFor(listing, listing.files, installed.instruments);
+    return { pack: id, ...(await verify(folder, files, listing.paths, signal)) };
   },
   repair: async (args) => ({ result: 'queued', jobs: [await repair(host, textIn(args, 'pack'))] }),
   async remove(args) {
