@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile, rename, rm } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { type Command, fileNameOf } from '@lumivane/core/music';
 import { convert, findFfmpeg } from '../delivery/index.ts';
 import { type Context, inFolder, leadsInto, makeFolderFor, type Song, type ToolCall } from '../engine/index.ts';
@@ -42,24 +42,26 @@ async function move(from: string, to: string): Promise<void> {
 }
 
 /** Where the stems of a source go: into a folder of that name, unless the given one is meant itself. */
-export const folderFor = (song: Song, { outputDir, outputDirExact }: Place, name: string): string => {
+function folderFor(song: Song, { outputDir, outputDirExact }: Place, name: string) {
   const parent = resolve(song.folder, outputDir ?? STEMS_FOLDER);
-  return outputDir !== undefined && outputDirExact ? parent : join(parent, fileNameOf(name, 'Stems'));
-};
+  const isExact = outputDir !== undefined && outputDirExact;
+  return { parent, folder: isExact ? parent : join(parent, fileNameOf(name, 'Stems')) };
+}
 
 /** Puts finished stems where they belong: all of them, or none. */
 export async function bringOut(
   context: Context,
   song: Song,
   stems: readonly Stem[],
-  { folder, format }: { folder: string; format: 'wav' | 'flac' },
+  { title, format, ...place }: Place & { title: string; format: 'wav' | 'flac' },
   signal: AbortSignal,
 ): Promise<Stem[]> {
+  const { parent, folder } = folderFor(song, place, title);
   const placed: Stem[] = [];
   const moved: string[] = [];
   try {
     for (const stem of stems) {
-      if (stem.isKept && leadsInto(dirname(folder), stem.path)) {
+      if (stem.isKept && leadsInto(parent, stem.path)) {
         placed.push(stem);
         continue;
       }

@@ -8,6 +8,8 @@ interface Running {
   ended: Promise<void>;
 }
 
+const CANCELLED = refusal('separate.cancelled', '已取消', 'Cancelled');
+
 /** One separation at a time: each would take memory and processor from the others. */
 export class Jobs {
   private readonly context: Context;
@@ -21,7 +23,7 @@ export class Jobs {
   async cancel(jobId: string): Promise<boolean> {
     const job = this.running;
     if (job?.jobId !== jobId) return false;
-    job.abort.abort(refusal('separate.cancelled', '已取消', 'Cancelled'));
+    job.abort.abort(CANCELLED);
     await job.ended;
     return true;
   }
@@ -46,7 +48,7 @@ export class Jobs {
     const abort = new AbortController();
     const { promise: ended, resolve } = Promise.withResolvers<void>();
     this.running = { jobId, abort, ended };
-    song.onClose(() => abort.abort());
+    song.onClose(() => abort.abort(CANCELLED));
     const signal = AbortSignal.any([call.signal, abort.signal]);
     const { cacheFolder } = this.context.ports;
     let folder: string | undefined;

@@ -1,7 +1,7 @@
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Texts } from '@lumivane/core/music';
 import { type Context, issueOf, type Remark, refusal, type Song, type ToolCall } from '../engine/index.ts';
-import { bringOut, folderFor, type Place, type Stem } from './deliver.ts';
+import { bringOut, type Place, type Stem } from './deliver.ts';
 import { type Planned, rememberStems, withEarlier } from './earlier.ts';
 import type { Registry } from './models/registry.ts';
 import type { Stage } from './plan.ts';
@@ -134,14 +134,15 @@ export class Run {
     }
     this.tell('writing', SEPARATING, stages.length - 1);
     const title = [source.name, ...new Set(stages.map(({ model }) => model.name))].join(' - ');
-    const outputDir = folderFor(song, this.order, title);
-    const out = await bringOut(this.context, song, stems, { folder: outputDir, format }, signal);
+    const { outputDir, outputDirExact } = this.order;
+    const place = { title, format, outputDir, outputDirExact };
+    const out = await bringOut(this.context, song, stems, place, signal);
     await rememberStems(this.registry, stages, out);
     const effective = models.some((one) => one.effective === 'gpu') ? 'gpu' : 'cpu';
     const issues = peak > 1 && format === 'flac' ? [issueOf(LOUD, this.context.lang())] : [];
     const reply = {
       stems: out.map(({ name, path }) => ({ name, path })),
-      outputDir,
+      outputDir: dirname(out[0].path),
       seconds: Math.round(this.seconds * 10) / 10,
       backend: { requested, effective, models },
       issues,

@@ -19,6 +19,8 @@ export interface Network {
   reason?: string;
   /** The results in the order of `outputs`. */
   run(feeds: Record<string, { data: Float32Array; shape: number[] }>): Promise<Float32Array[]>;
+  /** Gives its memory back. */
+  close(): Promise<void>;
 }
 
 const portsOf = (ports: readonly InferenceSession.ValueMetadata[]): Port[] =>
@@ -70,5 +72,6 @@ export async function openNetwork(file: string, wanted: Backend): Promise<Networ
       const results = await session.run(Object.fromEntries(tensors));
       return session.outputNames.map((name) => results[name].data as Float32Array);
     },
+    close: () => session.release(),
   };
 }

@@ -2,7 +2,8 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { pitchAt, SCALE, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { needPeer } from '../../../../tests/harness/peers.ts';
 import { decodeWhole } from '../material/index.ts';
 import { encodeWav } from '../signal/index.ts';
 import { RATE, SoundReader } from './chains/sound.ts';
@@ -128,11 +129,28 @@ test('chains models, gives four stems at once, and runs no model twice for the s
   });
   const again = await separate({ chain });
   expect([again.stems, again.backend.models]).toEqual([first.stems, []]);
+  const presetArgs = { main: { model: models.Low }, splitter: { model: models.Everything } };
+  const voices = await separate({ preset: 'vocal_split', presetArgs });
+  expect(voices.stems.map(({ name }) => name)).toEqual(['Instrumental', 'Lead Vocals', 'Backing Vocals']);
+  expect(distance(heard(voices.stems[1].path)[0], low)).toBeLessThan(-60);
+
   // Who has changed a stem gets a new one beside it.
   writeFileSync(first.stems[4].path, 'edited');
   const third = await separate({ chain });
   expect(third.backend.models.map(({ name }) => name)).toEqual(['Low', 'Quarters']);
   expect(third.stems[4].path).toMatch(/Vocals \(2\)\.wav$/);
+});
+
+test('takes a track apart as it sounds, and writes FLAC files into a folder of the user’s', async (context) => {
+  needPeer(context, 'ffmpeg');
+  const outputDir = join(music.folder, 'mine');
+  const track = { audioPath: undefined, trackId: 'flute', range: { startS: 0.4, endS: 0.8 }, ...single('Everything') };
+  const { stems } = await separate({ ...track, outputDir, outputDirExact: true, options: { outputFormat: 'flac' } });
+  expect(stems[0].path).toBe(join(outputDir, 'Vocals.flac'));
+  const { channelData, sampleRate } = await decodeWhole(stems[0].path);
+  const frames = channelData[0].length;
+  const samples = Float32Array.from({ length: frames * 2 }, (_, i) => channelData[i % 2][i >> 1]);
+  expect([frames, Math.round(pitchAt(samples, 0.1, sampleRate))]).toEqual([0.4 * RATE, SCALE[1]]);
 });
 
 test('writes down each stem of a song that is analysed', async () => {

@@ -5,8 +5,9 @@ export type ToSeparator = { [Name in keyof Tasks]: { name: Name; task: Parameter
 export type FromSeparator =
   { progress: number } | { news: unknown } | { outcome: unknown } | { error: string; code?: string };
 
+/** Nobody hears it when the engine has just ended. */
 const say = (message: FromSeparator) => {
-  if (process.connected) process.send!(message);
+  if (process.connected) process.send!(message, undefined, {}, () => {});
 };
 
 process.on('disconnect', () => process.exit());

@@ -60,7 +60,9 @@ async function inspect({ paths }: { paths: string[] }, { news }: Watch): Promise
     }
     news({ opening: found });
     try {
-      const { inputs, outputs } = await openNetwork(path, 'cpu');
+      const network = await openNetwork(path, 'cpu');
+      const { inputs, outputs } = network;
+      await network.close();
       news({ ...found, inputs, outputs });
     } catch (error) {
       news({ ...found, error: (error as Error).message.replace(/^Load model from .* failed: ?/, '') });

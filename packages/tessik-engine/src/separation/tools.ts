@@ -60,7 +60,7 @@ const listTool = (context: Context, registry: Registry) =>
           notes: notes.map((note) => note[lang]),
         })),
         imports: { unrecognized: told(found.unrecognized), skipped: told(found.skipped) },
-        attached: found.attached,
+        attached: found.attached.map(({ dir, error }) => ({ dir, ...(error && { error: error[lang] }) })),
         discovered: found.discovered,
         registry: registry.path,
         issues: found.issues.map(({ params, ...remark }) => ({ ...issueOf(remark, lang), ...(params && { params }) })),

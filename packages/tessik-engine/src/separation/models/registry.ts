@@ -40,7 +40,7 @@ export interface Listing {
   models: Model[];
   unrecognized: { path: string; sha256?: string; why: Texts }[];
   skipped: { path: string; why: Texts }[];
-  attached: { dir: string; error?: string }[];
+  attached: { dir: string; error?: Texts }[];
   discovered: { tableFiles: string[]; uvrDir: string | null; conversionsDir: null; searched: string[] };
   issues: (Remark & { params?: { models: string[] } })[];
 }
@@ -52,6 +52,10 @@ export const versionOf = (path: string): Promise<string | undefined> =>
     ({ size, mtimeMs }) => `${size} ${mtimeMs}`,
     () => undefined,
   );
+
+const isNetwork = (path: string) => /\.onnx$/i.test(path);
+
+const CLOSED: Texts = { zh: '打不开这个文件夹', en: 'This folder can’t be opened' };
 
 const SLOW: Remark = {
   code: 'models.slow',
@@ -144,29 +148,27 @@ export class Registry {
     const paths = new Set<string>();
     const tablePaths = new Set<string>();
     const look = async (dir: string) => {
-      const found = await searchFolder(dir).catch((error: Error) => error);
-      if (found instanceof Error) return void attached.push({ dir, error: found.message });
-      attached.push({ dir });
-      for (const path of found.models) paths.add(path);
-      for (const path of found.tables) tablePaths.add(path);
+      const found = await searchFolder(dir).catch(() => undefined);
+      attached.push({ dir, ...(!found && { error: CLOSED }) });
+      for (const path of found?.models ?? []) paths.add(path);
+      for (const path of found?.tables ?? []) tablePaths.add(path);
+      return found?.models ?? [];
     };
     for (const folder of new Set(folders)) await look(folder);
     const originals = [...paths];
-    if (stored.conversionsDir) await look(stored.conversionsDir);
+    const conversions = stored.conversionsDir ? await look(stored.conversionsDir) : [];
 
     await this.inspect([...paths], stored, signal);
     const tables = await readTables([...stored.tableFiles, ...tablePaths]);
     const converted = new Map<string, Inspected>();
-    for (const path of paths)
-      if (stored.conversionsDir && path.startsWith(stored.conversionsDir) && /\.onnx$/i.test(path))
-        converted.set(plainName(path), stored.files[path]);
+    for (const path of conversions) if (isNetwork(path)) converted.set(plainName(path), stored.files[path]);
 
     const listing = { unrecognized: [], skipped: [], attached, issues: [] } as Pick<
       Listing,
       'unrecognized' | 'skipped' | 'attached' | 'issues'
     >;
     const models = new Map<string, Model>();
-    const originalNames = new Set(originals.filter((path) => !/\.onnx$/i.test(path)).map(plainName));
+    const originalNames = new Set(originals.filter((path) => !isNetwork(path)).map(plainName));
     for (const path of paths) {
       const file = stored.files[path];
       const conversion = converted.get(plainName(path));
@@ -176,7 +178,7 @@ export class Registry {
         listing.skipped.push({ path, why: { zh: `读不了：${file.error}`, en: `It can’t be read: ${file.error}` } });
         continue;
       }
-      const isOriginal = !/\.onnx$/i.test(path);
+      const isOriginal = !isNetwork(path);
       const network = isOriginal && conversion ? conversion.path : path;
       const beside = await readJson(network.replace(/\.[^.]+$/, '.json'));
       const model = modelOf(file, tables, { beside, converted: isOriginal ? conversion : undefined });

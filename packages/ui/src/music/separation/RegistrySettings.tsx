@@ -5,7 +5,15 @@ import { useAppStore } from '../../frame/app/index.ts';
 import { Row, Section } from '../../kit/controls/index.ts';
 import { currentProject, lackOfEngine, reportMusicError, useMusicSession } from '../session/index.ts';
 import { type SeparationModel, type SepDirs, type SepRegistry, useAudioTools } from '../state/index.ts';
-import { backendLabel, fixOf, listSepModels, loadSepDirs, refillSepPicks, setSepDirs } from './registry.ts';
+import {
+  backendLabel,
+  fixOf,
+  listSepModels,
+  loadSepDirs,
+  refillSepPicks,
+  registryFault,
+  setSepDirs,
+} from './registry.ts';
 
 type Issue = SepRegistry['issues'][number];
 
@@ -187,14 +195,13 @@ export default function RegistrySettings() {
   const models = registry?.models ?? [];
   const ready = models.filter(({ converted }) => converted).length;
   const counts = [tx('{n} 个可用', { n: ready }), tx('{n} 个需转换', { n: models.length - ready })].join(' · ');
+  const fault = registry && registryFault(registry);
   const status = () => {
     if (regBusy) return tx('正在扫描模型…');
     if (regError) return tx('登记失败：{e}', { e: regError });
     if (!project) return tx('打开工程后才能扫描');
-    if (ready === 0 && registry?.issues.some(({ code }) => fixOf(code) === 'tables'))
-      return tx('登记失败：没找到参数表');
+    if (fault) return fault;
     if (models.length > 0) return counts;
-    if (registry && registry.rejected.length > 0) return tx('登记失败，原因见下方');
     return sepDirs.modelsDirs.length > 0 ? tx('没扫到模型：文件夹里要有 UVR 的模型文件') : tx('还没有添加模型文件夹');
   };
   const busy = regBusy || !project;

@@ -151,6 +151,13 @@ export const fixOf = (code: string): 'tables' | 'conversions' | null => {
   return /conver/i.test(code) ? 'conversions' : null;
 };
 
+/** Why a search has found files, but no model that can run. */
+export function registryFault({ models, rejected, issues }: SepRegistry): string | null {
+  if (models.some(({ converted }) => converted)) return null;
+  if (issues.some(({ code }) => fixOf(code) === 'tables')) return tx('登记失败：没找到参数表');
+  return models.length === 0 && rejected.length > 0 ? tx('登记失败，原因见下方') : null;
+}
+
 /** What models run on, by the choice or the engine's answer: by itself it takes the processor. */
 export const backendLabel = (backend: string): string => (backend === 'gpu' ? tx('显卡') : tx('处理器'));
 

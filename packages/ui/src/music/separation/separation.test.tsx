@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, expect, it, vi } from 'vitest';
 import { useMusicSession } from '../session/index.ts';
 import { type SeparationForm, type SeparationTarget, useAudioTools } from '../state/index.ts';
-import { listSepModels, normalizeSepRegistry, refillSepPicks, stemIssues } from './registry.ts';
+import { listSepModels, normalizeSepRegistry, refillSepPicks, registryFault, stemIssues } from './registry.ts';
 import { backendSummary, separationRequest } from './request.ts';
 import { cancelSeparation, startSeparation } from './run.ts';
 import { SeparationOutcome } from './SeparationOutcome.tsx';
@@ -108,6 +108,15 @@ it('names what is no model', () => {
   ]);
   expect(issues).toEqual([{ code: 'tables', message: 'no tables', models: ['A'] }]);
   expect(backendSummary({ backend: { effective: 1 } })).toBeNull();
+});
+
+it.each([
+  [{ models }, null],
+  [{ models: [models[0]], issues: [{ code: 'models.no_parameters', message: 'unknown' }] }, '登记失败：没找到参数表'],
+  [{ unrecognized: [{ path: '/y', why: 'broken' }] }, '登记失败，原因见下方'],
+  [{}, null],
+])('says why %j holds no model that can run', (reply, fault) => {
+  expect(registryFault(normalizeSepRegistry(reply))).toBe(fault);
 });
 
 function shown(): string {
