@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { Stem } from './deliver.ts';
-import { type KeptStem, type Registry, versionOf } from './models/registry.ts';
+import { versionOf } from './models/inspection.ts';
+import type { KeptStem, Registry } from './models/registry.ts';
 import type { Stage } from './plan.ts';
 
 /** A stage with what an earlier run has left of it. */

@@ -40,6 +40,8 @@ export default {
   模型登记: 'Separation models',
   '模型在设置的「音乐」页登记': 'Models are added in the settings, under Music',
   '里面放着 UVR 模型（.onnx / .pth / .ckpt）': 'With UVR models (.onnx / .pth / .ckpt)',
+  '点右上角「添加模型文件夹…」，选一个放着 UVR 模型（.onnx / .pth / .ckpt）的文件夹':
+    'Click “Add model folder…” at the upper right, and choose a folder with UVR models (.onnx / .pth / .ckpt)',
   '添加模型文件夹…': 'Add model folder…',
   还没有添加模型文件夹: 'No model folder yet',
   '没扫到模型：文件夹里要有 UVR 的模型文件': 'No models found: the folder must hold UVR model files',

@@ -1,9 +1,10 @@
-import { mkdir, stat } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Texts } from '@lumivane/core/music';
-import type { Context, Remark } from '../../engine/index.ts';
-import { inOwnProcess } from '../process.ts';
+import type { Context } from '../../engine/index.ts';
 import type { Inspected } from '../tasks.ts';
+import { type Findings, inspectFiles, versionOf } from './inspection.ts';
+import { issuesOf, type ModelIssue } from './issues.ts';
 import { type Model, modelOf } from './model.ts';
 import { plainName, readJson, readTables } from './parameters.ts';
 import { findProgram, searchFolder } from './search.ts';
@@ -23,14 +24,11 @@ export interface KeptStem {
   version: string;
 }
 
-interface Stored {
+interface Stored extends Findings {
   modelsDirs: string[];
   uvrDir?: string;
   conversionsDir?: string;
   tableFiles: string[];
-  /** What files were found to be, by path. */
-  files: Record<string, Inspected & { version: string }>;
-  isSlow?: boolean;
   /** The most that a run of a model has taken. */
   memoryMb: Record<string, number>;
   runs: Record<string, KeptStem[]>;
@@ -42,29 +40,14 @@ export interface Listing {
   skipped: { path: string; why: Texts }[];
   attached: { dir: string; error?: Texts }[];
   discovered: { tableFiles: string[]; uvrDir: string | null; conversionsDir: null; searched: string[] };
-  issues: (Remark & { params?: { models: string[] } })[];
+  issues: ModelIssue[];
 }
 
 const MOST_RUNS = 200;
 
-export const versionOf = (path: string): Promise<string | undefined> =>
-  stat(path).then(
-    ({ size, mtimeMs }) => `${size} ${mtimeMs}`,
-    () => undefined,
-  );
-
 const isNetwork = (path: string) => /\.onnx$/i.test(path);
 
 const CLOSED: Texts = { zh: '打不开这个文件夹', en: 'This folder can’t be opened' };
-
-const SLOW: Remark = {
-  code: 'models.slow',
-  severity: 'warn',
-  message: {
-    zh: '这台电脑上分离要慢得多，大约三倍的时间：没有适合它的快速版本',
-    en: 'Separating takes about three times as long on this computer: there is no quick version for it',
-  },
-};
 
 /** The models that the user has, and what is known of them. It is read once, and written after each change. */
 export class Registry {
@@ -72,6 +55,7 @@ export class Registry {
   private readonly save: Context['ports']['save'];
   private stored: Promise<Stored> | undefined;
   private last: Promise<unknown> = Promise.resolve();
+  private written: Promise<void> = Promise.resolve();
   private models: Model[] | undefined;
 
   constructor({ ports }: Pick<Context, 'ports'>) {
@@ -91,9 +75,14 @@ export class Registry {
     return this.stored;
   }
 
-  private async write(): Promise<void> {
-    await mkdir(dirname(this.path), { recursive: true });
-    await this.save(this.path, Buffer.from(JSON.stringify(await this.read())));
+  /** One after the other, so that the newest stays. */
+  private write(): Promise<void> {
+    const write = async () => {
+      await mkdir(dirname(this.path), { recursive: true });
+      await this.save(this.path, Buffer.from(JSON.stringify(await this.read())));
+    };
+    this.written = this.written.then(write, write);
+    return this.written;
   }
 
   /** Looks for models in all folders that were ever named. One search at a time. */
@@ -158,7 +147,7 @@ export class Registry {
     const originals = [...paths];
     const conversions = stored.conversionsDir ? await look(stored.conversionsDir) : [];
 
-    await this.inspect([...paths], stored, signal);
+    await inspectFiles([...paths], stored, signal);
     const tables = await readTables([...stored.tableFiles, ...tablePaths]);
     const converted = new Map<string, Inspected>();
     for (const path of conversions) if (isNetwork(path)) converted.set(plainName(path), stored.files[path]);
@@ -186,7 +175,7 @@ export class Registry {
       else if (!models.get(model.sha256)?.recipe) models.set(model.sha256, model);
     }
     this.models = [...models.values()];
-    this.tell(listing.issues, this.models, tables.unreadable, stored.isSlow === true);
+    listing.issues = issuesOf(this.models, tables.unreadable, stored.isSlow === true);
     if (JSON.stringify(stored) !== before) await this.write();
     const discovered = {
       tableFiles: [...tablePaths],
@@ -195,67 +184,5 @@ export class Registry {
       searched: program.searched,
     };
     return { ...listing, models: this.models, discovered };
-  }
-
-  private tell(issues: Listing['issues'], models: Model[], unreadable: string[], isSlow: boolean): void {
-    const lacking = (what: Model['lacks']) => models.filter(({ lacks }) => lacks === what).map(({ name }) => name);
-    const [parameters, conversion] = [lacking('parameters'), lacking('conversion')];
-    if (parameters.length > 0)
-      issues.push({
-        code: 'models.no_parameters',
-        severity: 'warn',
-        message: { zh: '这些模型缺参数，还不能用', en: 'These models can’t be used: their parameters are missing' },
-        fixHint: {
-          zh: '参数在 UVR 的 model_data.json 里',
-          en: 'They stand in UVR’s model_data.json',
-        },
-        params: { models: parameters },
-      });
-    if (conversion.length > 0)
-      issues.push({
-        code: 'models.not_converted',
-        severity: 'warn',
-        message: { zh: '这些模型要先转换', en: 'These models have to be converted first' },
-        fixHint: { zh: '转成 ONNX，文件名不变', en: 'To ONNX, under the same name' },
-        params: { models: conversion },
-      });
-    for (const path of unreadable)
-      issues.push({
-        code: 'models.bad_table',
-        severity: 'warn',
-        message: { zh: `这不是参数表，读不出来：${path}`, en: `This is no table of parameters: ${path}` },
-      });
-    if (isSlow) issues.push(SLOW);
-  }
-
-  /** Opens each new or changed file once, in a process that a broken one may take along. */
-  private async inspect(paths: string[], stored: Stored, signal: AbortSignal): Promise<void> {
-    const versions = new Map<string, string>();
-    for (const path of paths) versions.set(path, (await versionOf(path)) ?? '');
-    // What could not be read is tried again: it may have been the system's fault.
-    const known = Object.entries(stored.files).filter(
-      ([path, { version, error }]) => versions.get(path) === version && error === undefined,
-    );
-    stored.files = Object.fromEntries(known);
-    for (;;) {
-      const waiting = paths.filter((path) => stored.files[path]?.version !== versions.get(path));
-      if (waiting.length === 0) return;
-      let opening: Inspected | undefined;
-      const keep = (file: Inspected) => {
-        stored.files[file.path] = { ...file, version: versions.get(file.path)! };
-      };
-      const news = (told: unknown) => {
-        const said = told as Inspected | { opening: Inspected };
-        opening = 'opening' in said ? said.opening : undefined;
-        if (!('opening' in said)) keep(said);
-      };
-      try {
-        stored.isSlow = (await inOwnProcess('inspect', { paths: waiting }, { signal, news })).isSlow;
-      } catch (error) {
-        signal.throwIfAborted();
-        if (!opening) throw error;
-        keep({ ...opening, error: (error as Error).message });
-      }
-    }
   }
 }

@@ -208,7 +208,14 @@ export default function RegistrySettings() {
   return (
     <>
       <Section title={tx('模型登记')} note={status()}>
-        <Row label={tx('模型文件夹')} note={tx('里面放着 UVR 模型（.onnx / .pth / .ckpt）')}>
+        <Row
+          label={tx('模型文件夹')}
+          note={
+            sepDirs.modelsDirs.length > 0
+              ? tx('里面放着 UVR 模型（.onnx / .pth / .ckpt）')
+              : tx('点右上角「添加模型文件夹…」，选一个放着 UVR 模型（.onnx / .pth / .ckpt）的文件夹')
+          }
+        >
           <Act act="add-models" label={tx('添加模型文件夹…')} disabled={regBusy} run={addModels} />
         </Row>
         <Folders dirs={sepDirs} />
