@@ -135,10 +135,10 @@ test('chains models, gives four stems at once, and runs no model twice for the s
   expect(distance(heard(voices.stems[1].path)[0], low)).toBeLessThan(-60);
 
   // Who has changed a stem gets a new one beside it.
-  writeFileSync(first.stems[4].path, 'edited');
-  const third = await separate({ chain });
-  expect(third.backend.models.map(({ name }) => name)).toEqual(['Low', 'Quarters']);
-  expect(third.stems[4].path).toMatch(/Vocals \(2\)\.wav$/);
+  writeFileSync(voices.stems[2].path, 'edited');
+  const anew = await separate({ preset: 'vocal_split', presetArgs });
+  expect(anew.backend.models.map(({ name }) => name)).toEqual(['Low', 'Everything']);
+  expect(anew.stems[2].path).toMatch(/Vocals \(2\)\.wav$/);
 });
 
 test('takes a track apart as it sounds, and writes FLAC files into a folder of the user’s', async (context) => {
