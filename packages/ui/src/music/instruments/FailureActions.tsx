@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
 import { type Spot, useInstrumentBrowser } from './browser.ts';
-import { type ErrorAction, libraryErrorView } from './errors.ts';
+import { type ErrorAction, libraryErrorView, mayRetry } from './errors.ts';
 import { installPack, openManualPage, steerJob } from './install.ts';
 import { libraryBridge, openPage, revealLabel } from './port.ts';
 import type { LibraryError, LibraryJob } from './protocol.ts';
@@ -22,7 +22,9 @@ interface FailureActionsProps {
 export function FailureActions({ spot, error, job, onChoice }: FailureActionsProps) {
   const usage = useLibraryStorage((state) => state.usage);
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
-  const { actions } = libraryErrorView(error, { reclaimable: reclaimableIn(usage) });
+  const view = libraryErrorView(error, { reclaimable: reclaimableIn(usage) });
+  const isRetried = job !== undefined && mayRetry(error) && !view.actions.includes('retry');
+  const actions: readonly ErrorAction[] = isRetried ? ['retry', ...view.actions] : view.actions;
   const needsPlaces = actions.includes('location');
   useEffect(() => {
     if (needsPlaces) void loadStorage();

@@ -70,7 +70,7 @@ function menuItems(): MenuItem[] {
       { value: 'draft', label: tx('草稿级') },
     ]),
     ...(tab === 'inst' ? [] : someOf('languages', tx('语言'), languages)),
-    ...someOf('tags', tx('音色'), values('tags').map(same)),
+    ...someOf('tags', tx('标签'), values('tags').map(same)),
   ];
   const clear = { id: 'clear', label: tx('清除筛选'), run: () => change(NO_FILTERS) };
   return [

@@ -1,10 +1,12 @@
 import { tx } from '@lumivane/core/i18n';
 import { sizeText } from '../../frame/updates/index.ts';
-import { type Spot, useInstrumentBrowser } from './browser.ts';
-import { libraryErrorText } from './errors.ts';
-import { installPack, showFailure } from './install.ts';
+import { jobAt, type Spot, useInstrumentBrowser } from './browser.ts';
+import { libraryErrorText, mayRetry } from './errors.ts';
+import { installPack, showFailure, steerJob } from './install.ts';
 import { installCellState } from './install-cell.ts';
 import type { Instrument } from './protocol.ts';
+
+const UNDER_WAY = new Set(['queued', 'installing', 'downloading', 'paused']);
 
 interface InstallButtonProps {
   spot: Spot;
@@ -17,21 +19,28 @@ interface InstallButtonProps {
 /** What can be had only by downloading: the way to it, or how far it is. Nothing for what is there. */
 export function InstallButton({ spot, instrument, large = false }: InstallButtonProps) {
   const pack = useInstrumentBrowser(({ packs }) => packs[spot.pack]);
-  const job = useInstrumentBrowser(({ jobs, jobByPack }) => jobs[jobByPack[spot.pack]]);
-  const isAbout = !job?.instruments || spot.entry === undefined || job.instruments.includes(spot.entry);
-  const cell = pack && installCellState(pack, isAbout ? job : undefined, instrument);
+  const job = useInstrumentBrowser((browser) => jobAt(browser, spot));
+  const cell = pack && installCellState(pack, job, instrument);
   if (!cell) return null;
   const { state, progress, error } = cell;
   if (state === 'installed' || state === 'mounted') return null;
-  const isUnderWay = state === 'queued' || state === 'installing' || state === 'downloading' || state === 'paused';
-  if (large && isUnderWay) return null;
-  if (isUnderWay)
-    return <progress className="mu-lib-progress" data-state={state} value={progress} aria-label={tx('安装中')} />;
+  if (large && job && UNDER_WAY.has(state)) return null;
+  if (state === 'queued' || state === 'installing' || state === 'downloading')
+    return (
+      <progress
+        className="mu-lib-progress"
+        data-state={state}
+        value={progress}
+        aria-label={tx('安装中')}
+        title={progress === undefined ? tx('安装中') : `${tx('下载中')} ${Math.floor(100 * progress)} %`}
+      />
+    );
   const label = {
     available: tx('安装'),
     partial: tx('安装'),
     update: tx('更新'),
-    failed: tx('没有装成'),
+    failed: error && !mayRetry(error) ? tx('处理…') : tx('重试'),
+    paused: tx('继续'),
     manual: tx('打开下载页'),
     unavailable: tx('暂不可装'),
   }[state];
@@ -51,7 +60,9 @@ export function InstallButton({ spot, instrument, large = false }: InstallButton
       onDoubleClick={(event) => event.stopPropagation()}
       onClick={(event) => {
         event.stopPropagation();
-        if (state === 'failed' && error) showFailure(spot, error);
+        if (job && (state === 'paused' || (state === 'failed' && error && mayRetry(error))))
+          void steerJob('resume', job.id);
+        else if (state === 'failed' && error) showFailure(spot, error);
         else void installPack(spot);
       }}
     >

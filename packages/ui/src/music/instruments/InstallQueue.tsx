@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { Pause, Play, X } from 'lucide-react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
-import { type InstrumentBrowser, useInstrumentBrowser } from './browser.ts';
+import { hasEnded, type InstrumentBrowser, useInstrumentBrowser } from './browser.ts';
 import { libraryErrorText } from './errors.ts';
 import { FailureActions } from './FailureActions.tsx';
 import { InstallButton } from './InstallButton.tsx';
@@ -59,7 +59,7 @@ export function JobRow({ job }: { job: LibraryJob }) {
           <Play size={13} aria-hidden />
         </IconButton>
       )}
-      {state !== 'done' && state !== 'canceled' && (
+      {!hasEnded(job) && (
         <IconButton label={tx('取消')} onClick={() => void steerJob('cancel', id)}>
           <X size={13} aria-hidden />
         </IconButton>
@@ -86,7 +86,7 @@ function hostOf(address: string | undefined): string | null {
 
 /** An install that an agent proposes: nothing happens before the user agrees. */
 function AgentRequestCard({ request }: { request: InstrumentBrowser['requests'][number] }) {
-  const { id, note, plans } = request;
+  const { id, note, plans, repair = false } = request;
   const { pack } = request.request;
   const known = useInstrumentBrowser(({ packs }) => packs[pack]);
   const bytes = (plans ?? []).reduce((sum, plan) => sum + plan.downloadBytes, 0);
@@ -113,7 +113,7 @@ function AgentRequestCard({ request }: { request: InstrumentBrowser['requests'][
           <InstallButton spot={{ pack }} />
         ) : (
           <button type="button" className="btn p" onClick={() => void confirmAgentRequest(id)}>
-            {tx('安装')}
+            {repair ? tx('修复') : tx('安装')}
           </button>
         )}
       </div>
@@ -125,7 +125,7 @@ export function InstallQueue() {
   const jobs = useInstrumentBrowser((state) => state.jobs);
   const requests = useInstrumentBrowser((state) => state.requests);
   const all = Object.values(jobs).sort((a, b) => a.id - b.id);
-  const canClear = all.some(({ state }) => state === 'done' || state === 'canceled');
+  const canClear = all.some(hasEnded);
   return (
     <>
       <ul className="mu-lib-queue" aria-label={tx('安装队列')}>

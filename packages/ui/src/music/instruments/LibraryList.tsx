@@ -10,8 +10,10 @@ import { AuditionButton } from './AuditionButton.tsx';
 import { assignInstrument, landingOf, unusable } from './assign.ts';
 import { instrumentAt, type Spot, useInstrumentBrowser } from './browser.ts';
 import { findInDownloads } from './drops.ts';
+import { libraryErrorText } from './errors.ts';
 import { FamilyIcon } from './FamilyIcon.tsx';
 import { InstallButton } from './InstallButton.tsx';
+import { showFailure } from './install.ts';
 import { applySpot, toggleExpanded } from './keys.ts';
 import { packRowMenu } from './pack-menu.ts';
 import { Rights } from './rights.tsx';
@@ -48,6 +50,10 @@ const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
   const pack = useInstrumentBrowser(({ packs }) => packs[row.pack]);
   const count = useInstrumentBrowser(({ entries }) => entries[row.pack]?.length ?? 0);
   const instrument = useInstrumentBrowser((state) => instrumentAt(state, row));
+  const failure = useInstrumentBrowser(({ jobs, jobByPack }) => {
+    const job = jobs[jobByPack[row.pack]];
+    return job?.state === 'failed' ? job.error : null;
+  });
   const isOpen = useInstrumentBrowser(({ expanded, found }) => (found?.[row.pack] ? true : expanded.has(row.pack)));
   if (!pack) return null;
   const isPack = row.kind === 'pack';
@@ -94,10 +100,25 @@ const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
       )}
       <span className="mu-lib-name" title={isPack ? pack.description || pack.name : instrument?.name}>
         {isPack ? pack.name : instrument?.name}
-        {isPack && (
+        {isPack && failure && (
           <small>
-            <Rights {...pack} small />
+            <button
+              type="button"
+              className="mu-lib-link mu-lib-bad"
+              tabIndex={-1}
+              onClick={(event) => {
+                event.stopPropagation();
+                showFailure(spotOf(row), failure);
+              }}
+            >
+              {libraryErrorText(failure)}
+            </button>
+          </small>
+        )}
+        {isPack && !failure && (
+          <small>
             {!installed && bytes > 0 && <span>{sizeText(bytes)}</span>}
+            <Rights {...pack} small />
           </small>
         )}
       </span>
@@ -107,7 +128,6 @@ const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
         <Star className="mu-lib-star" size={12} fill="currentColor" aria-label={tx('已收藏')} />
       )}
       {isPack && count > 1 && <span className="mu-lib-count">{count}</span>}
-      <InstallButton spot={spotOf(row)} instrument={isPack ? undefined : instrument} />
       {isUsable && (
         <IconButton
           label={tx('用到工程里')}
@@ -138,6 +158,7 @@ const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
           <Ellipsis size={14} aria-hidden />
         </IconButton>
       )}
+      <InstallButton spot={spotOf(row)} instrument={isPack ? undefined : instrument} />
     </div>
   );
 });

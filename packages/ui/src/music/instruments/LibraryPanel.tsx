@@ -5,7 +5,17 @@ import { type DragEvent, useEffect, useState } from 'react';
 import { IconButton, Picker, Segments } from '../../kit/controls/index.ts';
 import { useMissingCapability } from '../session/index.ts';
 import { familyLabel } from '../sounds/index.ts';
-import { FAVORITES, hasCatalog, isFiltered, NO_FILTERS, RECENT, type Tab, useInstrumentBrowser } from './browser.ts';
+import { SINGERS, usePanelPages } from '../state/index.ts';
+import {
+  FAVORITES,
+  hasCatalog,
+  hasEnded,
+  isFiltered,
+  NO_FILTERS,
+  RECENT,
+  type Tab,
+  useInstrumentBrowser,
+} from './browser.ts';
 import { DropCards } from './DropCards.tsx';
 import { addFolders, identifyDrops } from './drops.ts';
 import { FilterButton } from './FilterButton.tsx';
@@ -24,8 +34,7 @@ function Tabs() {
   const view = useInstrumentBrowser((state) => state.view);
   const canInstall = useInstrumentBrowser(hasCatalog);
   const count = useInstrumentBrowser(
-    ({ jobs, requests }) =>
-      requests.length + Object.values(jobs).filter(({ state }) => state !== 'done' && state !== 'canceled').length,
+    ({ jobs, requests }) => requests.length + Object.values(jobs).filter((job) => !hasEnded(job)).length,
   );
   const options: { value: Tab; label: string }[] = [
     { value: 'inst', label: tx('乐器') },
@@ -147,6 +156,13 @@ export function LibraryPanel() {
       stop();
     };
   }, [missing]);
+
+  const wished = usePanelPages((pages) => pages.library);
+  useEffect(() => {
+    if (wished !== SINGERS) return;
+    usePanelPages.setState({ library: 'library' });
+    set({ tab: 'vocal', view: 'browse', detail: null });
+  }, [wished]);
 
   if (missing) return <p className="mu-hint">{missing}</p>;
   const drop = (event: DragEvent) => {

@@ -5,7 +5,7 @@ import { sizeText } from '../../frame/updates/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { familyLabel, languageLabel } from '../sounds/index.ts';
 import { assignInstrument, unusable } from './assign.ts';
-import { instrumentAt, type Spot, useInstrumentBrowser } from './browser.ts';
+import { hasEnded, instrumentAt, type Spot, useInstrumentBrowser } from './browser.ts';
 import { InstallButton } from './InstallButton.tsx';
 import { JobRow } from './InstallQueue.tsx';
 import { loadPackDetails } from './library.ts';
@@ -144,7 +144,7 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
       <p>
         <Verified pack={pack.id} />
       </p>
-      {job && job.state !== 'done' && job.state !== 'canceled' && (
+      {job && !hasEnded(job) && (
         <ul className="mu-lib-queue">
           <JobRow job={job} />
         </ul>

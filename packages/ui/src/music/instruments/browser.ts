@@ -188,6 +188,22 @@ export function instrumentAt({ entries, sounds }: Pick<InstrumentBrowser, 'entri
   return entry === undefined ? undefined : sounds.get(soundKey({ pack: spot.pack, entry }));
 }
 
+const ENDED = new Set(['done', 'canceled']);
+export const hasEnded = ({ state }: LibraryJob): boolean => ENDED.has(state);
+
+/** The install that a place in the list shows: for one instrument, the newest that brings it. */
+export function jobAt(
+  { jobs, jobByPack }: Pick<InstrumentBrowser, 'jobs' | 'jobByPack'>,
+  { pack, entry }: Spot,
+): LibraryJob | undefined {
+  const current = jobs[jobByPack[pack]];
+  if (entry === undefined) return current;
+  const own = Object.values(jobs).filter(
+    (job) => job.pack === pack && (!job.instruments || job.instruments.includes(entry)),
+  );
+  return own.findLast((job) => !hasEnded(job)) ?? own.at(-1);
+}
+
 export function libraryListQuery(tab: Tab, filter: Filter, family: string | null): Record<string, unknown> {
   const kinds = KINDS[tab];
   const query = filter.query.trim();

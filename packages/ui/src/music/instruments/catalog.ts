@@ -82,7 +82,7 @@ export function updateText({ state, version = '', reason = '' }: UpdateResult): 
     case 'offline':
       return tx('没能连上：{r}', { r: reason });
     case 'rejected':
-      return tx('更新被拒绝：{r}', { r: /sign/i.test(reason) ? tx('签名不对') : reason });
+      return tx('更新被拒绝：{r}', { r: reason });
     case 'failed':
       return reason === 'unsupported' ? tx('当前版本不支持在线更新') : tx('检查失败：{r}', { r: reason });
   }

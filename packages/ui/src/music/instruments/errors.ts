@@ -66,6 +66,10 @@ export function libraryErrorView(error: LibraryError, about: Circumstances = {})
   return known?.(error, about) ?? view(tx('没有做成：{reason}', { reason: error.code }), 'retry');
 }
 
+/** Whether it may work now without any other choice: the line is back, or the user has made room. */
+export const mayRetry = (error: LibraryError): boolean =>
+  error.code === 'disk' || error.code === 'io' || libraryErrorView(error).actions.includes('retry');
+
 export const libraryErrorText = (error: LibraryError): string => libraryErrorView(error).text;
 
 export const showLibraryError = (error: LibraryError): void =>

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
-import { type Spot, useInstrumentBrowser } from './browser.ts';
+import { hasEnded, type Spot, useInstrumentBrowser } from './browser.ts';
 import { askConsent } from './consent.ts';
 import { showLibraryError } from './errors.ts';
 import { loadRequests, takeJobs } from './library.ts';
@@ -147,8 +147,6 @@ export async function steerJob(verb: 'pause' | 'resume' | 'cancel', job: number)
   else showLibraryError(answer.error);
 }
 
-const FINISHED = new Set(['done', 'canceled']);
-
 export async function clearFinishedJobs(): Promise<void> {
   const answer = await callLibrary('clearFinished');
   if (!answer.ok) {
@@ -156,7 +154,7 @@ export async function clearFinishedJobs(): Promise<void> {
     return;
   }
   set(({ jobs, jobByPack }) => {
-    const kept = Object.values(jobs).filter(({ state }) => !FINISHED.has(state));
+    const kept = Object.values(jobs).filter((job) => !hasEnded(job));
     return {
       jobs: Object.fromEntries(kept.map((job) => [job.id, job])),
       jobByPack: Object.fromEntries(Object.entries(jobByPack).filter(([, id]) => kept.some((job) => job.id === id))),

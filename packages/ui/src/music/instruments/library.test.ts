@@ -2,24 +2,33 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import { landingOf, trackSourceOf } from './assign.ts';
 import { FAVORITES, libraryListQuery, readBrowserPrefs, useInstrumentBrowser } from './browser.ts';
-import { identifyDrops, resolveDrop } from './drops.ts';
-import { libraryErrorText } from './errors.ts';
-import { confirmAgentRequest, installPack, removeConfirmed, steerJob } from './install.ts';
+import { addressFault } from './catalog.ts';
+import { findInDownloads, identifyDrops, resolveDrop } from './drops.ts';
+import { libraryErrorText, libraryErrorView } from './errors.ts';
+import { confirmAgentRequest, installMissing, installPack, removeConfirmed, steerJob } from './install.ts';
 import { moveLibraryCursor } from './keys.ts';
-import { startInstrumentLibrary } from './library.ts';
+import { refreshProjectLibrary, startInstrumentLibrary } from './library.ts';
+import { groupMissing } from './MissingInstruments.tsx';
 import { createLibraryFixture } from './preview/host.ts';
-import type { Instrument } from './protocol.ts';
+import type { Instrument, LibraryError } from './protocol.ts';
+import { recheckChangedSource } from './recheck.ts';
 import { flattenLibraryRows, visibleRange } from './rows.ts';
 
 const { getState: get, setState: set } = useInstrumentBrowser;
 const { port, host, ctl } = createLibraryFixture(true);
 
 beforeEach(async () => {
-  const music = { library: { port: () => port, ...host } };
+  const music = { library: { port: () => port, ...host, downloadsDir: async () => '/downloads' } };
   useAppStore.setState({ platform: { music } as never });
   startInstrumentLibrary();
   await vi.waitFor(() => expect(get().ready && get().sounds.size > 0).toBe(true));
 });
+
+/** Answers the terms that show next. */
+async function agree(isAgreed = true): Promise<void> {
+  await vi.waitFor(() => expect(get().consent).not.toBeNull());
+  get().consent?.answer(isAgreed);
+}
 
 const stateOf = (pack: string) => get().packs[pack].status.state;
 const jobOf = (pack: string) => get().jobs[get().jobByPack[pack]]?.state;
@@ -27,12 +36,11 @@ const jobOf = (pack: string) => get().jobs[get().jobByPack[pack]]?.state;
 it('installs only after the user agreed to the very terms that were shown', async () => {
   const refused = installPack({ pack: 'fixture.drums3' });
   await vi.waitFor(() => expect(get().consent?.terms.summary.zh).toContain('只能用于非商业作品'));
-  get().consent?.answer(false);
+  await agree(false);
   expect(await refused).toBe(false);
   expect(ctl.jobs()).toEqual([]);
   const agreed = installPack({ pack: 'fixture.drums3' });
-  await vi.waitFor(() => expect(get().consent).not.toBeNull());
-  get().consent?.answer(true);
+  await agree();
   expect(await agreed).toBe(true);
   await vi.waitFor(() => expect(jobOf('fixture.drums3')).toBe('downloading'));
   expect(ctl.accepted()).toEqual(['terms-fixture.drums3-1']);
@@ -44,7 +52,7 @@ it('installs only after the user agreed to the very terms that were shown', asyn
   const confirmed = confirmAgentRequest(id);
   await vi.waitFor(() => expect(get().consent?.pack).toBe('fixture.singer3'));
   expect(jobOf('fixture.singer3')).toBeUndefined();
-  get().consent?.answer(false);
+  await agree(false);
   await confirmed;
   expect(get().requests).toHaveLength(1);
 });
@@ -64,6 +72,72 @@ it('downloads two at a time, pauses, goes on, and says why one can’t start', a
   ctl.setFree(null);
   await installPack({ pack: 'fixture.guitar' });
   expect(ctl.opened()).toEqual(['https://fixture-guitar.example.invalid/download']);
+
+  expect(get().waiting.has('fixture.guitar')).toBe(true);
+  const found = findInDownloads('fixture.guitar');
+  await agree();
+  await found;
+  expect(get().waiting.has('fixture.guitar')).toBe(false);
+  expect(jobOf('fixture.guitar')).toBe('downloading');
+});
+
+it('counts what was verified before again when a changed download is not taken after all', async () => {
+  const asked = vi.spyOn(port, 'call');
+  const commands = () => asked.mock.calls.map(([command]) => command).filter((command) => /Fingerprint/.test(command));
+  const failing = recheckChangedSource({ pack: 'fixture.big007' });
+  await vi.waitFor(() => expect(jobOf('fixture.big007')).toBeDefined());
+  ctl.fail('fixture.big007', 'source_changed');
+  await failing;
+  expect(commands()).toEqual(['forgetFingerprint', 'restoreFingerprint']);
+  asked.mockClear();
+  const refused = recheckChangedSource({ pack: 'fixture.singer3' });
+  await agree(false);
+  await refused;
+  expect(commands()).toEqual(['forgetFingerprint', 'restoreFingerprint']);
+  asked.mockRestore();
+});
+
+it('brings back all that a song lacks, and asks only for what has terms', async () => {
+  const use = (track: string, pack: string, entry: string) => ({ track, trackName: track, pack, entry });
+  ctl.project([use('1', 'fixture.big009', 'e0'), use('2', 'gone', 'x'), use('3', 'fixture.singer3', 'singer3')]);
+  await refreshProjectLibrary();
+  const groups = groupMissing(get().missing!);
+  expect(groups.map(({ pack, unknown, plan }) => [pack, unknown, plan !== null])).toEqual([
+    ['fixture.big009', false, true],
+    ['fixture.singer3', false, true],
+    ['gone', true, false],
+  ]);
+  expect(get().missingByTrack).toMatchObject({ 2: 'gone' });
+  const installing = installMissing();
+  await agree();
+  await installing;
+  expect([jobOf('fixture.big009'), jobOf('fixture.singer3')]).not.toContain(undefined);
+});
+
+const refusal = (code: string, more: Partial<LibraryError> = {}): LibraryError => ({ code, message: '', ...more });
+it.each([
+  [refusal('network'), '网络中断', ['retry']],
+  [refusal('disk', { detail: { shortBytes: 5e6 } }), '空间不够，还差 5 MB', ['location', 'clean']],
+  [refusal('disk'), '空间不够', ['location', 'clean']],
+  [refusal('io', { detail: { path: '/x' } }), '写不进去', ['reveal', 'location']],
+  [refusal('source_gone', { homepage: 'https://a.b' }), '原地址已失效', ['homepage']],
+  [refusal('source_changed'), '文件和上次核对的不一致', ['forget']],
+  [refusal('integrity'), '文件损坏', ['retry']],
+  [refusal('no_instrument_list'), '这个包没有逐件名单，只能整包装', ['wholePack']],
+  [refusal('no_source', { pageUrl: 'https://a.b' }), '还没有可以下载它的地方', ['openPage']],
+  [refusal('toString'), '没有做成：toString', ['retry']],
+])('says what happened and offers what helps: %#', (error, text, actions) => {
+  expect(libraryErrorView(error, { reclaimable: 1 })).toEqual({ text, actions });
+});
+
+it.each([
+  ['', null],
+  [' https://a.b/list.json ', null],
+  ['http://a.b', 'https'],
+  ['https:', 'https'],
+  [`https://a.b/${'x'.repeat(2000)}`, 'long'],
+])('takes only secure addresses for updates: %#', (address, fault) => {
+  expect(addressFault(address)).toBe(fault);
 });
 
 it('asks again before it removes what other packs need', async () => {
@@ -76,6 +150,7 @@ it('asks again before it removes what other packs need', async () => {
 });
 
 it('takes in what is dropped, and leaves what is doubtful to the user', async () => {
+  set({ drops: [] });
   await identifyDrops(['/x/My kit', '/x/notlib', '/x/unverified.zip', '/x/incomplete', '/x/missing-file']);
   const kinds = () => get().drops.map(({ kind }) => kind);
   expect(kinds()).toEqual(['mounted', 'notlib', 'unverified', 'incomplete', 'failed']);

@@ -4,6 +4,7 @@ import { useMusicSession } from '../session/index.ts';
 import { usePanelPages, usePanels } from '../state/index.ts';
 import {
   FAVORITES,
+  hasEnded,
   type InstrumentBrowser,
   libraryListQuery,
   RECENT,
@@ -134,8 +135,7 @@ export async function refreshProjectLibrary(): Promise<void> {
   set({ missing: missing.ok ? missing.result : null, missingByTrack, audit: audit.ok ? audit.result : null });
 }
 
-const ENDED = new Set(['done', 'canceled']);
-const isRunning = (job: LibraryJob | undefined) => job !== undefined && !ENDED.has(job.state);
+const isRunning = (job: LibraryJob | undefined) => job !== undefined && !hasEnded(job);
 
 /** The newest running job of a pack is the one that its row shows. */
 export function takeJobs(jobs: readonly LibraryJob[]): void {
@@ -145,7 +145,7 @@ export function takeJobs(jobs: readonly LibraryJob[]): void {
     for (const job of jobs) {
       known[job.id] = job;
       const current = known[jobByPack[job.pack]];
-      if (!ENDED.has(job.state) || current?.id === job.id || !isRunning(current)) jobByPack[job.pack] = job.id;
+      if (!hasEnded(job) || current?.id === job.id || !isRunning(current)) jobByPack[job.pack] = job.id;
     }
     return { jobs: known, jobByPack };
   });

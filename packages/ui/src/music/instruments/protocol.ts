@@ -136,6 +136,8 @@ export interface LibraryJob {
 export interface PendingRequest {
   id: string;
   request: InstallRequest;
+  /** Of what is installed already. */
+  repair?: boolean;
   note: string;
 }
 

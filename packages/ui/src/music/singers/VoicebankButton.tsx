@@ -7,7 +7,7 @@ import { useState } from 'react';
 import { type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
 import { canEditProject } from '../session/index.ts';
 import { languageLabel } from '../sounds/index.ts';
-import { showPanel } from '../state/index.ts';
+import { SINGERS, showPanelPage } from '../state/index.ts';
 import { changeVoicebank } from './change.ts';
 import { type InstalledVoicebank, matchVoicebank, singerLabel, useVoicebanks } from './voicebanks.ts';
 
@@ -59,7 +59,7 @@ export function voicebankMenu(
       id: 'open-library',
       label: tx('打开资源库…'),
       icon: <Library size={15} aria-hidden />,
-      run: () => showPanel('library'),
+      run: () => showPanelPage('library', SINGERS),
     },
   ];
 }

@@ -72,7 +72,7 @@ export {
   useMixerPopover,
   useMixerView,
 } from './mixer-view.ts';
-export { showEditor, showPanel, showPanelPage, usePanelPages, usePanels } from './panels.ts';
+export { SINGERS, showEditor, showPanel, showPanelPage, usePanelPages, usePanels } from './panels.ts';
 export {
   fitRollToRange,
   loadRollView,

@@ -15,6 +15,9 @@ export function showEditor(editorTab: EditorTab): void {
 /** Which page a side panel shows, by its id; the first one without. */
 export const usePanelPages = create<Partial<Record<Panel, string>>>()(() => ({}));
 
+/** Asked for in place of a page, shows the library's own page with its singers. */
+export const SINGERS = 'singers';
+
 export function showPanelPage(panel: Panel, page: string): void {
   usePanelPages.setState({ [panel]: page });
   showPanel(panel);

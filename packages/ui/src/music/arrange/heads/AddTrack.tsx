@@ -8,7 +8,7 @@ import { type MenuItem, mayTakeFocus, PopupMenu } from '../../../kit/controls/in
 import { commitEdit } from '../../edits/index.ts';
 import { sidePanels } from '../../places/index.ts';
 import { FAMILIES, firstSound, type SoundFamily, settingOf, soundsOf } from '../../sounds/index.ts';
-import { currentArrangement, showPanel, useArrangeView } from '../../state/index.ts';
+import { currentArrangement, showPanelPage, useArrangeView } from '../../state/index.ts';
 
 async function addTrack(track: Partial<TrackRow> & Pick<TrackRow, 'name' | 'kind'>): Promise<void> {
   const id = newId();
@@ -68,7 +68,7 @@ export function AddTrack({ project, top, disabled }: { project: ProjectClient; t
           label: tx('打开资源库…'),
           icon: <Library size={15} aria-hidden />,
           disabled: !hasLibrary,
-          run: () => showPanel('library'),
+          run: () => showPanelPage('library', 'library'),
         },
       ],
     });
