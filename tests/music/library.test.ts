@@ -58,10 +58,12 @@ it('finds a sound, hears it and puts it on a track; takes in a folder of one’s
   await drag(page, warm, 0);
   await expect.poll(tracks, soon).toMatchObject([{ engine: 'sfz', asset: { path: `${own}/Warm pad.sfz` } }]);
 
-  // By the keyboard, on the selected track: the sound above.
-  await page.keyboard.press('ArrowUp');
-  await page.keyboard.press('Enter');
-  await expect.poll(tracks, soon).toMatchObject([{ engine: 'synth', bank: 128 }]);
+  // By the keyboard, on the selected track.
+  await search.fill('flute');
+  await flute.waitFor();
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await expect.poll(tracks, soon).toMatchObject([{ engine: 'synth', program: 73 }]);
+  await search.fill('');
 
   rmSync(`${own}/pad.wav`);
   await drag(page, warm, 0);
