@@ -51,7 +51,7 @@ it('downloads a piano and a singer over a broken line and onto a full disk, and 
   await piano.getByRole('button', { name: '安装' }).click();
   await expect.poll(() => installed('small-piano'), soon).toBe(true);
   expect(hub.ranges.filter(Boolean)).toEqual(['bytes=60000-', 'bytes=120000-']);
-  await piano.dblclick();
+  await piano.getByRole('button', { name: '用到工程里' }).click();
   await expect.poll(async () => (await tracks()).length, soon).toBe(1);
 
   await library.getByText('歌手', { exact: true }).click();
@@ -72,7 +72,7 @@ it('downloads a piano and a singer over a broken line and onto a full disk, and 
   expect(installed('small-singer')).toBe(false);
   await retry.click();
   await expect.poll(() => installed('small-singer'), soon).toBe(true);
-  await singer.dblclick();
+  await singer.getByRole('button', { name: '用到工程里' }).click();
   await expect.poll(async () => (await tracks()).length, soon).toBe(2);
   const [first, second] = await tracks();
 

@@ -26,7 +26,7 @@ export default {
   和声对齐: 'Align harmony',
   '这段录音的每个音和主唱同时开始、同时收住，音高不变。':
     'The notes of this recording begin and end together with the leading voice. Their pitch stays.',
-  对齐到: 'Align with',
+  对齐到哪条轨: 'Align with',
   对齐: 'Align',
   最多挪: 'Move by at most',
   恢复原来的时间: 'Give it its own timing back',

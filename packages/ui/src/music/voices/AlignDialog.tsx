@@ -67,7 +67,7 @@ export function AlignDialog(props: { project: ProjectClient; dialog: DialogRecor
         <>
           <p className="mu-dl-note">{tx('这段录音的每个音和主唱同时开始、同时收住，音高不变。')}</p>
           <DialogSelectField
-            label={tx('对齐到')}
+            label={tx('对齐到哪条轨')}
             value={toTrackId}
             options={leads.map(({ id, name }) => [id, name])}
             onChange={setChosen}
