@@ -106,6 +106,8 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
       return true;
     } catch (error) {
       if (error instanceof SourceChanged) return false;
+      // Before another file has its turn.
+      if (error instanceof HttpFailure && error.retryAfterMs !== undefined) hold(error.retryAfterMs);
       throw error;
     } finally {
       clearTimeout(silence);
@@ -125,8 +127,6 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
 
   /** One try. False when what came is damaged. */
   async function attempt(one: Arrival): Promise<boolean> {
-    const wait = heldUntil - Date.now();
-    if (wait > 0) await sleep(wait, undefined, { signal });
     signal.throwIfAborted();
     await mkdir(dirname(one.destination), { recursive: true });
     const isOwn = await takeOwn(one);
@@ -154,13 +154,23 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
     return isGone ? new Refused('source_gone', addressOf(file.path), undefined, { homepage }) : undefined;
   }
 
+  /** Once the source may be asked again, and no more files are on their way than it bears. */
+  async function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    for (;;) {
+      const wait = heldUntil - Date.now();
+      if (wait > 0) await sleep(wait, undefined, { signal });
+      const done = await turns.take(async () => (heldUntil > Date.now() ? undefined : { result: await work() }));
+      if (done) return done.result;
+    }
+  }
+
   async function arrive(one: Arrival): Promise<void> {
     let failures = 0;
     let wasDamaged = false;
     for (;;) {
       const before = one.done;
       try {
-        if (await turns.take(() => attempt(one))) return;
+        if (await inTurn(() => attempt(one))) return;
         if (wasDamaged) throw new Refused('integrity', one.file.path, { path: one.file.path });
         wasDamaged = true;
       } catch (error) {
@@ -169,9 +179,8 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
         if (reason) throw reason;
         failures = one.done > before ? 1 : failures + 1;
         if (failures === TRIES) throw new Refused('network', String(error));
-        const told = error instanceof HttpFailure ? error.retryAfterMs : undefined;
-        if (told !== undefined) hold(told);
-        else await sleep(Math.min(retryMs * 2 ** (failures - 1), LONGEST_RETRY_MS), undefined, { signal });
+        const isTold = error instanceof HttpFailure && error.retryAfterMs !== undefined;
+        if (!isTold) await sleep(Math.min(retryMs * 2 ** (failures - 1), LONGEST_RETRY_MS), undefined, { signal });
       }
     }
   }

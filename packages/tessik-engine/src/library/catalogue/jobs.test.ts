@@ -73,6 +73,7 @@ test('one instrument arrives, then the rest, each file once, and songs play them
     ev: 'library',
     event: { event: 'libraryChanged', pack: 'clavier', change: 'installed' },
   });
+  expect(music.events).toContainEqual({ ev: 'assets', project: expect.any(String) });
   const soft = { entry: 'Soft.sfz', installed: true };
   const shown = {
     items: [{ id: 'clavier', status: { state: 'partial', installedInstruments: ['Soft.sfz'] } }],
@@ -153,7 +154,8 @@ test('what has arrived outlives a pause and the engine, but not a cancellation',
   expect(await ask('pause', { job: 1 })).toMatchObject({ job: { state: 'paused' } });
   await ask('resume', { job: 1 });
   await arrived(100_000);
-  await music.stop();
+  // As after a crash: the first engine has had no time to end anything.
+  const crashed = music;
   music = await startEngine();
   const { jobs } = await ask('jobs');
   expect(jobs).toMatchObject([{ id: 1, state: 'paused', progress: { bytesDone: expect.any(Number) } }]);
@@ -164,6 +166,7 @@ test('what has arrived outlives a pause and the engine, but not a cancellation',
   expect(await readdir(inLibrary())).toEqual(['library.json']);
   expect(await ask('install', { pack: 'clavier' })).toMatchObject({ jobs: [{ id: 2 }] });
   await reaches('done');
+  await crashed.stop();
 });
 
 test('a pack lies on another disk, which may be away', async () => {

@@ -68,5 +68,6 @@ export class Host {
   changed(pack: string, change: string): void {
     this.packs.forget();
     this.tell({ event: 'libraryChanged', pack, change });
+    for (const { id } of this.context.songs.all()) this.context.ports.emit({ ev: 'assets', project: id });
   }
 }
