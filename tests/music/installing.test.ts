@@ -56,21 +56,24 @@ it('downloads a piano and a singer over a broken line and onto a full disk, and 
 
   await library.getByText('歌手', { exact: true }).click();
   const singer = library.getByRole('option', { name: 'small-singer' });
-  const retry = singer.getByRole('button', { name: '重试' });
+  const failed = singer.locator('[data-state=failed]');
+  const resume = (job: number) => askEngine(other, 'library.resume', { args: { job } });
+  // Where there is no such device, the disk has room.
+  const isFull = existsSync('/dev/full');
   const part = join(sandbox.data, 'tessik/library/.fetching-small-singer/a.ogg.part');
-  if (existsSync('/dev/full')) {
-    mkdirSync(dirname(part), { recursive: true });
-    symlinkSync('/dev/full', part);
-    await singer.getByRole('button', { name: '安装' }).click();
-    await expect.poll(() => retry.getAttribute('title'), soon).toContain('空间不够');
-    rmSync(part);
-  }
+  mkdirSync(dirname(part), { recursive: true });
+  if (isFull) symlinkSync('/dev/full', part);
   const flipped = { path: 'a.ogg', flips: true };
-  hub.mishaps.push(flipped, flipped);
-  await singer.getByRole('button', { name: /安装|重试/ }).click();
-  await expect.poll(() => retry.getAttribute('title'), soon).toBe('文件损坏');
+  hub.mishaps.push(...(isFull ? [{ path: 'a.ogg' }] : []), flipped, flipped);
+  await singer.getByRole('button', { name: '安装' }).click();
+  if (isFull) {
+    await expect.poll(() => failed.getAttribute('title'), soon).toContain('空间不够');
+    rmSync(part);
+    await resume(2);
+  }
+  await expect.poll(() => failed.getAttribute('title'), soon).toBe('文件损坏');
   expect(installed('small-singer')).toBe(false);
-  await retry.click();
+  await resume(2);
   await expect.poll(() => installed('small-singer'), soon).toBe(true);
   await singer.getByRole('button', { name: '用到工程里' }).click();
   await expect.poll(async () => (await tracks()).length, soon).toBe(2);
