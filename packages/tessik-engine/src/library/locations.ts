@@ -191,12 +191,17 @@ export class Locations {
   }
 
   /** Copies a pack and only then lets go of the old files: a move that breaks off has changed nothing. */
-  async move(pack: string, to: string): Promise<{ pack: string; to: string; bytes: number }> {
+  move(pack: string, to: string): Promise<{ pack: string; to: string; bytes: number }> {
+    return this.hold(pack, (signal) => this.carry(pack, to, signal));
+  }
+
+  /** Nothing else moves, removes or installs a pack meanwhile. */
+  async hold<T>(pack: string, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
     if (this.moving.has(pack)) throw new Refused('conflict', 'It is already moving');
     const stop = new AbortController();
     this.moving.set(pack, stop);
     try {
-      return await this.carry(pack, to, stop.signal);
+      return await work(stop.signal);
     } finally {
       this.moving.delete(pack);
     }

@@ -1,21 +1,22 @@
 import type { LibraryError } from '../refused.ts';
 import type { Fingerprint } from '../shelf.ts';
-import { type CatalogueFile, type CataloguePack, versionOf } from './catalogue.ts';
+import { type CataloguePack, versionOf } from './catalogue.ts';
 import { fingerprintOf } from './contents.ts';
 
-/** Which content a pack has by the catalogue. */
-export const listedFingerprint = (pack: CataloguePack, files: readonly CatalogueFile[]): Fingerprint => ({
+/** Which content a pack has by its table, also in files that nothing needs yet: a newer engine may need them. */
+export const listedFingerprint = (pack: CataloguePack, table: string): Fingerprint => ({
   version: versionOf(pack),
-  sha256: fingerprintOf(files),
+  sha256: fingerprintOf(
+    table.split('\n').flatMap((line) => {
+      const [, , , sha256, path] = line.split('\t');
+      return path ? [{ sha256, path }] : [];
+    }),
+  ),
 });
 
 /** A version never changes: who lists other content under it than was installed once may have been deceived. */
-export function changeOf(
-  pack: CataloguePack,
-  files: readonly CatalogueFile[],
-  verified: Fingerprint | undefined,
-): LibraryError | null {
-  const { version, sha256 } = listedFingerprint(pack, files);
+export function changeOf(pack: CataloguePack, table: string, verified: Fingerprint | undefined): LibraryError | null {
+  const { version, sha256 } = listedFingerprint(pack, table);
   if (!verified || verified.version !== version || verified.sha256 === sha256) return null;
   return {
     code: 'source_changed',

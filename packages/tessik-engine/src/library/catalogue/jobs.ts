@@ -119,12 +119,12 @@ export class Jobs {
     const location = await this.placeFor(request, folder);
     const terms = termsOf(pack);
     const { acceptedTerms, fingerprints } = await this.shelf.read();
-    const files = await this.catalogue.files(pack);
-    const plan = await planOf(pack, files, instruments, { location, folder });
+    const table = await this.catalogue.table(pack);
+    const plan = await planOf(pack, readFiles(table), instruments, { location, folder });
     return {
       ...plan,
       blocked:
-        changeOf(pack, files, fingerprints[pack.id]) ??
+        changeOf(pack, table, fingerprints[pack.id]) ??
         (folder ? null : await this.strangerAt(pack.id, location)) ??
         plan.blocked,
       terms: terms && acceptedTerms.includes(terms.termsId) ? null : terms,
@@ -272,7 +272,7 @@ export class Jobs {
         onArrived: () => this.become(job, 'installing'),
       });
       await this.shelf.change(({ fingerprints }) => ({
-        fingerprints: { ...fingerprints, [pack.id]: listedFingerprint(pack, readFiles(table)) },
+        fingerprints: { ...fingerprints, [pack.id]: listedFingerprint(pack, table) },
       }));
       this.become(job, 'done');
       this.onInstalled(job.pack, job.repair ? 'repaired' : 'installed');

@@ -153,6 +153,21 @@ test('what a song misses is planned, and only what it plays', async () => {
   });
 });
 
+test('all that is missing comes back at once, each pack by its own terms', async () => {
+  await playing('one', 'band', 'tuba/Tuba.sfz');
+  await playing('two', 'odd', 'Odd.sfz');
+  const { outcomes } = await ask('installMissing', { acceptedTerms: { band: 'odd-0' } });
+  expect(outcomes).toMatchObject([
+    { pack: 'band', jobs: [{ instruments: ['tuba/Tuba.sfz'] }], error: null },
+    { pack: 'odd', jobs: [], error: { code: 'consent_required' } },
+  ]);
+  await reaches('done');
+  const acceptedTerms = { odd: outcomes[1].error.terms.termsId };
+  expect(await ask('installMissing', { acceptedTerms })).toMatchObject({ outcomes: [{ pack: 'odd', error: null }] });
+  await reaches('done');
+  expect(await ask('missing')).toMatchObject({ missing: [], unresolvable: [], plans: [] });
+});
+
 test('credits name author, licence and its address, and whether somebody has changed the instrument', async () => {
   await playing('one', 'keys', 'Piano.sfz');
   await install('keys', KEYS);

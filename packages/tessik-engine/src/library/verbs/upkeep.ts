@@ -17,11 +17,6 @@ async function installedFor(host: Host, id: string) {
   return { folder, installed, listing: await readListing(folder) };
 }
 
-function refuseBusy(host: Host, id: string): void {
-  if (host.jobs.isBusy(id)) throw new Refused('conflict', 'It is being installed');
-  if (host.locations.isMoving(id)) throw new Refused('conflict', 'It is being moved');
-}
-
 /** The installed packs that can't do without this one. */
 async function dependentsOf(host: Host, id: string): Promise<string[]> {
   const dependents: string[] = [];
@@ -87,14 +82,14 @@ export const upkeepVerbs = (host: Host): Verbs => ({
   repair: async (args) => ({ result: 'queued', jobs: [await repair(host, textIn(args, 'pack'))] }),
   async remove(args) {
     const id = textIn(args, 'pack');
-    refuseBusy(host, id);
     const { folder } = await installedFor(host, id);
-    if (typeof args.entry === 'string') await removeEntry(host, id, args.entry);
-    else {
-      const dependents = args.force === true ? [] : await dependentsOf(host, id);
-      if (dependents.length > 0) throw new Refused('conflict', `${dependents.join(', ')} need ${id}`, { dependents });
-      await removePack(host, id, folder);
-    }
+    const entry = typeof args.entry === 'string' ? args.entry : undefined;
+    const dependents = entry !== undefined || args.force === true ? [] : await dependentsOf(host, id);
+    if (dependents.length > 0) throw new Refused('conflict', `${dependents.join(', ')} need ${id}`, { dependents });
+    await host.locations.hold(id, async () => {
+      if (host.jobs.isBusy(id)) throw new Refused('conflict', 'It is being installed');
+      await (entry === undefined ? removePack(host, id, folder) : removeEntry(host, id, entry));
+    });
     host.changed(id, 'removed');
     return { removed: true, pack: id };
   },
