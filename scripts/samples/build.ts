@@ -115,7 +115,7 @@ async function archive(
     ['.common.json', JSON.stringify(common)],
     ...files,
     ...map.files,
-    practiceFile(place, texts.practice, map.titles),
+    practiceFile(place, texts.practice, map.branches),
   ]);
   return { own, shared };
 }

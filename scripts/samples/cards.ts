@@ -36,19 +36,20 @@ interface Place {
   created: string;
 }
 
-/** The files of a map and its cards, with the cards' titles by their ids. */
+/** The files of a map and its cards, with the title of each card's branch by its id. */
 export function mapFiles(
   { set, created }: Place,
   texts: readonly CardText[],
   mapTitle: string,
   sources: readonly QuotedSource[],
   soundPath: string | undefined,
-): { files: [string, string][]; titles: Map<string, string> } {
-  const titles = new Map<string, string>();
+): { files: [string, string][]; branches: Map<string, string> } {
+  const branches = new Map<string, string>();
   const files: [string, string][] = [];
   const quoted = new Set<string>();
 
-  const add = ({ id, quote, title, note = '', color, picture, moment, below = [] }: CardText): MapNode => {
+  const add = (text: CardText, branch?: string): MapNode => {
+    const { id, quote, title, note = '', color, picture, moment, below = [] } = text;
     const source = quote ? sources.find(({ quotes }) => quotes.has(quote)) : undefined;
     const found = quote ? source?.quotes.get(quote) : undefined;
     if (quote && !found) throw new Error(`No text of “${set}” marks the words of ${quote}`);
@@ -66,10 +67,14 @@ export function mapFiles(
       ...(moment !== undefined && { anchor: { type: 'media', t: moment } as const, source: soundPath }),
       ...(picture && { image: `assets/${picture}.svg` }),
     };
-    if (titles.has(card.id)) throw new Error(`Two cards of “${set}” are called ${card.id}`);
-    titles.set(card.id, title ?? found?.text ?? '');
+    if (branches.has(card.id)) throw new Error(`Two cards of “${set}” are called ${card.id}`);
+    branches.set(card.id, branch ?? title ?? set);
     files.push([`cards/${card.id}.md`, cardToMarkdown(card)]);
-    return { node: `n-${card.id}`, card: cardKey(card), children: below.map(add) };
+    return {
+      node: `n-${card.id}`,
+      card: cardKey(card),
+      children: below.map((child) => add(child, branch ?? child.title)),
+    };
   };
 
   const root = add({ id: 'overview', title: set, below: [...texts] });
@@ -77,17 +82,18 @@ export function mapFiles(
   const unused = names.filter((name) => !quoted.has(name));
   if (unused.length > 0) throw new Error(`No card of “${set}” quotes ${unused.join(', ')}`);
   files.push(['maps/overview.map.json', mapToJson({ id: 'overview', set, title: mapTitle, root })]);
-  return { files, titles };
+  return { files, branches };
 }
 
 /** The file of what can be practised. */
 export function practiceFile(
   { set, created }: Place,
   texts: readonly PracticeText[],
-  titles: ReadonlyMap<string, string>,
+  branches: ReadonlyMap<string, string>,
 ): [string, string] {
   const items = texts.map(({ card, tier, ...text }, at): PracticeItem => {
-    const topic = titles.get(card);
+    // That of the card could tell the answer.
+    const topic = branches.get(card);
     if (topic === undefined) throw new Error(`A question of “${set}” asks about ${card}, which is no card`);
     // A collection that takes another name is renamed all through this file.
     if (JSON.stringify([text, topic]).includes(set)) throw new Error(`A question of “${set}” holds that name`);

@@ -120,3 +120,12 @@ test('a wide formula shrinks to its card, and not below the smallest size', asyn
   expect(Number.parseFloat(scale)).toBeGreaterThan(55);
   expect(overflow).toBe(0);
 });
+
+test('a page’s own language leaves code its letters', async () => {
+  await page.evaluate(() => {
+    document.documentElement.lang = 'zh';
+    window.markdown.showCard('`x`');
+  });
+  const font = page.locator('main code').evaluate((code) => getComputedStyle(code).fontFamily);
+  expect(await font).toContain('monospace');
+});

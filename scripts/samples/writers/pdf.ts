@@ -7,7 +7,7 @@ import { type Piece, piecesFor } from './pdf-fonts.ts';
 
 /** In points. */
 const WIDTH = 460;
-const HEIGHT = 640;
+const HEIGHT = 600;
 const MARGIN = 52;
 const INSIDE = WIDTH - 2 * MARGIN;
 
