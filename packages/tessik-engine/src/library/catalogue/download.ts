@@ -40,6 +40,8 @@ const TRIES = 5;
 const LONGEST_RETRY_MS = 30_000;
 /** A connection over which nothing comes is taken for broken. */
 const SILENT_MS = 60_000;
+/** For who is asked too often, and doesn't say for how long. */
+const UNTOLD_HOLD_MS = 60_000;
 /** Who shall stay away for longer is told so. */
 const LONGEST_HOLD_MS = 2 * 3_600_000;
 
@@ -59,6 +61,12 @@ export function rewritten(address: string, rules = ''): string {
     if (middle > 0 && address.startsWith(from)) return rule.slice(middle + 1).trim() + address.slice(from.length);
   }
   return address;
+}
+
+/** For how long the source wants to be left in peace. */
+function toldWait(error: unknown): number | undefined {
+  if (!(error instanceof HttpFailure)) return undefined;
+  return error.retryAfterMs ?? (error.status === 429 ? UNTOLD_HOLD_MS : undefined);
 }
 
 let isProxyKnown = false;
@@ -107,7 +115,8 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
     } catch (error) {
       if (error instanceof SourceChanged) return false;
       // Before another file has its turn.
-      if (error instanceof HttpFailure && error.retryAfterMs !== undefined) hold(error.retryAfterMs);
+      const told = toldWait(error);
+      if (told !== undefined) hold(told);
       throw error;
     } finally {
       clearTimeout(silence);
@@ -179,8 +188,8 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
         if (reason) throw reason;
         failures = one.done > before ? 1 : failures + 1;
         if (failures === TRIES) throw new Refused('network', String(error));
-        const isTold = error instanceof HttpFailure && error.retryAfterMs !== undefined;
-        if (!isTold) await sleep(Math.min(retryMs * 2 ** (failures - 1), LONGEST_RETRY_MS), undefined, { signal });
+        if (toldWait(error) === undefined)
+          await sleep(Math.min(retryMs * 2 ** (failures - 1), LONGEST_RETRY_MS), undefined, { signal });
       }
     }
   }

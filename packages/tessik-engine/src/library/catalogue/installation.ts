@@ -54,7 +54,8 @@ const sum = (numbers: readonly number[]) => numbers.reduce((a, b) => a + b, 0);
 async function removeOutdated(folder: string, listed: readonly CatalogueFile[]): Promise<void> {
   const known = new Set(listed.map(({ path }) => path));
   const older = (await readListing(folder))?.files ?? [];
-  for (const { path } of older) if (!known.has(path)) await rm(join(folder, path), { force: true });
+  const gone = older.filter(({ path }) => !known.has(path) && !path.split(/[\\/]/).includes('..'));
+  for (const { path } of gone) await rm(join(folder, path), { force: true });
 }
 
 /**
