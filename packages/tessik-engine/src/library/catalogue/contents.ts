@@ -33,14 +33,15 @@ async function filesBelow(folder: string, inside = '', depth = 0, found: Map<str
 
 /** What a dropped folder or ZIP archive holds; undefined for any other file. */
 export async function contentsOf(path: string): Promise<Contents | undefined> {
-  if ((await stat(path)).isDirectory()) {
+  const found = await stat(path);
+  if (found.isDirectory()) {
     const files = [...(await filesBelow(path))].map(async ([inside, file]) => {
       const { size } = await stat(file);
       return [inside, { bytes: size, read: () => createReadStream(file) }] as const;
     });
     return { files: new Map(await Promise.all(files)) };
   }
-  const members = await membersOf(path);
+  const members = found.isFile() ? await membersOf(path) : undefined;
   return (
     members && {
       files: new Map(

@@ -72,7 +72,7 @@ function toldWait(error: unknown): number | undefined {
 let isProxyKnown = false;
 
 /** Downloads go over the proxy that the environment names, and what is on this computer never does. */
-function useProxy(): void {
+export function useProxy(): void {
   const noProxy = process.env.no_proxy || process.env.NO_PROXY || '';
   if (isProxyKnown || noProxy.trim() === '*') return;
   isProxyKnown = true;
