@@ -219,6 +219,16 @@ test('tells what is wrong with files and tables, and with a request', async () =
   expect(issues.map(({ code }) => code)).toEqual(['models.no_parameters', 'models.not_converted', 'models.bad_table']);
   await expect(separate({ preset: 'single', presetArgs: { model: unknown } })).rejects.toThrow('can’t be used yet');
   await expect(separate({ chain: [{ modelRef: models.Quarters, keep: 'Flute' }] })).rejects.toThrow('Drums / Bass');
+
+  // A converted model stands for its original, and may bring its own numbers.
+  const conversionsDir = join(music.folder, 'converted');
+  mkdirSync(conversionsDir);
+  writeFileSync(join(conversionsDir, 'voice.onnx'), odd);
+  const numbers = { mdx_dim_f_set: 2048, mdx_dim_t_set: 7, mdx_n_fft_scale_set: 6144, primary_stem: 'Reverb' };
+  writeFileSync(join(conversionsDir, 'voice.json'), JSON.stringify(numbers));
+  const later = await tool<Listed>('list_sep_models', { conversionsDir });
+  const voices = later.models.filter(({ name }) => name === 'voice');
+  expect(voices).toMatchObject([{ sha256: other.sha256, converted: true, stems: ['Reverb', 'No Reverb'] }]);
 });
 
 test('keeps an agent inside of the project', async () => {
