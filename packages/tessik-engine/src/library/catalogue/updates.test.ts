@@ -81,6 +81,8 @@ test('a newer catalogue holds once it is signed, also after a restart, and a bro
     (await readFile(join(sounds, file), 'utf8')).replace('boom', 'bang').replace('"serial":2', '"serial":3'),
   );
   expect(await restarted(trustedKeys)).toMatchObject({ serial: 1 });
+  expect(await ask('updateCatalog', { url: '' })).toMatchObject({ version: '1' });
+  expect(await ask('catalog')).toMatchObject({ source: 'builtin' });
 });
 
 const replacing = (from: string, to: string) => ({ change: (text: string) => text.replaceAll(from, to) });

@@ -1,4 +1,4 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Context } from '../../engine/index.ts';
 import { useProxy } from './download.ts';
@@ -82,3 +82,6 @@ export async function update(
   await context.ports.save(fileIn(context), Buffer.concat([Buffer.from(`${signature.replace(/\s/g, '')}\n`), content]));
   return { result: 'updated', release };
 }
+
+/** Lets the catalogue that comes with the engine hold again. */
+export const dropRelease = (context: Pick<Context, 'options'>): Promise<void> => rm(fileIn(context), { force: true });

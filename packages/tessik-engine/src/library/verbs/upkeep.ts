@@ -117,19 +117,24 @@ export const upkeepVerbs = (host: Host): Verbs => ({
     const { official, trusted } = await host.catalogue.keys();
     return { ...(await host.catalogue.about()), updateUrl: null, officialKeys: official, trustedKeys: trusted };
   },
-  async updateCatalog(args) {
-    const { update } = await import('../catalogue/updates.ts');
+  async updateCatalog({ url }) {
+    const { dropRelease, update } = await import('../catalogue/updates.ts');
     const { official, trusted } = await host.catalogue.keys();
     const { serial, version } = await host.catalogue.about();
-    const reach = (address: string) => rewritten(address, host.context.options.libraryDev?.fetchRewrite);
-    const keys = [...official, ...trusted];
-    const found = await update(host.context, { url: textIn(args, 'url'), serial, keys, reach });
-    if ('reason' in found) return { result: found.result, version, reason: found.reason[host.lang] };
-    if (found.result === 'up-to-date') return { result: found.result, version, reason: null };
+    const answer = { result: 'up-to-date', version, reason: null };
+    // Without an address only the built-in catalogue counts.
+    if (url === '') await dropRelease(host.context);
+    else {
+      const reach = (address: string) => rewritten(address, host.context.options.libraryDev?.fetchRewrite);
+      const found = await update(host.context, { url: String(url), serial, keys: [...official, ...trusted], reach });
+      if ('reason' in found) return { ...answer, result: found.result, reason: found.reason[host.lang] };
+      if (found.result === 'up-to-date') return answer;
+      answer.result = found.result;
+    }
     host.catalogue.forget();
     host.packs.forget();
     const about = await host.catalogue.about();
-    host.tell({ event: 'catalogUpdated', ...about });
-    return { result: found.result, version: about.version, reason: null };
+    if (about.serial !== serial) host.tell({ event: 'catalogUpdated', ...about });
+    return { ...answer, version: about.version };
   },
 });

@@ -10,6 +10,7 @@ import {
   catalogAddress,
   checkCatalogUpdate,
   loadCatalogInfo,
+  returnToBuiltIn,
   type UpdateResult,
   updateText,
   useCatalogSign,
@@ -25,7 +26,9 @@ export function CatalogUrlRow() {
   const [result, setResult] = useState<UpdateResult | null>(null);
   const fault = addressFault(text);
   const save = () => {
-    if (fault === null && text.trim() !== saved) catalogAddress.set(text.trim());
+    if (fault !== null || text.trim() === saved) return;
+    catalogAddress.set(text.trim());
+    if (text.trim() === '') void returnToBuiltIn();
   };
   const check = async () => {
     setBusy(true);

@@ -71,6 +71,12 @@ export async function checkCatalogUpdate(): Promise<UpdateResult> {
   return { state: STATES[result] ?? 'failed', version, reason };
 }
 
+/** Without an address for updates only the catalogue that comes with the engine counts. */
+export async function returnToBuiltIn(): Promise<void> {
+  await callLibrary('updateCatalog', { url: '' });
+  await Promise.all([reloadLibrary(), loadCatalogInfo()]);
+}
+
 export function updateText({ state, version = '', reason = '' }: UpdateResult): string | null {
   switch (state) {
     case 'none':
