@@ -1,4 +1,4 @@
-import { decibelsOf } from '../signal/index.ts';
+import { decibelsOf, vertex } from '../signal/index.ts';
 import type { VoiceFacts } from './jobs/index.ts';
 
 /** Levels right before a syllable and once it sounds, in steps of the track. */
@@ -17,6 +17,16 @@ const UNLIKE = 0.5;
 const TOGETHER_SECONDS = 0.008;
 /** How much faster or slower a syllable may become, as a factor. */
 const MOST_BEND = 2;
+const MOST_PAUSE_BEND = 8;
+
+/** Steps around a beginning by whose levels two are laid over each other, and how far they may be moved for that. */
+const SHAPE = { before: 15, after: 25, reach: 9 };
+const QUIET_DB = -35;
+const STEP_SECONDS = 0.01;
+/** Smaller lags are less exact than the beginnings themselves. */
+const CLEAR_LAG = 2;
+/** How much more alike they have to be for each step. */
+const STEP_COST = 0.01;
 
 /** A syllable or a new note, in seconds. */
 export interface Beginning {
@@ -24,11 +34,18 @@ export interface Beginning {
   end: number;
   /** From 0 to 1. */
   clarity: number;
+  /** The level around it, in decibels below the loudest. */
+  shape: Float32Array;
 }
 
 /** Where a voice begins anew, however many notes were heard within a syllable. */
 export function beginningsOf({ blobs, attacks, cents, level, stepSeconds }: VoiceFacts): Beginning[] {
   const notes = blobs.filter(({ kind }) => kind === 'note');
+  const loudest = level.reduce((most, one) => Math.max(most, one), 1e-6);
+  const shapeAt = (step: number) =>
+    Float32Array.from({ length: SHAPE.before + SHAPE.after }, (_, i) =>
+      Math.max(QUIET_DB, decibelsOf(Math.max((level[step + i - SHAPE.before] ?? 0) / loudest, 1e-6))),
+    );
   return notes.map(({ startSeconds, endSeconds, centerCents = 0 }, index) => {
     const step = Math.round(startSeconds / stepSeconds);
     const quiet = level.subarray(Math.max(0, step - BEFORE), step + 1).reduce((least, one) => Math.min(least, one), 1);
@@ -38,8 +55,31 @@ export function beginningsOf({ blobs, attacks, cents, level, stepSeconds }: Voic
     const isLegato = before && startSeconds - before.endSeconds < 0.05 && !Number.isNaN(cents[step]);
     const leap = isLegato ? Math.abs(centerCents - (before.centerCents ?? centerCents)) / CLEAR_CENTS : 0;
     const start = attacks.find((second) => Math.abs(second - startSeconds) < ATTACK_SECONDS) ?? startSeconds;
-    return { start, end: endSeconds, clarity: Math.min(1, Math.max(rise, leap)) };
+    return { start, end: endSeconds, clarity: Math.min(1, Math.max(rise, leap)), shape: shapeAt(step) };
   });
+}
+
+/**
+ * How many steps later than at its beginning the one sounds like the other does at its own. Some consonants have a pitch:
+ * a note may begin with one, or only with the vowel behind it.
+ */
+function lagOf({ shape: own }: Beginning, { shape: lead }: Beginning): number {
+  const { reach } = SHAPE;
+  const likeness = (lag: number) => {
+    const pairs = Array.from({ length: own.length - 2 * reach }, (_, i) => [own[i + reach], lead[i + reach + lag]]);
+    const [a, b] = [0, 1].map((side) => pairs.reduce((sum, pair) => sum + pair[side], 0) / pairs.length);
+    let [product, first, second] = [0, 1e-6, 1e-6];
+    for (const [x, y] of pairs) {
+      product += (x - a) * (y - b);
+      first += (x - a) ** 2;
+      second += (y - b) ** 2;
+    }
+    return product / Math.sqrt(first * second) - STEP_COST * Math.abs(lag);
+  };
+  const all = Array.from({ length: 2 * reach + 1 }, (_, index) => likeness(index - reach));
+  const best = all.indexOf(Math.max(...all));
+  const exact = best > 0 && best < all.length - 1 ? vertex(all[best - 1], all[best], all[best + 1]) : 0;
+  return best - reach + exact;
 }
 
 /** Pairs of beginnings that belong together, in order, none further apart than `most` seconds. */
@@ -79,29 +119,37 @@ export function alignedMoments(
 ): { moments: [own: number, lead: number][]; syllables: [own: number, lead: number][] } {
   const pairs = pairsOf(own, lead, most);
   const moments: [number, number][] = [];
+  /** Whether the last one ends a syllable: what follows until the next begins may be bent more. */
+  let isPause = true;
   const put = (from: number, wanted: number) => {
     const to = Math.abs(wanted - from) < TOGETHER_SECONDS ? from : wanted;
     const last = moments.at(-1);
+    const most = isPause ? MOST_PAUSE_BEND : MOST_BEND;
     const speed = last ? (to - last[1]) / (from - last[0]) : 1;
-    if (speed < 1 / MOST_BEND || speed > MOST_BEND || !Number.isFinite(speed)) return false;
+    if (!(speed >= 1 / most && speed <= most)) return false;
     moments.push([from, to]);
     return true;
   };
   const syllables = pairs.flatMap(([mine, theirs], index): [number, number][] => {
     const [nextMine, nextTheirs] = pairs[index + 1] ?? [own.length, lead.length];
     const { start } = own[mine];
-    if (!put(start, lead[theirs].start)) {
-      // The end before stood in the way: a beginning counts more.
-      const end = moments.pop();
-      if (!put(start, lead[theirs].start)) {
-        if (end) moments.push(end);
-        return [];
-      }
+    const lag = lagOf(own[mine], lead[theirs]);
+    const wanted = lead[theirs].start + (Math.abs(lag) < CLEAR_LAG ? 0 : lag * STEP_SECONDS);
+    let isPut = put(start, wanted);
+    if (!isPut && isPause && moments.length > 0) {
+      // The end before stands in the way: a beginning counts more.
+      const end = moments.pop()!;
+      isPause = false;
+      isPut = put(start, wanted);
+      if (!isPut) moments.push(end);
+      isPause = !isPut;
     }
+    if (!isPut) return [];
+    isPause = false;
     const end = own[nextMine - 1].end;
     const leadEnd = lead[nextTheirs - 1].end;
-    if (Math.abs(end - leadEnd) <= most) put(end, leadEnd);
-    return [[start, lead[theirs].start]];
+    isPause = Math.abs(end - leadEnd) <= most && put(end, leadEnd);
+    return [[start, wanted]];
   });
   return { moments, syllables };
 }

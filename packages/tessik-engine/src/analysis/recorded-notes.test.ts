@@ -143,7 +143,7 @@ test('a harmony sings together with the leading voice', async () => {
   voice(
     'harmony.wav',
     5,
-    lead.map(({ at, seconds, pitch }, beat) => ({ at: at + late[beat], seconds: seconds - 0.05, pitch: pitch - 5 })),
+    lead.map(({ at, seconds, pitch }, beat) => ({ at: at + late[beat], seconds: seconds - 0.12, pitch: pitch - 5 })),
   );
   await music.edit(
     { cmd: 'addTrack', track: { id: 'lead', kind: 'audio' } },
@@ -153,12 +153,20 @@ test('a harmony sings together with the leading voice', async () => {
   );
   const aligned = await tool('align_harmony', { trackId: 'voice', toTrackId: 'lead' });
   expect(aligned).toMatchObject({ aligned: 8, apartMs: { after: 0 } });
-  const sound = await mix();
-  const onsets = findOnsets(sound, RATE).map(({ frame }) => frame / RATE);
-  for (const { at, pitch } of lead) {
-    expect(Math.min(...onsets.map((onset) => Math.abs(onset - at)))).toBeLessThan(0.006);
-    expect(pitchIn(sound, at + 0.2)).toBe(pitch - 5);
-  }
+  const expectTogether = async (slower = 1) => {
+    const sound = await mix();
+    const onsets = findOnsets(sound, RATE).map(({ frame }) => frame / RATE);
+    for (const { at, pitch } of lead) {
+      expect(Math.min(...onsets.map((onset) => Math.abs(onset - at * slower)))).toBeLessThan(0.006);
+      expect(pitchIn(sound, (at + 0.2) * slower)).toBeCloseTo(pitch - 5, 0);
+    }
+  };
+  await expectTogether();
+  await music.edit(
+    { cmd: 'updateAudioClip', audioClipId: 'take', loopMode: { sourceBpm: 150, followTempo: true } },
+    { cmd: 'setTempo', points: [{ position: { bar: 1 }, bpm: 120 }] },
+  );
+  await expectTogether(150 / 120);
   await tool('align_harmony', { trackId: 'voice', reset: true });
   expect((await clips()).every(({ timing }) => timing === undefined)).toBe(true);
 }, 60_000);
