@@ -98,7 +98,10 @@ const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
           <AuditionButton instrument={instrument} />
         </span>
       )}
-      <span className="mu-lib-name" title={isPack ? pack.description || pack.name : instrument?.name}>
+      <span
+        className="mu-lib-name"
+        title={isPack ? [pack.name, pack.description].filter(Boolean).join('\n') : instrument?.name}
+      >
         {isPack ? pack.name : instrument?.name}
         {isPack && failure && (
           <small>

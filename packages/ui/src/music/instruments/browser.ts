@@ -198,8 +198,9 @@ export function jobAt(
 ): LibraryJob | undefined {
   const current = jobs[jobByPack[pack]];
   if (entry === undefined) return current;
+  // That a whole pack has failed is told at the pack.
   const own = Object.values(jobs).filter(
-    (job) => job.pack === pack && (!job.instruments || job.instruments.includes(entry)),
+    (job) => job.pack === pack && (job.instruments?.includes(entry) ?? job.state !== 'failed'),
   );
   return own.findLast((job) => !hasEnded(job)) ?? own.at(-1);
 }

@@ -1,3 +1,4 @@
+import { getLang } from '@lumivane/core/i18n';
 import { EngineClient } from '@lumivane/tessik-client/client';
 import { useAppStore } from '../../frame/app/index.ts';
 import { endAudio } from './audio.ts';
@@ -45,7 +46,11 @@ export function musicClient(): EngineClient {
   };
   useMusicSession.setState({ conn: made.state });
   releases = [
-    made.onState((conn) => set(conn === 'ready' ? { conn, wasReady: true } : { conn })),
+    made.onState((conn) => {
+      // It may run since before the language was changed. First, so that whatever follows is answered in the new one.
+      if (conn === 'ready') made.setLang(getLang() === 'zh' ? 'zh' : 'en').catch(() => undefined);
+      set(conn === 'ready' ? { conn, wasReady: true } : { conn });
+    }),
     bridge.onStatus((status) => set({ status })),
     bridge.connect(made),
     followSaving(made),
