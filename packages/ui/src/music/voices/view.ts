@@ -239,7 +239,7 @@ export class AudioPitchView {
     const { x, y } = this.#placeOf(event);
     const { centers } = this.scene;
     const blob = blobAt(this.scene, x, y);
-    if (get().cutting) {
+    if (this.#cuts) {
       const { clock, view } = this.scene;
       if (blob) void this.#cut([blob], clock.secondOf(view.originTick + x / view.pxPerTick));
       return;
@@ -271,6 +271,15 @@ export class AudioPitchView {
     });
   }
 
+  /** Only notes of recordings can be cut and joined: those of a sung track are written in the piano roll. */
+  get #isRecorded(): boolean {
+    return typeof get().blobs?.clipId === 'string';
+  }
+
+  get #cuts(): boolean {
+    return get().cutting && this.#isRecorded;
+  }
+
   move(event: PointerEvent): void {
     if (!this.#drag) return;
     const to = this.#spotOf(event);
@@ -282,7 +291,7 @@ export class AudioPitchView {
     const { x, y } = this.#placeOf(event);
     const blob = blobAt(this.scene, x, y);
     const isNote = blob && this.scene.centers.has(blob.id);
-    this.#els.main.style.cursor = isNote ? (get().cutting ? 'col-resize' : 'ns-resize') : '';
+    this.#els.main.style.cursor = isNote ? (this.#cuts ? 'col-resize' : 'ns-resize') : '';
   }
 
   up(event: PointerEvent): void {
@@ -306,7 +315,7 @@ export class AudioPitchView {
   }
 
   dbl(event: MouseEvent): void {
-    if (get().cutting) return;
+    if (this.#cuts) return;
     const { x, y } = this.#placeOf(event);
     const blob = blobAt(this.scene, x, y);
     if (blob) void this.snap([blob.id]);
@@ -376,7 +385,7 @@ export class AudioPitchView {
   #cut = (blobs: readonly SungBlob[], second: number): Promise<boolean> =>
     this.#change(
       blobs.flatMap(({ id, t0, t1 }) =>
-        this.scene.centers.has(id) && t0 < second && second < t1 ? { id, cutSeconds: second } : [],
+        this.#isRecorded && this.scene.centers.has(id) && t0 < second && second < t1 ? { id, cutSeconds: second } : [],
       ),
     );
 
@@ -387,7 +396,7 @@ export class AudioPitchView {
   /** Makes one note of the selected ones. */
   join = (): Promise<boolean> =>
     this.#change(
-      this.#pitched(this.scene.blobs.flatMap(({ id }) => (get().blobSel.has(id) ? id : [])))
+      this.#pitched(this.scene.blobs.flatMap(({ id }) => (this.#isRecorded && get().blobSel.has(id) ? id : [])))
         .slice(1)
         .map((id) => ({ id, join: true })),
     );
