@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type CloudRemote, StatusError } from '@lumivane/core/sync';
@@ -37,6 +37,7 @@ async function setUp({ auto = false } = {}) {
     walk: vi.fn(async () => new Map(stored)),
     get: async () => Buffer.from('sent'),
     put: vi.fn(async (path: string) => stored.set(path, stat).get(path)),
+    remove: async (path: string) => void stored.delete(path),
     waitChange: vi.fn(() => new Promise<boolean>(() => {})),
   };
   const remote = vi.fn(async () => drive as unknown as CloudRemote);
@@ -116,6 +117,42 @@ it('runs after a quiet period, in spite of steady writing, and when the drive re
   change.resolve(true);
   await pass(0);
   expect([runs(), drive.waitChange.mock.calls.length]).toEqual([6, 2]);
+});
+
+it('looks only where something was edited, and everywhere every five minutes, on demand and when in doubt', async () => {
+  const { driver, drive, library, pass } = await setUp({ auto: true });
+  for (const set of ['A', 'B']) {
+    mkdirSync(join(library.root, set));
+    writeFileSync(join(library.root, set, '.set.json'), '{}');
+  }
+  const walkIn = vi.fn(async (folders: readonly string[]) => {
+    const all = await drive.walk.getMockImplementation()!();
+    return new Map([...all].filter(([path]) => folders.includes(path.split('/')[0]!)));
+  });
+  Object.assign(drive, { walkIn });
+  const runs = () => [drive.walk.mock.calls.length, walkIn.mock.calls.length];
+  const edit = async (...paths: string[]) => {
+    for (const path of paths) writeFileSync(join(library.root, path), String(Math.random()));
+    driver.syncSoon(paths);
+    await pass(5000);
+  };
+  await edit('A/new.md');
+  expect(runs()).toEqual([1, 0]);
+  await edit('A/new.md');
+  expect([runs(), walkIn.mock.calls[0]![0]]).toEqual([[1, 1], ['A']]);
+  expect(drive.put.mock.calls.at(-1)![0]).toBe('A/new.md');
+  // A file that is gone may have been deleted, or have moved.
+  rmSync(join(library.root, 'A/new.md'));
+  await edit('A/other.md');
+  expect(runs()).toEqual([2, 2]);
+  await edit('a.md');
+  expect(runs()).toEqual([3, 2]);
+  await edit('B/new.md');
+  await pass(300_000);
+  await edit('B/new.md');
+  expect(runs()).toEqual([4, 3]);
+  await driver.syncNow();
+  expect(runs()).toEqual([5, 3]);
 });
 
 it.each([

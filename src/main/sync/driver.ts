@@ -37,6 +37,8 @@ const AFTER_CHANGES = { webdav: { quiet: 30_000, longest: 60_000 }, cloud: { qui
 const QUEUED_DELAY = 1000;
 const RETRY_DELAY = 900_000;
 const PROGRESS_PERIOD = 200;
+/** How long the changes of other devices may wait while somebody writes here. */
+const WHOLE_EVERY = 300_000;
 /** Somebody waits for the library that they have chosen. */
 const LONGEST_LOOK = 15_000;
 
@@ -46,11 +48,17 @@ export function createDriver(ports: DriverPorts) {
   const states = stateFile(join(ports.dataFolder, 'sync-state.json'));
   let current: { key: string; progress: SyncProgress; isDisconnected?: boolean; stopReason?: string } | null = null;
   let isQueued = false;
+  /** Folders at the library's top with edits since the last run began; the empty name stands for any. */
+  let edited = new Set<string>();
+  /** When the last run over the whole library began that has succeeded. */
+  let whole: { key: string; at: number } | undefined;
 
   const runQuietly = () => void syncNow().catch(() => {});
   const runQueued = singleTimer(runQuietly);
   const retry = singleTimer(runQuietly);
-  const runAfterBurst = afterBurst(() => isAutomatic() && runQuietly());
+  const runAfterBurst = afterBurst(() => {
+    if (isAutomatic()) void syncNow({ isEdit: true }).catch(() => {});
+  });
   const progressed = throttled(changed, PROGRESS_PERIOD);
   const watch = changeWatch({
     remote() {
@@ -63,6 +71,11 @@ export function createDriver(ports: DriverPorts) {
       progressed();
     },
   });
+
+  /** The next run looks there. */
+  function noteEdits(paths: readonly string[]): void {
+    for (const path of paths) edited.add(path.slice(0, Math.max(0, path.indexOf('/'))));
+  }
 
   const isConnected = (id: CloudId) => Boolean(settings.cloud(id).account) && secrets.has(tokenFile(id));
 
@@ -92,14 +105,26 @@ export function createDriver(ports: DriverPorts) {
     return new Dav(ports.request, { ...chosen, password: await password() });
   }
 
-  async function run(own: NonNullable<typeof current>, resolve?: SyncResolve): Promise<void> {
-    const [chosen, root] = [settings.read(), ports.root()];
+  /** Where to look after an edit. Now and then, and when in doubt, that is everywhere. */
+  function foldersToSync(key: string): string[] | undefined {
+    const since = Date.now() - (whole?.key === key ? whole.at : 0);
+    const isKnown = edited.size > 0 && !edited.has('') && since >= 0 && since < WHOLE_EVERY;
+    return isKnown ? [...edited] : undefined;
+  }
+
+  async function run(own: NonNullable<typeof current>, isEdit: boolean, resolve?: SyncResolve): Promise<void> {
+    const [chosen, root, start] = [settings.read(), ports.root(), Date.now()];
+    const only = isEdit ? foldersToSync(own.key) : undefined;
+    edited = new Set();
+    const lastWhole = whole;
+    whole = undefined;
     const result = await runAndRecord({
       states,
       root,
       key: own.key,
       remoteName: chosen.provider === 'webdav' ? tx('网盘') : clouds.name(chosen.provider),
       resolve,
+      only,
       async remote() {
         const path = ports.missingRoot();
         if (path) throw new Error(tx('找不到书库文件夹 {path}，这次先不同步。它所在的磁盘接上了吗？', { path }));
@@ -125,12 +150,13 @@ export function createDriver(ports: DriverPorts) {
     else {
       markRefused(chosen, false);
       if (result.limited) retry(RETRY_DELAY);
+      else whole = only ? lastWhole : { key: own.key, at: start };
       if (settings.read().provider !== 'webdav' && isAutomatic()) watch.start();
     }
   }
 
   /** Resolves when the run has ended, or at once during another, after which one more follows. */
-  async function syncNow({ resolve }: { resolve?: SyncResolve } = {}): Promise<void> {
+  async function syncNow({ resolve, isEdit = false }: { resolve?: SyncResolve; isEdit?: boolean } = {}): Promise<void> {
     if (!isConfigured()) throw new Error(tx('还没有设置网盘'));
     if (current) {
       isQueued = true;
@@ -139,7 +165,7 @@ export function createDriver(ports: DriverPorts) {
     current = { key: stateKey(), progress: { phase: 'scan', done: 0, total: 0 } };
     try {
       changed();
-      await run(current, resolve === 'restore' || resolve === 'delete' ? resolve : undefined);
+      await run(current, isEdit, resolve === 'restore' || resolve === 'delete' ? resolve : undefined);
     } finally {
       current = null;
       changed();
@@ -212,14 +238,18 @@ export function createDriver(ports: DriverPorts) {
     syncing: (): boolean => current !== null,
     cancel: (): void => stop(tx('同步停下了。已经传好的都在，下次从这里接着来')),
 
-    syncSoon(): void {
+    noteEdits,
+
+    /** After an edit of these files, or of any. */
+    syncSoon(paths: readonly string[] = ['']): void {
+      noteEdits(paths);
       if (isAutomatic()) runAfterBurst(AFTER_CHANGES[settings.read().provider === 'webdav' ? 'webdav' : 'cloud']);
     },
 
     /** An automatic run, when the last one ended so many milliseconds ago; else when the periodic one is due. */
     async syncAutomatically(age = settings.read().everyMin * 60_000): Promise<void> {
       if (!isAutomatic()) return;
-      const since = Date.now() - ((await states.last(stateKey()))?.time ?? 0);
+      const since = Date.now() - (whole?.key === stateKey() ? whole.at : ((await states.last(stateKey()))?.time ?? 0));
       // A last run in the future means that the clock was set back.
       if (!current && (since < 0 || since >= age)) runQuietly();
     },

@@ -76,8 +76,10 @@ export function registerSync(): void {
     return (await import('./other-library.ts')).askBeforeJoining(await driver(), window, folder);
   });
   onLibraryChosen((root) => ifSetUp(({ libraryChosen }) => libraryChosen(root)));
-  onLibraryChange(({ by }) => {
-    if (!isOwnChange) ifSetUp(({ syncing, syncSoon }) => (by === 'outside' && syncing()) || syncSoon());
+  onLibraryChange(({ by, paths }) => {
+    // What a run writes is reported as well.
+    const isMaybeOwn = (driver: Driver) => by === 'outside' && driver.syncing();
+    if (!isOwnChange) ifSetUp((driver) => (isMaybeOwn(driver) ? driver.noteEdits(paths) : driver.syncSoon(paths)));
   });
   // Somebody who comes from another computer looks for what was written there.
   onWindowFocus(() => ifSetUp(({ syncAutomatically }) => syncAutomatically(AFTER_RETURN)));

@@ -25,6 +25,9 @@ import { downloader, hashFile, isAsExpected, localStat, uploader } from './trans
 const BASES = '.sync/bases';
 const INCOMING = '.sync/incoming';
 
+/** Milliseconds for which each folder's files are looked at directly, which is several times faster on most disks. */
+const SLICE = 10;
+
 /** What older systems leave of a file that iCloud Drive has taken off the disk. It must not read as deleted. */
 const ELSEWHERE = /^\.(.+)\.icloud$/;
 
@@ -57,9 +60,11 @@ async function listFiles(root: string, files: Map<string, LocalStat>, folders: s
   const entries = found
     .map((entry) => ({ entry, rel: (folder && `${folder}/`) + fromDiskName(entry.name) }))
     .filter(({ rel }) => !ignored(rel));
+  const until = performance.now() + SLICE;
   const record = async ({ entry, rel }: (typeof entries)[number]) => {
     try {
-      files.set(rel, localStat(await lstat(join(place, entry.name))));
+      const file = join(place, entry.name);
+      files.set(rel, localStat(performance.now() < until ? lstatSync(file) : await lstat(file)));
     } catch (error) {
       // Node can't find a file by a name that is not in UTF-8.
       if (isMissing(error) && entry.name.includes('\ufffd')) files.set(rel, UNREACHABLE);
@@ -191,11 +196,16 @@ export function nodeLocal(root: string): Local {
   const writeNew = newFiles(root, requireSameRoot);
 
   return {
-    async walk() {
+    async walk(only) {
       requireSameRoot();
       const files = new Map<string, LocalStat>();
       const found: string[] = [];
-      await listFiles(root, files, found);
+      const isFolder = (path: string) => !ignored(path) && statAt(uncheckedPlaceOf(path))?.isDirectory();
+      for (const folder of only ?? ['']) {
+        if (folder && !isFolder(folder)) continue;
+        if (folder) found.push(folder);
+        await listFiles(root, files, found, folder);
+      }
       folders = Map.groupBy(found, foldName);
       requireSameRoot();
       made.clear();

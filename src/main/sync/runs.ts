@@ -29,6 +29,7 @@ export interface RunPorts {
   isDisconnected(): boolean;
   stopReason(): string | undefined;
   resolve?: SyncResolve;
+  only?: readonly string[];
   onProgress(progress: SyncProgress): void;
   tellWindows(paths: string[]): void;
   sourceMoved: SyncOptions['onSourceMoved'];
@@ -71,7 +72,7 @@ function failed(error: unknown): SyncRun {
 
 /** Runs the engine once and stores what came of it, also a failure. Null when there was no remote after all. */
 export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> {
-  const { states, root, key, remoteName, resolve, onProgress } = ports;
+  const { states, root, key, remoteName, resolve, only, onProgress } = ports;
   const { last: former, ...previous } = await states.read(key);
   /** Without a state the stored one stays, which may be a checkpoint. */
   const store = (state: SyncState | undefined, last: SyncRun | undefined) =>
@@ -89,6 +90,7 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
       merge,
       keepBase: needsBase,
       resolve,
+      only,
       asked: former?.guard,
       onProgress,
       onWritten: ports.tellWindows,

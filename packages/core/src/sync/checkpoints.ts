@@ -15,6 +15,10 @@ export function createCheckpoints({ local, state, onCheckpoint, now }: Ports, st
   let next = start + EVERY;
   let saving: Promise<unknown> = Promise.resolve();
   return {
+    /** Listing many files takes longer than that, and has done nothing yet that could be lost. */
+    begin(): void {
+      next = now() + EVERY;
+    },
     isDue: (): boolean => now() >= next,
     save(): Promise<void> {
       next = Number.POSITIVE_INFINITY;

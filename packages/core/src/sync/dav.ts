@@ -102,13 +102,17 @@ export class Dav implements Remote {
     return !before || !after || !sameVersion(before, after);
   }
 
-  async walk(onProgress?: (listed: number) => void): Promise<Map<string, RemoteStat>> {
+  walk(onProgress?: (listed: number) => void): Promise<Map<string, RemoteStat>> {
+    return this.walkIn([''], onProgress);
+  }
+
+  async walkIn(tops: readonly string[], onProgress?: (listed: number) => void): Promise<Map<string, RemoteStat>> {
     const files = new Map<string, RemoteStat>();
-    const folders = [''];
+    const folders = [...tops];
     this.folders.clear();
     await inParallel(folders, this.concurrency, async (folder) => {
       const children = await this.client.list(folder);
-      if (!children && !folder) return this.client.reach();
+      if (!children && tops.includes(folder)) return this.client.reach();
       if (!children) throw new Error(tx('读网盘目录失败（{status}）：{v1}', { status: 404, v1: folder }));
       this.folders.set(joinPath(this.folder, folder), Promise.resolve());
       for (const { name, dir, stat, age } of children) {

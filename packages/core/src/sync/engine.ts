@@ -11,6 +11,7 @@ import { cardHomes } from './homes.ts';
 import { isSetFile } from './merge.ts';
 import { movedNames } from './moved-names.ts';
 import { sourceOrigins } from './namesakes.ts';
+import { dividedState, NeedsWholeRun } from './part.ts';
 import { keyOf } from './paths.ts';
 import { type Entry, SIDES, writtenUnderFormerCase } from './plan.ts';
 import { statusOf } from './remote.ts';
@@ -35,20 +36,49 @@ const noResult = (): SyncResult => ({
   changed: [],
 });
 
+interface Outcome {
+  result: SyncResult;
+  state: SyncState;
+}
+
 /** One run. Fails with `MassDeleteError` before it has changed anything, and in any other case with `SyncAbort`. */
-export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResult; state: SyncState }> {
+export async function syncOnce({ only, ...options }: SyncOptions): Promise<Outcome> {
   const state = await startingState(options).catch((error) => {
     throw new SyncAbort(error, options.state, noResult());
   });
-  return syncFrom({ ...options, state });
+  const isSettled = state === options.state && state.memory && !state.isCopy && !state.halves && !options.resolve;
+  if (!only || !isSettled || !options.dav.walkIn) return syncFrom({ ...options, state });
+  const part = await syncPart({ ...options, state }, only);
+  return part.isWhole ? part : syncFrom({ ...options, state: part.state }, part.result);
 }
 
-function startRun(options: SyncOptions, now: () => number, start: number): Run & { state(): SyncState } {
+/** A run over some folders. Where it can't settle them, it says so and leaves them to a whole one. */
+async function syncPart(options: SyncOptions, only: readonly string[]): Promise<Outcome & { isWhole: boolean }> {
+  const { part, join } = dividedState(options.state, only);
+  const onCheckpoint = async (reached: SyncState) => options.onCheckpoint?.(join(reached));
+  try {
+    const { result, state } = await syncFrom({ ...options, state: part, only, onCheckpoint });
+    return { result, state: join(state), isWhole: true };
+  } catch (error) {
+    if (error instanceof MassDeleteError) return { result: noResult(), state: options.state, isWhole: false };
+    if (!(error instanceof SyncAbort)) throw error;
+    const { cause, result } = error;
+    const state = join(error.state);
+    if (!(cause instanceof NeedsWholeRun)) throw new SyncAbort(cause, state, result);
+    return { result, state, isWhole: false };
+  }
+}
+
+function startRun(
+  options: SyncOptions,
+  now: () => number,
+  start: number,
+  result: SyncResult,
+): Run & { state(): SyncState } {
   const { local, state: before } = options;
   const records = new Map(Object.entries(before.files).map(([path, record]) => [keyOf(path), record]));
-  const { server, isCopy, memory } = before;
-  const known: Run['known'] = { server, isCopy, memory };
-  const result = noResult();
+  const { server, isCopy, isAhead, memory } = before;
+  const known: Run['known'] = { server, isCopy, isAhead, memory };
   const failures = createFailures(before.refused);
   const names = movedNames(before.renamed);
   const checkpoints = createCheckpoints({ local, state, onCheckpoint: options.onCheckpoint, now }, start);
@@ -66,6 +96,7 @@ function startRun(options: SyncOptions, now: () => number, start: number): Run &
       time: now(),
       memory: known.memory,
       ...(known.isCopy && { isCopy: known.isCopy }),
+      ...(known.isAhead && { isAhead: known.isAhead }),
       ...(known.server && { server: known.server }),
       ...(refused.length > 0 && { refused }),
       origins: origins.state(),
@@ -75,7 +106,7 @@ function startRun(options: SyncOptions, now: () => number, start: number): Run &
     };
   }
 
-  let told = 0;
+  let told = result.changed.length;
   let nextTelling = start + TELL_EVERY;
   return {
     ...{ options, now, records, result, known, failures, checkpoints, origins, sets, homes, steps, renames, state },
@@ -139,11 +170,19 @@ async function runRounds(run: Run): Promise<void> {
   }
 }
 
-async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; state: SyncState }> {
-  const { local, now = Date.now } = options;
+async function syncFrom(options: SyncOptions, result = noResult()): Promise<Outcome> {
+  const { local, only, now = Date.now } = options;
   const start = now();
-  const run = startRun(options, now, start);
-  const { records, result, known, sets, homes, steps, state } = run;
+  const run = startRun(options, now, start, result);
+  const { records, known, sets, homes, steps, state } = run;
+  /** Leaves the state in the library folder too. A part of it would not do there. */
+  async function remember({ isAhead: _, ...reached }: SyncState): Promise<void> {
+    known.isAhead = true;
+    if (only || !(await local.memory.write(reached))) return;
+    known.memory = reached.time;
+    known.isAhead = undefined;
+  }
+
   try {
     await runRounds(run).finally(run.tellWritten);
     steps.noteLosses();
@@ -159,16 +198,18 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       await local.bases.flush();
       const left = state();
       // An older backup that is put back now has to be known as one.
-      if (hasWorked && (await local.memory.write(left).catch(() => false))) known.memory = left.time;
-      throw new SyncAbort(error, { ...left, memory: known.memory }, result);
+      if (hasWorked) await remember(left).catch(() => {});
+      throw new SyncAbort(error, { ...left, memory: known.memory, isAhead: known.isAhead }, result);
     }
   }
   const hasWorked = result.uploaded + result.changed.length + result.deletedRemote > 0;
   const reached = state();
-  if ((hasWorked || !known.memory) && (await local.memory.write(reached))) known.memory = reached.time;
+  if (hasWorked || !known.memory || known.isAhead) await remember(reached);
   await local.bases.flush(
-    new Set([...Array.from(records.values(), ({ hash }) => hash), ...homes.versions(), ...sets.versions()]),
+    only
+      ? undefined
+      : new Set([...Array.from(records.values(), ({ hash }) => hash), ...homes.versions(), ...sets.versions()]),
   );
   result.ms = now() - start;
-  return { result, state: { ...reached, memory: known.memory } };
+  return { result, state: { ...reached, memory: known.memory, isAhead: known.isAhead } };
 }

@@ -34,8 +34,11 @@ export interface Memory {
  * file that is no longer so is left alone.
  */
 export interface Local {
-  /** Every regular file that is not ignored, also one that is `UNREACHABLE`. Fails rather than leave one out. */
-  walk(): Promise<Map<string, LocalStat>>;
+  /**
+   * Every regular file that is not ignored, also one that is `UNREACHABLE`; of some folders only, where they are given.
+   * Fails rather than leave one out.
+   */
+  walk(folders?: readonly string[]): Promise<Map<string, LocalStat>>;
   /** Null for any failure. */
   read(path: string): Promise<Uint8Array | null>;
   /** The SHA-256 of a file of any size; null for any failure. */

@@ -66,6 +66,8 @@ export interface Remote {
   check(): Promise<void>;
   /** Every file; empty when the folder is missing. A listing that may be incomplete must fail. */
   walk(onProgress?: (listed: number) => void): Promise<Map<string, RemoteStat>>;
+  /** The same for some folders only, where that takes less time. One that is missing is empty. */
+  walkIn?(folders: readonly string[], onProgress?: (listed: number) => void): Promise<Map<string, RemoteStat>>;
   get(path: string): Promise<Uint8Array>;
   /**
    * Makes the folders on the way. Gives the version just written as listings will have it, but only where that is

@@ -12,6 +12,11 @@ import type { FileRecord, SyncResult, SyncState } from './state.ts';
 export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames'> {
   state: SyncState;
   remoteName: string;
+  /**
+   * Folders at the library's top in which something was edited. The run looks only at them, unless what it finds there
+   * needs the others too.
+   */
+  only?: readonly string[];
   /** The user's answer to the guard. */
   resolve?: SyncResolve;
   /** What the user was asked. Consent to these deletions is none to more, or to those of the other side. */
@@ -37,7 +42,7 @@ export interface Run {
   records: Map<string, FileRecord>;
   result: SyncResult;
   /** What else is known of the two sides. */
-  known: Pick<SyncState, 'server' | 'isCopy' | 'memory'>;
+  known: Pick<SyncState, 'server' | 'isCopy' | 'isAhead' | 'memory'>;
   failures: Failures;
   checkpoints: ReturnType<typeof createCheckpoints>;
   origins: ReturnType<typeof sourceOrigins>;

@@ -147,7 +147,11 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
     };
     const added = new Map<string, Uint8Array>();
     const local: Local = {
-      walk: () => step(() => new Map(Array.from(files.keys(), (path) => [path, statOf(path)!]))),
+      walk: (folders) =>
+        step(() => {
+          const paths = [...files.keys()].filter((path) => !folders || folders.includes(path.split('/')[0]!));
+          return new Map(paths.map((path) => [path, statOf(path)!]));
+        }),
       read: (path) => step(() => bytesOf(storedAs(path))),
       hash: (path) =>
         step(() => {
@@ -225,7 +229,10 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
     },
     texts: () => Object.fromEntries(Array.from(files, ([path, { text }]) => [path, text])),
 
-    async sync({ cut, ...options }: { cut?: Cut } & Pick<SyncOptions, 'resolve' | 'asked'> = {}): Promise<SyncResult> {
+    async sync({
+      cut,
+      ...options
+    }: { cut?: Cut } & Pick<SyncOptions, 'resolve' | 'asked' | 'only'> = {}): Promise<SyncResult> {
       const { local, dav, step } = ports(cut);
       const store = (state: SyncState) => step(() => void Object.assign(device, { state }));
       let hearing: Promise<void> | undefined;

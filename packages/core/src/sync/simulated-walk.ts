@@ -58,9 +58,9 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
   const backups = new Map<SimulatedDevice, Backup>();
   const formerStates = new Map<SimulatedDevice, SyncState>();
 
-  async function sync(device: SimulatedDevice, cut?: Cut): Promise<boolean> {
+  async function sync(device: SimulatedDevice, cut?: Cut, only?: string[]): Promise<boolean> {
     try {
-      const result = await device.sync({ cut }).catch((error) => {
+      const result = await device.sync({ cut, only }).catch((error) => {
         if (!(error instanceof MassDeleteError)) throw error;
         // Who puts an old version over a newer one gives up its words.
         const resolve = error.replaced ? 'delete' : pick(['restore', 'delete'] as const);
@@ -113,9 +113,11 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
     else {
       const inLarge = random(2) === 0;
       const cut = { after: random(inLarge ? 6 : 60), by: pick(['network', 'busy', 'kill'] as const), inLarge };
+      const folders = [...new Set(Object.keys(device.texts()).map((path) => path.split('/')[0]!))];
+      const only = random(2) === 0 ? folders.filter(() => random(3) === 0) : undefined;
       running.set(
         device,
-        sync(device, atOnce && random(3) === 0 ? cut : undefined).then(() => running.delete(device)),
+        sync(device, atOnce && random(3) === 0 ? cut : undefined, only).then(() => running.delete(device)),
       );
     }
     if (!atOnce) await running.get(device);

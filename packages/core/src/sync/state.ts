@@ -27,6 +27,8 @@ export interface SyncState {
   /** What was refused, or broke the connection, when it was last tried. */
   refused?: string[];
   origins?: Origins;
+  /** The library folder doesn't know yet what the last runs have reached. */
+  isAhead?: true;
   /** The library is a copy or a backup: no file that it lacks, or that only it has, goes without a question. */
   isCopy?: true;
   /** Where sources went that cards of other devices may still cite by their former names. */

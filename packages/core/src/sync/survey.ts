@@ -4,6 +4,7 @@ import { joinPath } from '../library/index.ts';
 import { keptWhole } from './deletions.ts';
 import { isSetFile } from './merge.ts';
 import { setOf, within } from './namesakes.ts';
+import { NeedsWholeRun } from './part.ts';
 import { keyOf } from './paths.ts';
 import { type Entry, followCase, followClock, isEmptied, joinTrees, replacedSides } from './plan.ts';
 import type { Round } from './round.ts';
@@ -41,23 +42,28 @@ async function respellSets(run: Run, entries: readonly Entry[]): Promise<boolean
 /** All files of both sides, and what is known of how they came to differ. */
 export async function survey(run: Run, round: Round): Promise<Entry[]> {
   const { records, result, known, sets, homes, origins, steps, report, forget } = run;
-  const { local, dav, onProgress } = run.options;
+  const { local, dav, onProgress, only } = run.options;
   function listing(done: number): void {
     requireWanted(run);
     onProgress?.({ phase: 'scan', done, total: 0 });
   }
-  const here = await local.walk();
+  const walkHere = () => local.walk(only);
+  const here = await walkHere();
   known.server = await dav.probe?.(known.server);
-  const there = await dav.walk(listing);
+  const there = await (only ? dav.walkIn!(only, listing) : dav.walk(listing));
   const found = joinTrees(here, there, records);
+  run.checkpoints.begin();
+  if (only && found.entries.some(({ record, local, remote }) => record && !(local && remote)))
+    throw new NeedsWholeRun();
   const isRespelled = await respellSets(run, found.entries);
-  const { entries, unusable } = isRespelled ? joinTrees(await local.walk(), there, records) : found;
+  const { entries, unusable } = isRespelled ? joinTrees(await walkHere(), there, records) : found;
   followCase(entries, records);
   followClock(entries, records);
   await origins.survey(entries);
   for (const path of unusable) report(`${path} — ${tx('这个名字用不了，没有同步')}`);
   // Before the comparison, whose checkpoints remove the signs of it.
   const replaced = replacedSides(entries);
+  if (only && replaced.length > 0) throw new NeedsWholeRun();
   for (const entry of entries)
     if (replaced.some((side) => entry[side]?.stat.size !== entry.record?.size)) forget(entry);
   const doubtful = entries.filter(({ record, local, remote }) => record && (local?.changed || remote?.changed));
@@ -70,6 +76,8 @@ export async function survey(run: Run, round: Round): Promise<Entry[]> {
     if (entry.remote) entry.remote.changed = true;
     if (!entry.record) entry.isVersion = true;
   }
+  // Whether a card has a place only all maps can tell.
+  if (only) return entries;
   await homes.settle(entries);
   for (const { name, file } of sets.bereft(entries)) {
     if (!file && !(await homes.isSet(entries, name))) continue;
