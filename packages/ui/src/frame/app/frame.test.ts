@@ -79,6 +79,13 @@ describe('opening a library', () => {
     );
   });
 
+  it('opens a set at the source that its user has put first', async () => {
+    await app().init(platform());
+    await app().vault?.setSourceOrder('music', ['same.md', 'one.md']);
+    app().openSet('music');
+    expect(app().source).toBe('sources/same.md');
+  });
+
   it('leaves nothing of the former one, nor its error, when another is chosen', async () => {
     await app().init(platform());
     app().openSet('music');

@@ -1,5 +1,5 @@
 import { mapKey } from '@lumivane/core/formats';
-import type { Vault } from '@lumivane/core/library';
+import type { SourceEntry, Vault } from '@lumivane/core/library';
 import { preference } from '../../kit/preferences/index.ts';
 import type { ReadingView, Screen } from './app-state.ts';
 
@@ -33,12 +33,14 @@ export const lastScreen = preference<LastScreen>(
   },
 );
 
-/** The source and map to show when a set opens: those of the last visit while they exist, else the first ones. */
+/** The source and map to show when a set opens: those of the last visit while they exist, else the first ones in the user's order. */
 export function lastPlaceIn(vault: Vault | null, set: string): { source: string | null; map: string | null } {
   const entry = vault?.sets.get(set);
   if (!vault || !entry) return { source: null, map: null };
   const last = lastScreen.get();
-  const sources = entry.sources.map(({ path }) => path);
+  const order = new Map(entry.meta.sourceOrder?.map((name, at) => [name, at]));
+  const placeOf = ({ name }: SourceEntry) => order.get(name) ?? order.size;
+  const sources = entry.sources.toSorted((a, b) => placeOf(a) - placeOf(b)).map(({ path }) => path);
   const maps = vault.mapsOf(set).map(mapKey);
   const kept = (list: string[], value: string | null) =>
     last.set === set && value !== null && list.includes(value) ? value : (list[0] ?? null);
