@@ -11,6 +11,8 @@ const READABLE = 0.5;
 /** The smallest scale at which a map is shown whole when it is opened. */
 const WHOLE = 0.55;
 const NARROW_MARGIN = 20;
+/** In pixels, what the map's bar covers beyond that. */
+const BAR = 36;
 const FIRST = 0.9;
 /** On the canvas, what the bars cover beyond the margin. */
 const BARS = 90;
@@ -35,6 +37,12 @@ function firstLevel(camera: Camera, root: PlacedNode, branches: PlacedNode[]): V
   return part && show(part);
 }
 
+/** The whole map below its bar. */
+function wholeView(camera: Camera, bounds: Box): Viewport {
+  const bar = BAR / camera.viewOf(bounds, 1, 0, NARROW_MARGIN).zoom;
+  return camera.viewOf({ ...bounds, y: bounds.y - bar, h: bounds.h + bar }, 1, 0, NARROW_MARGIN);
+}
+
 /** How a map is first seen: whole when it can be read then, else its top card and the branches around it. */
 export function openingView(
   camera: Camera,
@@ -49,7 +57,7 @@ export function openingView(
     const sight = sightIn(view, camera.size);
     if (nodes.some((node) => touches(node.box, sight))) return view;
   }
-  const whole = camera.viewOf(bounds, 1, 0, NARROW_MARGIN);
+  const whole = wholeView(camera, bounds);
   const [root] = nodes;
   if (whole.zoom >= WHOLE || !root) return whole;
   const branches = (childrenOf.get(root.id) ?? []).flatMap((id) => byId.get(id) ?? []);
