@@ -1,4 +1,4 @@
-import { mt, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import type { PermAction } from './actions/action.ts';
 import { asText } from './levels.ts';
 
@@ -72,7 +72,7 @@ export function relationText(input: Input): string {
     ['person', tx('人物属性')],
   ]);
   const kinds = Map.groupBy(records(input.ops), (op) => asText(op.op) || '?');
-  const list = [...kinds].map(([kind, ops]) => `${labels.get(kind) ?? kind} ${ops.length}`).join(mt('、', ', '));
+  const list = [...kinds].map(([kind, ops]) => `${labels.get(kind) ?? kind} ${ops.length}`).join(tx('、'));
   return tx('改关系：{list}', { list: list || tx('（空）') });
 }
 

@@ -37,7 +37,7 @@ export const appTool = (tool: Omit<AppToolDecl, keyof Texts> & Lazily<Texts>): A
 
 export const said = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 export const items = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-export const named = (value: unknown): string => items(value).map(said).join(mt('、', ', '));
+export const named = (value: unknown): string => items(value).map(said).join(tx('、'));
 export const dotted = (...values: unknown[]): string => values.map(said).filter(Boolean).join(' · ');
 
 /** The title with the collection and map that the call names. */

@@ -1,5 +1,5 @@
 import type { ScheduleSpec } from '@lumivane/core/channels';
-import { langTag, mt, tx } from '@lumivane/core/i18n';
+import { langTag, tx } from '@lumivane/core/i18n';
 
 const two = (value: string | undefined): string => String(Number(value) || 0).padStart(2, '0');
 
@@ -19,5 +19,5 @@ export function describeSchedule(spec: ScheduleSpec): string {
   const days = [...new Set(spec.days)].sort();
   if (days.length === 0 || days.length === 7) return tx('每天 {time}', { time });
   const names = [tx('周日'), tx('周一'), tx('周二'), tx('周三'), tx('周四'), tx('周五'), tx('周六')];
-  return tx('每{days} {time}', { days: days.map((day) => names[day]).join(mt('、', ', ')), time });
+  return tx('每{days} {time}', { days: days.map((day) => names[day]).join(tx('、')), time });
 }

@@ -1,4 +1,4 @@
-import { mt, tx } from '../i18n/index.ts';
+import { tx } from '../i18n/index.ts';
 
 /** A refused library edit; the message is shown to the user as it stands. */
 export class VaultError extends Error {
@@ -16,7 +16,7 @@ export class HoldsSetsError extends VaultError {
     super(
       tx('「{name}」里装的是子集合，不能直接放文件，请放进它的某个子集合：{kids}', {
         name: setName,
-        kids: kids.join(mt('、', ', ')),
+        kids: kids.join(tx('、')),
       }),
     );
     this.set = set;

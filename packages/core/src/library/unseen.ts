@@ -1,4 +1,4 @@
-import { mt, tx } from '../i18n/index.ts';
+import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { type Item, itemOf, itemsLike, look } from './items.ts';
 import { loadSet } from './loading.ts';
@@ -25,7 +25,7 @@ function holdsNews(now: Item, before: Item | undefined): boolean {
 export function requireNone(names: string[]): void {
   if (names.length === 0) return;
   throw new VaultError(
-    tx('{names}刚在别处改过，所以这一步没有做。先看看现在的内容', { names: names.slice(0, 3).join(mt('、', ', ')) }),
+    tx('{names}刚在别处改过，所以这一步没有做。先看看现在的内容', { names: names.slice(0, 3).join(tx('、')) }),
   );
 }
 

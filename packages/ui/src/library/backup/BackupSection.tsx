@@ -1,5 +1,5 @@
 import type { BackupStatus } from '@lumivane/core/channels';
-import { mt, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { sizeText } from '../../frame/updates/index.ts';
@@ -53,7 +53,7 @@ export default function BackupSection() {
     <span className="folder-path" style={{ color: 'var(--bad)' }} role="alert">
       {tx('这份备份少了 {n} 个读不了的文件：{names}。之前完整的备份都还留着。', {
         n: lacking.length,
-        names: lacking.slice(0, MOST_NAMED).join(mt('、', ', ')) + (lacking.length > MOST_NAMED ? '…' : ''),
+        names: lacking.slice(0, MOST_NAMED).join(tx('、')) + (lacking.length > MOST_NAMED ? '…' : ''),
       })}
     </span>
   );

@@ -90,9 +90,7 @@ function wordsFor({ where, n, replaced }: SyncGuard, remoteName: string, hasTras
 export function SyncGuardNotice({ guard, time, remoteName, hasTrash = true, onResolve }: SyncGuardNoticeProps) {
   const [asking, setAsking] = useState(false);
   const { title, restore, take, advice, question } = wordsFor(guard, remoteName, hasTrash);
-  const sets = guard.groups
-    .map((group) => tx('「{name}」{n} 个', { name: group.name, n: group.n }))
-    .join(mt('、', ', '));
+  const sets = guard.groups.map((group) => tx('「{name}」{n} 个', { name: group.name, n: group.n })).join(tx('、'));
   const found = tx('{time} 同步时发现的，同步先停下了，两边的文件都没动。涉及：{sets}{v2}。', {
     time: formatSyncTime(time),
     sets,

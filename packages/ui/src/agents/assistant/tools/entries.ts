@@ -3,7 +3,7 @@
  */
 import { type ChangeEntry, cardLabel, type QuotedPlace } from '@lumivane/ai/reading-tools';
 import type { Card, CardPart } from '@lumivane/core/formats';
-import { mt, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { escapeMarkdown } from '../../../text/markdown/index.ts';
 import { placeLabel, placeStatusText } from '../../library-tools/index.ts';
 
@@ -63,7 +63,7 @@ export function editEntry(before: Card, after: Card): ChangeEntry | undefined {
   ];
   const changed = fields.filter(([field]) => !isSame(before[field], after[field]));
   if (changed.length === 0) return undefined;
-  const what = changed.map(([, label]) => label).join(mt('、', ', '));
+  const what = changed.map(([, label]) => label).join(tx('、'));
   return {
     kind: 'edit',
     text: tx('「{name}」：{what}', { name: nameOf(before), what }),

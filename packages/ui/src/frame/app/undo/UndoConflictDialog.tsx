@@ -1,4 +1,4 @@
-import { mt, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { Modal } from '../../../kit/controls/index.ts';
 import { bindingOf, formatShortcut } from '../../../kit/shortcuts/index.ts';
 import { useAppStore } from '../app-store.ts';
@@ -17,7 +17,7 @@ export function UndoConflictDialog() {
         <p>
           {tx(
             '这一步改过的 {v0}，之后又在另一个窗口里被改过。{what}会把它恢复成这一步之前的样子，另一个窗口的修改就没了。',
-            { v0: names.join(mt('、', ', ')), what },
+            { v0: names.join(tx('、')), what },
           )}
         </p>
         <p className="hint">

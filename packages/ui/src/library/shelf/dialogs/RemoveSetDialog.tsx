@@ -1,5 +1,5 @@
 import { type Card, cardKey, type MindMap } from '@lumivane/core/formats';
-import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
+import { glyphShortcuts, tx } from '@lumivane/core/i18n';
 import { cardsShown } from '@lumivane/core/library';
 import { useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
@@ -29,7 +29,7 @@ export function RemoveSetDialog({ shelf: { vault, tree, nameOf }, set }: { shelf
     tx('集合会连同里面的原文和卡片移到书库的回收站（.trash 文件夹）。'),
     hasKids(tree, set) && tx('它下面的集合会留在书库里。'),
     borrowers.length > 0 &&
-      tx('这些集合的脑图里有它的卡片，也会跟着消失：{names}', { names: borrowers.join(mt('、', ', ')) }),
+      tx('这些集合的脑图里有它的卡片，也会跟着消失：{names}', { names: borrowers.join(tx('、')) }),
     lends && tx('剪切到别处的卡片，原文在这里的，仍属于这个集合。'),
     glyphShortcuts(tx('删完马上可以撤销（⌘Z 或工具栏的撤销）。')),
   ];
