@@ -45,6 +45,7 @@ export default {
   '文件、命令与网页': 'Files, commands and the web',
   系统: 'System',
   我: 'Me',
+  AI: 'AI',
   '［图片］': '[picture]',
   '［思考］': '[thinking] ',
   思考: 'Thinking',

@@ -64,7 +64,7 @@ function Editors({ project, filled }: PanelProps) {
 const SIDES = {
   library: { title: () => tx('资源库'), size: 'libraryW', bounds: LIBRARY, edge: 'right' },
   inspector: { title: () => tx('检查器'), size: 'inspectorW', bounds: INSPECTOR, edge: 'left' },
-  ai: { title: () => 'AI', size: 'aiW', bounds: AI_PANEL, edge: 'left' },
+  ai: { title: () => tx('AI'), size: 'aiW', bounds: AI_PANEL, edge: 'left' },
 } as const;
 
 /** Panels with several pages, and what their own one is called among them. */

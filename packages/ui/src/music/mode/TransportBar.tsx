@@ -123,7 +123,7 @@ const PANEL_BUTTONS: [panel: Panel, icon: typeof PanelLeft, label: () => string]
   ['library', PanelLeft, () => tx('资源库')],
   ['editors', PanelBottom, () => tx('编辑器')],
   ['inspector', PanelRight, () => tx('检查器')],
-  ['ai', Sparkles, () => 'AI'],
+  ['ai', Sparkles, () => tx('AI')],
 ];
 
 const offered = (panel: Panel) =>

@@ -49,7 +49,7 @@ export function HistoryDialog({ project, onClose }: { project: ProjectClient; on
         onClick={() => void go(index)}
       >
         <span>{label}</span>
-        {item?.actor.kind === 'agent' && <Sparkles size={13} aria-label="AI" />}
+        {item?.actor.kind === 'agent' && <Sparkles size={13} aria-label={tx('AI')} />}
         {item && <small>{timeAgo(new Date(item.time).toISOString(), Date.now())}</small>}
       </button>
     </li>

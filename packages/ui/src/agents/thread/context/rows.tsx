@@ -40,7 +40,7 @@ export const oneLine = (text: string): string => plainTerminalText(text.slice(0,
 const ROLES: Record<ContextItem['role'], () => string> = {
   system: () => tx('系统'),
   user: () => tx('我'),
-  assistant: () => 'AI',
+  assistant: () => tx('AI'),
   tool: () => tx('工具'),
 };
 
