@@ -83,6 +83,7 @@ export default {
   录音准备: 'Arm for recording',
   '按住只听 {name}': 'Hold to hear only {name}',
   插入: 'Inserts',
+  '发送 {n}': 'Send {n}',
   输出: 'Output',
   输出到: 'Output to',
   电平表: 'Meter',

@@ -150,7 +150,9 @@ export function StripColumn(props: StripColumnProps) {
                   )
                 }
               >
-                {which === 'inserts' ? tx('插入') : tx('发送')} {strip[which]?.length ?? 0}
+                {which === 'inserts'
+                  ? `${tx('插入')} ${strip.inserts?.length ?? 0}`
+                  : tx('发送 {n}', { n: strip.sends?.length ?? 0 })}
               </button>
             ),
           )}
