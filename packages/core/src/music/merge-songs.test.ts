@@ -112,12 +112,34 @@ it('keeps what both did to the notes of one recording, and where one has laid it
     tuning: [note(0, 1, 50)],
     noteMarks: { cuts: [2], joins: [5, 7], later: true },
   });
-  const theirs = recorded({ tuning: [note(0, 1, -30), note(1, 3, 100), note(7, 8, 20)], noteMarks: { resynth: [1] } });
+  const theirs = recorded({
+    tuning: [note(0, 1, -30), note(1, 3, 100), note(7, 8, 20)],
+    noteMarks: { resynth: [1], newer: 1 },
+  });
   const merged = mergeSongTexts(recorded({}), mine, theirs);
   expect(merged?.conflicts).toBe(0);
   expect(JSON.parse(merged!.text).tables.audioClips.r).toMatchObject({
     startTick: 960,
-    tuning: [note(0, 1, 50), note(1, 2, 100), note(2, 3, 100), note(7, 8, 20)],
-    noteMarks: { cuts: [2], joins: [5], resynth: [1], later: true },
+    tuning: [note(0, 1, 50), note(1, 2, 100), { ...note(2, 3, 100), legato: true }, note(7, 8, 20)],
+    noteMarks: { cuts: [2], joins: [5], resynth: [1], later: true, newer: 1 },
   });
+
+  // One has cut the clip, the other has changed notes on both sides of the cut.
+  const timing = [[1, 1.1]];
+  const changed = recorded({ tuning: [note(0, 1, 50), note(7, 8, 20)], timing });
+  const cut = JSON.parse(recorded({ lengthSamples: 240_000 }));
+  const rest = { ...cut.tables.audioClips.r, id: 'rest', startTick: 9600, offsetSamples: 240_000 };
+  cut.tables.audioClips.rest = rest;
+  for (const sides of [
+    [JSON.stringify(cut), changed],
+    [changed, JSON.stringify(cut)],
+  ] as const) {
+    const joined = mergeSongTexts(recorded({}), ...sides);
+    expect(joined?.conflicts).toBe(0);
+    const both = { timing, tuning: [note(0, 1, 50), note(7, 8, 20)] };
+    expect(JSON.parse(joined!.text).tables.audioClips).toMatchObject({
+      r: { ...both, lengthSamples: 240_000 },
+      rest: { ...rest, ...both },
+    });
+  }
 });

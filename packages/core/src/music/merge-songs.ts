@@ -58,11 +58,23 @@ function timeOf({ project }: Tables): SongTime {
   return { bars, tempo: tempoSegments(timelineMap, bars), ppq: metadata.ppq };
 }
 
-/** What a recording's clip plays where, without what is changed of its notes. */
-function layOf(clip: AudioClipRow | undefined): Omit<AudioClipRow, 'tuning' | 'noteMarks'> | undefined {
+/** What a recording's clip plays where, without what is changed of its notes and of their time. */
+function layOf(clip: AudioClipRow | undefined): Omit<AudioClipRow, 'tuning' | 'noteMarks' | 'timing'> | undefined {
   if (!clip) return undefined;
-  const { tuning: _, noteMarks: __, ...lay } = clip;
+  const { tuning: _, noteMarks: __, timing: ___, ...lay } = clip;
   return lay;
+}
+
+/** The clip that one side has cut, of which this is a part. */
+function cutFrom(clip: AudioClipRow, was: Tables['audioClips'], side: Tables['audioClips']): AudioClipRow | undefined {
+  const { source, offsetSamples: start, lengthSamples } = clip;
+  const end = start + lengthSamples;
+  return Object.values(was).find((whole) => {
+    const rest = Object.hasOwn(side, whole.id) ? side[whole.id]! : undefined;
+    const isWithin = start >= whole.offsetSamples && end <= whole.offsetSamples + whole.lengthSamples;
+    const isPart = !rest || start >= rest.offsetSamples + rest.lengthSamples || end <= rest.offsetSamples;
+    return sameValue(whole.source, source) && isWithin && isPart;
+  });
 }
 
 /** Recordings that only one side has cut or moved lie in its tempo: they come to where they belong in the merged one. */
@@ -80,8 +92,9 @@ function layRecordings(merged: Tables, side: Tables, other: Tables): void {
   const laid = relaid(clips, (tick) => inSameBar(before.bars, after.bars, tick), before, after);
   for (const clip of laid.clips) {
     if (!own.has(clip.id)) continue;
-    const { tuning, noteMarks } = merged.audioClips[clip.id]!;
-    merged.audioClips[clip.id] = { ...layOf(clip)!, ...(tuning && { tuning }), ...(noteMarks && { noteMarks }) };
+    const { tuning, noteMarks, timing } = merged.audioClips[clip.id]!;
+    const changes = { ...(tuning && { tuning }), ...(noteMarks && { noteMarks }), ...(timing && { timing }) };
+    merged.audioClips[clip.id] = { ...layOf(clip)!, ...changes };
   }
 }
 
@@ -124,19 +137,26 @@ export function mergeSongs(
     return merged;
   }
 
-  /** One side may have moved a clip, and another its notes. */
+  /** One side may have moved or cut a clip, and another its notes. */
   function mergeRecordings(was: Tables['audioClips'], own: Tables['audioClips'], other: Tables['audioClips']): Values {
     const merged: Values = Object.create(null);
+    const find = (clips: Tables['audioClips'], id: string) => (Object.hasOwn(clips, id) ? clips[id] : undefined);
+    const withNotes = (lay: ReturnType<typeof layOf>, sides: [AudioClipRow, AudioClipRow, AudioClipRow]) => {
+      const [before, mine, theirs] = sides.map(({ timing }) => timing);
+      const timing = merge(before, mine, theirs);
+      return { ...lay, ...mergeNoteChanges(sides, () => conflicts++), ...(timing !== undefined && { timing }) };
+    };
     for (const id of new Set([...Object.keys(own), ...Object.keys(other)])) {
-      const sides = [was, own, other].map((clips) => (Object.hasOwn(clips, id) ? clips[id] : undefined));
-      const [before, mine, theirs] = sides;
+      const [before, mine, theirs] = [was, own, other].map((clips) => find(clips, id));
+      const made = before || (mine && theirs) ? undefined : (mine ?? theirs);
+      const whole = made && cutFrom(made, was, mine ? own : other);
+      const changed = whole && find(mine ? other : own, whole.id);
       const isOneSound = before && mine && theirs && sameValue(mine.source, theirs.source);
       const row = isOneSound
-        ? {
-            ...(merge(layOf(before), layOf(mine), layOf(theirs)) as AudioClipRow),
-            ...mergeNoteChanges([before, mine, theirs], () => conflicts++),
-          }
-        : merge(before, mine, theirs);
+        ? withNotes(merge(layOf(before), layOf(mine), layOf(theirs)) as AudioClipRow, [before, mine, theirs])
+        : changed && sameValue(changed.source, made.source)
+          ? withNotes(layOf(made), mine ? [whole, made, changed] : [whole, changed, made])
+          : merge(before, mine, theirs);
       if (row !== undefined) merged[id] = row;
     }
     return merged;

@@ -26,14 +26,19 @@ export const heardSecond = ({ timing = [] }: Pick<AudioClipRow, 'timing'>, sourc
 export const sourceSecond = ({ timing = [] }: Pick<AudioClipRow, 'timing'>, heard: number): number =>
   along(timing, heard, 1);
 
-/** The same changes for notes that are cut: each part keeps those of the whole. */
+/** The same changes for notes that are cut: each part keeps those of the whole, and nothing is heard of the cuts. */
 export const cutTuning = (tuning: readonly Retuning[], cuts: readonly number[]): Retuning[] =>
   tuning.flatMap((one) => {
     const { startSeconds, endSeconds } = one;
     const isInside = (cut: number) =>
       cut > startSeconds && cut < endSeconds && !isSamePlace(cut, startSeconds) && !isSamePlace(cut, endSeconds);
     const edges = [startSeconds, ...cuts.filter(isInside).sort((a, b) => a - b), endSeconds];
-    return edges.slice(1).map((end, index) => ({ ...one, startSeconds: edges[index]!, endSeconds: end }));
+    return edges.slice(1).map((end, index) => ({
+      ...one,
+      startSeconds: edges[index]!,
+      endSeconds: end,
+      ...(index > 0 && { legato: true }),
+    }));
   });
 
 const placeName = (second: number) => second.toFixed(3);
@@ -54,6 +59,20 @@ function mergeByPlace<One>(
     return second ?? [];
   });
   return merged.sort((a, b) => placeOf(a) - placeOf(b));
+}
+
+/** Marks that only a later version knows. */
+function mergeUnknownMarks(sides: readonly NoteChanges[], onConflict: () => void): object {
+  const [was = {}, own = {}, other = {}] = sides.map(({ noteMarks = {} }): Record<string, unknown> => {
+    const { cuts: _, joins: __, resynth: ___, ...unknown } = noteMarks;
+    return unknown;
+  });
+  const merged = Object.keys({ ...own, ...other }).map((name) => {
+    if (sameValue(was[name], own[name])) return [name, other[name]];
+    if (!sameValue(was[name], other[name]) && !sameValue(own[name], other[name])) onConflict();
+    return [name, own[name]];
+  });
+  return Object.fromEntries(merged.filter(([, value]) => value !== undefined));
 }
 
 /** Three-way merge of what was changed of a recording's notes. */
@@ -80,7 +99,7 @@ export function mergeNoteChanges(sides: readonly NoteChanges[], onConflict: () =
       ({ startSeconds }, index, all) => !all[index + 1] || !isSamePlace(startSeconds, all[index + 1]!.startSeconds),
     );
   return noteChanges(tuning, {
-    ...sides[1]?.noteMarks,
+    ...mergeUnknownMarks(sides, onConflict),
     cuts,
     joins: joins.filter((second) => !apart.includes(second)),
     resynth: marksOf('resynth'),

@@ -314,6 +314,8 @@ export interface Retuning {
   gainDb?: number;
   /** How long it takes to reach its pitch. */
   glideMs?: number;
+  /** It slides over from the note right before. Without, the pitch goes home in between. */
+  legato?: boolean;
 }
 
 /** How the notes that are heard in a recording are told apart and played. Times are seconds of the source. */

@@ -88,16 +88,18 @@ export class RecordedNotes {
   change(blob: Blob, change: NoteChange): void {
     const { startSeconds, endSeconds } = blob;
     const known = this.changeOf(blob);
-    const { cents = 0, steady = 0, gainDb = 0, glideMs } = { ...known, ...change };
+    const { cents = 0, steady = 0, gainDb = 0, glideMs, legato: _, ...others } = { ...known, ...change };
     const rest = this.tuning.filter((one) => one !== known);
     const isPlain = Math.round(cents) === 0 && steady === 0 && gainDb === 0 && glideMs === undefined;
     const next = {
+      ...others,
       startSeconds,
       endSeconds,
       ...(Math.round(cents) !== 0 && { cents: Math.round(cents) }),
       ...(steady > 0 && { steady }),
       ...(gainDb !== 0 && { gainDb }),
       ...(glideMs !== undefined && { glideMs }),
+      ...(blob.kind === 'note' && { legato: true }),
     };
     this.tuning = (isPlain ? rest : [...rest, next]).sort((a, b) => a.startSeconds - b.startSeconds);
   }

@@ -54,7 +54,7 @@ const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z\d]+$/.test(co
 
 /** Grows when recordings are bent in another way: what lies in the cache then counts no more. */
 const BENDING = 2;
-const TUNING = 2;
+const TUNING = 3;
 
 /** Decodes recordings into the cache folder, each once, in a thread of its own. */
 export class Materials {

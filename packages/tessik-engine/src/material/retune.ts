@@ -10,7 +10,6 @@ const GLIDE_SECONDS = 0.02;
 const FADE_SECONDS = 0.005;
 /** Notes that follow each other so closely are bent in one go. */
 const NEAR_SECONDS = 0.05;
-/** Notes that lie no further apart are sung in one go. */
 const TOUCHING_SECONDS = 0.001;
 /** What is built anew needs to know so much of what lies around it. */
 const CONTEXT_SECONDS = 0.1;
@@ -18,6 +17,9 @@ const CONTEXT_SECONDS = 0.1;
 const AHEAD = 4096;
 
 type Point = [frame: number, value: number];
+
+const isSungOn = (one: Bending | undefined, before: Bending | undefined): boolean =>
+  one?.legato === true && before !== undefined && one.startSeconds - before.endSeconds < TOUCHING_SECONDS;
 
 function valueAt(points: readonly Point[], frame: number, from: { index: number }): number {
   while (from.index < points.length - 2 && points[from.index + 1][0] <= frame) from.index++;
@@ -44,15 +46,16 @@ function between(samples: Float32Array, place: number): number {
 /** By how many cents the sound is moved at which frame. */
 function shiftsOf(group: readonly Bending[], mono: Float32Array, sampleRate: number): Point[] {
   const points: Point[] = [];
-  for (const { startSeconds, endSeconds, cents = 0, steady = 0, glideMs } of group) {
+  for (const [index, one] of group.entries()) {
+    const { startSeconds, endSeconds, cents = 0, steady = 0, glideMs } = one;
     const glide = glideMs === undefined ? GLIDE_SECONDS : Math.max(0.002, glideMs / 1000);
     const edge = Math.min(glide, (endSeconds - startSeconds) / 3);
     const from = startSeconds + edge;
     const to = endSeconds - edge;
     const previous = points.at(-1);
-    // From a note right before, the pitch slides over without going home in between.
-    if (previous && startSeconds * sampleRate - previous[0] < sampleRate * TOUCHING_SECONDS) points.pop();
-    else points.push([startSeconds * sampleRate, 0]);
+    if (isSungOn(one, group[index - 1])) points.pop();
+    else if (!previous || startSeconds * sampleRate - previous[0] > sampleRate * TOUCHING_SECONDS)
+      points.push([startSeconds * sampleRate, 0]);
     if (steady > 0) {
       const first = Math.round(startSeconds * sampleRate);
       const track = findPitch(mono.subarray(first, Math.round(endSeconds * sampleRate)), sampleRate);
@@ -134,13 +137,20 @@ export function retune(channels: Float32Array[], sampleRate: number, tuning: rea
         results[index][from + i] += (part[i] - results[index][from + i]) * share;
       }
   }
-  for (const { startSeconds, endSeconds, gainDb } of sorted) {
-    if (!gainDb) continue;
-    const from = Math.max(0, Math.round(startSeconds * sampleRate));
-    const to = Math.min(mono.length, Math.round(endSeconds * sampleRate));
-    const gain = gainOf(gainDb);
+  for (const [index, one] of sorted.entries()) {
+    const before = sorted[index - 1];
+    const gain = gainOf(one.gainDb ?? 0);
+    const first = isSungOn(one, before) ? gainOf(before.gainDb ?? 0) : 1;
+    const last = isSungOn(sorted[index + 1], one) ? gain : 1;
+    if (gain === 1 && first === 1) continue;
+    const from = Math.max(0, Math.round(one.startSeconds * sampleRate));
+    const to = Math.min(mono.length, Math.round(one.endSeconds * sampleRate));
     for (const result of results)
-      for (let i = from; i < to; i++) result[i] *= 1 + (gain - 1) * Math.min(1, (i - from) / fade, (to - 1 - i) / fade);
+      for (let i = from; i < to; i++) {
+        const opening = Math.max(0, 1 - (i - from) / fade);
+        const ending = Math.max(0, 1 - (to - 1 - i) / fade);
+        result[i] *= gain + (first - gain) * opening + (last - gain) * ending;
+      }
   }
   return results;
 }

@@ -202,6 +202,7 @@ test('tells what is wrong with files and tables, and with a request', async () =
   const odd = readFileSync(join(folder, 'Everything.onnx'));
   writeFileSync(join(folder, 'odd.onnx'), Buffer.concat([odd, Buffer.from([0x1a, 0])]));
   writeFileSync(join(folder, 'notes.json'), 'no table');
+  if (process.platform !== 'win32') spawnSync('mkfifo', [join(folder, 'endless.onnx')]);
   const {
     models: found,
     imports,

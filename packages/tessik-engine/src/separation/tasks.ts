@@ -31,10 +31,13 @@ export interface Watch {
 
 const END_BYTES = 10_000 * 1024;
 const PIECE_BYTES = 2 ** 22;
+/** No model is as large, and reading all of it would take minutes. */
+const TOO_LARGE = 2 ** 32;
 
 async function digestsOf(path: string): Promise<Pick<Inspected, 'sha256' | 'end'>> {
   await using file = await open(path);
   const { size } = await file.stat();
+  if (size > TOO_LARGE) throw new Error('> 4 GB');
   const whole = createHash('sha256');
   const end = createHash('md5');
   const piece = Buffer.alloc(PIECE_BYTES);

@@ -35,20 +35,22 @@ const take = record({
   name: optional(text),
 });
 const seconds = Type.Number({ minimum: 0, maximum: 1e6 });
-const retuning = record({
+/** Of what is changed here, a later version's own fields stay. */
+const retuning = Type.Object({
   startSeconds: seconds,
   endSeconds: seconds,
   cents: optional(Type.Number({ minimum: -4800, maximum: 4800 })),
   steady: optional(Type.Number({ minimum: 0, maximum: 1 })),
   gainDb: optional(levelDb),
   glideMs: optional(Type.Number({ minimum: 0, maximum: 1000 })),
+  legato: optional(flag),
 });
 const places = optional(list(seconds, { maxItems: 20_000 }));
 const extras = {
   loopMode,
   gainDb: levelDb,
   tuning: list(retuning, { maxItems: 20_000 }),
-  noteMarks: record({ cuts: places, joins: places, resynth: places }),
+  noteMarks: Type.Object({ cuts: places, joins: places, resynth: places }),
   timing: list(pair(seconds), { maxItems: 40_000 }),
   takes: list(take, { maxItems: 1000 }),
   comp: list(record({ tick, takeId: id }), { maxItems: 10_000 }),

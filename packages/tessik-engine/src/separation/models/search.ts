@@ -13,6 +13,12 @@ export interface FoundFiles {
   tables: string[];
 }
 
+const isFile = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (found) => found.isFile(),
+    () => false,
+  );
+
 /** Model files in a folder and those below it. Rejects when it can't be read. */
 export async function searchFolder(folder: string): Promise<FoundFiles> {
   const found: FoundFiles = { models: [], tables: [] };
@@ -24,8 +30,11 @@ export async function searchFolder(folder: string): Promise<FoundFiles> {
       if (name.startsWith('.') || found.models.length >= MOST_FILES) continue;
       if (entry.isDirectory()) {
         if (depth < DEEPEST) await visit(path, depth + 1).catch(() => undefined);
-      } else if (MODEL.test(name)) found.models.push(path);
-      else if (TABLE.test(name)) found.tables.push(path);
+        continue;
+      }
+      const files = MODEL.test(name) ? found.models : TABLE.test(name) ? found.tables : undefined;
+      // Whoever opens a pipe or a device may wait forever.
+      if (files && (await isFile(path))) files.push(path);
     }
   };
   await visit(folder, 0);
