@@ -99,23 +99,21 @@ export const alignTool = (context: Context, voices: RecordedVoices, sung: SungVo
       const inClip = (second: number) => time.secondOf(tickAtSeconds(segments, second, metadata.ppq));
       const own = beginningsOf(facts)
         .filter((one) => one.end > start && one.start < end)
-        .map((one) => ({ ...one, start: inSong(one.start), end: inSong(one.end) }));
+        .map((one) => ({ ...one, onset: inSong(one.onset), start: inSong(one.start), end: inSong(one.end) }));
       const { moments, syllables } = alignedMoments(own, beginningsOf(leading), mostMs / 1000);
       const round = (second: number) => Math.round(second * 10_000) / 10_000;
       const timing = moments
         .map(([from, to]): Moment => [round(inClip(from)), round(inClip(from + ((to - from) * strength) / 100))])
         // Nothing is heard before the clip begins.
         .filter(([source, heard]) => source >= start && heard >= start);
-      const apart = (share: number) =>
-        Math.round(
-          (1000 * syllables.reduce((sum, [from, to]) => sum + Math.abs(to - from), 0) * share) / syllables.length,
-        );
+      const away = syllables.reduce((sum, [from, to]) => sum + Math.abs(to - from), 0) / syllables.length;
+      const movedMs = Math.round(10 * away * strength);
       const isAlike = timing.length > 0 && syllables.length > 0;
       if (isAlike && !dryRun) lay(eased(timing));
       return {
         ok: true,
         aligned: isAlike ? syllables.length : 0,
-        ...(isAlike && { apartMs: { before: apart(1), after: apart(1 - strength / 100) } }),
+        ...(isAlike && { movedMs }),
         version: song.version,
         issues: isAlike ? [] : [issueOf(UNMATCHED, context.lang())],
       };

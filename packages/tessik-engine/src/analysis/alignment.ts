@@ -19,6 +19,10 @@ const TOGETHER_SECONDS = 0.008;
 const MOST_BEND = 2;
 const MOST_PAUSE_BEND = 8;
 
+/** In seconds: so long a consonant is at most, and so close to its vowel. */
+const CONSONANT = 0.25;
+const CONSONANT_GAP = 0.04;
+
 /** Steps around a beginning by whose levels two are laid over each other, and how far they may be moved for that. */
 const SHAPE = { before: 15, after: 25, reach: 9 };
 const QUIET_DB = -35;
@@ -30,6 +34,8 @@ const STEP_COST = 0.01;
 
 /** A syllable or a new note, in seconds. */
 export interface Beginning {
+  /** Where its consonant begins, if that has no pitch. */
+  onset: number;
   start: number;
   end: number;
   /** From 0 to 1. */
@@ -46,6 +52,14 @@ export function beginningsOf({ blobs, attacks, cents, level, stepSeconds }: Voic
     Float32Array.from({ length: SHAPE.before + SHAPE.after }, (_, i) =>
       Math.max(QUIET_DB, decibelsOf(Math.max((level[step + i - SHAPE.before] ?? 0) / loudest, 1e-6))),
     );
+  const onsetOf = (second: number, earliest: number) =>
+    blobs.reduceRight(
+      (onset, { kind, startSeconds, endSeconds }) =>
+        kind !== 'note' && endSeconds <= onset + stepSeconds / 2 && onset - endSeconds < CONSONANT_GAP
+          ? Math.max(earliest, startSeconds)
+          : onset,
+      second,
+    );
   return notes.map(({ startSeconds, endSeconds, centerCents = 0 }, index) => {
     const step = Math.round(startSeconds / stepSeconds);
     const quiet = level.subarray(Math.max(0, step - BEFORE), step + 1).reduce((least, one) => Math.min(least, one), 1);
@@ -55,7 +69,10 @@ export function beginningsOf({ blobs, attacks, cents, level, stepSeconds }: Voic
     const isLegato = before && startSeconds - before.endSeconds < 0.05 && !Number.isNaN(cents[step]);
     const leap = isLegato ? Math.abs(centerCents - (before.centerCents ?? centerCents)) / CLEAR_CENTS : 0;
     const start = attacks.find((second) => Math.abs(second - startSeconds) < ATTACK_SECONDS) ?? startSeconds;
-    return { start, end: endSeconds, clarity: Math.min(1, Math.max(rise, leap)), shape: shapeAt(step) };
+    const earliest = Math.max(startSeconds - CONSONANT, before?.endSeconds ?? 0);
+    const burst = attacks.find((second) => second >= earliest && second < start) ?? start;
+    const onset = Math.min(burst, onsetOf(startSeconds, earliest));
+    return { onset, start, end: endSeconds, clarity: Math.min(1, Math.max(rise, leap)), shape: shapeAt(step) };
   });
 }
 
@@ -130,21 +147,25 @@ export function alignedMoments(
     moments.push([from, to]);
     return true;
   };
+  const begin = (from: number, wanted: number) => {
+    if (put(from, wanted)) return true;
+    if (!isPause || moments.length === 0) return false;
+    // The end before stands in the way: a beginning counts more.
+    const end = moments.pop()!;
+    isPause = false;
+    const isPut = put(from, wanted);
+    if (!isPut) moments.push(end);
+    isPause = !isPut;
+    return isPut;
+  };
   const syllables = pairs.flatMap(([mine, theirs], index): [number, number][] => {
     const [nextMine, nextTheirs] = pairs[index + 1] ?? [own.length, lead.length];
-    const { start } = own[mine];
+    const { onset, start } = own[mine];
     const lag = lagOf(own[mine], lead[theirs]);
     const wanted = lead[theirs].start + (Math.abs(lag) < CLEAR_LAG ? 0 : lag * STEP_SECONDS);
-    let isPut = put(start, wanted);
-    if (!isPut && isPause && moments.length > 0) {
-      // The end before stands in the way: a beginning counts more.
-      const end = moments.pop()!;
-      isPause = false;
-      isPut = put(start, wanted);
-      if (!isPut) moments.push(end);
-      isPause = !isPut;
-    }
-    if (!isPut) return [];
+    // The consonant comes along as it is.
+    if (onset < start) begin(onset, onset + wanted - start);
+    if (!begin(start, wanted)) return [];
     isPause = false;
     const end = own[nextMine - 1].end;
     const leadEnd = lead[nextTheirs - 1].end;

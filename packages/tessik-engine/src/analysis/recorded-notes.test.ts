@@ -152,7 +152,7 @@ test('a harmony sings together with the leading voice', async () => {
     { cmd: 'setStrip', stripId: 'lead', mute: true },
   );
   const aligned = await tool('align_harmony', { trackId: 'voice', toTrackId: 'lead' });
-  expect(aligned).toMatchObject({ aligned: 8, apartMs: { after: 0 } });
+  expect(aligned).toMatchObject({ aligned: 8, movedMs: expect.closeTo(65, -1) });
   const expectTogether = async (slower = 1) => {
     const sound = await mix();
     const onsets = findOnsets(sound, RATE).map(({ frame }) => frame / RATE);

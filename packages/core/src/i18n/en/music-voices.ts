@@ -33,7 +33,7 @@ export default {
   '还没有别的人声可以对齐：把主唱录在另一条轨上，或者写一条人声轨。':
     'There is no other voice to align with: record the leading one on another track, or write a vocal track.',
   '对齐了 {n} 个音': '{n} {n|note|notes} aligned',
-  '平均相差 {from} → {to} 毫秒': '{from} → {to} ms apart on average',
+  '平均挪了 {n} 毫秒': 'moved by {n} ms on average',
   听不了这段录音: 'This recording can’t be analysed',
   '正在听这段录音…': 'Listening to the recording…',
   再听一次: 'Listen again',

@@ -48,7 +48,8 @@ export function demucsWork(network: Network, { length, stems, level }: DemucsNum
   const { mean, deviation } = level ?? { mean: 0, deviation: 1 };
   return {
     length,
-    begin: 0,
+    // The spectrum can't give the first frames of a piece back, and many songs begin with a beat.
+    begin: -SIZE,
     centresLast: true,
     weights: Float32Array.from({ length }, (_, i) => (i < middle ? i + 1 : length - i) / middle),
     async run(piece) {

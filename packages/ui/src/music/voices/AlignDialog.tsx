@@ -10,7 +10,7 @@ import { readIssues } from './issues.ts';
 
 interface Aligned {
   aligned: number;
-  apartMs?: { before: number; after: number };
+  movedMs?: number;
   issues: unknown;
 }
 
@@ -98,8 +98,7 @@ export function AlignDialog(props: { project: ProjectClient; dialog: DialogRecor
           {outcome.aligned > 0 && (
             <p>
               {tx('对齐了 {n} 个音', { n: outcome.aligned })}
-              {outcome.apartMs &&
-                ` · ${tx('平均相差 {from} → {to} 毫秒', { from: outcome.apartMs.before, to: outcome.apartMs.after })}`}
+              {outcome.movedMs !== undefined && ` · ${tx('平均挪了 {n} 毫秒', { n: outcome.movedMs })}`}
             </p>
           )}
           <IssueList issues={readIssues(outcome.issues)} />
