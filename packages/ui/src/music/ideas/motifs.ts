@@ -25,7 +25,7 @@ import { clamp, currentRoll, useArrangeView } from '../state/index.ts';
 
 /** What a motif can be for. */
 export const MOTIF_ROLES: Record<string, () => string> = {
-  synth_lead: () => tx('主音'),
+  synth_lead: () => tx('合成主音'),
   bass_riff: () => tx('贝斯'),
   drum_groove: () => tx('鼓'),
   vocal_hook: () => tx('人声'),
