@@ -1,6 +1,6 @@
 import type { Context, Song } from '../engine/index.ts';
 import { describeVoice, type VoiceDescription } from '../singer/index.ts';
-import { locatorOf } from '../sound/index.ts';
+import { isCatalogued, locatorOf } from '../sound/index.ts';
 
 /** Folders of the project with what was made in it. */
 const OWN = /^(recordings|bounces)\//;
@@ -23,17 +23,33 @@ export async function singersIn(
   return found.flatMap(({ trackId, voice }) => (voice ? [{ trackId, voice }] : []));
 }
 
-/** The recordings and voices that came from elsewhere. Of most nobody but the user knows whether they may be released. */
+/** The packs of the catalogue that a song plays, each with its tracks. */
+function packsIn(context: Context, { tables }: Pick<Song, 'tables'>) {
+  const tracks = Object.values(tables.tracks);
+  const packOf = ({ kind, instrument, vocal }: (typeof tracks)[number]) =>
+    (kind === 'vocal' ? vocal?.voicebank : instrument?.asset)?.packId;
+  return [...Map.groupBy(tracks, packOf)].flatMap(([pack, own]) =>
+    pack && isCatalogued(context, pack) ? [{ pack, trackIds: own.map(({ id }) => id) }] : [],
+  );
+}
+
+/**
+ * The packs that have to be named, and the recordings and voices that came from elsewhere. Of most of these nobody but
+ * the user knows whether they may be released.
+ */
 export async function creditsOf(context: Context, song: Pick<Song, 'folder' | 'tables'>) {
+  const refs = packsIn(context, song);
+  const known = new Set(refs.flatMap(({ trackIds }) => trackIds));
   const found = new Map(Object.values(song.tables.audioClips).map(({ source, trackId }) => [source.path, trackId]));
   const recordings = [...found]
     .filter(([path]) => !OWN.test(path))
     .map(([path, trackId]) => ({ path, trackId, origin: { license: '' } }));
-  const singers = (await singersIn(context, song)).map(({ trackId, voice }) => ({
+  const unknown = (await singersIn(context, song)).filter(({ trackId }) => !known.has(trackId));
+  const singers = unknown.map(({ trackId, voice }) => ({
     path: voice.path,
     trackId,
     origin: { license: voice.license?.label ?? '' },
   }));
   const samples = [...recordings, ...singers];
-  return { refs: [], samples: { samples, needsReview: samples.filter(({ origin }) => !origin.license).length } };
+  return { refs, samples: { samples, needsReview: samples.filter(({ origin }) => !origin.license).length } };
 }

@@ -5,8 +5,8 @@ import { singersIn } from '../delivery/index.ts';
 import type { Context, Song } from '../engine/index.ts';
 import { creditOf } from '../singer/index.ts';
 import { Catalogue, type CatalogueFile, type CataloguePack, filesFor } from './catalogue/catalogue.ts';
-import { isWhole } from './catalogue/digest.ts';
 import { type Installed, readInstalled, readListing } from './catalogue/installed.ts';
+import { isRewritten } from './catalogue/own-files.ts';
 
 /** What a song owes to the makers of its sounds. */
 export interface Credit {
@@ -16,15 +16,12 @@ export interface Credit {
 }
 
 const CHANGED = { zh: '有改动', en: 'changed' };
-/** Instruments are described by texts, in which people change how they sound. */
-const TEXT = /\.(?:sfz|ini|txt|map)$/i;
 
 async function isChanged(folder: string, files: readonly CatalogueFile[]): Promise<boolean> {
   for (const file of files) {
-    const path = join(folder, file.path);
-    const size = await sizeOf(path);
+    const size = await sizeOf(join(folder, file.path));
     if (size === undefined) continue;
-    if (size !== file.bytes || (TEXT.test(path) && !(await isWhole(path, file)))) return true;
+    if (size !== file.bytes || (await isRewritten(folder, file))) return true;
   }
   return false;
 }

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Context, Song } from '../engine/index.ts';
 import { materialsOf } from '../material/index.ts';
 import { placeOfAsset } from '../singer/index.ts';
@@ -10,6 +12,12 @@ export const locatorOf =
   ({ options }: Pick<Context, 'options'>, { folder }: Pick<Song, 'folder'>): Locate =>
   (asset) =>
     placeOfAsset(options.libraryRoot, folder, asset);
+
+/** Lies in every pack that came from the catalogue, which says whose work it is. */
+export const INSTALLED_FILE = '.pack.json';
+
+export const isCatalogued = ({ options }: Pick<Context, 'options'>, packId: string): boolean =>
+  existsSync(join(options.libraryRoot, packId, INSTALLED_FILE));
 
 export function plannerOf(
   context: Context,

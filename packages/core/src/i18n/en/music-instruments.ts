@@ -214,4 +214,7 @@ export default {
   现在有别的操作在用它: 'Something else is using it now',
   音乐引擎没有连上: 'The music engine is not connected',
   '没有做成：{reason}': 'That failed: {reason}',
+  '你自己的文件还在：{path}': 'Your own files are still there: {path}',
+  'AI 想安装「{name}」，到资源库的安装队列里决定':
+    'The AI wants to install “{name}”: decide in the library under “Installations”',
 };

@@ -1,6 +1,6 @@
 import { mkdir, rename, rm, statfs } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { paceOf } from '@lumivane/downloads';
+import { paceOf, sizeOf } from '@lumivane/downloads';
 import type { Context } from '../../engine/index.ts';
 import type { Location, Locations } from '../locations.ts';
 import { Refused } from '../refused.ts';
@@ -8,6 +8,7 @@ import { addressOf, type CatalogueFile, type CataloguePack, readFiles } from './
 import { isWhole, Turns } from './digest.ts';
 import { arrivalOf, download, type FileSource, rewritten } from './download.ts';
 import { FETCHING, INSTALLED_FILE, LISTING_FILE, listingOf, readInstalled, readListing } from './installed.ts';
+import { isRewritten, rewrittenIn, setAside } from './own-files.ts';
 import { goalOf } from './plan.ts';
 
 export interface Installation {
@@ -42,6 +43,8 @@ export interface Summary {
   resumedBytes: number;
   path: string;
   alreadyInstalled: boolean;
+  /** Where files of the user's own went that stood in the way. */
+  kept?: string;
 }
 
 /** In the folder of what arrives: a new pack, while it is put together. */
@@ -50,12 +53,23 @@ const LOOKS_AT_ONCE = 8;
 
 const sum = (numbers: readonly number[]) => numbers.reduce((a, b) => a + b, 0);
 
-/** An older version may have had files of other names. What the user has put beside them stays. */
-async function removeOutdated(folder: string, listed: readonly CatalogueFile[]): Promise<void> {
+/** What an older version had under names that the new one doesn't have. */
+async function outdatedIn(folder: string, listed: readonly CatalogueFile[]): Promise<CatalogueFile[]> {
   const known = new Set(listed.map(({ path }) => path));
   const older = (await readListing(folder))?.files ?? [];
-  const gone = older.filter(({ path }) => !known.has(path) && !path.split(/[\\/]/).includes('..'));
-  for (const { path } of gone) await rm(join(folder, path), { force: true });
+  return older.filter(({ path }) => !known.has(path) && !path.split(/[\\/]/).includes('..'));
+}
+
+/** Which of the files that are to be replaced are the user's, or changed by him. */
+async function ownAmong(folder: string, replaced: readonly CatalogueFile[]): Promise<string[]> {
+  const listing = await readListing(folder);
+  const before = new Map(listing?.files.map((file) => [file.path, file]));
+  const isOwn = async (file: CatalogueFile) => {
+    const known = listing ? before.get(file.path) : file;
+    return known ? isRewritten(folder, known) : (await sizeOf(join(folder, file.path))) !== undefined;
+  };
+  const found = await Promise.all(replaced.map(async (file) => ((await isOwn(file)) ? [file.path] : [])));
+  return found.flat();
 }
 
 /**
@@ -110,13 +124,18 @@ export async function install(
   });
   tell(0);
 
+  // From here on it is brought to its end: between two versions it would play neither.
+  signal.throwIfAborted();
   onArrived();
+  const outdated = await outdatedIn(home, listed);
+  const kept =
+    existing &&
+    (await setAside(existing, [...(await ownAmong(existing, missing)), ...(await rewrittenIn(existing, outdated))]));
   for (const { file, destination } of arrivals) {
-    signal.throwIfAborted();
     await mkdir(dirname(join(home, file.path)), { recursive: true });
     await rename(destination, join(home, file.path));
   }
-  await removeOutdated(home, listed);
+  for (const { path } of outdated) await rm(join(home, path), { force: true });
   await mkdir(home, { recursive: true });
   await ports.save(join(home, LISTING_FILE), listingOf(pack, table));
   await ports.save(join(home, INSTALLED_FILE), Buffer.from(`${JSON.stringify(after, null, 2)}\n`));
@@ -130,5 +149,6 @@ export async function install(
     resumedBytes,
     path: existing ?? target,
     alreadyInstalled: missing.length === 0 && JSON.stringify(before) === JSON.stringify(after),
+    ...(kept && { kept }),
   };
 }

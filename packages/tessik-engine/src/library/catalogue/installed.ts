@@ -1,7 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, parseJson } from '@lumivane/core/formats';
+import { INSTALLED_FILE } from '../../sound/index.ts';
 import { type CatalogueFile, type CataloguePack, readFiles } from './catalogue.ts';
+
+export { INSTALLED_FILE };
 
 /** What lies in the folder of a pack that came from the catalogue. */
 export interface Installed {
@@ -10,8 +13,6 @@ export interface Installed {
   /** The entries that are there. */
   instruments: string[];
 }
-
-export const INSTALLED_FILE = '.pack.json';
 
 /** What the catalogue said of the version that is installed. It may list another one by now. */
 export interface InstalledListing {

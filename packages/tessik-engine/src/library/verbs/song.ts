@@ -11,11 +11,24 @@ import { Refused } from '../refused.ts';
 import { instrumentsOf, licenseOf, nameOf, rightsOf } from '../rows.ts';
 import type { Host, Verbs } from './host.ts';
 
-const noticeOf = (names: readonly string[], lang: 'zh' | 'en') =>
-  ({
-    zh: `不许商用的声音：${names.join('、')}`,
-    en: `Not for commercial use: ${names.join(', ')}`,
-  })[lang];
+const LIMITS = {
+  'non-commercial': { zh: '不许商用的声音', en: 'Not for commercial use' },
+  'custom-terms': { zh: '有自己条款的声音', en: 'With terms of their own' },
+};
+const limitsIn = (restrictions: readonly string[] = []) =>
+  restrictions.filter((one): one is keyof typeof LIMITS => Object.hasOwn(LIMITS, one));
+
+/** One line for each limit. */
+function noticeOf(packs: readonly { name: string; restrictions: readonly string[] }[], lang: 'zh' | 'en'): string {
+  const limited = Map.groupBy(
+    packs.flatMap(({ name, restrictions }) => limitsIn(restrictions).map((limit) => ({ name, limit }))),
+    ({ limit }) => limit,
+  );
+  const [colon, comma] = lang === 'zh' ? ['：', '、'] : [': ', ', '];
+  return [...limited]
+    .map(([limit, own]) => LIMITS[limit][lang] + colon + own.map(({ name }) => name).join(comma))
+    .join('\n');
+}
 
 /** The sounds that a song uses, by pack, and whether their files are there. */
 async function usedBy(host: Host, song: Song | undefined) {
@@ -135,10 +148,7 @@ export const songVerbs = (host: Host): Verbs => {
           path: asset?.path ?? '',
           entry: asset?.path ?? '',
         }));
-      const limits = (restrictions: readonly string[] = []) =>
-        restrictions.filter((one) => one === 'non-commercial' || one === 'custom-terms');
-      const restricted = found.filter(({ restrictions }) => limits(restrictions).length > 0);
-      const names = restricted.map(({ name }) => name);
+      const restricted = found.filter(({ restrictions }) => limitsIn(restrictions).length > 0);
       return {
         packs: found.map(({ uses, ...about }) => ({ ...about, tracks: tracksOf(uses) })),
         restricted: await Promise.all(
@@ -146,7 +156,7 @@ export const songVerbs = (host: Host): Verbs => {
             pack: id,
             name,
             license,
-            restrictions: limits(restrictions),
+            restrictions: limitsIn(restrictions),
             allRestrictions: restrictions,
             termsUrl: terms?.url ?? null,
             tracks: await Promise.all(
@@ -158,7 +168,7 @@ export const songVerbs = (host: Host): Verbs => {
           })),
         ),
         commercialOk: restricted.length === 0,
-        exportNotice: restricted.length > 0 ? noticeOf(names, host.lang) : '',
+        exportNotice: noticeOf(restricted, host.lang),
         needsAttribution: found.some(({ needsAttribution }) => needsAttribution),
       };
     },

@@ -90,6 +90,21 @@ test('a pack goes as a whole or one instrument at a time, and never while others
   expect([await readdir(disk), await readdir(inLibrary())]).toEqual([[], []]);
 });
 
+test('what the user has put into a pack or changed there outlives the pack, its repair and its removal', async () => {
+  const changed = { ...KEYS, 'Piano.sfz': 'softer hammers' };
+  await install('keys', changed);
+  await put(inLibrary('keys'), { 'samples/mine.wav': 'my cat', '.DS_Store': '?' });
+  await ask('repair', { pack: 'keys' });
+  await reaches('done');
+  const kept = inLibrary('keys (own files)');
+  expect((await ask('jobs')).jobs.at(-1).summary).toMatchObject({ kept });
+  expect(await ask('verify', { pack: 'keys' })).toMatchObject({ ok: true, extra: ['samples/mine.wav'] });
+  expect(await ask('remove', { pack: 'keys' })).toEqual({ removed: true, pack: 'keys', kept: `${kept} 2` });
+  expect(await readFile(join(kept, 'Piano.sfz'), 'utf8')).toBe('softer hammers');
+  expect(await readdir(`${kept} 2`, { recursive: true })).toEqual(['samples', 'samples/mine.wav']);
+  expect(await ask('install', { pack: 'keys' })).toMatchObject({ result: 'queued' });
+});
+
 const reaches = (state: string) => expect.poll(async () => (await ask('jobs')).jobs.at(-1)?.state).toBe(state);
 
 test('a damaged pack is repaired without asking for its terms again', async () => {
@@ -177,6 +192,10 @@ test('credits name author, licence and its address, and whether somebody has cha
   const path = join(music.folder, 'credits.txt');
   await music.call('export.credits', { path });
   expect(await readFile(path, 'utf8')).toContain(`- ${line}, changed\n`);
+  const delivery = { name: 'tessik_export_master', args: { preset: 'master', dryRun: true } };
+  expect(await music.call('project.tool', delivery)).toMatchObject({
+    credits: { refs: [{ pack: 'keys', trackIds: ['one'] }], samples: { samples: [] } },
+  });
   // A folder of the user's own owes nothing to the pack that is called like it.
   await rm(inLibrary('keys/.pack.json'));
   expect((await ask('credits')).text).not.toContain('Somebody');

@@ -1,10 +1,11 @@
 import { readdir, rename, rm, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { filesFor } from '../catalogue/catalogue.ts';
+import { filesFor, readFiles } from '../catalogue/catalogue.ts';
 import { rewritten } from '../catalogue/download.ts';
 import { INSTALLED_FILE, type Installed, LISTING_FILE, readInstalled, readListing } from '../catalogue/installed.ts';
 import type { LibraryJob } from '../catalogue/jobs.ts';
 import { REMOVED } from '../catalogue/leftovers.ts';
+import { ownFilesIn, rewrittenIn, setAside } from '../catalogue/own-files.ts';
 import { verify } from '../catalogue/verification.ts';
 import { Refused } from '../refused.ts';
 import type { Fingerprint } from '../shelf.ts';
@@ -36,8 +37,19 @@ export async function repair(host: Host, id: string): Promise<LibraryJob> {
   return host.jobs.queue({ pack: id, instruments: known.map(({ entry }) => entry) }, { repair: true });
 }
 
+/** What the user has put into a pack's folder, or changed there, goes into one of his own. */
+async function rescue(host: Host, id: string, folder: string): Promise<string | undefined> {
+  const pack = await host.catalogue.pack(id);
+  const files = pack ? readFiles(await host.catalogue.table(pack)) : [];
+  const listing = (await readListing(folder)) ?? { files, paths: new Set(files.map(({ path }) => path)) };
+  // Nobody knows any more what belonged to it.
+  if (listing.files.length === 0) return undefined;
+  return setAside(folder, await ownFilesIn(folder, listing));
+}
+
 /** First the pack leaves its place as a whole, then its files go: what breaks off leaves no half pack. */
-async function removePack(host: Host, id: string, folder: string): Promise<void> {
+async function removePack(host: Host, id: string, folder: string): Promise<string | undefined> {
+  const kept = await rescue(host, id, folder);
   const own = join(host.context.options.libraryRoot, id);
   const gone = join(dirname(folder), REMOVED + id);
   await rm(gone, { recursive: true, force: true });
@@ -45,9 +57,10 @@ async function removePack(host: Host, id: string, folder: string): Promise<void>
   // The link, where the pack lies in another location.
   if (folder !== own) await rm(own, { force: true });
   await rm(gone, { recursive: true, force: true }).catch((error) => host.context.ports.log(`library: ${error}`));
+  return kept;
 }
 
-async function removeEntry(host: Host, id: string, entry: string): Promise<void> {
+async function removeEntry(host: Host, id: string, entry: string): Promise<string | undefined> {
   const { folder, installed, listing } = await installedFor(host, id);
   if (!installed.instruments.includes(entry)) throw new Refused('not_found', `${id}: ${entry}`);
   const rest: Installed = { ...installed, instruments: installed.instruments.filter((one) => one !== entry) };
@@ -56,10 +69,12 @@ async function removeEntry(host: Host, id: string, entry: string): Promise<void>
   await host.context.ports.save(join(folder, INSTALLED_FILE), Buffer.from(JSON.stringify(rest)));
   const needed = new Set(filesFor(listing, listing.files, rest.instruments));
   const unneeded = listing.files.filter((file) => !needed.has(file));
+  const kept = await setAside(folder, await rewrittenIn(folder, unneeded));
   for (const { path } of unneeded) await rm(join(folder, path), { force: true });
   const folders = new Set(unneeded.map(({ path }) => dirname(path)).filter((path) => path !== '.'));
   for (const inside of [...folders].sort((a, b) => b.length - a.length))
     if ((await readdir(join(folder, inside)).catch(() => ['?'])).length === 0) await rmdir(join(folder, inside));
+  return kept;
 }
 
 const fingerprintIn = (value: unknown): Fingerprint | undefined => {
@@ -86,12 +101,12 @@ export const upkeepVerbs = (host: Host): Verbs => ({
     const entry = typeof args.entry === 'string' ? args.entry : undefined;
     const dependents = entry !== undefined || args.force === true ? [] : await dependentsOf(host, id);
     if (dependents.length > 0) throw new Refused('conflict', `${dependents.join(', ')} need ${id}`, { dependents });
-    await host.locations.hold(id, async () => {
+    const kept = await host.locations.hold(id, () => {
       if (host.jobs.isBusy(id)) throw new Refused('conflict', 'It is being installed');
-      await (entry === undefined ? removePack(host, id, folder) : removeEntry(host, id, entry));
+      return entry === undefined ? removePack(host, id, folder) : removeEntry(host, id, entry);
     });
     host.changed(id, 'removed');
-    return { removed: true, pack: id };
+    return { removed: true, pack: id, ...(kept && { kept }) };
   },
   async forgetFingerprint(args) {
     const id = textIn(args, 'pack');

@@ -4,7 +4,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect } from 'react';
 import { Segments } from '../../kit/controls/index.ts';
 import { MusicDialog } from '../dialogs/index.ts';
-import { deliveryTargets } from '../places/index.ts';
+import { deliveryNotes, deliveryTargets } from '../places/index.ts';
 import { useMusicSession } from '../session/index.ts';
 import { loadDelivery, useProducePanel } from '../state/index.ts';
 
@@ -30,6 +30,9 @@ export function MasterDeliveryDialog({ project, onClose }: { project: ProjectCli
         }))}
         onChange={(id) => useProducePanel.setState({ target: id })}
       />
+      {deliveryNotes.all().map(({ id, component: Note }) => (
+        <Note key={id} project={project} />
+      ))}
       <Target project={project} />
     </MusicDialog>
   );

@@ -1,10 +1,13 @@
 import { tx } from '@lumivane/core/i18n';
+import { useEffect } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { ConfirmDialog, Modal } from '../../kit/controls/index.ts';
+import { useMissingCapability } from '../session/index.ts';
 import { type Consent, useInstrumentBrowser } from './browser.ts';
 import { ChangedSourceDialog, FailureDialog } from './FailureDialog.tsx';
 import { removeConfirmed } from './install.ts';
 import { LicenseDialog } from './LicenseDialog.tsx';
+import { startInstrumentLibrary } from './library.ts';
 import { isSecure, openPage } from './port.ts';
 import { type PackDetails, type PackRow, textOf } from './protocol.ts';
 import { hostedText, Rights } from './rights.tsx';
@@ -103,6 +106,11 @@ function RemovePackDialog() {
 
 /** What the library asks and tells over the whole screen. */
 export function LibraryDialogs() {
+  const missing = useMissingCapability('library');
+  // Tracks show what they lack, and agents ask for sounds, also while the library is closed.
+  useEffect(() => {
+    if (!missing) startInstrumentLibrary();
+  }, [missing]);
   const consent = useInstrumentBrowser((state) => state.consent);
   const licenseOpen = useInstrumentBrowser((state) => state.licenseOpen);
   return (

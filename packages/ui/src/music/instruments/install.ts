@@ -3,7 +3,7 @@ import { useAppStore } from '../../frame/app/index.ts';
 import { hasEnded, type Spot, useInstrumentBrowser } from './browser.ts';
 import { askConsent } from './consent.ts';
 import { showLibraryError } from './errors.ts';
-import { loadRequests, takeJobs } from './library.ts';
+import { loadRequests, takeJobs, tellKept } from './library.ts';
 import { callLibrary, libraryBridge } from './port.ts';
 import type { InstallPlan, InstallRequest, LibraryError, LibraryJob, Reply } from './protocol.ts';
 
@@ -169,13 +169,16 @@ export async function removeConfirmed(): Promise<void> {
   const { pack, entry, unmount, dependents } = removing;
   set({ removing: null });
   const answer = unmount
-    ? await callLibrary('unmount', { id: pack })
-    : await callLibrary('remove', {
+    ? await callLibrary<{ kept?: string }>('unmount', { id: pack })
+    : await callLibrary<{ kept?: string }>('remove', {
         pack,
         ...(entry !== undefined && { entry }),
         ...(dependents.length > 0 && { force: true }),
       });
-  if (answer.ok) return;
+  if (answer.ok) {
+    if (answer.result.kept) tellKept(answer.result.kept);
+    return;
+  }
   const { error } = answer;
   const others = error.detail?.dependents;
   // Without them it conflicts with something that runs.

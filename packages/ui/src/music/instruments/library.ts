@@ -169,12 +169,23 @@ export async function reloadLibrary(): Promise<void> {
   await Promise.all([loadSounds(), loadList(), loadJobs(), loadRequests(), refreshProjectLibrary()]);
 }
 
+/** Where files went that the user had put into a pack's folder, or changed there. */
+export const tellKept = (folder: string): void =>
+  useAppStore.getState().showToast(tx('你自己的文件还在：{path}', { path: folder }));
+
+const isInSight = (): boolean =>
+  usePanels.getState().panels.library &&
+  (usePanelPages.getState().library ?? 'library') === 'library' &&
+  useAppStore.getState().mode === 'music';
+
 /** While the list is not in sight, a notice tells how an install ended. */
-function tellEnd({ id, pack, state, error }: LibraryJob): void {
+function tellEnd({ id, pack, state, error, summary }: LibraryJob): void {
   if (get().jobs[id]?.state === state || (state !== 'done' && state !== 'failed')) return;
-  const isInSight =
-    usePanels.getState().panels.library && (usePanelPages.getState().library ?? 'library') === 'library';
-  if (isInSight && useAppStore.getState().mode === 'music') return;
+  if (summary?.kept) {
+    tellKept(summary.kept);
+    return;
+  }
+  if (isInSight()) return;
   const name = get().packs[pack]?.name ?? pack;
   const text = error ? tx('「{name}」没有装成：{reason}', { name, reason: libraryErrorText(error) }) : null;
   useAppStore.getState().showToast(text ?? tx('「{name}」装好了，在资源库里', { name }));
@@ -190,6 +201,11 @@ export function applyLibraryEvent(event: LibraryEvent): void {
       break;
     case 'requestCreated':
       void loadRequests();
+      if (!isInSight()) {
+        const { pack } = event.request.request;
+        const name = get().packs[pack]?.name ?? pack;
+        useAppStore.getState().showToast(tx('AI 想安装「{name}」，到资源库的安装队列里决定', { name }));
+      }
       break;
     case 'requestResolved':
       set(({ requests }) => ({ requests: requests.filter(({ id }) => id !== event.id) }));

@@ -130,6 +130,8 @@ export interface LibraryJob {
   state: JobState;
   progress: { bytesDone: number; bytesTotal: number; bytesPerSec: number };
   error: LibraryError | null;
+  /** Once it is done. */
+  summary?: { kept?: string } | null;
 }
 
 /** An install that an agent proposed. */

@@ -120,6 +120,9 @@ export const deliveryTargets = register<
   }
 >();
 
+/** What to know before a song leaves, above all targets. */
+export const deliveryNotes = register<Placed & { component: ComponentType<WithProject> }>();
+
 /** Entries of the project's menu. */
 export const projectMenu = register<Placed & { items: (project: ProjectClient) => MenuItem[] }>();
 
