@@ -35,7 +35,7 @@ const TYPES: Record<string, Asset['type']> = { '.sf2': 'sf2', '.sf3': 'sf2', '.s
 for (const ending of ['.wav', '.flac', '.ogg', '.opus', '.mp3', '.m4a', '.aif', '.aiff']) TYPES[ending] = 'one_shot';
 
 /** What a song makes itself is no instrument. Files for other programs go into `export`, unless the user names another. */
-const OWN_FOLDERS = new Set(['audio', 'recordings', 'bounces', 'listen', 'exports', 'export']);
+const OWN_FOLDERS = new Set(['audio', 'recordings', 'bounces', 'listen', 'exports', 'export', 'aaf']);
 /** Phrases by which sounds are heard before they are chosen. */
 export const PREVIEWS = 'previews';
 const DEEPEST = 8;

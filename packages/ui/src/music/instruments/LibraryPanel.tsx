@@ -36,7 +36,7 @@ function Tabs() {
   const count = useInstrumentBrowser(
     ({ jobs, requests }) => requests.length + Object.values(jobs).filter((job) => !hasEnded(job)).length,
   );
-  const options: { value: Tab; label: string }[] = [
+  const options: { value: Tab | ''; label: string }[] = [
     { value: 'inst', label: tx('乐器') },
     { value: 'vocal', label: tx('歌手') },
     { value: 'mine', label: tx('我的') },
@@ -45,9 +45,9 @@ function Tabs() {
     <div className="mu-lib-tabs">
       <Segments
         label={tx('资源库')}
-        value={tab}
+        value={view === 'queue' ? '' : tab}
         options={options}
-        onChange={(next) => set({ tab: next, view: 'browse', detail: null })}
+        onChange={(next) => next && set({ tab: next, view: 'browse', detail: null })}
       />
       <IconButton
         label={canInstall ? tx('安装队列') : tx('安装队列：还没有可以下载乐器的地方')}

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { useEffect, useState } from 'react';
+import { Fragment, useEffect, useState } from 'react';
 import { copyText, Modal } from '../../kit/controls/index.ts';
 import { assignInstrument } from './assign.ts';
 import { useInstrumentBrowser } from './browser.ts';
@@ -97,7 +97,14 @@ export function LicenseDialog() {
                   <span>
                     <Rights tier={tier} license={license} restrictions={restrictions} userSupplied={userSupplied} />
                   </span>
-                  <small>{tracks.map((track) => track.name).join(tx('、'))}</small>
+                  <small>
+                    {tracks.map((track, index) => (
+                      <Fragment key={track.id}>
+                        {index > 0 && tx('、')}
+                        <bdi>{track.name}</bdi>
+                      </Fragment>
+                    ))}
+                  </small>
                 </li>
               ))}
             </ul>

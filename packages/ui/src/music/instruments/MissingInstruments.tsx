@@ -70,7 +70,8 @@ function itemsOf(groups: readonly MissingGroup[]): MenuItem[] {
       ...items.flatMap(({ path, tracks }) =>
         tracks.map((trackId) => ({
           id: `${path}#${trackId}`,
-          label: `${trackName(trackId)} — ${path.split(/[/\\]/).pop()}`,
+          // A singer may be the whole pack.
+          label: [trackName(trackId), ...(path === '.' ? [] : [path.split(/[/\\]/).pop()])].join(' — '),
           run: () => showTrack(trackId),
         })),
       ),

@@ -233,6 +233,10 @@ export function startInstrumentLibrary(): void {
       else if (now.project !== before.project) void refreshProjectLibrary();
     }),
   ];
+  // Disks come and go while the user is elsewhere.
+  const look = () => void refreshProjectLibrary();
+  window.addEventListener('focus', look);
+  ends.push(() => window.removeEventListener('focus', look));
   stop = () => {
     for (const end of ends) end();
     stop = null;

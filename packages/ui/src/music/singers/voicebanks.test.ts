@@ -12,6 +12,7 @@ const mira = singer('mira', 'choir');
 const soft = singer('duo/soft', 'choir');
 const loud = singer('duo/loud', 'choir');
 const solo = singer('trio/solo', 'choir');
+const whole = singer('.', 'whole');
 const own = singer('voices/own', undefined, [{ path: '/songs/voices/own' }]);
 
 it.each([
@@ -21,10 +22,12 @@ it.each([
   [{ packId: 'choir', path: 'trio' }, solo],
   [{ packId: 'choir', path: 'duo' }, null],
   [{ packId: 'choir', path: '' }, null],
+  [{ packId: 'whole', path: '.' }, whole],
+  [{ packId: 'gone', path: '.' }, null],
   [undefined, null],
 ])('finds the singer of %j', (voicebank, found) => {
   const vocal = voicebank && { voicebank };
-  expect(matchVoicebank({ vocal }, [mira, soft, loud, solo, own])).toBe(found);
+  expect(matchVoicebank({ vocal }, [mira, soft, loud, solo, own, whole])).toBe(found);
 });
 
 let heard = 4;

@@ -93,7 +93,8 @@ export function useVoicebanks(project: ProjectClient): VoicebankList {
   return useVoicebankList();
 }
 
-const plain = (path: string) => path.replaceAll('\\', '/').replace(/^\.\/|\/+$/g, '');
+/** Empty for a singer who is a whole pack. */
+const plain = (path: string) => path.replaceAll('\\', '/').replace(/^\.(?:\/|$)|\/+$/g, '');
 
 /** The singer of a vocal track; null for the voice that the engine makes up, and for one that nobody finds. */
 export function matchVoicebank(
@@ -118,5 +119,6 @@ export function matchVoicebank(
 /** What a track's singer is called; empty when it has none that anybody knows. */
 export function singerLabel({ vocal }: Pick<TrackRow, 'vocal'>, list: readonly InstalledVoicebank[]): string {
   if (!vocal?.voicebank?.path) return list.find(({ asset }) => asset === null)?.name ?? '';
-  return matchVoicebank({ vocal }, list)?.name ?? plain(vocal.voicebank.path).split('/').at(-1) ?? '';
+  const { packId = '', path } = vocal.voicebank;
+  return matchVoicebank({ vocal }, list)?.name ?? (plain(path).split('/').at(-1) || packId);
 }
