@@ -93,7 +93,7 @@ export function MemoryList({ title, entries: known, readOnly, put, children }: M
             ) : (
               <>
                 <button type="button" disabled={readOnly} onClick={() => setEditing({ id, text })}>
-                  <ExactText text={text} />
+                  <ExactText text={text} prose />
                 </button>
                 {tainted && <small className="chat-tag">{tx('读过网上的内容')}</small>}
                 {tier === 'archive' && <small className="chat-tag">{tx('存档')}</small>}

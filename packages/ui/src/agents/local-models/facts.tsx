@@ -1,10 +1,15 @@
 import type { Fit } from '@lumivane/core/channels';
-import { tx } from '@lumivane/core/i18n';
+import { getLang, tx } from '@lumivane/core/i18n';
+
+const POWERS = { kilobyte: 10, megabyte: 20, gigabyte: 30 };
 
 /** In powers of 1024, as memory is counted. */
 export function bytesText(bytes: number): string {
-  if (bytes >= 1000 * 2 ** 20) return `${(bytes / 2 ** 30).toFixed(1)} GB`;
-  return bytes >= 1000 * 1024 ? `${(bytes / 2 ** 20).toFixed(1)} MB` : `${Math.round(bytes / 1024)} KB`;
+  const unit = bytes >= 1000 * 2 ** 20 ? 'gigabyte' : bytes >= 1000 * 1024 ? 'megabyte' : 'kilobyte';
+  const digits = unit === 'kilobyte' ? 0 : 1;
+  const format = { style: 'unit', unit, minimumFractionDigits: digits, maximumFractionDigits: digits } as const;
+  const text = new Intl.NumberFormat(getLang(), { ...format, useGrouping: false }).format(bytes / 2 ** POWERS[unit]);
+  return text.replace('kB', 'KB');
 }
 
 export const paramsText = (count: number): string =>

@@ -1,3 +1,4 @@
+import { getLang } from '@lumivane/core/i18n';
 import type { ReactNode } from 'react';
 
 /**
@@ -11,17 +12,21 @@ const MOST_MARKED = 200;
 const codeOf = (character: string): string =>
   `⟨U+${character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}⟩`;
 
-/** A text with its invisible characters written out by their codes. */
-export const spellOutHidden = (text: string): string =>
-  text.replace(HIDDEN, (found, hidden) => (hidden ? codeOf(hidden) : found));
+/** French prose has no-break blanks before its signs and within numbers, where they hide nothing. */
+const isOrdinary = (character: string, prose: boolean): boolean =>
+  prose && getLang() === 'fr' && /[\u00a0\u202f]/.test(character);
+
+/** A text with its invisible characters written out by their codes. Prose is what is only read, never run. */
+export const spellOutHidden = (text: string, prose = false): string =>
+  text.replace(HIDDEN, (found, hidden) => (hidden && !isOrdinary(hidden, prose) ? codeOf(hidden) : found));
 
 /** Shows a text so that what is read is what is there: nothing in it can hide or turn round another part. */
-export function ExactText({ text }: { text: string }) {
+export function ExactText({ text, prose = false }: { text: string; prose?: boolean }) {
   const pieces: ReactNode[] = [];
   let from = 0;
   for (const { groups, index } of text.matchAll(HIDDEN)) {
     const character = groups?.hidden;
-    if (!character) continue;
+    if (!character || isOrdinary(character, prose)) continue;
     if (pieces.length >= 2 * MOST_MARKED) break;
     pieces.push(
       text.slice(from, index),
@@ -31,5 +36,5 @@ export function ExactText({ text }: { text: string }) {
     );
     from = index + character.length;
   }
-  return [...pieces, spellOutHidden(text.slice(from))];
+  return [...pieces, spellOutHidden(text.slice(from), prose)];
 }

@@ -142,7 +142,7 @@ function Step({ step: { text, options, multi }, given, onChange, onSubmit }: Ste
   return (
     <fieldset className="ask-question">
       <legend>
-        <ExactText text={text} />
+        <ExactText text={text} prose />
       </legend>
       {options.map((option) => (
         <label key={option}>
@@ -153,7 +153,7 @@ function Step({ step: { text, options, multi }, given, onChange, onSubmit }: Ste
             onChange={() => toggle(option)}
           />
           <span>
-            <ExactText text={option} />
+            <ExactText text={option} prose />
           </span>
         </label>
       ))}

@@ -51,7 +51,7 @@ export function ComputerCard({ botId, card, docked }: ViewProps<'computer'>) {
       }
     >
       <p>
-        <ExactText text={card.task || (REASONS[card.why]?.() ?? tx('要你在它的屏幕上操作一下'))} />
+        <ExactText text={card.task || (REASONS[card.why]?.() ?? tx('要你在它的屏幕上操作一下'))} prose />
       </p>
       <ScreenThumb botId={botId} onOpen={open} flag={useHoldFlag(botId)} />
       {!canTake && <p className="chat-note">{tx('要接管屏幕，请到电脑上。')}</p>}

@@ -67,7 +67,7 @@ function DutySection({ entry: { bot }, readOnly }: PartProps) {
   // A text box draws nothing for them, and the bot would read them.
   const hidden = text
     .split('\n')
-    .filter((line) => spellOutHidden(line) !== line)
+    .filter((line) => spellOutHidden(line, true) !== line)
     .slice(0, 5)
     .join('\n');
   const save = () => {
@@ -101,7 +101,7 @@ function DutySection({ entry: { bot }, readOnly }: PartProps) {
           <TriangleAlert size={14} aria-hidden />
           <span>
             {tx('里面有看不见的字符：')}
-            <ExactText text={hidden} />
+            <ExactText text={hidden} prose />
           </span>
         </div>
       )}

@@ -94,7 +94,7 @@ function OpenView({ entry }: { entry: BotListEntry }) {
       </header>
       {task && (
         <p className="screen-task">
-          <ExactText text={task} />
+          <ExactText text={task} prose />
         </p>
       )}
       <div className="screen-room">

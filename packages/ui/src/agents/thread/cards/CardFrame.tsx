@@ -96,7 +96,7 @@ export function CardBox({ id, title, icon: Mark, tag, busy, error, docked, onSee
       <header>
         <Mark size={16} aria-hidden />
         <span className="approval-title">
-          <ExactText text={title} />
+          <ExactText text={title} prose />
         </span>
         {tag && <span className="chat-tag">{tag}</span>}
       </header>
