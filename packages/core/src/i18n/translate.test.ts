@@ -16,6 +16,12 @@ it('translates by own entries, falls back to English, and fills values as they a
   expect(mt('中文', 'other')).toBe('other');
 });
 
+it('keeps apart what Chinese writes alike', () => {
+  expect([tx('摇摆'), tx('摇摆⟨音乐⟩')]).toEqual(['摇摆', '摇摆']);
+  setLang('en');
+  expect([tx('摇摆'), tx('摇摆⟨音乐⟩'), tx('没有⟨译文⟩')]).toEqual(['Shaky', 'Swing', '没有']);
+});
+
 it('picks the word that fits a number', () => {
   setPack('fr', { '{n} 张卡片': '{n} {n|carte|cartes}' });
   setLang('fr');

@@ -46,12 +46,15 @@ export function dictionaries(): Dictionary[] {
   return own ? [own, english] : [english];
 }
 
+/** Without the note that tells apart what Chinese writes alike: `摇摆⟨音乐⟩` is the swing of music. */
+const plain = (source: string): string => (source.endsWith('⟩') ? source.replace(/⟨[^⟨]*$/, '') : source);
+
 /** A text with the language that it is in. */
 function lookUp(source: string): [text: string, lang: Lang] {
-  if (current === 'zh') return [source, 'zh'];
+  if (current === 'zh') return [plain(source), 'zh'];
   const own = packs.get(current);
   if (own && Object.hasOwn(own, source)) return [own[source] as string, current];
-  return Object.hasOwn(english, source) ? [english[source] as string, 'en'] : [source, 'zh'];
+  return Object.hasOwn(english, source) ? [english[source] as string, 'en'] : [plain(source), 'zh'];
 }
 
 const PLACEHOLDER = /\{(\w+)(?:\|([^{}|]*(?:\|[^{}|]*)+))?\}/g;

@@ -174,4 +174,5 @@ export default {
   渐入: 'Fade in',
   整条轨: 'Whole track',
   '选中的 {n} 个音': '{n} selected {n|note|notes}',
+  '发送⟨混音⟩': 'Send',
 };

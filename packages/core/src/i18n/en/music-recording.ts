@@ -56,4 +56,6 @@ export default {
   '{n} 个音符。再试别的设置，仍从弹奏时的位置算起。':
     '{n} {n|note|notes}. Other settings start again from how they were played.',
   这个引擎不能监听输入: 'This engine can’t monitor inputs',
+  '摇摆⟨音乐⟩': 'Swing',
+  '恢复⟨录音⟩': 'Recover',
 };

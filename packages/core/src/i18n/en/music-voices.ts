@@ -200,4 +200,5 @@ export default {
   听诊: 'Check',
   我的听诊: 'My own check',
   '正在听…': 'Listening…',
+  '片段⟨音乐⟩': 'Clip',
 };

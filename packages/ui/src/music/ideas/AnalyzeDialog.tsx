@@ -35,7 +35,7 @@ function Results({ reply }: { reply: unknown }) {
   const facts: [string, string | false | null][] = [
     [tx('曲速'), tempo ? `${Math.round(tempo.bpm * 10) / 10} BPM · ${percent(tempo.confidence)}` : tx('听不出')],
     [tx('调'), key ? `${key.name} · ${percent(key.confidence)}` : tx('听不出')],
-    [tx('摇摆'), groove && `${Math.round(groove.swingPercent)}%`],
+    [tx('摇摆⟨音乐⟩'), groove && `${Math.round(groove.swingPercent)}%`],
     [tx('分轨'), separated !== null && tx('{n} 个茎', { n: separated })],
     [tx('歌词'), subtitles && tx('{n} 行字幕', { n: subtitles.lines })],
   ];

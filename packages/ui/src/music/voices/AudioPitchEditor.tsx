@@ -58,7 +58,7 @@ function Tools({ project, target, view }: { project: ProjectClient; target: Blob
         {clips.length > 1 && clip && (
           <select
             className="mu-mx-out"
-            aria-label={tx('片段')}
+            aria-label={tx('片段⟨音乐⟩')}
             value={clip.id}
             onChange={({ target: { value } }) => useVocalEditor.setState({ blobClip: value })}
           >

@@ -106,7 +106,7 @@ const GROUPS = ['strip', 'expression', 'controller', 'send', 'insert'] as const;
 export type TargetGroup = (typeof GROUPS)[number];
 
 export const groupLabel = (group: TargetGroup): string =>
-  ({ strip: tx('混音'), expression: tx('演唱'), controller: tx('控制器'), send: tx('发送'), insert: tx('效果') })[
+  ({ strip: tx('混音'), expression: tx('演唱'), controller: tx('控制器'), send: tx('发送⟨混音⟩'), insert: tx('效果') })[
     group
   ];
 

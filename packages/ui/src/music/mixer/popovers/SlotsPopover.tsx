@@ -20,7 +20,7 @@ export function SlotsPopover({ project, strip: id, which, titleId }: SlotsPopove
   const common = { project, strip, editable: canEditProject() };
   return (
     <>
-      <h3 id={titleId}>{which === 'inserts' ? tx('插入') : tx('发送')}</h3>
+      <h3 id={titleId}>{which === 'inserts' ? tx('插入') : tx('发送⟨混音⟩')}</h3>
       {which === 'inserts' ? <InsertList {...common} /> : <SendList {...common} buses={buses} />}
     </>
   );

@@ -88,7 +88,7 @@ export function SendList({ project, strip, buses, editable }: SendListProps) {
 
   return (
     <div className="mu-mx-sends">
-      <ul aria-label={tx('发送')}>
+      <ul aria-label={tx('发送⟨混音⟩')}>
         {sends.map((send) => {
           const { bus, levelDb, mute, tap } = send;
           const name = nameOf(bus);
@@ -139,7 +139,7 @@ export function SendList({ project, strip, buses, editable }: SendListProps) {
       >
         <Plus size={12} aria-hidden />
       </IconButton>
-      {menu && <PopupMenu {...menu} label={tx('发送')} onClose={() => setMenu(null)} />}
+      {menu && <PopupMenu {...menu} label={tx('发送⟨混音⟩')} onClose={() => setMenu(null)} />}
     </div>
   );
 }

@@ -27,7 +27,7 @@ function RecoveryBanner() {
           void recoverRecordings().finally(() => setBusy(false));
         }}
       >
-        {tx('恢复')}
+        {tx('恢复⟨录音⟩')}
       </button>
       <IconButton label={tx('关闭')} onClick={() => useRecording.setState({ recover: null })}>
         <X size={14} aria-hidden />

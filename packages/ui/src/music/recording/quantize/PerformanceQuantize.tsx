@@ -121,7 +121,7 @@ export function PerformanceQuantize({ project, trackId }: { project: ProjectClie
             onChange={(next) => set({ strength: next })}
           />
           <DialogSelectField
-            label={tx('摇摆')}
+            label={tx('摇摆⟨音乐⟩')}
             value={swing}
             options={numbers([50, 54, 58, 62, 67, 75], (value) => (value === 50 ? tx('没有') : `${value}%`))}
             disabled={triplet}
