@@ -1,4 +1,4 @@
-import { getLang, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import type { BriefField } from '@lumivane/core/music';
 import { Plus, X } from 'lucide-react';
 import { IconButton } from '../../kit/controls/index.ts';
@@ -43,7 +43,7 @@ export function SectionSelect({ label, value, sections, disabled, placeholder, o
 
 /** How a value stands in a text field. */
 export function fieldText(value: unknown): string {
-  if (Array.isArray(value)) return textsOf(value).join(getLang() === 'zh' ? '、' : ', ');
+  if (Array.isArray(value)) return textsOf(value).join(tx('、'));
   return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 }
 
