@@ -217,4 +217,5 @@ export default {
   '你自己的文件还在：{path}': 'Your own files are still there: {path}',
   'AI 想安装「{name}」，到资源库的安装队列里决定':
     'The AI wants to install “{name}”: decide in the library under “Installations”',
+  没移完的乐器包: 'Unfinished moves',
 };

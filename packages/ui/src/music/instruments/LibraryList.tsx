@@ -15,7 +15,7 @@ import { FamilyIcon } from './FamilyIcon.tsx';
 import { InstallButton } from './InstallButton.tsx';
 import { showFailure } from './install.ts';
 import { applySpot, toggleExpanded } from './keys.ts';
-import { packRowMenu } from './pack-menu.ts';
+import { isAway, packRowMenu } from './pack-menu.ts';
 import { Rights } from './rights.tsx';
 import { flattenLibraryRows, type LibraryRow, rowKey, visibleRange } from './rows.ts';
 
@@ -121,7 +121,7 @@ const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
         {isPack && !failure && (
           <small>
             {!installed && bytes > 0 && <span>{sizeText(bytes)}</span>}
-            <Rights {...pack} small />
+            {isAway(pack) ? <span className="mu-lib-bad">{tx('未连接')}</span> : <Rights {...pack} small />}
           </small>
         )}
       </span>

@@ -15,7 +15,7 @@ import { addFolders } from './drops.ts';
 import { libraryErrorText } from './errors.ts';
 import { LibraryDialogs } from './LibraryDialogs.tsx';
 import { startInstrumentLibrary } from './library.ts';
-import { PackPlaces } from './PackPlaces.tsx';
+import { PackPlaces, UnfinishedMoves } from './PackPlaces.tsx';
 import { libraryBridge, revealLabel } from './port.ts';
 import { addPlace, changeStorage, loadStorage, type Usage, type UsedLocation, useLibraryStorage } from './storage.ts';
 
@@ -141,6 +141,7 @@ export default function LibrarySettings() {
           </button>
         </Row>
       </Section>
+      <UnfinishedMoves locations={locations} />
       <PackPlaces locations={locations} />
       <DiskUsage usage={usage} />
       <CatalogSettings />

@@ -4,7 +4,14 @@ import { sizeText } from '../../frame/updates/index.ts';
 import { PopupMenu, Row, Section } from '../../kit/controls/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
 import { libraryErrorText } from './errors.ts';
-import { cancelMigration, migratePack, type UsedLocation, useLibraryStorage } from './storage.ts';
+import {
+  cancelMigration,
+  changeStorage,
+  finishMoves,
+  migratePack,
+  type UsedLocation,
+  useLibraryStorage,
+} from './storage.ts';
 import { Verified } from './Verified.tsx';
 import { useVerifying, verifyAll } from './verify.ts';
 
@@ -67,6 +74,28 @@ function PackPlace({ id, bytes, at, others }: PackPlaceProps) {
         />
       )}
     </Row>
+  );
+}
+
+/** Packs that stand between two disks: the move goes on, or the old files count again. */
+export function UnfinishedMoves({ locations }: { locations: readonly UsedLocation[] }) {
+  const unfinished = useLibraryStorage((state) => state.unfinished);
+  const packs = useInstrumentBrowser((state) => state.packs);
+  if (unfinished.length === 0) return null;
+  return (
+    <Section title={tx('没移完的乐器包')} note={tx('上次移动被打断')}>
+      {unfinished.map(({ pack, to }) => (
+        <Row key={pack} label={packs[pack]?.name ?? pack} note={locations.find(({ id }) => id === to)?.path} />
+      ))}
+      <Row>
+        <button type="button" className="btn s" onClick={() => void changeStorage('abortMigration')}>
+          {tx('取消移动')}
+        </button>
+        <button type="button" className="btn s" onClick={() => void finishMoves()}>
+          {tx('重试')}
+        </button>
+      </Row>
+    </Section>
   );
 }
 

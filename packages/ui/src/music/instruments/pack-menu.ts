@@ -21,6 +21,9 @@ const VOICE_MODEL = 'voice-model';
 export const isFromCatalog = ({ id, status, source, userSupplied }: PackRow): boolean =>
   status.installed && !userSupplied && !id.startsWith('builtin') && (source.available || source.verified);
 
+/** Installed on a disk that is not connected now: nobody can read which version it is. */
+export const isAway = (pack: PackRow): boolean => isFromCatalog(pack) && pack.status.installedVersion === null;
+
 async function setFavorite(pack: string, on: boolean): Promise<void> {
   const answer = await callLibrary('favorite', { pack, on });
   if (!answer.ok) showLibraryError(answer.error);

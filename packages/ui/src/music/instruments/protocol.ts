@@ -75,7 +75,14 @@ export interface PackRow {
   homepage: string | null;
   favorite: boolean;
   restrictions: Restriction[];
-  status: { state: PackState; installed: boolean; update: 'version' | 'mapping' | null; location: string | null };
+  status: {
+    state: PackState;
+    installed: boolean;
+    /** Null also while its disk is away. */
+    installedVersion?: string | null;
+    update: 'version' | 'mapping' | null;
+    location: string | null;
+  };
   /** A folder of the user's own, used where it lies. */
   userSupplied?: true;
   path?: string | null;

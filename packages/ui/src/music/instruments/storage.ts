@@ -31,16 +31,27 @@ export interface Move {
 
 interface LibraryStorage {
   usage: Usage | null;
+  /** Packs whose move a crash has broken off, and whose new disk is away. */
+  unfinished: readonly { pack: string; to: string }[];
   error: LibraryError | null;
   migrating: Readonly<Record<string, Move>>;
 }
 
 /** Where packs lie on this computer, and what they take up. */
-export const useLibraryStorage = create<LibraryStorage>()(() => ({ usage: null, error: null, migrating: {} }));
+export const useLibraryStorage = create<LibraryStorage>()(() => ({
+  usage: null,
+  unfinished: [],
+  error: null,
+  migrating: {},
+}));
 const { setState: set } = useLibraryStorage;
 
 export async function loadStorage(): Promise<void> {
-  const answer = await callLibrary<Usage>('usage');
+  const [answer, places] = await Promise.all([
+    callLibrary<Usage>('usage'),
+    callLibrary<{ pendingMigrations?: LibraryStorage['unfinished'] }>('locations'),
+  ]);
+  set({ unfinished: (places.ok && places.result.pendingMigrations) || [] });
   set(answer.ok ? { usage: answer.result, error: null } : { error: answer.error });
 }
 
@@ -92,3 +103,9 @@ export async function migratePack(pack: string, to: string): Promise<void> {
 }
 
 export const cancelMigration = (pack: string): Promise<unknown> => callLibrary('cancelMigration', { pack });
+
+/** Ends broken off moves, now that their disks may be back. */
+export async function finishMoves(): Promise<void> {
+  const answer = await changeStorage<{ results: { done: boolean }[] }>('recoverMigrations');
+  if (answer?.results.some(({ done }) => !done)) useAppStore.getState().showToast(tx('未连接'));
+}
