@@ -83,11 +83,11 @@ export function UnfinishedMoves({ locations }: { locations: readonly UsedLocatio
   const packs = useInstrumentBrowser((state) => state.packs);
   if (unfinished.length === 0) return null;
   return (
-    <Section title={tx('没移完的乐器包')} note={tx('上次移动被打断')}>
+    <Section title={tx('没移完的乐器包')}>
       {unfinished.map(({ pack, to }) => (
         <Row key={pack} label={packs[pack]?.name ?? pack} note={locations.find(({ id }) => id === to)?.path} />
       ))}
-      <Row>
+      <Row label={tx('上次移动被打断')}>
         <button type="button" className="btn s" onClick={() => void changeStorage('abortMigration')}>
           {tx('取消移动')}
         </button>
