@@ -32,7 +32,8 @@ it('a pack is asked for by an agent, repaired, credited, uninstalled, and taken 
 
   const args = { pack: 'small-piano', note: 'For the melody' };
   await askEngine(other, 'project.tool', { project, name: 'tessik_install_asset', args, actor: 'agent:1' });
-  await page.getByRole('button', { name: '资源库' }).click();
+  await page.getByText('AI 想安装「small-piano」').waitFor();
+  await page.getByRole('button', { name: '资源库', exact: true }).click();
   const library = page.getByRole('region', { name: '资源库' });
   await library.getByRole('button', { name: '安装队列' }).click();
   await library.getByText('For the melody').waitFor(soon);
