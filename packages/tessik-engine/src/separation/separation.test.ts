@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { pitchAt, SCALE, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 import { needPeer } from '../../../../tests/harness/peers.ts';
 import { decodeWhole } from '../material/index.ts';
-import { encodeWav } from '../signal/index.ts';
+import { encodeWav, findPitch } from '../signal/index.ts';
 import { RATE, SoundReader } from './chains/sound.ts';
 import { writeTestModels } from './testing.ts';
 
@@ -111,6 +111,18 @@ test('takes away what the model doesn’t find, and puts the stems in place as o
   await music.call('project.undo');
   await music.call('project.undo');
   expect(Object.keys((await tablesOf()).tracks)).toEqual(['flute', 'take']);
+});
+
+test('takes a recording apart as its notes were changed', async () => {
+  const tuning = [{ startSeconds: 1, endSeconds: 4, cents: 1200 }];
+  await music.edit(
+    { cmd: 'addTrack', track: { id: 'voice', kind: 'audio' } },
+    { cmd: 'addAudioClip', id: 'tuned', trackId: 'voice', startTick: 0, path: 'song.wav', tuning },
+  );
+  const source = { audioPath: undefined, audioClipId: 'tuned', range: { startS: 2, endS: 3 } };
+  const { stems } = await separate({ ...source, ...single('Low') });
+  const { cents } = findPitch(heard(stems[0].path)[0], RATE);
+  expect(cents[50]).toBeCloseTo(7437, -1.5);
 });
 
 test('chains models, gives four stems at once, and runs no model twice for the same', async () => {

@@ -76,34 +76,36 @@ async function inspect({ paths }: { paths: string[] }, { news }: Watch): Promise
 
 interface Sounding {
   path: string;
-  /** Bare floats in two channels, as the engine renders them, at this rate. */
+  /** Bare floats, as the engine renders them, at this rate. */
   floatsAt?: number;
+  /** Of bare floats; two unless given. */
+  channels?: 1 | 2;
   /** In seconds. */
   from: number;
   to?: number;
   out: string;
 }
 
-async function* floatsIn(path: string, sampleRate: number) {
+async function* floatsIn(path: string, sampleRate: number, count: number) {
   await using file = await open(path);
   for (let at = 0; ; ) {
     const samples = new Float32Array(PIECE_BYTES / 4);
     const { bytesRead } = await file.read(new Uint8Array(samples.buffer), 0, PIECE_BYTES, at);
-    const frames = Math.floor(bytesRead / 8);
+    const frames = Math.floor(bytesRead / 4 / count);
     if (frames === 0) return;
-    const channelData = [0, 1].map((channel) =>
-      Float32Array.from({ length: frames }, (_, i) => samples[i * 2 + channel]),
+    const channelData = Array.from({ length: count }, (_, channel) =>
+      Float32Array.from({ length: frames }, (_, i) => samples[i * count + channel]),
     );
     yield { channelData, sampleRate };
-    at += frames * 8;
+    at += frames * 4 * count;
   }
 }
 
 /** Writes a stretch of a sound as models want it. The digest is that of what will be taken apart. */
-async function prepare({ path, floatsAt, from, to = Number.POSITIVE_INFINITY, out }: Sounding) {
+async function prepare({ path, floatsAt, channels: count = 2, from, to = Number.POSITIVE_INFINITY, out }: Sounding) {
   const writer = new SoundWriter(out);
   const digest = createHash('sha256');
-  const pieces = floatsAt === undefined ? decodeFile(path) : floatsIn(path, floatsAt);
+  const pieces = floatsAt === undefined ? decodeFile(path) : floatsIn(path, floatsAt, count);
   let convert: ReturnType<typeof resampler> | undefined;
   let rate = 0;
   let at = 0;
