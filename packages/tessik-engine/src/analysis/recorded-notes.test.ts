@@ -171,6 +171,37 @@ test('a harmony sings together with the leading voice', async () => {
   expect((await clips()).every(({ timing }) => timing === undefined)).toBe(true);
 }, 60_000);
 
+test('slices of a voice whose notes were changed sound as it does', async () => {
+  voice('voice.wav', 3, [
+    { at: 0.5, seconds: 0.9, pitch: 57 },
+    { at: 1.5, seconds: 0.9, pitch: 57 },
+  ]);
+  const tuning = [{ startSeconds: 1.5, endSeconds: 2.4, cents: 500 }];
+  const timing: [number, number][] = [
+    [0.4, 0.4],
+    [0.5, 0.7],
+    [1.4, 1.5],
+    [1.5, 1.5],
+  ];
+  const clip = { cmd: 'addAudioClip', trackId: 'voice', id: 'take', startTick: 0, path: 'voice.wav' } as const;
+  await music.edit({ ...clip, tuning, timing });
+  const before = await mix();
+  await tool('slice_audio', { clipId: 'take', by: 'beat', writeClip: true });
+  await music.edit({ cmd: 'setStrip', stripId: 'voice', mute: true });
+  const after = await mix();
+  for (const sound of [before, after]) {
+    expect([1.1, 2].map((at) => pitchIn(sound, at))).toEqual([57, 62]);
+    expect(sound.findIndex((one) => Math.abs(one) > 0.05) / RATE).toBeCloseTo(0.7, 1);
+  }
+  const { sampler } = await tool<{ sampler: object }>('quick_sampler', {
+    clipId: 'take',
+    startSeconds: 1.6,
+    endSeconds: 2.3,
+    dryRun: true,
+  });
+  expect(sampler).toMatchObject({ rootKey: 62 });
+}, 60_000);
+
 test('takes become one recording that sounds the same, whose notes can be edited', async () => {
   voice('one.wav', 3, [{ at: 0, seconds: 2.9, pitch: 57 }]);
   voice('two.wav', 3, [{ at: 0, seconds: 2.9, pitch: 62 }]);

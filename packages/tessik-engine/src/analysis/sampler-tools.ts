@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { basename, extname } from 'node:path';
+import { basename, extname, join, relative, sep } from 'node:path';
 import {
   type AudioClipRow,
   audioClipEndTick,
@@ -11,13 +11,24 @@ import {
   REFUSALS,
   type SamplerZone,
   secondsAt,
-  sourceSecond,
   tempoSegments,
   tickAtSeconds,
 } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, oneOf, refusal, type Song, type Tool, type ToolCall, toolOf } from '../engine/index.ts';
-import { materialsOf } from '../material/index.ts';
+import {
+  type Context,
+  inFolder,
+  makeFolderFor,
+  oneOf,
+  refusal,
+  type Song,
+  type Tool,
+  type ToolCall,
+  toolOf,
+} from '../engine/index.ts';
+import { type Material, materialsOf, readAll } from '../material/index.ts';
+import { encodeWav } from '../signal/index.ts';
+import { changedSoundOf } from '../sound/index.ts';
 import { soundAt } from './places.ts';
 import { work } from './work.ts';
 
@@ -76,6 +87,23 @@ export async function onsetsOf(context: Context, song: Song, path: string, { sig
   return onsets.map(({ frame, ...onset }) => ({ ...onset, second: frame / material.sampleRate }));
 }
 
+/** A file for an instrument: that of the recording, unless the clip's notes were changed. Both count the clip's seconds. */
+async function fileFor(song: Song, clip: AudioClipRow, context: Context, changed: Material | undefined) {
+  if (!changed) return clip.source.path;
+  const { channels, sampleRate } = changed;
+  const [left, right] = readAll(changed);
+  const samples = new Float32Array(left.length * channels);
+  for (let i = 0; i < left.length; i++) {
+    samples[i * channels] = left[i];
+    samples[(i + 1) * channels - 1] = right[i];
+  }
+  const folder = join(song.folder, 'recordings');
+  await makeFolderFor(song, folder);
+  const path = await inFolder(folder, nameOf(clip), '.wav');
+  await context.ports.save(path, encodeWav(samples, { sampleRate, channels }, { bitDepth: '32f' }));
+  return relative(song.folder, path).split(sep).join('/');
+}
+
 /** Slices that follow each other fade into each other in so long. */
 const JOINT_MS = 1.5;
 
@@ -105,8 +133,7 @@ const sliceTool = (context: Context) =>
     async run(song, args, call) {
       const place = clipAt(song, args.clipId);
       const { clip } = place;
-      const start = sourceSecond(clip, place.start);
-      const end = sourceSecond(clip, place.end);
+      const { start, end } = place;
       const { by = 'transient', sensitivity = 0.5, gridDivision = 1, startKey = 36 } = args;
       const time = clipTime(song, place);
       let cuts: number[];
@@ -114,14 +141,12 @@ const sliceTool = (context: Context) =>
       else if (by === 'transient') {
         const onsets = await onsetsOf(context, song, clip.source.path, call);
         const least = (1 - sensitivity) ** 2;
-        cuts = onsets.filter(({ strength }) => strength >= least).map(({ second }) => second);
+        cuts = onsets.filter(({ strength }) => strength >= least).map(({ second }) => heardSecond(clip, second));
       } else {
         const step = time.ppq / gridDivision;
         const first = clip.loopMode?.followTempo ? clip.startTick : Math.ceil(clip.startTick / step) * step;
         const count = Math.min(1000, Math.ceil((time.endTick - first) / step));
-        cuts = Array.from({ length: Math.max(0, count) }, (_, index) =>
-          sourceSecond(clip, time.secondOf(first + index * step)),
-        );
+        cuts = Array.from({ length: Math.max(0, count) }, (_, index) => time.secondOf(first + index * step));
       }
       const inside = cuts.filter((cut) => cut > start + 0.01 && cut < end - 0.01).sort((a, b) => a - b);
       const edges = [start, ...inside, end];
@@ -139,15 +164,16 @@ const sliceTool = (context: Context) =>
         );
 
       const notes = slices.map(({ startSeconds, endSeconds }, index) => {
-        const tickOf = (second: number) => Math.round(time.tickOf(heardSecond(clip, second)));
+        const tickOf = (second: number) => Math.round(time.tickOf(second));
         const tick = tickOf(startSeconds);
         return { tick, length: tickOf(endSeconds) - tick, midiPitch: startKey + index };
       });
+      const path = await fileFor(song, clip, context, await changedSoundOf(context, song, clip, call.signal));
       const zones = slices.map((slice, index): SamplerZone => {
         const own = startKey + index;
         const keys = { rootKey: own, lowKey: own, highKey: own };
         const beats = args.stretch && { beats: notes[index].length / time.ppq };
-        return { ...slice, path: clip.source.path, ...keys, oneShot: true, fadeMs: JOINT_MS, ...beats };
+        return { ...slice, path, ...keys, oneShot: true, fadeMs: JOINT_MS, ...beats };
       });
       const trackId = `t${randomUUID().slice(0, 8)}`;
       const sampler = { zones, ...(clip.gainDb !== undefined && { gainDb: clip.gainDb }) };
@@ -204,7 +230,14 @@ const quickSamplerTool = (context: Context) =>
       if (endSeconds - startSeconds < 0.005)
         throw refusal(REFUSALS.outOfRange, '这一段太短了', 'This stretch is too short');
       const path = soundAt(context, song, clip.source.path);
-      const facts = await work('sampler', { path, from: startSeconds, to: endSeconds }, call);
+      const changed = await changedSoundOf(context, song, clip, call.signal);
+      const piecesOf = (material: Material) => {
+        const { sampleRate } = material;
+        const [offset, last] = [startSeconds, endSeconds].map((second) => Math.round(second * sampleRate));
+        return { pieces: [{ material, start: 0, offset, length: last - offset }], sampleRate };
+      };
+      const heardIn = changed ? piecesOf(changed) : { path, from: startSeconds, to: endSeconds };
+      const facts = await work('sampler', heardIn, call);
       const found = facts.loopPoints && {
         startSeconds: round(startSeconds + facts.loopPoints.startSeconds),
         endSeconds: round(startSeconds + facts.loopPoints.endSeconds),
@@ -216,7 +249,7 @@ const quickSamplerTool = (context: Context) =>
       const own = { startSeconds: loopStartSeconds, endSeconds: loopEndSeconds };
       const loop = args.oneShot || loopMode === 'off' ? undefined : loopMode === 'points' ? own : found;
       const zone: SamplerZone = {
-        path: clip.source.path,
+        path: await fileFor(song, clip, context, changed),
         startSeconds,
         endSeconds,
         rootKey: args.rootKey ?? facts.rootKey,

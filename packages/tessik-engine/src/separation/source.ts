@@ -12,8 +12,7 @@ import {
 import { soundAt } from '../analysis/index.ts';
 import { withRendered } from '../delivery/index.ts';
 import { type Call, type Context, refusal, type Song } from '../engine/index.ts';
-import { materialsOf } from '../material/index.ts';
-import { planAudioClip, plannerOf } from '../sound/index.ts';
+import { changedSoundOf } from '../sound/index.ts';
 
 /** What is taken apart, and where its stems belong. */
 export interface Source {
@@ -51,16 +50,6 @@ async function renderTrack(context: Context, song: Song, trackId: string, folder
       return { path, floatsAt: plan.sampleRate };
     },
   );
-}
-
-/** A recording whose notes were changed, as it is heard at its own tempo. */
-async function heardFile(context: Context, song: Song, { loopMode: _, ...clip }: AudioClipRow, call: Call) {
-  const { ppq } = song.tables.project[PROJECT_ROW].metadata;
-  const time = plannerOf(context, song).timeOf(song.tables);
-  const plans = await materialsOf(context).complete(song, call.signal, (find) => planAudioClip(clip, time, ppq, find));
-  if (plans.length === 0) return { path: soundAt(context, song, clip.source.path) };
-  const { file, sampleRate, channels } = plans[0].material;
-  return { path: file, floatsAt: sampleRate, channels };
 }
 
 export function sourceOf(context: Context, song: Song, { audioPath, trackId, audioClipId, range }: Wanted): Source {
@@ -102,11 +91,13 @@ export function sourceOf(context: Context, song: Song, { audioPath, trackId, aud
   const begin = offsetSamples / source.sampleRate;
   const end = begin + lengthSamples / source.sampleRate;
   const bpm = loopMode?.followTempo ? loopMode.sourceBpm : undefined;
-  const isChanged = clip.tuning !== undefined || clip.timing !== undefined;
   return {
     name: plain(source.path),
-    file: async (_, call) =>
-      isChanged ? heardFile(context, song, clip, call) : { path: soundAt(context, song, source.path) },
+    async file(_, call) {
+      const path = soundAt(context, song, source.path);
+      const changed = await changedSoundOf(context, song, clip, call.signal);
+      return changed ? { path: changed.file, floatsAt: changed.sampleRate, channels: changed.channels } : { path };
+    },
     from: begin + startS,
     to: Math.min(end, begin + (endS ?? end)),
     startTick: bpm ? clip.startTick + Math.round((startS * bpm * ppq) / 60) : later(clip.startTick, startS),

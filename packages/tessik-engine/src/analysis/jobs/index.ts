@@ -35,7 +35,8 @@ export const jobs = {
       progress((index + 1) / paths.length);
     }
   },
-  sampler: async (place: Place): Promise<SamplerFacts> => samplerFactsOf(await readSound(place)),
+  sampler: async (place: Place | Pieces): Promise<SamplerFacts> =>
+    samplerFactsOf('pieces' in place ? readPieces(place) : await readSound(place)),
   profile: async (place: Place | { rendered: string; sampleRate: number }): Promise<Profile> =>
     profileOf('rendered' in place ? await readRendered(place.rendered, place.sampleRate) : await readSound(place)),
   /** A file at another speed or pitch, as WAV. */
