@@ -122,9 +122,7 @@ export const correctTool = (voices: RecordedVoices): Tool =>
         return key && { root: key.root, steps: SCALES[key.mode] };
       };
       let isWritten = false;
-      const targetOf = (blob: Blob): number => {
-        const center = blob.centerCents!;
-        const tick = middleOf(blob);
+      const targetOf = (center: number, tick: number): number => {
         const written = score.find((note) => note.tick <= tick && tick < note.end);
         // Sung in another octave it is still that note.
         if (written && (scale === 'score' || scale === undefined)) {
@@ -140,11 +138,17 @@ export const correctTool = (voices: RecordedVoices): Tool =>
         );
       };
       const edits = chosen.map((blob) => {
-        const toCents = targetOf(blob);
-        return { blob, fromCents: blob.centerCents!, toCents, cents: ((toCents - blob.centerCents!) * strength) / 100 };
+        const center = blob.centerCents!;
+        const tick = middleOf(blob);
+        const before = notes.changeOf(blob)?.cents ?? 0;
+        const toCents = targetOf(center + before, tick);
+        // Who has made another note of it wants that one in tune.
+        const own = toCents === targetOf(center, tick) ? 0 : before;
+        const cents = own + ((toCents - center - own) * strength) / 100;
+        return { blob, before, fromCents: center + own, toCents, cents };
       });
       const steady = 1 - keepVibrato / 100;
-      const moved = edits.filter(({ cents }) => Math.abs(cents) >= 1 || steady > 0);
+      const moved = edits.filter(({ cents, before }) => Math.abs(cents) >= 1 || steady > 0 || before !== 0);
       if (!args.dryRun && moved.length > 0) {
         for (const { blob, cents } of moved) notes.change(blob, { cents, steady, glideMs: transitionMs });
         const { tuning = null } = notes.changes;

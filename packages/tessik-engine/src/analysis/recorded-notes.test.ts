@@ -171,6 +171,20 @@ test('a harmony sings together with the leading voice', async () => {
   expect((await clips()).every(({ timing }) => timing === undefined)).toBe(true);
 }, 60_000);
 
+test('a note that was made another one is put right where it is now', async () => {
+  voice('voice.wav', 2, [{ at: 0.2, seconds: 1.5, pitch: 57.3 }]);
+  await music.edit({ cmd: 'addAudioClip', trackId: 'voice', id: 'take', startTick: 0, path: 'voice.wav' });
+  const [{ id }] = await notes({ id: 'take', trackId: 'voice' });
+  const correct = async (strength: number) => {
+    await tool('correct_pitch', { trackId: 'voice', scale: 'chromatic', strength });
+    return (await clips())[0].tuning![0].cents;
+  };
+  expect(await correct(100)).toBeCloseTo(-30, -1);
+  expect(await correct(50)).toBeCloseTo(-15, -1);
+  await surgery({ id, centerCents: 5930 });
+  expect(await correct(100)).toBeCloseTo(170, -1);
+}, 60_000);
+
 test('slices of a voice whose notes were changed sound as it does', async () => {
   voice('voice.wav', 3, [
     { at: 0.5, seconds: 0.9, pitch: 57 },
