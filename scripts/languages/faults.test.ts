@@ -9,6 +9,7 @@ it.each([
   ['ru', '{n} 个', '{n} {n|слово|слова}', 'needs 3 forms'],
   ['ja', '{n} 个', '{n} {n|枚|枚}', 'no forms'],
   ['fr', '{n} 个', '{n} {m|mot|mots}', 'counts by {m}'],
+  ['it', '{n} 个', '{n|una|{n} parole}', 'inside another'],
 ])('%s: %s as %s', (lang, source, translation, fault) => {
   const found = placeholderFault(lang, source, translation);
   if (fault) expect(found).toContain(fault);

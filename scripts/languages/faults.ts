@@ -10,6 +10,8 @@ export function placeholderFault(lang: string, source: string, translation: stri
     const names = [...text.matchAll(PLACEHOLDER)].filter(([, , forms]) => forms === undefined).map(([, name]) => name);
     return [...new Set(names)].sort();
   };
+  const loose = (text: string) => text.replaceAll(PLACEHOLDER, '').replaceAll(/[^{}]/g, '');
+  if (loose(source) !== loose(translation)) return 'has a placeholder inside another, or one that is not closed';
   const [wanted, given] = [plain(source), plain(translation)];
   if (wanted.join() !== given.join())
     return `has ${given.map((name) => `{${name}}`).join(' ') || 'no placeholder'} in place of ${wanted.map((name) => `{${name}}`).join(' ') || 'none'}`;

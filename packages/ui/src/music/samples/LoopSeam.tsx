@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { canvasDensity, PaletteProbes } from '../canvas/index.ts';
+import { PaletteProbes } from '../canvas/index.ts';
 import { useCanvasRedraw } from './Waveform.tsx';
-import { type ClipGeometry, drawPeakBars } from './waveform.ts';
+import { blankCanvas, type ClipGeometry, drawPeakBars } from './waveform.ts';
 
 /** Seconds to either side: enough for a period of a low note. */
 const AROUND = 0.012;
@@ -20,15 +20,9 @@ export function LoopSeam({ project, geometry, loopStart, loopEnd }: LoopSeamProp
   const { ref } = useCanvasRedraw(
     project,
     (canvas, palette) => {
-      const { clientWidth: width, clientHeight: height } = canvas;
-      if (width === 0 || height === 0) return;
-      const density = canvasDensity();
-      canvas.width = Math.round(width * density);
-      canvas.height = Math.round(height * density);
-      const context = canvas.getContext('2d')!;
-      context.scale(density, density);
-      context.fillStyle = palette.bg;
-      context.fillRect(0, 0, width, height);
+      const blank = blankCanvas(canvas, palette.bg);
+      if (!blank) return;
+      const { context, width, height } = blank;
       const half = width / 2;
       const sides = [
         [loopEnd - AROUND, 0],

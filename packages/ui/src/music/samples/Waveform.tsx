@@ -1,9 +1,9 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type DependencyList, type PointerEvent, type RefObject, useCallback, useEffect, useRef } from 'react';
 import { onPixelRatioChange } from '../../kit/appearance/index.ts';
-import { type CanvasPalette, canvasDensity, createPaletteSource, followDrag, PaletteProbes } from '../canvas/index.ts';
+import { type CanvasPalette, createPaletteSource, followDrag, PaletteProbes } from '../canvas/index.ts';
 import { clamp } from '../state/index.ts';
-import { type ClipGeometry, drawPeakBars } from './waveform.ts';
+import { blankCanvas, type ClipGeometry, drawPeakBars } from './waveform.ts';
 
 /** Draws a canvas at most once a frame: when it is resized, peaks arrive, the theme or one of the values changes. */
 export function useCanvasRedraw(
@@ -81,15 +81,9 @@ export function Waveform(props: WaveformProps) {
   const { ref } = useCanvasRedraw(
     project,
     (canvas, palette) => {
-      const { clientWidth: width, clientHeight: height } = canvas;
-      if (width === 0 || height === 0) return;
-      const density = canvasDensity();
-      canvas.width = Math.round(width * density);
-      canvas.height = Math.round(height * density);
-      const context = canvas.getContext('2d')!;
-      context.scale(density, density);
-      context.fillStyle = palette.bg;
-      context.fillRect(0, 0, width, height);
+      const blank = blankCanvas(canvas, palette.bg);
+      if (!blank) return;
+      const { context, width, height } = blank;
       const tiles = project.audioClipPeaks(clipId, 0, Math.ceil(peakLen), peakLen / width);
       drawPeakBars(context, tiles, 0, peakLen, 0, 4, width, height - 8, palette.slots[0].edge);
       const xOf = (second: number) => ((second - start) / Math.max(end - start, 1e-9)) * width;

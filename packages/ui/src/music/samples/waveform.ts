@@ -7,6 +7,7 @@ import {
   sampleOfTick,
 } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { canvasDensity } from '../canvas/index.ts';
 
 export interface ClipGeometry {
   clipId: string;
@@ -52,6 +53,20 @@ interface PeakTile {
   start: number;
   samplesPerBin: number;
   data: ArrayLike<number>;
+}
+
+/** The canvas at its size on the page, filled with one colour; nothing while it has none. */
+export function blankCanvas(canvas: HTMLCanvasElement, color: string) {
+  const { clientWidth: width, clientHeight: height } = canvas;
+  if (width === 0 || height === 0) return undefined;
+  const density = canvasDensity();
+  canvas.width = Math.round(width * density);
+  canvas.height = Math.round(height * density);
+  const context = canvas.getContext('2d')!;
+  context.scale(density, density);
+  context.fillStyle = color;
+  context.fillRect(0, 0, width, height);
+  return { context, width, height };
 }
 
 /** Tells how many bars it has drawn. */
