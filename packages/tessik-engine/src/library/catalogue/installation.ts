@@ -60,7 +60,7 @@ async function outdatedIn(folder: string, listed: readonly CatalogueFile[]): Pro
   return older.filter(({ path }) => !known.has(path) && !path.split(/[\\/]/).includes('..'));
 }
 
-/** Which of the files that are to be replaced are the user's, or changed by him. */
+/** Which of the files that are to be replaced are the user's, or changed by them. */
 async function ownAmong(folder: string, replaced: readonly CatalogueFile[]): Promise<string[]> {
   const listing = await readListing(folder);
   const before = new Map(listing?.files.map((file) => [file.path, file]));

@@ -17,7 +17,7 @@ export async function isRewritten(folder: string, file: CatalogueFile): Promise<
   return TEXT.test(path) && !!(await sizeOf(path)) && !(await isWhole(path, file));
 }
 
-/** The paths of what the user has put into a pack's folder, and of the pack's texts that he has changed. */
+/** The paths of what the user has put into a pack's folder, and of the pack's texts that they have changed. */
 export async function ownFilesIn(
   folder: string,
   { files, paths }: Pick<InstalledListing, 'files' | 'paths'>,
