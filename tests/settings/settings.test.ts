@@ -107,7 +107,7 @@ it('speaks English on every page of the settings once that is chosen', async () 
     await settings(page).getByRole('heading', { level: 2, name }).waitFor();
     const text = await settings(page).innerText();
     // Names of languages and looks, and what the guide has people search for.
-    expect(text.replace(/简体中文|天空 · そら|猫/g, '')).not.toMatch(/\p{Script=Han}/u);
+    expect(text.replace(/简体中文|日本語|天空 · そら|猫/g, '')).not.toMatch(/\p{Script=Han}/u);
   }
   expect(names.length).toBeGreaterThan(4);
 });
