@@ -262,12 +262,18 @@ it('gives what was queued back in one window alone when the end of the turn went
   expect([first, second].filter((page) => page.session().restore === 'and this')).toHaveLength(1);
 });
 
-it('returns no message that another open page is still sending, and takes over that of one that is gone', async () => {
+/** The locks by which pages know of each other, and nothing unsent. */
+function noOpenPages(): Set<string> {
   const pages = new Set<string>();
   const query = async () => ({ held: [...pages].map((name) => ({ name })) });
   const locks = { request: async (name: string) => void pages.add(name), query };
   Object.defineProperty(navigator, 'locks', { configurable: true, value: locks });
   localStorage.clear();
+  return pages;
+}
+
+it('returns no message that another open page is still sending, and takes over that of one that is gone', async () => {
+  const pages = noOpenPages();
   const host = fakeHost();
   const first = await host.openChat();
   first.keepUnsent(KEY, 'x', 'with a picture that is still being stored');
@@ -278,6 +284,22 @@ it('returns no message that another open page is still sending, and takes over t
   const third = await host.openChat();
   await third.returnUnsent(KEY);
   expect([third.session().restore, kept().length]).toEqual(['with a picture that is still being stored', 0]);
+});
+
+it('gives no message back that is taken back while another window is asked for it', async () => {
+  const pages = noOpenPages();
+  const host = fakeHost();
+  (await host.openChat()).keepUnsent(KEY, 'x', 'a secret');
+  pages.clear();
+  const page = await host.openChat();
+  const { messages } = page.session();
+  const shown = { role: 'user', text: 'a secret', tools: [], cp: 'x' } as const;
+  page.patchSession(KEY, { running: true, messages: [...messages, shown] });
+  const returned = page.returnUnsent(KEY);
+  await sleep(20);
+  page.patchSession(KEY, { messages });
+  await returned;
+  expect([page.session().restore, kept()]).toEqual([undefined, []]);
 });
 
 it('does not bring back a conversation that another window deleted in mid-turn', async () => {

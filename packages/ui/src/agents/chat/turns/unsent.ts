@@ -104,11 +104,19 @@ export async function returnUnsent(key: string): Promise<void> {
     before.delete(id);
     lost.push({ id, text: unsent.text });
   }
+  // One that is taken back meanwhile must not come back a second time.
+  const arrived = new Set<string>();
+  const look = () => {
+    for (const { id } of lost) if (hasArrived(id)) arrived.add(id);
+  };
+  const stop = useChatStore.subscribe(look);
+  look();
   // The window that runs the turn may have it, and not have saved it yet.
   if (lost.length > 0 && sessionOf(key).running && !turns.has(key))
     await new Promise((resolve) => setTimeout(resolve, STATE_PAUSE));
-  for (const { id } of lost.filter(({ id }) => hasArrived(id))) dropUnsent(id);
-  lost = lost.filter(({ id }) => !hasArrived(id));
+  stop();
+  for (const id of arrived) dropUnsent(id);
+  lost = lost.filter(({ id }) => !arrived.has(id));
   const own = await claimUnsent(lost);
   // Meanwhile it may have come back from the chat's file.
   const back = lost.filter(({ id }) => dropUnsent(id)).filter((message) => own.includes(message));
