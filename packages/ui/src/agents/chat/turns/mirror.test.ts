@@ -293,7 +293,7 @@ it('gives no message back that is taken back while another window is asked for i
   pages.clear();
   const page = await host.openChat();
   const { messages } = page.session();
-  const shown = { role: 'user', text: 'a secret', tools: [], cp: 'x' } as const;
+  const shown = { role: 'user' as const, text: 'a secret', tools: [], cp: 'x' };
   page.patchSession(KEY, { running: true, messages: [...messages, shown] });
   const returned = page.returnUnsent(KEY);
   await sleep(20);
