@@ -46,26 +46,26 @@ export async function syncOnce({ only, ...options }: SyncOptions): Promise<Outco
   const state = await startingState(options).catch((error) => {
     throw new SyncAbort(error, options.state, noResult());
   });
-  const isSettled = state === options.state && state.memory && !state.isCopy && !state.halves && !options.resolve;
-  if (!only || !isSettled || !options.dav.walkIn) return syncFrom({ ...options, state });
+  const isPlain = state === options.state && state.memory && !state.isCopy && !state.halves && !options.resolve;
+  if (!only || !isPlain || !options.dav.walkIn) return syncFrom({ ...options, state });
   const part = await syncPart({ ...options, state }, only);
-  return part.isWhole ? part : syncFrom({ ...options, state: part.state }, part.result);
+  return part.isSettled ? part : syncFrom({ ...options, state: part.state }, part.result);
 }
 
 /** A run over some folders. Where it can't settle them, it says so and leaves them to a whole one. */
-async function syncPart(options: SyncOptions, only: readonly string[]): Promise<Outcome & { isWhole: boolean }> {
+async function syncPart(options: SyncOptions, only: readonly string[]): Promise<Outcome & { isSettled: boolean }> {
   const { part, join } = dividedState(options.state, only);
   const onCheckpoint = async (reached: SyncState) => options.onCheckpoint?.(join(reached));
   try {
     const { result, state } = await syncFrom({ ...options, state: part, only, onCheckpoint });
-    return { result, state: join(state), isWhole: true };
+    return { result, state: join(state), isSettled: true };
   } catch (error) {
-    if (error instanceof MassDeleteError) return { result: noResult(), state: options.state, isWhole: false };
+    if (error instanceof MassDeleteError) return { result: noResult(), state: options.state, isSettled: false };
     if (!(error instanceof SyncAbort)) throw error;
     const { cause, result } = error;
     const state = join(error.state);
     if (!(cause instanceof NeedsWholeRun)) throw new SyncAbort(cause, state, result);
-    return { result, state, isWhole: false };
+    return { result, state, isSettled: false };
   }
 }
 
