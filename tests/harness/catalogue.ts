@@ -2,8 +2,12 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { gzipSync } from 'node:zlib';
+import type { LibraryReply } from '@lumivane/core/music';
 import type { CataloguePack } from '../../packages/tessik-engine/src/library/catalogue/catalogue.ts';
 import { startFakeHub } from './fake-hub.ts';
+import type { startMusicEngine } from './music-engine.ts';
+
+type MusicEngine = Awaited<ReturnType<typeof startMusicEngine>>;
 
 export interface TinyPack {
   id: string;
@@ -97,4 +101,11 @@ export async function startCatalogue(folder: string, packs: TinyPack[]) {
   write();
   const libraryDev = { catalogDir: folder, fetchRewrite: `${ADDRESS}=${hub.url}/` };
   return { ...hub, contents, write, libraryDev };
+}
+
+/** What the engine's library answers, or why it refuses. */
+// biome-ignore lint/suspicious/noExplicitAny: answers of many verbs.
+export async function askLibrary(music: Pick<MusicEngine, 'call'>, verb: string, args: object = {}): Promise<any> {
+  const reply = await music.call<LibraryReply>(`library.${verb}`, { args });
+  return reply.ok ? reply.result : { refused: reply.error.code, ...reply.error };
 }

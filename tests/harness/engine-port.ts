@@ -1,4 +1,6 @@
+import type { OpenProject } from '@lumivane/core/music';
 import type { Page } from 'playwright-core';
+import type { Application } from './application.ts';
 
 interface EnginePort {
   gen: number;
@@ -44,3 +46,13 @@ export const askEngine = <T>(page: Page, method: string, params: object = {}) =>
     method,
     params,
   ] as const) as Promise<T>;
+
+/** A second window that has the first song open too, and asks the engine of it. */
+export async function openBeside(app: Pick<Application, 'newWindow'>) {
+  const other = await app.newWindow();
+  await askForPort(other);
+  await other.waitForFunction(() => window.enginePorts.length > 0);
+  const [{ path }] = await other.evaluate(() => window.kq.music.list());
+  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  return { other, path, project };
+}

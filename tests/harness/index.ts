@@ -1,5 +1,5 @@
 export { type Application, type ApplicationOptions, freePort, startApplication } from './application.ts';
-export { askEngine, askForPort } from './engine-port.ts';
+export { askEngine, askForPort, openBeside } from './engine-port.ts';
 export { musicEngineOf, newSong, showMusic, startMusic } from './music.ts';
 export { dragFilesTo, dropFiles, openPage, type PageOptions, plainBrowser } from './pages.ts';
 export { needPeer } from './peers.ts';

@@ -1,6 +1,6 @@
-import type { HistoryItem, OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import type { HistoryItem, ProjectSnapshot } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, startMusic } from '../harness/index.ts';
+import { askEngine, openBeside, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 20_000 };
 
@@ -9,11 +9,7 @@ it('draws a volume curve, and each press of a held arrow key moves a point on', 
   const { page } = app;
   await page.getByRole('button', { name: '加轨道' }).click();
   await page.getByRole('menuitem', { name: '贝斯', exact: true }).click();
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, project } = await openBeside(app);
   const ask = <T>(method: string, params: object = {}) => askEngine<T>(other, method, { project, ...params });
   const points = async () =>
     Object.values((await ask<ProjectSnapshot>('project.snapshot')).tables.controlPoints).sort(
@@ -104,11 +100,7 @@ it('draws a volume curve, and each press of a held arrow key moves a point on', 
 it('moves faders with their automation, and says what was set by hand', async () => {
   await using app = await startMusic();
   const { page } = app;
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, project } = await openBeside(app);
   const target = { kind: 'strip', stripId: 'low', param: 'fader_db' };
   const points = [
     { tick: 0, value: -20, interp: 'step' },

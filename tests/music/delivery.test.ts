@@ -1,22 +1,17 @@
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { OpenProject } from '@lumivane/core/music';
 import { strFromU8, unzipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { type Application, askEngine, askForPort, startMusic } from '../harness/index.ts';
+import { type Application, askEngine, openBeside, startMusic } from '../harness/index.ts';
 import { needPeer } from '../harness/peers.ts';
 
 const soon = { timeout: 30_000 };
 
 /** Writes four bars for two instruments into the open song, as another client of the engine. */
 async function writeSong(app: Application): Promise<void> {
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, project } = await openBeside(app);
   const bars = (midiPitch: number) =>
     [1, 2, 3, 4].map((barNumber) => ({
       barNumber,

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import type { ProjectSnapshot } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
 import { startCatalogue } from '../harness/catalogue.ts';
-import { askEngine, askForPort, createSandbox, soundFile, startMusic } from '../harness/index.ts';
+import { askEngine, createSandbox, openBeside, soundFile, startMusic } from '../harness/index.ts';
 import { pitchAt } from '../harness/music-engine.ts';
 
 const VOICE = join(import.meta.dirname, '..', '..', 'packages', 'tessik-engine', 'voices', 'erithacus');
@@ -31,11 +31,7 @@ it('downloads a piano and a singer over a broken line and onto a full disk, and 
   const env = { KQ_MUSIC_CATALOG_DIR: catalogDir, KQ_MUSIC_DEV_FETCH: fetchRewrite };
   await using app = await startMusic({ sandbox, env });
   const { page } = app;
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, path, project } = await openBeside(app);
   const tracks = async () => {
     const { tables } = await askEngine<ProjectSnapshot>(other, 'project.snapshot', { project });
     return Object.values(tables.tracks);

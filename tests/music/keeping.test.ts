@@ -1,10 +1,9 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { OpenProject } from '@lumivane/core/music';
 import { strToU8, zipSync } from 'fflate';
 import { expect, it } from 'vitest';
 import { startCatalogue } from '../harness/catalogue.ts';
-import { askEngine, askForPort, createSandbox, dragFilesTo, soundFile, startMusic } from '../harness/index.ts';
+import { askEngine, createSandbox, dragFilesTo, openBeside, soundFile, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 30_000 };
 
@@ -22,11 +21,7 @@ it('a pack is asked for by an agent, repaired, credited, uninstalled, and taken 
   const env = { KQ_MUSIC_CATALOG_DIR: catalogDir, KQ_MUSIC_DEV_FETCH: fetchRewrite };
   await using app = await startMusic({ sandbox, env });
   const { page } = app;
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, project } = await openBeside(app);
   const folder = join(sandbox.data, 'tessik/library/small-piano');
   const isInstalled = () => existsSync(join(folder, '.pack.json'));
 

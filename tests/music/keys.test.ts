@@ -1,17 +1,13 @@
-import type { HistoryItem, OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import type { HistoryItem, ProjectSnapshot } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, startMusic } from '../harness/index.ts';
+import { askEngine, openBeside, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 10_000 };
 
 it('gives each key to what was pressed last, and makes one step of a held one', async () => {
   await using app = await startMusic();
   const { page } = app;
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, project } = await openBeside(app);
   const tables = async () => (await askEngine<ProjectSnapshot>(other, 'project.snapshot', { project })).tables;
   const count = async () => {
     const { clips, notes } = await tables();

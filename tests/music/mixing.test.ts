@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { HistoryItem, OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import type { HistoryItem, ProjectSnapshot } from '@lumivane/core/music';
 import type { Locator, Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, startMusic } from '../harness/index.ts';
+import { askEngine, openBeside, startMusic } from '../harness/index.ts';
 
 /** The root of the mean power of a stretch of a 32-bit file, in seconds. */
 function power(samples: Float32Array, from: number, to: number): number {
@@ -22,11 +22,7 @@ async function drag(page: Page, handle: Locator, dx: number, dy: number): Promis
 it('mixes a song by hand: what is exported changes with it, and undo brings all of it back', async () => {
   await using app = await startMusic();
   const { page } = app;
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, path, project } = await openBeside(app);
   const ask = <T>(method: string, params: object = {}) => askEngine<T>(other, method, { project, ...params });
   const strips = async () => (await ask<ProjectSnapshot>('project.snapshot')).tables.strips;
   const history = async () => (await ask<{ items: HistoryItem[] }>('project.history')).items;

@@ -1,6 +1,6 @@
-import type { NoteRow, OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import type { NoteRow, ProjectSnapshot } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, createSandbox, musicEngineOf, startMusic } from '../harness/index.ts';
+import { askEngine, askForPort, createSandbox, musicEngineOf, openBeside, startMusic } from '../harness/index.ts';
 
 it('writes and edits a melody with the pointer, while an agent edits the same song', async () => {
   await using app = await startMusic();
@@ -15,11 +15,7 @@ it('writes and edits a melody with the pointer, while an agent edits the same so
   await page.mouse.up();
   await page.getByText('先在轨道上画一个片段').waitFor({ state: 'detached' });
 
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, project } = await openBeside(app);
   const tables = async () => (await askEngine<ProjectSnapshot>(other, 'project.snapshot', { project })).tables;
   const notes = async (): Promise<NoteRow[]> => {
     const rows = Object.values((await tables()).notes);

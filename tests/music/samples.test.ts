@@ -1,19 +1,15 @@
 import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import type { ProjectSnapshot } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, dragFilesTo, soundFile, startMusic } from '../harness/index.ts';
+import { askEngine, dragFilesTo, openBeside, soundFile, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 30_000 };
 
 it('makes instruments of a dropped recording, holds the mix against a reference, and finds more to place', async () => {
   await using app = await startMusic();
   const { page, sandbox } = app;
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, project } = await openBeside(app);
   const tables = async () => (await askEngine<ProjectSnapshot>(other, 'project.snapshot', { project })).tables;
   const tracks = async () => Object.values((await tables()).tracks);
 

@@ -1,8 +1,8 @@
 import { cpSync } from 'node:fs';
 import { join } from 'node:path';
-import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import type { ProjectSnapshot } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, createSandbox, startMusic } from '../harness/index.ts';
+import { askEngine, createSandbox, openBeside, startMusic } from '../harness/index.ts';
 
 const ERITHACUS = join(import.meta.dirname, '..', '..', 'packages', 'tessik-engine', 'voices', 'erithacus');
 const soon = { timeout: 20_000 };
@@ -14,11 +14,7 @@ it('takes in a recorded voice, tells of it, and lets it sing in another’s plac
   const files = { 'home/somebody/character.txt': 'name=Mira\nauthor=Ann' };
   await using app = await startMusic({ sandbox, files, answers: [[own]] });
   const { page } = app;
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, project } = await openBeside(app);
   const singer = async () => {
     const { tables } = await askEngine<ProjectSnapshot>(other, 'project.snapshot', { project });
     return Object.values(tables.tracks).map(({ vocal }) => vocal?.voicebank);

@@ -1,17 +1,13 @@
-import type { NoteRow, OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import type { NoteRow, ProjectSnapshot } from '@lumivane/core/music';
 import { beforeAll, expect, it } from 'vitest';
-import { type Application, askEngine, askForPort, startMusic } from '../harness/index.ts';
+import { type Application, askEngine, openBeside, startMusic } from '../harness/index.ts';
 
 let app: Application;
 let notesOf: (track: string) => Promise<NoteRow[]>;
 
 beforeAll(async () => {
   app = await startMusic();
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, project } = await openBeside(app);
   const clip = (trackId: string, midiPitches: number[]) => ({
     cmd: 'writeBarClip',
     trackId,

@@ -1,6 +1,6 @@
-import type { ControlPointRow, NoteRow, OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import type { ControlPointRow, NoteRow, ProjectSnapshot } from '@lumivane/core/music';
 import { beforeAll, expect, it } from 'vitest';
-import { type Application, askEngine, askForPort, scriptTools, startMusic } from '../harness/index.ts';
+import { type Application, askEngine, openBeside, scriptTools, startMusic } from '../harness/index.ts';
 
 let app: Application;
 let tables: () => Promise<ProjectSnapshot['tables']>;
@@ -13,11 +13,7 @@ const notes = async (): Promise<NoteRow[]> =>
 
 beforeAll(async () => {
   app = await startMusic();
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, project } = await openBeside(app);
   tables = async () => (await askEngine<ProjectSnapshot>(other, 'project.snapshot', { project })).tables;
   const melody = [60, 62, 64, 65].map((midiPitch, at) => ({
     onsetTickInBar: at * 960,

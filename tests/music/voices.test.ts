@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
-import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import type { ProjectSnapshot } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, dragFilesTo, soundFile, startMusic } from '../harness/index.ts';
+import { askEngine, dragFilesTo, openBeside, soundFile, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 30_000 };
 const RATE = 44_100;
@@ -26,11 +26,7 @@ function voice(): Uint8Array {
 it('puts a recorded voice right, shapes a sung one, and says what can’t be done with voices', async () => {
   await using app = await startMusic();
   const { page, sandbox } = app;
-  const other = await app.newWindow();
-  await askForPort(other);
-  await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const { other, project } = await openBeside(app);
   const tuning = async () => {
     const { tables } = await askEngine<ProjectSnapshot>(other, 'project.snapshot', { project });
     return Object.values(tables.audioClips)[0].tuning?.map(({ cents }) => Math.round((cents ?? 0) / 10) * 10) ?? [];

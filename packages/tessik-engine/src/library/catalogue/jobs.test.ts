@@ -2,10 +2,10 @@ import { existsSync } from 'node:fs';
 import { lstat, mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import type { Asset, EngineEvent, LibraryReply } from '@lumivane/core/music';
+import type { Asset, EngineEvent } from '@lumivane/core/music';
 import { sizeOf } from '@lumivane/downloads';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { startCatalogue, type TinyPack } from '../../../../../tests/harness/catalogue.ts';
+import { askLibrary, startCatalogue, type TinyPack } from '../../../../../tests/harness/catalogue.ts';
 import type { Mishap } from '../../../../../tests/harness/fake-hub.ts';
 import { startMusicEngine } from '../../../../../tests/harness/music-engine.ts';
 import type { LibraryJob } from './jobs.ts';
@@ -39,11 +39,7 @@ afterEach(async () => {
   await rm(home, { recursive: true, force: true });
 });
 
-// biome-ignore lint/suspicious/noExplicitAny: answers of many verbs.
-async function ask(verb: string, args: object = {}): Promise<any> {
-  const reply = await music.call<LibraryReply>(`library.${verb}`, { args });
-  return reply.ok ? reply.result : { refused: reply.error.code, ...reply.error };
-}
+const ask = (verb: string, args?: object) => askLibrary(music, verb, args);
 const inLibrary = (...path: string[]) => join(home, 'sounds', ...path);
 const jobIn = ({ ev, event }: EngineEvent & { event?: unknown }) =>
   ev === 'library' ? (event as { job?: LibraryJob }).job : undefined;

@@ -2,9 +2,8 @@ import { generateKeyPairSync, type KeyObject, sign } from 'node:crypto';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { LibraryReply } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { listed, startCatalogue } from '../../../../../tests/harness/catalogue.ts';
+import { askLibrary, listed, startCatalogue } from '../../../../../tests/harness/catalogue.ts';
 import { startMusicEngine } from '../../../../../tests/harness/music-engine.ts';
 import { Catalogue } from './catalogue.ts';
 
@@ -26,11 +25,7 @@ afterEach(async () => {
   await rm(home, { recursive: true, force: true });
 });
 
-// biome-ignore lint/suspicious/noExplicitAny: answers of many verbs.
-async function ask(verb: string, args: object = {}): Promise<any> {
-  const reply = await music.call<LibraryReply>(`library.${verb}`, { args });
-  return reply.ok ? reply.result : { refused: reply.error.code, ...reply.error };
-}
+const ask = (verb: string, args?: object) => askLibrary(music, verb, args);
 
 interface Published {
   serial?: number;

@@ -2,10 +2,9 @@ import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import type { LibraryReply } from '@lumivane/core/music';
 import { strToU8, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { startCatalogue } from '../../../../../tests/harness/catalogue.ts';
+import { askLibrary, startCatalogue } from '../../../../../tests/harness/catalogue.ts';
 import { startMusicEngine } from '../../../../../tests/harness/music-engine.ts';
 
 const SAMPLES = Object.fromEntries(Array.from({ length: 9 }, (_, n) => [`samples/${n}.wav`, `ring ${n}`]));
@@ -24,11 +23,7 @@ afterEach(async () => {
   await rm(home, { recursive: true, force: true });
 });
 
-// biome-ignore lint/suspicious/noExplicitAny: answers of many verbs.
-async function ask(verb: string, args: object = {}): Promise<any> {
-  const reply = await music.call<LibraryReply>(`library.${verb}`, { args });
-  return reply.ok ? reply.result : { refused: reply.error.code, ...reply.error };
-}
+const ask = (verb: string, args?: object) => askLibrary(music, verb, args);
 const inLibrary = (...path: string[]) => join(music.folder, 'sounds', ...path);
 async function zipped(files: Record<string, string>): Promise<string> {
   const path = join(home, 'keys-main.zip');
