@@ -12,6 +12,7 @@ export {
   setFirstLaunch,
   setLang,
   setPack,
+  translated,
   tx,
 } from './translate.ts';
 

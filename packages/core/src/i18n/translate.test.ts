@@ -1,5 +1,15 @@
 import { afterEach, expect, it } from 'vitest';
-import { filledKeyPatterns, glyphShortcuts, langForLocale, mt, parsePack, setLang, setPack, tx } from './index.ts';
+import {
+  filledKeyPatterns,
+  glyphShortcuts,
+  langForLocale,
+  mt,
+  parsePack,
+  setLang,
+  setPack,
+  translated,
+  tx,
+} from './index.ts';
 
 afterEach(() => {
   setLang('zh');
@@ -20,6 +30,15 @@ it('keeps apart what Chinese writes alike', () => {
   expect([tx('摇摆'), tx('摇摆⟨音乐⟩')]).toEqual(['摇摆', '摇摆']);
   setLang('en');
   expect([tx('摇摆'), tx('摇摆⟨音乐⟩'), tx('没有⟨译文⟩')]).toEqual(['Shaky', 'Swing', '没有']);
+});
+
+it('gives what came in two languages in a third, where the pack has that meaning', () => {
+  const latency = { zh: '延迟', en: 'Latency' };
+  setPack('fr', { 延迟: 'Latence', '延迟⟨Delay⟩': 'Écho' });
+  const names = () => [translated({ zh: '延迟', en: 'Delay' }), translated(latency)];
+  expect(names()).toEqual(['延迟', '延迟']);
+  setLang('fr');
+  expect(names()).toEqual(['Écho', 'Latency']);
 });
 
 it('picks the word that fits a number', () => {

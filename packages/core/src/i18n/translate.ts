@@ -73,5 +73,16 @@ export function tx(source: string, values?: Readonly<Record<string, string | num
   });
 }
 
+/**
+ * A text that came in Chinese and English, such as an engine's. A language pack may know it too, under the Chinese text
+ * with the English one as its note: `延迟⟨Delay⟩`.
+ */
+export function translated({ zh, en }: { zh: string; en: string }): string {
+  if (current === 'zh') return zh;
+  const own = packs.get(current);
+  const source = `${zh}⟨${en}⟩`;
+  return own && Object.hasOwn(own, source) ? (own[source] as string) : en;
+}
+
 /** Picks between an inline Chinese text and its English twin. */
 export const mt = (chinese: string, other: string): string => (current === 'zh' ? chinese : other);

@@ -7,6 +7,7 @@ export * from './brief.ts';
 export * from './commands.ts';
 export { inSameBar, overlapping, relaid, type SongTime } from './continuity.ts';
 export * from './delivery.ts';
+export { DRUM_NAMES } from './drum-names.ts';
 export * from './errors.ts';
 export * from './events.ts';
 export { fileNameOf } from './file-names.ts';

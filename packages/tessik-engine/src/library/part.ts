@@ -1,4 +1,4 @@
-import { type Asset, REFUSALS } from '@lumivane/core/music';
+import { type Asset, DRUM_NAMES, REFUSALS } from '@lumivane/core/music';
 import { type Context, freePlace, type MakePart, refusal } from '../engine/index.ts';
 import { keyNames } from '../samplers/index.ts';
 import { isMeasured, measureRange } from '../singer/index.ts';
@@ -6,7 +6,6 @@ import { DRUMS, locatorOf } from '../sound/index.ts';
 import { listAssets } from './assets.ts';
 import { catalogueTools } from './catalogue-tools.ts';
 import { creditsText } from './credits.ts';
-import { drumNames } from './note-names.ts';
 import { mountedFolders } from './shelf.ts';
 import { assetTools } from './tools.ts';
 import { Host, libraryMethods, libraryVerbs } from './verbs/index.ts';
@@ -47,7 +46,10 @@ export const makeLibrary: MakePart = (context) => {
         if (!row) throw refusal(REFUSALS.notFound, '这条轨已经不在了', 'This track no longer exists');
         const { kind, instrument } = row;
         if (kind !== 'instrument' || !instrument) return { names: {} };
-        if (instrument.bank === DRUMS) return { names: drumNames(context.lang()) };
+        if (instrument.bank === DRUMS) {
+          const lang = context.lang();
+          return { names: Object.fromEntries(Object.entries(DRUM_NAMES).map(([key, name]) => [key, name[lang]])) };
+        }
         return { names: keyNames(instrument, locatorOf(context, song)) };
       },
     },

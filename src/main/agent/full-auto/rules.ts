@@ -1,6 +1,6 @@
 import type { AutoModelReply } from '@lumivane/ai/full-auto';
 import { musicToolClass, normalizePerm } from '@lumivane/ai/guard';
-import { getLang, tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import { configs, permGuard } from '../../guard/index.ts';
 import { cachedMusicToolSpecs, filesOfCall, isDelegated, type MusicProject, musicOf } from '../music/index.ts';
 
@@ -23,7 +23,7 @@ export function forbiddenIn(
     const call = { tool: name, input: args, files: filesOfCall(args, tool?.pathParams ?? [], dir) };
     const rule = permGuard.ruleAgainst(sid, call, root || undefined);
     if (!rule) continue;
-    const label = tool?.label[getLang() === 'zh' ? 'zh' : 'en'] ?? name;
+    const label = tool ? translated(tool.label) : name;
     return tx('你的权限规则 {rule} 不许直接用「{tool}」，全自动又不能问你。改了规则再接着来', { rule, tool: label });
   }
   return undefined;

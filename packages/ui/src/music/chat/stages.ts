@@ -1,10 +1,12 @@
-import { getLang } from '@lumivane/core/i18n';
+import { translated } from '@lumivane/core/i18n';
 import { STAGE_NAMES, type StageName, type StageStatus } from '@lumivane/core/music';
 import { currentProject, stageRequest } from '../session/index.ts';
 import { useProducePanel } from '../state/index.ts';
 
-export const stageName = (stage = ''): string =>
-  STAGE_NAMES[stage as StageName]?.[getLang() === 'zh' ? 'zh' : 'en'] ?? stage;
+export function stageName(stage = ''): string {
+  const name = STAGE_NAMES[stage as StageName];
+  return name ? translated(name) : stage;
+}
 
 /** How far the open song is. */
 export async function askStatus(): Promise<StageStatus | null> {

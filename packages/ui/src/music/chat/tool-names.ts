@@ -1,4 +1,4 @@
-import { getLang } from '@lumivane/core/i18n';
+import { translated } from '@lumivane/core/i18n';
 import { registerToolView } from '../../agents/thread/index.ts';
 import { musicClient } from '../session/index.ts';
 
@@ -7,8 +7,7 @@ export function nameMusicTools(): void {
   const client = musicClient();
   const named = client.whenReady().then(async () => {
     const { tools } = await (client.supports('agent.specs') ? client.agentSpecs() : client.toolSpecs());
-    for (const { name, label } of tools)
-      registerToolView(name, { label: () => label[getLang() === 'zh' ? 'zh' : 'en'] });
+    for (const { name, label } of tools) registerToolView(name, { label: () => translated(label) });
   });
   // Another engine may have no names to give.
   named.catch(() => {});

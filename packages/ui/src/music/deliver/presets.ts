@@ -1,4 +1,4 @@
-import { getLang, tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import { DELIVERY_PRESETS, type DeliveryOutput, type DeliveryPreset } from '@lumivane/core/music';
 
 export interface PresetTable {
@@ -18,7 +18,7 @@ export function presetTable(): PresetTable {
   return { presets: DELIVERY_PRESETS, platforms, sources: {} };
 }
 
-export const presetName = ({ name }: DeliveryPreset): string => (getLang() === 'zh' ? name.zh : name.en);
+export const presetName = ({ name }: DeliveryPreset): string => translated(name);
 
 export const presetFormats = (preset: DeliveryPreset | undefined): string[] => [
   ...new Set(preset?.outputs.map(({ format }) => format)),

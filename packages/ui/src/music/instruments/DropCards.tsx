@@ -1,11 +1,10 @@
-import { tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
 import { IconButton } from '../../kit/controls/index.ts';
 import { type Drop, useInstrumentBrowser } from './browser.ts';
 import { dismissDrop, dropText, resolveDrop } from './drops.ts';
 import { InstallButton } from './InstallButton.tsx';
 import { isSecure, openPage } from './port.ts';
-import { textOf } from './protocol.ts';
 import { Rights } from './rights.tsx';
 
 function DropCard({ drop }: { drop: Drop }) {
@@ -31,7 +30,7 @@ function DropCard({ drop }: { drop: Drop }) {
             className="mu-lib-link"
             onClick={() => useInstrumentBrowser.setState({ view: 'browse', detail: { pack: one.pack } })}
           >
-            {tx('像 {name}', { name: textOf(one.name) })}
+            {tx('像 {name}', { name: translated(one.name) })}
           </button>
           <Rights tier={one.tier} license={one.license} />
         </div>

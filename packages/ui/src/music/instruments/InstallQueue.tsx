@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import { Pause, Play, X } from 'lucide-react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
@@ -7,7 +7,7 @@ import { libraryErrorText } from './errors.ts';
 import { FailureActions } from './FailureActions.tsx';
 import { InstallButton } from './InstallButton.tsx';
 import { clearFinishedJobs, confirmAgentRequest, rejectAgentRequest, steerJob } from './install.ts';
-import { type LibraryJob, textOf } from './protocol.ts';
+import type { LibraryJob } from './protocol.ts';
 import { Rights } from './rights.tsx';
 
 const STATES: Record<LibraryJob['state'], () => string> = {
@@ -95,7 +95,7 @@ function AgentRequestCard({ request }: { request: InstrumentBrowser['requests'][
   const facts = [bytes > 0 && sizeText(bytes), hostOf(plan?.downloads[0]?.urls?.[0])].filter(Boolean).join(' · ');
   return (
     <li className="mu-lib-card" data-request={id} data-pack={pack}>
-      <span className="mu-lib-name">{plan ? textOf(plan.name) : (known?.name ?? pack)}</span>
+      <span className="mu-lib-name">{plan ? translated(plan.name) : (known?.name ?? pack)}</span>
       <div className="mu-lib-facts">
         <Rights
           tier={plan?.tier ?? known?.tier ?? null}

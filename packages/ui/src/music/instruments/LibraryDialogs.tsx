@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import { useEffect } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { ConfirmDialog, Modal } from '../../kit/controls/index.ts';
@@ -9,7 +9,7 @@ import { removeConfirmed } from './install.ts';
 import { LicenseDialog } from './LicenseDialog.tsx';
 import { startInstrumentLibrary } from './library.ts';
 import { isSecure, openPage } from './port.ts';
-import { type PackDetails, type PackRow, textOf } from './protocol.ts';
+import type { PackDetails, PackRow } from './protocol.ts';
 import { hostedText, Rights } from './rights.tsx';
 
 const { setState: set } = useInstrumentBrowser;
@@ -18,7 +18,7 @@ function TermsDialog({ consent }: { consent: Consent }) {
   const { name, license, terms, downloadBytes, from, answer } = consent;
   const refuse = () => answer(false);
   return (
-    <Modal title={textOf(name)} onClose={refuse} width={460}>
+    <Modal title={translated(name)} onClose={refuse} width={460}>
       <p className="mu-lib-facts">
         <Rights tier={3} license={license} restrictions={terms.restrictions} />
         {downloadBytes > 0 && <span>{tx('下载 {n}', { n: sizeText(downloadBytes) })}</span>}
@@ -28,7 +28,7 @@ function TermsDialog({ consent }: { consent: Consent }) {
           </span>
         )}
       </p>
-      <div className="modal-msg mu-lib-terms">{textOf(terms.summary)}</div>
+      <div className="modal-msg mu-lib-terms">{translated(terms.summary)}</div>
       <div className="modal-actions">
         {isSecure(terms.url) && (
           <button type="button" className="btn s aside" onClick={() => openPage(terms.url)}>

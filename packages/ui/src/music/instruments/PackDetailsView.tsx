@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import { ArrowLeft } from 'lucide-react';
 import { useEffect } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
@@ -11,7 +11,7 @@ import { JobRow } from './InstallQueue.tsx';
 import { loadPackDetails } from './library.ts';
 import { isFromCatalog } from './pack-menu.ts';
 import { isSecure, openPage } from './port.ts';
-import { type Instrument, textOf } from './protocol.ts';
+import type { Instrument } from './protocol.ts';
 import { hostedText, Rights, tierText } from './rights.tsx';
 import { Verified } from './Verified.tsx';
 import { VocalRangeSection } from './VocalRangeSection.tsx';
@@ -112,7 +112,7 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
           userSupplied={userSupplied}
         />
       </p>
-      {terms && <p className="mu-lib-note">{textOf(terms.summaries)}</p>}
+      {terms && <p className="mu-lib-note">{translated(terms.summaries)}</p>}
       <dl>
         {facts.map(
           ([name, value]) =>

@@ -1,18 +1,11 @@
-import { tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import { type Drop, useInstrumentBrowser } from './browser.ts';
 import { askConsent } from './consent.ts';
 import { showLibraryError } from './errors.ts';
 import { loadList, loadPackDetails, takeJobs } from './library.ts';
 import { callLibrary, libraryBridge } from './port.ts';
-import {
-  type LibraryError,
-  type LibraryJob,
-  type LibraryTerms,
-  type Resemblance,
-  type TextPair,
-  textOf,
-} from './protocol.ts';
+import type { LibraryError, LibraryJob, LibraryTerms, Resemblance, TextPair } from './protocol.ts';
 
 const { getState: get, setState: set } = useInstrumentBrowser;
 
@@ -48,7 +41,7 @@ export function dropFromRecognition({ matches: [match] }: Pick<Recognition, 'mat
     'name-and-size': 'unverified',
     'name-only': 'changed',
   } as const;
-  return { kind: kinds[confidence], pack, name: textOf(name), missingCount, terms };
+  return { kind: kinds[confidence], pack, name: translated(name), missingCount, terms };
 }
 
 const REFUSED: Record<string, Drop['kind']> = {

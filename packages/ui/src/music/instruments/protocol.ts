@@ -1,4 +1,3 @@
-import { getLang } from '@lumivane/core/i18n';
 import type { LibraryReply } from '@lumivane/core/music';
 
 /** A text of the library in both languages. */
@@ -6,8 +5,6 @@ export interface TextPair {
   zh: string;
   en: string;
 }
-
-export const textOf = ({ zh, en }: TextPair): string => (getLang() === 'zh' ? zh : en);
 
 export type PackState =
   'available' | 'installed' | 'partial' | 'update' | 'manual' | 'unavailable' | 'user' | 'mounted';

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import type { BriefField } from '@lumivane/core/music';
 import { Plus, X } from 'lucide-react';
 import { IconButton } from '../../kit/controls/index.ts';
@@ -6,7 +6,6 @@ import { sectionLabel } from '../arrange/ruler/labels.ts';
 import { listOf, textsOf } from '../session/index.ts';
 import { BriefInput } from './BriefInput.tsx';
 import { withValue } from './fields.ts';
-import { named } from './names.ts';
 import { VoicebankSelect } from './VoicebankSelect.tsx';
 
 interface SectionSelectProps {
@@ -86,11 +85,11 @@ function Records({ field, value, fallback, onChange, ...shared }: FieldControlPr
         <div key={index} className="mu-br-record">
           {field.of?.map((part) => (
             <div key={part.path}>
-              <small>{named(part.name)}</small>
+              <small>{translated(part.name)}</small>
               <FieldControl
                 {...shared}
                 field={part}
-                label={`${shared.label} ${index + 1} · ${named(part.name)}`}
+                label={`${shared.label} ${index + 1} · ${translated(part.name)}`}
                 value={record[part.path]}
                 fallback={undefined}
                 onTyping={undefined}
@@ -145,7 +144,7 @@ export function FieldControl(props: FieldControlProps) {
               [true, tx('是')],
               [false, tx('否')],
             ]
-          : (choices ?? []).map((choice) => [choice.value, named(choice.name)]);
+          : (choices ?? []).map((choice) => [choice.value, translated(choice.name)]);
       const textOfOption = (option: unknown) => options.find(([one]) => one === option)?.[1];
       const own = value !== undefined && !textOfOption(value);
       return (

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import type { BriefField, BriefGroup, BriefIssue, ProvenanceMark } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useMemo } from 'react';
@@ -7,7 +7,6 @@ import { canEditProject, type Fields, listOf } from '../session/index.ts';
 import { FieldControl } from './BriefControls.tsx';
 import { editBrief, useBriefStore } from './brief.ts';
 import { valueAt } from './fields.ts';
-import { named } from './names.ts';
 import { rememberTyping } from './unsaved.ts';
 
 const SOURCES: Record<ProvenanceMark, () => string> = {
@@ -39,7 +38,7 @@ export function BriefFieldRow({ field, draft, sections, issues }: BriefFieldRowP
   const mark = value === undefined ? whole !== undefined && read?.provenance[path] : (read?.provenance[path] ?? 'user');
   const own = issues.filter((issue) => isAt(issue.field, path));
   const bad = own.some(({ severity }) => severity === 'error');
-  const label = named(name);
+  const label = translated(name);
   const isList = kind === 'records' && listOf(value ?? whole).length > 0;
   return (
     <div className="mu-br-row" data-f={path} data-set={value !== undefined || undefined} data-bad={bad || undefined}>
@@ -76,7 +75,7 @@ function Group({ group, open, ...row }: Omit<BriefFieldRowProps, 'field'> & { gr
   return (
     <details className="mu-br-group" data-group={id} open={open}>
       <summary>
-        {named(name)} {set.length > 0 && <small className="mu-br-count">{set.length}</small>}
+        {translated(name)} {set.length > 0 && <small className="mu-br-count">{set.length}</small>}
       </summary>
       {fields.map((field) => (
         <BriefFieldRow key={field.path} field={field} {...row} />

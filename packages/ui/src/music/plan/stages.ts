@@ -1,11 +1,11 @@
+import { translated } from '@lumivane/core/i18n';
 import { STAGE_NAMES, STAGES, type StageName, type StageStatus } from '@lumivane/core/music';
 import { capability, currentProject, fieldsOf, listOf, stageRequest, textOf, textsOf } from '../session/index.ts';
 import { useProducePanel } from '../state/index.ts';
-import { named } from './names.ts';
 
 export const stageLabel = (stage: string): string => {
   const name = STAGE_NAMES[stage as StageName];
-  return name ? named(name) : stage;
+  return name ? translated(name) : stage;
 };
 
 /** In the order in which agents go through them. */

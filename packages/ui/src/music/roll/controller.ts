@@ -1,9 +1,10 @@
-import { mt, tx } from '@lumivane/core/i18n';
+import { mt, translated, tx } from '@lumivane/core/i18n';
 import {
   type BarMap,
   barAt,
   barStartTick,
   buildBarMap,
+  DRUM_NAMES,
   type EngineEvent,
   PROJECT_ROW,
   type SnapMode,
@@ -369,7 +370,12 @@ export class PianoRollController implements Roll {
   async #readNoteNames(): Promise<void> {
     if (!this.#project.supports('instrument.noteNames')) return;
     const { names } = await this.#project.noteNames(this.trackId).catch(() => ({ names: {} }));
-    const noteNames = new Map(Object.entries(names).map(([pitch, name]) => [Number(pitch), name]));
+    const noteNames = new Map(
+      Object.entries(names).map(([pitch, name]) => {
+        const known = DRUM_NAMES[pitch];
+        return [Number(pitch), known?.en === name ? translated(known) : name];
+      }),
+    );
     if (noteNames.size === 0 && this.#scene.noteNames.size === 0) return;
     // Another track may show by now, and the view is shared.
     if (!this.#el.root.isConnected) return;

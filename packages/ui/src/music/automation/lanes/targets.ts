@@ -1,4 +1,4 @@
-import { getLang, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import type { AutomationTarget, ControlPointRow, LaneRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { isRapTrack, knownCapabilities } from '../../singers/index.ts';
@@ -47,7 +47,6 @@ export function targetsOf(project: ProjectClient, owner: string): TargetEntry[] 
     capsNote: caps?.note,
     rap: isRapTrack(project, owner),
     has: new Set(laneIndex(mirror).byOwner.get(owner)?.keys()),
-    english: getLang() !== 'zh',
   });
 }
 
@@ -65,7 +64,7 @@ const paramOf = (project: ProjectClient, target: AutomationTarget) =>
 export function targetLabelIn(project: ProjectClient, target: AutomationTarget): { group: string; label: string } {
   const inserts = project.mirror.getRow('strips', laneOwnerOf(target))?.inserts ?? [];
   const names = { busName: busNameIn(project), inserts, param: paramOf(project, target) };
-  return { group: groupLabel(groupOf(target)), label: targetLabel(target, names, getLang() !== 'zh') };
+  return { group: groupLabel(groupOf(target)), label: targetLabel(target, names) };
 }
 
 export interface LaneInfo {

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import type {
   AutomatableParam,
   AutomationTarget,
@@ -129,12 +129,8 @@ const EFFECT_NAMES: Record<EffectNode['type'], () => string> = {
   custom: () => tx('脉冲响应'),
 };
 
-export function targetLabel(
-  target: AutomationTarget,
-  { busName, inserts, param }: TargetNames,
-  english: boolean,
-): string {
-  const name = param && (english ? param.name.en : param.name.zh);
+export function targetLabel(target: AutomationTarget, { busName, inserts, param }: TargetNames): string {
+  const name = param && translated(param.name);
   switch (target.kind) {
     case 'strip':
       return STRIP_PARAMS[target.param]();
@@ -172,17 +168,16 @@ export interface TargetsInput {
   has: ReadonlySet<string>;
   /** Some notes of the vocal track are rapped. */
   rap?: boolean;
-  english?: boolean;
 }
 
 /** Everything of a track or strip that a lane can move, in groups. */
 export function automationTargets(input: TargetsInput): TargetEntry[] {
-  const { kind, sends, busName, auto, inserts, caps, capsNote, has, rap = false, english = false } = input;
+  const { kind, sends, busName, auto, inserts, caps, capsNote, has, rap = false } = input;
   const entries = new Map<string, TargetEntry>();
   const add = (key: string, more: Pick<TargetEntry, 'disabled' | 'why' | 'param'> = {}) => {
     const target = parseLaneKey('_', key);
     if (!target || entries.has(key)) return;
-    const label = targetLabel(target, { busName, inserts, param: more.param }, english);
+    const label = targetLabel(target, { busName, inserts, param: more.param });
     entries.set(key, { key, group: groupOf(target), label, ...more });
   };
   for (const param of Object.keys(STRIP_PARAMS)) add(`strip.${param}`);

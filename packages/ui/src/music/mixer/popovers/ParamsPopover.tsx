@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import { type AutomatableParam, type EffectNode, PROJECT_ROW } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type KeyboardEvent, useEffect, useState } from 'react';
@@ -7,7 +7,7 @@ import { useRow } from '../../mirror/index.ts';
 import { canEditProject, reportMusicError } from '../../session/index.ts';
 import { clamp } from '../../state/index.ts';
 import { keyStep, paramHandle, useDragValue, type ValueHandle } from '../controls/index.ts';
-import { describeInsert, localName, useEffects } from '../slots/index.ts';
+import { describeInsert, useEffects } from '../slots/index.ts';
 import { ResponseField } from './ResponseField.tsx';
 import { SidechainFields } from './SidechainFields.tsx';
 
@@ -57,7 +57,7 @@ interface ParamRowProps {
 }
 
 function ParamRow({ project, param, scale, stored, own, handle, disabled }: ParamRowProps) {
-  const label = localName(param.name);
+  const label = translated(param.name);
   const inForce = useInForce(project, param.target, { own, stored, step: (param.max - param.min) / 1e5 });
   const isAutomated = inForce.own !== undefined;
   const value = own * scale.factor;

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import type { Command, Insert, StripRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { Plus, Power } from 'lucide-react';
@@ -7,7 +7,7 @@ import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/inde
 import { followDrag } from '../../canvas/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { LIST_DRAG_START, openMixDialog, openMixerPopover } from '../../state/index.ts';
-import { describeInsert, localName, type OfferedEffect, useEffects } from './effects.ts';
+import { describeInsert, type OfferedEffect, useEffects } from './effects.ts';
 import { canPickResponse, withPickedResponse } from './impulse-response.ts';
 
 interface InsertListProps {
@@ -47,7 +47,7 @@ export function InsertList({ project, strip, editable }: InsertListProps) {
         const asksForFile = effect.node.type === 'custom';
         return {
           id: String(index),
-          label: asksForFile ? `${localName(effect.name)}…` : localName(effect.name),
+          label: asksForFile ? `${translated(effect.name)}…` : translated(effect.name),
           disabled: asksForFile && !canPickResponse(),
           run: () => void add(effect),
         };

@@ -1,4 +1,4 @@
-import { getLang, tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import type { EffectNode, Insert, Result } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useState } from 'react';
@@ -33,8 +33,6 @@ const CUSTOM: Record<string, () => string> = {
 
 const kindOf = (node: EffectNode) => ('kind' in node ? node.kind : '');
 
-export const localName = ({ zh, en }: { zh: string; en: string }): string => (getLang() === 'zh' ? zh : en);
-
 /** The effect's name, and whether this engine can play it. */
 export function describeInsert(
   insert: Insert,
@@ -44,6 +42,6 @@ export function describeInsert(
   const offered = effects?.find((effect) => effect.node.type === node.type && kindOf(effect.node) === kindOf(node));
   const kind = kindOf(node);
   const registered = insertLabels.all().flatMap(({ label }) => label(insert) ?? [])[0];
-  const name = registered ?? (offered && localName(offered.name)) ?? CUSTOM[kind]?.() ?? (kind || node.type);
+  const name = registered ?? (offered && translated(offered.name)) ?? CUSTOM[kind]?.() ?? (kind || node.type);
   return { name, playable: effects === null || offered !== undefined || kind in CUSTOM };
 }

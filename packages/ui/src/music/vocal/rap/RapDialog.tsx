@@ -1,4 +1,4 @@
-import { getLang, tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import { type BarMap, MOST_SLOPE } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useState } from 'react';
@@ -65,7 +65,7 @@ function PatternPanel({ map, trackId, bars }: { map: BarMap; trackId: string; ba
               checked={pattern.id === patternId}
               onChange={() => useRapTools.setState({ patternId: pattern.id })}
             />
-            <span>{(getLang() === 'zh' ? pattern.name.zh : pattern.name.en) ?? pattern.id}</span>
+            <span>{translated(pattern.name)}</span>
             <FlowDots pattern={pattern} />
             <small>{tx('{n} 个音节', { n: pattern.syllablesPerCycle })}</small>
           </label>

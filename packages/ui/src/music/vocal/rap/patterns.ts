@@ -1,3 +1,4 @@
+import type { Texts } from '@lumivane/core/music';
 import { clamp } from '../../state/index.ts';
 
 type Fields = Record<string, unknown>;
@@ -18,7 +19,7 @@ export interface FlowHit {
 /** A rhythm for syllables that repeats after some bars. */
 export interface FlowPattern {
   id: string;
-  name: { zh: string | null; en: string | null };
+  name: Texts;
   grid: 'triplet' | '16th';
   cycleBars: number;
   slotsPerBar: number;
@@ -42,7 +43,7 @@ export function readFlowPatterns(answer: unknown): FlowPattern[] {
     );
     return {
       id,
-      name: { zh: textOf(name?.zh), en: textOf(name?.en) },
+      name: { zh: textOf(name?.zh) ?? id, en: textOf(name?.en) ?? id },
       grid: fields.grid === 'triplet' ? 'triplet' : '16th',
       cycleBars: numberOf(fields.cycleBars) || slots.length || 1,
       slotsPerBar: numberOf(fields.slotsPerBar, 16),

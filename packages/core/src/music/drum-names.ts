@@ -1,10 +1,9 @@
-import type { Texts } from '@lumivane/core/music';
+import type { Texts } from './requests.ts';
 
 const name = (zh: string, en: string): Texts => ({ zh, en });
 
 /** The keys of a drum kit by General MIDI, from 35 on. */
-const FIRST = 35;
-const DRUM_NAMES = [
+const KEYS: Texts[] = [
   name('低音鼓 2', 'Bass drum 2'),
   name('低音鼓 1', 'Bass drum 1'),
   name('边击', 'Side stick'),
@@ -54,5 +53,4 @@ const DRUM_NAMES = [
   name('开音三角铁', 'Open triangle'),
 ];
 
-export const drumNames = (lang: keyof Texts): Record<string, string> =>
-  Object.fromEntries(DRUM_NAMES.map((texts, index) => [FIRST + index, texts[lang]]));
+export const DRUM_NAMES: Readonly<Record<string, Texts>> = Object.fromEntries(KEYS.map((name, at) => [35 + at, name]));
