@@ -14,7 +14,7 @@ export {
 export { browserProcesses, type Switches, setSwitches } from './browser/index.ts';
 export { type DialogTexts, setDialogTexts, showMessage, showOpenDialog, showSaveDialog } from './dialogs/index.ts';
 export { decryptStored, encryptString, KeychainRefused, keyStorage } from './keychain/index.ts';
-export { handle, listen, wrapHandlers } from './messages/index.ts';
+export { createReplayBuffer, handle, listen, wrapHandlers } from './messages/index.ts';
 export { type PrintOptions, printHtml } from './printing/index.ts';
 export { cursorPoint, displays, fromSystem, onDisplaysChanged, openBanner, toSystem } from './screen/index.ts';
 export { fromPageAddress, origins, serveEditor, serveScheme, toPageAddress } from './server/index.ts';

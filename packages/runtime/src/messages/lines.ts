@@ -7,6 +7,7 @@ import type { AppWindow } from '../types.ts';
 import { answer, hear } from './handlers.ts';
 import { createHandovers } from './handovers.ts';
 import { createPorts } from './ports.ts';
+import { createReplayBuffer } from './replay-buffer.ts';
 
 /** The connection between one page and the main process; it outlives the page's reloads. */
 export interface Line {
@@ -47,6 +48,11 @@ interface Load {
   unanswered: Set<number>;
 }
 
+const newEvents = () =>
+  createReplayBuffer((frames: Frame[]) => frames.reduce((sum, { length }) => sum + length, 0), {
+    characters: keptCharacters,
+  });
+
 const brokenOff = 'ECONNRESET: connection reset, page';
 
 /** Waits until `begin`'s argument is called, but not for long. */
@@ -65,29 +71,16 @@ export function openLine(window: AppWindow): Line {
   let load: Load = { number: 0, unanswered: new Set() };
   /** For a page that has no connection yet, or has lost it for a moment. */
   let held: [frames: Frame[], isEvent: boolean][] | undefined = [];
-  /** The latest events that this load of the page was sent, and how many there were in all. */
-  let events: Frame[][] = [];
-  let eventCount = 0;
-  let characters = 0;
+  /** Those that this load of the page was sent. */
+  let events = newEvents();
   let isPageThere = false;
   let back = () => {};
   let gone = () => {};
   const ports = createPorts((channel, ...args) => line.send(channel, ...args));
   const handovers = createHandovers((channel, ...args) => line.send(channel, ...args));
 
-  const lengthOf = (frames: Frame[] = []) => frames.reduce((sum, { length }) => sum + length, 0);
-  const forget = () => {
-    events = [];
-    eventCount = 0;
-    characters = 0;
-  };
   const send = (frames: Frame[], isEvent: boolean) => {
-    if (isEvent) {
-      eventCount++;
-      events.push(frames);
-      characters += lengthOf(frames);
-      while (characters > keptCharacters) characters -= lengthOf(events.shift());
-    }
+    if (isEvent) events.add(() => frames);
     if (current?.readyState === current?.OPEN) for (const frame of frames) current?.send(frame);
   };
   const write = (message: ToPage) => {
@@ -111,8 +104,7 @@ export function openLine(window: AppWindow): Line {
    * broke. Of what was asked, only what is still being worked on will be answered.
    */
   const resume = (asked: [id: number, channel: string][], heard: number) => {
-    const missed = Math.min(eventCount - heard, events.length);
-    if (missed > 0) for (const frames of events.slice(-missed)) send(frames, false);
+    for (const frames of events.after(heard)) send(frames, false);
     release();
     for (const [id, channel] of asked) if (!load.unanswered.has(id)) fail(id, channel, new Error(brokenOff));
   };
@@ -145,7 +137,7 @@ export function openLine(window: AppWindow): Line {
     accept(socket, again) {
       if (!again) {
         load = { number: load.number + 1, unanswered: new Set() };
-        forget();
+        events = newEvents();
         if (load.number > 1) handovers.endAll();
       }
       const from = load;

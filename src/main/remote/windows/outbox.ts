@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { type FramePiece, framePieces, type HostFrame } from '@lumivane/core/remote';
+import { createReplayBuffer } from '@lumivane/runtime';
 import type { WebSocket } from 'ws';
 
 const MOST_FRAMES = 50_000;
@@ -75,17 +76,9 @@ export const piecesOf = (frame: unknown): FramePiece[] => framePieces(frame, mar
  * names them, and they are kept beside it.
  */
 export function createOutbox(apart: boolean) {
-  let frames: { n: number; pieces: FramePiece[]; length: number }[] = [];
+  const frames = createReplayBuffer(lengthOf, { items: MOST_FRAMES, characters: MOST_CHARACTERS });
   /** By names that nobody can guess. */
   const bytesApart = new Map<string, { n: number; bytes: Uint8Array }>();
-  let last = 0;
-  let characters = 0;
-  let dropped = 0;
-
-  function dropOldest(): void {
-    const oldest = frames.shift();
-    characters -= oldest?.length ?? 0;
-  }
 
   function setApart(n: number, bytes: Uint8Array): string {
     const name = randomBytes(16).toString('base64url');
@@ -94,31 +87,23 @@ export function createOutbox(apart: boolean) {
   }
 
   return {
-    add(frame: HostFrame): FramePiece[] {
-      const n = ++last;
-      const names: string[] = [];
-      const [first, ...rest] = piecesOf(frame).map((piece) => {
-        if (!apart || !('v' in frame) || typeof piece === 'string' || piece.length < APART) return piece;
-        names.push(setApart(n, piece));
-        return names.at(-1) as string;
-      });
-      const about = names.length > 0 ? `{"n":${n},"apart":${JSON.stringify(names)},` : `{"n":${n},`;
-      const pieces = [about + String(first).slice(1), ...rest];
-      const length = lengthOf(pieces);
-      frames.push({ n, pieces, length });
-      characters += length;
-      while (frames.length > MOST_FRAMES || characters > MOST_CHARACTERS) {
-        dropped = frames[0]?.n ?? dropped;
-        dropOldest();
-      }
-      return pieces;
-    },
+    add: (frame: HostFrame): FramePiece[] =>
+      frames.add((n) => {
+        const names: string[] = [];
+        const [first, ...rest] = piecesOf(frame).map((piece) => {
+          if (!apart || !('v' in frame) || typeof piece === 'string' || piece.length < APART) return piece;
+          names.push(setApart(n, piece));
+          return names.at(-1) as string;
+        });
+        const about = names.length > 0 ? `{"n":${n},"apart":${JSON.stringify(names)},` : `{"n":${n},`;
+        return [about + String(first).slice(1), ...rest];
+      }),
     ack(n: number): void {
-      while (frames[0] && frames[0].n <= n) dropOldest();
+      frames.ack(n);
       for (const [name, { n: frame }] of bytesApart) if (frame <= n) bytesApart.delete(name);
     },
     /** What a page lacks that holds all up to `n`; null when some of it is gone. */
-    after: (n: number): FramePiece[][] | null => (n < dropped ? null : frames.map(({ pieces }) => pieces)),
+    after: (n: number): FramePiece[][] | null => (frames.isWholeAfter(n) ? frames.after(n) : null),
     bytesApart: (name: string): Uint8Array | undefined => bytesApart.get(name)?.bytes,
     /** Keeps no more for a page that is away than of the frames themselves; it then starts anew. */
     trim(): void {
@@ -127,12 +112,11 @@ export function createOutbox(apart: boolean) {
         sum += bytes.length;
         if (sum <= MOST_CHARACTERS) continue;
         bytesApart.delete(name);
-        dropped = Math.max(dropped, n);
+        frames.giveUp(n);
       }
     },
     clear(): void {
-      frames = [];
-      characters = 0;
+      frames.clear();
       bytesApart.clear();
     },
   };

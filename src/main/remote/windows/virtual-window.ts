@@ -204,7 +204,7 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
       const missed = outbox.after(last);
       if (!missed) return send(piecesOf({ reload: true }));
       outbox.ack(last);
-      for (const pieces of outbox.after(last) ?? []) send(pieces);
+      for (const pieces of missed) send(pieces);
       flush();
     },
     detach(gone) {
