@@ -28,7 +28,7 @@ interface SetTexts {
   /** The names of the sources without their endings, by key. */
   sources: Record<string, string>;
   /** What stands on a whiteboard or in a notebook. */
-  written?: Record<string, string>;
+  written?: Record<string, string | string[]>;
   cards: CardText[];
   practice: PracticeText[];
 }

@@ -65,17 +65,9 @@ function note(pen: Pen, x: number, bottom: number, step: number): void {
   if (step <= -2) pen.line([x - 0.02, bottom + SPACE], [x + 0.02, bottom + SPACE], 0.0018);
 }
 
-/** Steps from the lowest line, which is E. */
-const SCALE: [string, number][] = [
-  ['C', -2],
-  ['D', -1],
-  ['E', 0],
-  ['F', 1],
-  ['G', 2],
-  ['A', 3],
-  ['B', 4],
-  ['C', 5],
-];
+const LETTERS = [...'CDEFGAB'];
+/** Of middle C, counted in steps from the lowest line. */
+const FIRST = -2;
 /** Bag, face, cage and beef. */
 const RIDDLES = [
   [4, 3, 2],
@@ -88,33 +80,50 @@ export interface MusicBookWords {
   scale: string;
   riddles: string;
   own: string;
+  /** The seven names from C on, with blanks between them, where notes aren't called by letters. */
+  names?: string;
+  /** Four words to riddle, each written as those names. */
+  words?: string[];
+}
+
+function stepsOf(word: string, names: readonly string[]): number[] {
+  return word.split(' ').map((name) => {
+    if (!names.includes(name)) throw new Error(`No note is called “${name}”`);
+    return names.indexOf(name) + FIRST;
+  });
 }
 
 /** A notebook with the notes and their names, words to spell, and room to write. */
 export function musicBook(words: MusicBookWords): string {
   const [first, second] = [new Pen(), new Pen()];
+  const names = words.names?.split(' ');
+  const riddles = names && words.words ? words.words.map((word) => stepsOf(word, names)) : RIDDLES;
+  // Room for a letter, or for a syllable.
+  const blank = names ? 0.029 : 0.018;
   first.type(`### ${words.scale}`, [LEFT, 0.08], 0.84);
   staff(first, 0.27);
-  for (const [at, [name, step]] of SCALE.entries()) {
+  for (let at = 0; at <= LETTERS.length; at++) {
     const x = 0.23 + at * 0.087;
+    const place = at % LETTERS.length;
     first.color = 'c:black';
-    note(first, x, 0.27, step);
+    note(first, x, 0.27, at + FIRST);
     first.color = 'c:blue';
-    first.write(name, [x - 0.009, 0.325], 0.028);
+    if (names) first.type(`**${names[place]}**`, [x - 0.018, 0.32], 0.08);
+    else first.write(LETTERS[place]!, [x - 0.009, 0.325], 0.028);
   }
   first.color = 'c:black';
   first.type(`### ${words.riddles}`, [LEFT, 0.44], 0.84);
-  for (const [row, riddles] of [RIDDLES.slice(0, 2), RIDDLES.slice(2)].entries()) {
+  for (const [row, groups] of [riddles.slice(0, 2), riddles.slice(2)].entries()) {
     const bottom = 0.68 + row * 0.27;
     first.color = 'c:black';
     staff(first, bottom);
-    for (const [at, steps] of riddles.entries())
+    for (const [at, steps] of groups.entries())
       for (const [place, step] of steps.entries()) {
         const x = 0.24 + at * 0.36 + place * 0.075;
         first.color = 'c:black';
         note(first, x, bottom, step);
         first.color = 'c:red';
-        first.line([x - 0.018, bottom + 0.09], [x + 0.018, bottom + 0.09], 0.002);
+        first.line([x - blank, bottom + 0.09], [x + blank, bottom + 0.09], 0.002);
       }
   }
   second.type(`### ${words.own}`, [LEFT, 0.08], 0.84);
