@@ -5,7 +5,7 @@ import { type CardText, mapFiles, type PracticeText, practiceFile } from './card
 import { collections, type SourceEntry, textFile } from './collections.ts';
 import { drawing, drawingsIn } from './drawings.ts';
 import { type MusicBookWords, musicBook } from './ink/music-book.ts';
-import { type StarChartWords, starChart } from './ink/star-chart.ts';
+import { type SouthernChartWords, type StarChartWords, southernChart, starChart } from './ink/star-chart.ts';
 import type { Source } from './quotes.ts';
 import { tune } from './tune.ts';
 import { zip } from './writers/archive.ts';
@@ -60,7 +60,9 @@ async function makeSource(
     case 'ipynb':
       return notebook(text);
     case 'inkcanvas':
-      return unquoted(starChart(written as StarChartWords));
+      return unquoted(
+        'cross' in written ? southernChart(written as SouthernChartWords) : starChart(written as StarChartWords),
+      );
     case 'inkbook':
       return unquoted(musicBook(written as MusicBookWords));
     case 'wav':

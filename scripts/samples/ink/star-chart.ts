@@ -1,8 +1,6 @@
-import { curve, Pen, type Point } from './pen.ts';
+import type { Point } from './pen.ts';
+import { between, Sky, type Star } from './sky.ts';
 
-type Star = readonly [hours: number, degrees: number, size: number];
-
-/** Right ascension, declination and the size of the dot. */
 const DIPPER: Star[] = [
   [11.06, 61.75, 0.017],
   [11.03, 56.38, 0.014],
@@ -30,20 +28,6 @@ const LITTLE_DIPPER: Star[] = [
   [16.29, 75.75, 0.008],
 ];
 
-/** The hour that stands above the pole, as on a winter evening. */
-const ABOVE = 6.5;
-const CENTRE: Point = [0.56, 0.4];
-const DEGREE = 0.0125;
-
-/** As it is seen by somebody who faces north: the hours run clockwise. */
-function placeOf([hours, degrees]: Star): Point {
-  const angle = ((hours - ABOVE) * Math.PI) / 12;
-  const distance = (90 - degrees) * DEGREE;
-  return [CENTRE[0] + distance * Math.sin(angle), CENTRE[1] - distance * Math.cos(angle)];
-}
-
-const between = ([x0, y0]: Point, [x1, y1]: Point, t: number): Point => [x0 + t * (x1 - x0), y0 + t * (y1 - y0)];
-
 export interface StarChartWords {
   title: string;
   dipper: string;
@@ -54,56 +38,18 @@ export interface StarChartWords {
   task: string;
 }
 
-/** The sky around the pole, and by hand the way from the Big Dipper to Polaris. */
+/** The sky around the north pole on a winter evening, and by hand the way from the Big Dipper to Polaris. */
 export function starChart(words: StarChartWords): string {
-  const pen = new Pen(0.5);
-  const join = (stars: readonly Star[], color: string, closing?: number) => {
-    const places = stars.map(placeOf);
-    pen.color = 'c:blue';
-    for (const [at, place] of places.entries()) if (at > 0) pen.line(places[at - 1]!, place, 0.0022);
-    if (closing !== undefined) pen.line(places.at(-1)!, places[closing]!, 0.0022);
-    pen.color = color;
-    for (const [at, star] of stars.entries()) pen.dot(places[at]!, star[2]);
-  };
-  join(DIPPER, 'c:yellow');
-  pen.color = 'c:blue';
-  pen.line(placeOf(DIPPER[3]!), placeOf(DIPPER[0]!), 0.0022);
-  join(CASSIOPEIA, 'c:yellow');
-  join(LITTLE_DIPPER, 'c:yellow', 3);
+  const sky = new Sky('north', [0.56, 0.4], 6.5);
+  sky.join(DIPPER, [[3, 0]]);
+  sky.join(CASSIOPEIA);
+  sky.join(LITTLE_DIPPER, [[6, 3]]);
 
-  const [far, near] = [placeOf(DIPPER[1]!), placeOf(DIPPER[0]!)];
-  const pole = placeOf(POLARIS);
-  pen.color = 'c:red';
-  pen.line(between(near, pole, 0.04), between(near, pole, 0.94), 0.003);
-  const [dx, dy] = [pole[0] - near[0], pole[1] - near[1]];
-  const length = Math.hypot(dx, dy);
-  const across: Point = [-dy / length, dx / length];
-  const tip = between(near, pole, 0.94);
-  for (const side of [-1, 1])
-    pen.line(
-      [
-        tip[0] - (0.024 * dx) / length + side * 0.012 * across[0],
-        tip[1] - (0.024 * dy) / length + side * 0.012 * across[1],
-      ],
-      tip,
-      0.003,
-    );
-  for (let step = 1; step <= 5; step++) {
-    const mark = between(near, pole, (step - 0.5) / 5);
-    pen.write(String(step), [mark[0] + 0.022 * across[0] - 0.008, mark[1] + 0.022 * across[1] - 0.016], 0.026);
-  }
-  pen.line(far, between(far, near, 0.92), 0.003);
+  const pole = sky.placeOf(POLARIS);
+  sky.way(sky.placeOf(DIPPER[1]!), sky.placeOf(DIPPER[0]!), pole, 5);
+  sky.turn(40, -40, 0.29);
 
-  const arc = (degrees: number): Point => {
-    const angle = (degrees * Math.PI) / 180;
-    return [CENTRE[0] + 0.29 * Math.sin(angle), CENTRE[1] - 0.29 * Math.cos(angle)];
-  };
-  pen.color = 'c:green';
-  pen.draw(curve([40, 20, 0, -20, -40].map(arc)), 0.003);
-  const [end, x, y] = [arc(-40), 0.026, 0.012];
-  pen.line([end[0] + x, end[1] - y - 0.008], end, 0.003);
-  pen.line([end[0] + x * 0.6, end[1] + y], end, 0.003);
-
+  const { pen } = sky;
   pen.type(`## ${words.title}`, [0.06, -0.02], 1);
   pen.type(words.turning, [0.42, 0.14], 0.3);
   pen.type(words.polaris, [pole[0] - 0.16, pole[1] - 0.05], 0.16);
@@ -111,5 +57,76 @@ export function starChart(words: StarChartWords): string {
   pen.type(words.dipper, [0.86, 0.62], 0.22);
   pen.type(words.cassiopeia, [0.06, 0.52], 0.25);
   pen.type(words.task, [0.06, 0.76], 1);
-  return `${JSON.stringify({ ink: pen.ink, texts: pen.texts, bg: 'blank', paper: '#24262b' })}\n`;
+  return sky.file();
+}
+
+const CROSS: Star[] = [
+  [12.52, -57.11, 0.016],
+  [12.44, -63.1, 0.019],
+];
+const ARMS: Star[] = [
+  [12.8, -59.69, 0.017],
+  [12.25, -58.75, 0.012],
+];
+const FIFTH: Star = [12.36, -60.4, 0.008];
+const POINTERS: Star[] = [
+  [14.66, -60.83, 0.02],
+  [14.06, -60.37, 0.018],
+];
+const FALSE_CROSS: Star[][] = [
+  [
+    [8.38, -59.51, 0.014],
+    [9.37, -55.01, 0.012],
+  ],
+  [
+    [9.28, -59.28, 0.012],
+    [8.75, -54.71, 0.014],
+  ],
+];
+const TRIANGLE: Star[] = [
+  [16.81, -69.03, 0.014],
+  [15.92, -63.43, 0.011],
+  [15.32, -68.68, 0.011],
+];
+
+export interface SouthernChartWords {
+  title: string;
+  cross: string;
+  pointers: string;
+  false: string;
+  triangle: string;
+  pole: string;
+  south: string;
+  turning: string;
+  task: string;
+}
+
+/** The sky around the south pole on a June evening in the south of Brazil, and the way from the Southern Cross to due south. */
+export function southernChart(words: SouthernChartWords): string {
+  const centre: Point = [0.56, 0.5];
+  const sky = new Sky('south', centre, 13.2);
+  sky.join(ARMS);
+  sky.dots([...CROSS, FIFTH, ...POINTERS]);
+  for (const line of FALSE_CROSS) sky.join(line);
+  sky.join(TRIANGLE, [[2, 0]]);
+
+  const head = sky.placeOf(CROSS[0]!);
+  sky.way(head, between(head, centre, 1 / 5.5), centre, 4.5);
+  const { pen } = sky;
+  const horizon = centre[1] + 0.3;
+  for (let y = centre[1] + 0.03; y < horizon - 0.02; y += 0.045)
+    pen.line([centre[0], y], [centre[0], y + 0.025], 0.003);
+  sky.turn(50, 110, 0.24);
+  pen.line([0.06, horizon], [1.06, horizon], 0.003);
+
+  pen.type(`## ${words.title}`, [0.06, -0.08], 1);
+  pen.type(words.cross, [0.68, 0.08], 0.25);
+  pen.type(words.pointers, [0.1, 0.1], 0.3);
+  pen.type(words.false, [0.86, 0.4], 0.2);
+  pen.type(words.triangle, [0.1, 0.36], 0.25);
+  pen.type(words.pole, [centre[0] - 0.25, centre[1]], 0.24);
+  pen.type(words.turning, [0.82, 0.54], 0.28);
+  pen.type(words.south, [centre[0] - 0.02, horizon + 0.01], 0.1);
+  pen.type(words.task, [0.06, horizon + 0.07], 1);
+  return sky.file();
 }
