@@ -14,6 +14,7 @@ export { fileNameOf } from './file-names.ts';
 export * from './gestures.ts';
 export * from './grid.ts';
 export * from './library-args.ts';
+export type * from './library-rows.ts';
 export { isSameSong, lacksChanges, mergeSongs, mergeSongTexts } from './merge-songs.ts';
 export * from './motifs.ts';
 export * from './packed-tables.ts';

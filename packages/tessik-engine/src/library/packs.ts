@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
+import type { LibraryInstrument, Tier } from '@lumivane/core/music';
 import type { Context } from '../engine/index.ts';
 import { looksLikeKit } from '../samplers/index.ts';
 import {
@@ -30,31 +31,14 @@ export const BUILT_IN = 'builtin';
 export const isBuiltIn = ({ id }: Pick<Pack, 'id'>): boolean => id === BUILT_IN || id === BUILT_IN_VOICE;
 
 /** One sound that a track can play. */
-export interface Instrument {
-  pack: string;
-  entry: string;
-  name: string;
+export interface Instrument extends LibraryInstrument {
+  type: 'sf2' | 'sfz' | 'drums' | 'utau';
   /** Where the name is another one in each language. */
   names?: Bilingual;
-  type: 'sf2' | 'sfz' | 'drums' | 'utau';
-  family: string;
   tags: string[];
   languages: string[];
-  /** MIDI pitches. */
-  range: { low: number; high: number } | null;
-  articulations: string[];
-  velocityLayers: number | null;
-  gmProgram: number | null;
-  bank?: number;
-  quality: 'final';
-  size: number;
-  installableAlone: boolean;
-  installed: boolean;
   favorite: boolean;
-  tier: 1 | 2 | 3;
-  preview: { method: 'render-phrase'; available: boolean };
-  /** Relative to the pack; absent for what comes with the engine. */
-  path?: string;
+  tier: Tier;
 }
 
 export interface Pack {

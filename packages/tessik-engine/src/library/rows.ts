@@ -1,3 +1,4 @@
+import type { LibraryPack } from '@lumivane/core/music';
 import { type Bilingual, versionOf } from './catalogue/catalogue.ts';
 import type { Instrument, Pack } from './packs.ts';
 import { BUILT_IN, isBuiltIn } from './packs.ts';
@@ -34,39 +35,11 @@ export const instrumentsOf = ({ instruments }: Pack, lang: Lang): Instrument[] =
   instruments.map((one) => (one.names ? { ...one, name: one.names[lang] } : one));
 export const nameOf = (pack: Pack, lang: Lang): string => namesOf(pack)[lang];
 
-export interface PackRow {
-  id: string;
-  name: string;
-  names: Bilingual;
+export interface PackRow extends LibraryPack {
   description: string;
   version: string;
-  kind: 'instrument' | 'drumkit' | 'voicebank';
-  tier: 1 | 2 | 3;
-  license: string;
-  restrictions: string[];
-  /** Whoever uses it has to name its authors. */
-  needsAttribution: boolean;
-  family: string[];
   languages: string[];
-  quality: 'final' | 'draft';
-  /** Bytes; null for the user's own files. */
-  installSize: number | null;
-  downloadSize: number;
-  instrumentCount: number;
-  source: { owner: string; hosted: 'official-mirror' | 'original-author'; available: boolean; verified: boolean };
-  homepage: string | null;
-  favorite: boolean;
   tags: string[];
-  status: {
-    state: 'available' | 'installed' | 'partial' | 'update' | 'user';
-    installed: boolean;
-    update: 'version' | null;
-    installedVersion: string | null;
-    installedInstruments: string[];
-    location: string | null;
-  };
-  userSupplied?: boolean;
-  path?: string | null;
   instruments?: Instrument[];
 }
 

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
+import type { SoundRestriction } from '@lumivane/core/music';
 import type { Context } from '../../engine/index.ts';
 
 export interface Bilingual {
@@ -46,7 +47,7 @@ export interface CataloguePack {
   authors: string[];
   homepage: string;
   terms?: Bilingual;
-  restrictions?: string[];
+  restrictions?: SoundRestriction[];
   /** Other packs without which it doesn't sound. */
   requires?: string[];
   /** Ends in a slash; a file lies at it and its path, each part encoded. */

@@ -1,3 +1,4 @@
+import type { Texts } from '@lumivane/core/music';
 import { create } from 'zustand';
 import { preference } from '../../kit/preferences/index.ts';
 import type {
@@ -13,7 +14,6 @@ import type {
   PackRow,
   PendingRequest,
   Resemblance,
-  TextPair,
   Tier,
 } from './protocol.ts';
 
@@ -53,7 +53,7 @@ export interface Drop {
 /** The terms that a dialog shows now. */
 export interface Consent {
   pack: string;
-  name: TextPair;
+  name: Texts;
   license: string;
   terms: LibraryTerms;
   downloadBytes: number;

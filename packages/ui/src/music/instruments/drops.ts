@@ -1,11 +1,12 @@
 import { translated, tx } from '@lumivane/core/i18n';
+import type { Texts } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { type Drop, useInstrumentBrowser } from './browser.ts';
 import { askConsent } from './consent.ts';
 import { showLibraryError } from './errors.ts';
 import { loadList, loadPackDetails, takeJobs } from './library.ts';
 import { callLibrary, libraryBridge } from './port.ts';
-import type { LibraryError, LibraryJob, LibraryTerms, Resemblance, TextPair } from './protocol.ts';
+import type { LibraryError, LibraryJob, LibraryTerms, Resemblance } from './protocol.ts';
 
 const { getState: get, setState: set } = useInstrumentBrowser;
 
@@ -13,7 +14,7 @@ interface Recognition {
   path: string;
   matches: {
     pack: string;
-    name: TextPair;
+    name: Texts;
     confidence: 'hash' | 'name-and-size' | 'name-only';
     complete: boolean;
     missingCount: number;

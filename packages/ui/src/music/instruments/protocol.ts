@@ -1,20 +1,19 @@
-import type { LibraryReply } from '@lumivane/core/music';
+import type {
+  LibraryInstrument as Instrument,
+  LibraryReply,
+  LibraryPack as PackRow,
+  SoundRestriction as Restriction,
+  Texts,
+  Tier,
+} from '@lumivane/core/music';
 
-/** A text of the library in both languages. */
-export interface TextPair {
-  zh: string;
-  en: string;
-}
-
-export type PackState =
-  'available' | 'installed' | 'partial' | 'update' | 'manual' | 'unavailable' | 'user' | 'mounted';
-export type Restriction = 'non-commercial' | 'share-alike' | 'custom-terms';
-export type Tier = 1 | 2 | 3;
+export type { LibraryPackState as PackState, Resemblance } from '@lumivane/core/music';
+export type { Instrument, PackRow, Restriction, Tier };
 
 export interface LibraryTerms {
   /** Names one version of one pack's terms. */
   termsId: string;
-  summary: TextPair;
+  summary: Texts;
   url: string;
   restrictions: Restriction[];
   license: string;
@@ -30,73 +29,9 @@ export interface LibraryError {
   terms?: LibraryTerms;
 }
 
-/** One playable entry of a pack. */
-export interface Instrument {
-  pack: string;
-  entry: string;
-  name: string;
-  type: 'sfz' | 'sf2' | 'drums' | 'utau' | 'diffsinger';
-  family: string;
-  tags?: string[];
-  range: { low: number; high: number } | null;
-  articulations: string[];
-  velocityLayers: number | null;
-  gmProgram: number | null;
-  bank?: number;
-  quality: 'final' | 'draft';
-  size: number;
-  installableAlone: boolean;
-  installed: boolean;
-  preview: { method: 'render-phrase' | 'none'; available: boolean };
-  /** Relative to the pack; absent for what comes with the engine. */
-  path?: string;
-}
-
-export interface PackRow {
-  id: string;
-  name: string;
-  names: TextPair;
-  description?: string;
-  kind: 'instrument' | 'drumkit' | 'voicebank';
-  tier: Tier;
-  license: string;
-  family: string[];
-  /** Of recorded voices. */
-  languages?: string[];
-  tags?: string[];
-  quality?: 'final' | 'draft';
-  installSize: number | null;
-  downloadSize: number;
-  instrumentCount: number;
-  source: { owner: string; hosted: 'official-mirror' | 'original-author'; available: boolean; verified: boolean };
-  homepage: string | null;
-  favorite: boolean;
-  restrictions: Restriction[];
-  status: {
-    state: PackState;
-    installed: boolean;
-    /** Null also while its disk is away. */
-    installedVersion?: string | null;
-    update: 'version' | 'mapping' | null;
-    location: string | null;
-  };
-  /** A folder of the user's own, used where it lies. */
-  userSupplied?: true;
-  path?: string | null;
-  /** Packs with terms of their own that a folder of the user's looks like. */
-  resembles?: Resemblance[];
-}
-
-export interface Resemblance {
-  pack: string;
-  name: TextPair;
-  tier: Tier;
-  license: string;
-}
-
 export interface PackDetails extends PackRow {
   licenseDetail: { label: string; url: string; authors: string[]; attribution: string | null; text?: string | null };
-  terms: { termsId: string; summaries: TextPair; url: string; mustConfirm: boolean } | null;
+  terms: { termsId: string; summaries: Texts; url: string; mustConfirm: boolean } | null;
   manual: { pageUrl: string } | null;
   instruments: Instrument[];
   knownIssues?: string[];
@@ -115,7 +50,7 @@ export interface InstallRequest {
 
 export interface InstallPlan {
   pack: string;
-  name: TextPair;
+  name: Texts;
   tier: Tier;
   license: string;
   downloadBytes: number;
