@@ -15,10 +15,10 @@ const INK = [0.15, 0.21, 0.29] as const;
 
 /**
  * Where a line may end: behind blanks, unless they are no-break ones, and hyphens, and between Chinese and Japanese
- * signs, but not before their punctuation. Korean has blanks between its words.
+ * signs, but not before their punctuation or small kana. Korean has blanks between its words.
  */
 const UNITS =
-  /[（《「『“‘]*[\u3000-\u9fff\uff00-\uffef—…][。，、；：？！）》」』”’…—ー]*|(?:[^\s\u3000-\u9fff\uff00-\uffef—…（《「『“‘]|\u00a0)+\s*|\s+|./gu;
+  /[（《「『“‘]*[\u3000-\u9fff\uff00-\uffef—…][。，、；：？！）》」』”’…—ー々・ぁぃぅぇぉっゃゅょァィゥェォッャュョ]*|(?:[^\s\u3000-\u9fff\uff00-\uffef—…（《「『“‘]|\u00a0)+\s*|\s+|./gu;
 
 interface Part extends Run {
   x: number;
