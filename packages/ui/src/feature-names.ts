@@ -60,7 +60,7 @@ export const featureNames: Record<string, () => string> = {
   'browser/agent': () => tx('智能体的浏览器操作'),
   'browser/web-source': () => tx('网页原文'),
   'library/search': () => tx('搜索'),
-  bots: () => 'Bot',
+  bots: () => tx('Bot⟨模式⟩'),
   'phone/remote': () => tx('手机远程'),
   'phone/computer': () => tx('电脑上的对话'),
   music: () => tx('音乐'),

@@ -16,10 +16,10 @@ import { useBotsHere } from './presence.ts';
 const hasBots = ({ platform }: AppState) => platform?.bots !== undefined;
 const inBots = (app: AppState) => app.mode === 'bot' && app.vault !== null && hasBots(app);
 
-registerMode({ id: 'bot', label: () => 'Bot', icon: Bot, when: hasBots });
+registerMode({ id: 'bot', label: () => tx('Bot⟨模式⟩'), icon: Bot, when: hasBots });
 registerView('main', {
   id: 'bots',
-  label: () => 'Bot',
+  label: () => tx('Bot⟨模式⟩'),
   component: lazy(async () => ({ default: (await import('./BotsScreen.tsx')).BotsScreen }), PaneWaiting),
   when: inBots,
 });
@@ -31,12 +31,12 @@ registerView('sidebar', {
 });
 registerView('layer', {
   id: 'bots',
-  label: () => 'Bot',
+  label: () => tx('Bot⟨模式⟩'),
   component: lazy(() => import('./BotsLayer.tsx')),
   when: hasBots,
 });
 
-registerSettingsPage({ id: 'bots', label: () => 'Bot', icon: Bot, order: 15 });
+registerSettingsPage({ id: 'bots', label: () => tx('Bot⟨模式⟩'), icon: Bot, order: 15 });
 for (const [order, id] of (
   ['BotSettingsComputer', 'BotRules', 'SharedMemory', 'BotHostSettings', 'BotComputers'] as const
 ).entries())

@@ -26,6 +26,7 @@ export default {
   '关于 Lumivane': 'About Lumivane',
   模式: 'Mode',
   阅读: 'Reading',
+  'Bot⟨模式⟩': 'Bot',
   '侧边栏（⌘\\）': 'Sidebar (⌘\\)',
   '搜索（⌘K）': 'Search (⌘K)',
   '设置（⌘,）': 'Settings (⌘,)',

@@ -16,7 +16,7 @@ const catalogue = (): BarMode[] => [
   { id: 'reading', label: tx('阅读'), icon: BookOpen },
   { id: 'zarize', label: 'Zarize', icon: MessagesSquare },
   { id: 'browser', label: tx('浏览器'), icon: Globe },
-  { id: 'bot', label: 'Bot', icon: Bot },
+  { id: 'bot', label: tx('Bot⟨模式⟩'), icon: Bot },
   { id: 'music', label: tx('音乐'), icon: Music },
 ];
 
