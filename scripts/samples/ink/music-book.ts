@@ -1,4 +1,4 @@
-import { curve, Pen, type Point } from './pen.ts';
+import { canWrite, curve, Pen, type Point } from './pen.ts';
 
 /** The treble clef, measured in the distance of two lines from the line that it winds around; upwards is positive. */
 export const CLEF: Point[] = [
@@ -80,7 +80,7 @@ export interface MusicBookWords {
   scale: string;
   riddles: string;
   own: string;
-  /** The seven names from C on, with blanks between them, where notes aren't called by letters. */
+  /** The seven names from C on, with blanks between them, where they aren't those in English. */
   names?: string;
   /** Four words to riddle, each written as those names. */
   words?: string[];
@@ -96,20 +96,21 @@ function stepsOf(word: string, names: readonly string[]): number[] {
 /** A notebook with the notes and their names, words to spell, and room to write. */
 export function musicBook(words: MusicBookWords): string {
   const [first, second] = [new Pen(), new Pen()];
-  const names = words.names?.split(' ');
-  const riddles = names && words.words ? words.words.map((word) => stepsOf(word, names)) : RIDDLES;
+  const names = words.names?.split(' ') ?? LETTERS;
+  const isLetters = names.every(canWrite);
+  const riddles = words.words?.map((word) => stepsOf(word, names)) ?? RIDDLES;
   // Room for a letter, or for a syllable.
-  const blank = names ? 0.029 : 0.018;
+  const blank = isLetters ? 0.018 : 0.029;
   first.type(`### ${words.scale}`, [LEFT, 0.08], 0.84);
   staff(first, 0.27);
-  for (let at = 0; at <= LETTERS.length; at++) {
+  for (let at = 0; at <= names.length; at++) {
     const x = 0.23 + at * 0.087;
-    const place = at % LETTERS.length;
+    const name = names[at % names.length]!;
     first.color = 'c:black';
     note(first, x, 0.27, at + FIRST);
     first.color = 'c:blue';
-    if (names) first.type(`**${names[place]}**`, [x - 0.018, 0.32], 0.08);
-    else first.write(LETTERS[place]!, [x - 0.009, 0.325], 0.028);
+    if (isLetters) first.write(name, [x - 0.009, 0.325], 0.028);
+    else first.type(`**${name}**`, [x - 0.018, 0.32], 0.08);
   }
   first.color = 'c:black';
   first.type(`### ${words.riddles}`, [LEFT, 0.44], 0.84);

@@ -179,7 +179,26 @@ const SIGNS: Record<string, Point[][]> = {
       [0.36, 0.58],
     ],
   ],
+  H: [
+    [
+      [0.08, 0],
+      [0.06, 0.5],
+      [0.07, 1],
+    ],
+    [
+      [0.52, 0.01],
+      [0.53, 0.5],
+      [0.51, 1],
+    ],
+    [
+      [0.07, 0.5],
+      [0.52, 0.47],
+    ],
+  ],
 };
+
+/** Whether a hand knows this sign. */
+export const canWrite = (sign: string): boolean => sign in SIGNS;
 
 /** Collects what a hand writes on one page or canvas. */
 export class Pen {
