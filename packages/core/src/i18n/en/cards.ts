@@ -85,4 +85,5 @@ export default {
   显示整张图片: 'Show the whole picture',
   看大图: 'View large',
   收起成关系束: 'Fold into its bundle',
+  'p.{page}': 'p.{page}',
 } satisfies Record<string, string>;

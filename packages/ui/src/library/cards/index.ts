@@ -1,7 +1,7 @@
 import './cards.css';
 
 export { type AddedCard, addExcerptCard, addToMap, addTopicCard, type Excerpt, titlePassage } from './add-card.ts';
-export { anchorPlace } from './anchor-place.ts';
+export { anchorPlace, pageMark } from './anchor-place.ts';
 export { CardNodeMenu } from './CardNodeMenu.tsx';
 export {
   type CardText,

@@ -1,6 +1,7 @@
 import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { Split } from 'lucide-react';
+import { pageMark } from '../cards/index.ts';
 import { CardImage } from './CardImage.tsx';
 import { CardTextField } from './CardTextField.tsx';
 
@@ -16,7 +17,7 @@ interface MergedPartBoxProps {
 export function MergedPartBox({ card, index, onSplit }: MergedPartBoxProps) {
   const part = card.parts?.[index];
   if (!part) return null;
-  const page = part.anchor?.type === 'pdf' ? ` · p.${part.anchor.page}` : '';
+  const page = part.anchor?.type === 'pdf' ? ` · ${pageMark(part.anchor.page)}` : '';
   return (
     <section className="merged-part">
       <header>

@@ -3,6 +3,7 @@ import { baseName } from '@lumivane/core/library';
 import type { SemHit } from '@lumivane/core/semantic';
 import { nextNonce, setAppMode, useAppStore } from '../../frame/app/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
+import { pageMark } from '../cards/index.ts';
 import { piecesOfPreview, previewText, quoteOfPreview } from './preview.ts';
 
 export interface HitDisplay {
@@ -23,7 +24,7 @@ export function hitDisplay({ item }: SemHit): HitDisplay {
   const set = setName(item.set);
   if (item.card) {
     const card = vault?.card(item.card);
-    const page = card?.anchor?.type === 'pdf' ? ` p.${card.anchor.page}` : '';
+    const page = card?.anchor?.type === 'pdf' ? ` ${pageMark(card.anchor.page)}` : '';
     return {
       kind: tx('卡片'),
       title: card?.title || item.title,
@@ -37,7 +38,7 @@ export function hitDisplay({ item }: SemHit): HitDisplay {
   const text = previewText(item.preview);
   if (!item.page) return { kind: tx('笔记'), title: item.section ?? name, text, where: dotted(set, name), exists };
   const shown = text || (item.modality === 'image' ? tx('（这一页按图对上）') : '');
-  return { kind: tx('原文页'), title: name, text: shown, where: dotted(set, `p.${item.page}`), exists };
+  return { kind: tx('原文页'), title: name, text: shown, where: dotted(set, pageMark(item.page)), exists };
 }
 
 /** Brings a set to the front, from whatever the window shows. */
