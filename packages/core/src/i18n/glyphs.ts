@@ -1,3 +1,5 @@
+import { keyName } from './key-names.ts';
+
 const modifiers: Record<string, string> = { '⌘': 'Ctrl', '⌃': 'Ctrl', '⌥': 'Alt', '⇧': 'Shift' };
 const keys: Record<string, string> = { '↩': 'Enter', '⌫': 'Backspace', '⇥': 'Tab', '⎋': 'Esc' };
 const order = ['Ctrl', 'Alt', 'Shift'];
@@ -17,6 +19,6 @@ export function glyphShortcuts(text: string): string {
     const held = new Set([...glyphs].map((glyph) => modifiers[glyph]));
     const names = order.filter((name) => held.has(name));
     if (key) names.push(keys[key] ?? (key.length === 1 ? key.toUpperCase() : key));
-    return names.join('+');
+    return names.map(keyName).join('+');
   });
 }

@@ -1,6 +1,7 @@
 export { loadEnglish } from '#english';
 export { type FilledKey, filledKeyPatterns } from './filled.ts';
 export { glyphShortcuts, keepKeyGlyphs } from './glyphs.ts';
+export { keyName } from './key-names.ts';
 export { isLang, LANGS, type Lang, langForLocale } from './languages.ts';
 export {
   type Dictionary,

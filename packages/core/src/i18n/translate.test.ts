@@ -75,6 +75,11 @@ it.each([
   expect(glyphShortcuts(text)).toBe(expected);
 });
 
+it('calls keys what German keyboards do', () => {
+  setLang('de');
+  expect(glyphShortcuts('Rückgängig (⇧⌘Z)')).toBe('Rückgängig (Strg+Umschalt+Z)');
+});
+
 it('recognises a source text whose placeholders were filled', () => {
   const entries = { '数到第 {n} 只羊': '', '{name}：{value}': '', '第 {a} (共 {b}) 页？': '' };
   setPack('fr', entries);

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { keyName, tx } from '@lumivane/core/i18n';
 import { isMac } from './combo.ts';
 
 const ARROWS: Readonly<Record<string, string>> = {
@@ -38,5 +38,5 @@ export function formatShortcut(binding: string): string {
     return [...glyphs, key].join('');
   }
   const names = [...new Set(held.map((name) => OTHER_MODIFIERS[name] ?? name))];
-  return [...sorted(names, ['Ctrl', 'Alt', 'Shift', 'Win']), key].join('+');
+  return [...sorted(names, ['Ctrl', 'Alt', 'Shift', 'Win']), key].map(keyName).join('+');
 }

@@ -1,0 +1,13 @@
+import type { Lang } from './languages.ts';
+import { getLang } from './translate.ts';
+
+/** What stands on keyboards in place of the English words. */
+const NAMES: Partial<Record<Lang, Readonly<Record<string, string>>>> = {
+  de: { Ctrl: 'Strg', Shift: 'Umschalt', Delete: 'Entf', Backspace: 'Rücktaste' },
+  es: { Shift: 'Mayús', Delete: 'Supr', Backspace: 'Retroceso' },
+  fr: { Shift: 'Maj', Delete: 'Suppr', Backspace: 'Retour arrière' },
+  it: { Shift: 'Maiusc', Delete: 'Canc' },
+};
+
+/** A key as it is called where the interface language is spoken. Macs have signs for these keys instead. */
+export const keyName = (name: string): string => NAMES[getLang()]?.[name] ?? name;
