@@ -3,6 +3,7 @@ export { type FilledKey, filledKeyPatterns } from './filled.ts';
 export { glyphShortcuts, keepKeyGlyphs } from './glyphs.ts';
 export { keyName } from './key-names.ts';
 export { isLang, LANGS, type Lang, langForLocale } from './languages.ts';
+export { decimalText, typedNumber } from './numbers.ts';
 export {
   type Dictionary,
   getLang,

@@ -1,6 +1,6 @@
-import { langTag, tx } from '@lumivane/core/i18n';
+import { decimalText, langTag, tx } from '@lumivane/core/i18n';
 
-const oneDecimal = (value: number): string => String(value < 100 ? Number(value.toFixed(1)) : Math.round(value));
+const oneDecimal = (value: number): string => decimalText(value, value < 100 ? 1 : 0);
 
 /** 950, 12.3k, 1.2M. */
 export function compactNumber(value: number): string {
@@ -13,8 +13,8 @@ export const groupedNumber = (value: number): string => value.toLocaleString(lan
 /** An amount in US dollars; empty for none. */
 export function fmtUsd(amount: number | undefined): string {
   if (!amount || amount < 0) return '';
-  if (amount < 0.001) return '<$0.001';
-  return `$${amount.toFixed(amount < 0.1 ? 3 : 2)}`;
+  if (amount < 0.001) return `<$${decimalText(0.001, 3)}`;
+  return `$${decimalText(amount, amount < 0.1 ? 3 : 2, { exact: true })}`;
 }
 
 export function fmtDuration(ms: number): string {

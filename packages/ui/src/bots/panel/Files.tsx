@@ -1,5 +1,5 @@
 import type { BotListEntry } from '@lumivane/core/bots';
-import { langTag, tx } from '@lumivane/core/i18n';
+import { decimalText, langTag, tx } from '@lumivane/core/i18n';
 import { decodeText } from '@lumivane/core/text';
 import { ArrowLeft, ChevronRight, FileText, Folder, FolderOpen, Globe } from 'lucide-react';
 import { useEffect, useState } from 'react';
@@ -25,7 +25,9 @@ const choose = (path: string) => openPanel('files', { path, page: PAGE.test(path
 
 export function fileSize(bytes = 0): string {
   if (bytes < 1000) return `${bytes} B`;
-  return bytes < 1_000_000 ? `${(bytes / 1000).toFixed(0)} KB` : `${(bytes / 1_000_000).toFixed(1)} MB`;
+  return bytes < 1_000_000
+    ? `${(bytes / 1000).toFixed(0)} KB`
+    : `${decimalText(bytes / 1_000_000, 1, { exact: true })} MB`;
 }
 
 function FolderTree({ botId, path, depth }: { botId: string; path: string; depth: number }) {

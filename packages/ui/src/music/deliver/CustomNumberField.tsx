@@ -1,3 +1,4 @@
+import { typedNumber } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 
 interface CustomNumberFieldProps {
@@ -22,12 +23,11 @@ export function CustomNumberField({ f, label, unit, value, preset, range, onChan
   const [text, setText] = useState(shown);
   useEffect(() => setText(shown), [shown]);
   const commit = () => {
-    const typed = text.trim().replace('−', '-');
-    if (typed === '') {
+    if (text.trim() === '') {
       if (value !== null) onChange(null);
       return;
     }
-    const number = Number(typed);
+    const number = typedNumber(text);
     const rounded = Math.round(number * 10) / 10;
     if (!Number.isFinite(number) || number < min || number > max) setText(shown);
     else if (rounded === value) setText(String(rounded));

@@ -1,3 +1,4 @@
+import { typedNumber } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 
 interface SelectFieldProps<T extends number | string> {
@@ -53,13 +54,12 @@ export function DialogNumberField(props: NumberFieldProps) {
   const [text, setText] = useState(shown);
   useEffect(() => setText(shown), [shown]);
   const commit = () => {
-    const typed = text.trim().replace('−', '-');
-    if (typed === '') {
+    if (text.trim() === '') {
       if (placeholder === undefined) setText(shown);
       else if (value !== null) onChange(null);
       return;
     }
-    const number = Number(typed);
+    const number = typedNumber(text);
     if (!Number.isFinite(number) || number < min || number > max) setText(shown);
     else if (number !== value) onChange(number);
   };

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { tx, typedNumber } from '@lumivane/core/i18n';
 import type { MotifTransform } from '@lumivane/core/music';
 import { X } from 'lucide-react';
 import { useState } from 'react';
@@ -12,8 +12,8 @@ interface MotifNumberProps {
 export function MotifNumberInput({ value, label, onCommit }: MotifNumberProps) {
   const [text, setText] = useState<string | null>(null);
   const commit = () => {
-    const number = Number(text);
-    if (text !== null && text.trim() !== '' && Number.isFinite(number) && number !== value) onCommit(number);
+    const number = typedNumber(text ?? '');
+    if (Number.isFinite(number) && number !== value) onCommit(number);
     setText(null);
   };
   return (

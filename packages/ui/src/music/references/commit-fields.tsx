@@ -1,3 +1,4 @@
+import { typedNumber } from '@lumivane/core/i18n';
 import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
 
 interface CommitFieldProps<T> {
@@ -58,10 +59,10 @@ interface CommitNumberProps extends CommitFieldProps<number> {
 export function CommitNumberField(props: CommitNumberProps) {
   const { value, label, disabled, className = '', min, max, step, onCommit } = props;
   const fits = (text: string) => {
-    const number = Number(text);
+    const number = typedNumber(text);
     return Number.isFinite(number) && number >= min && number <= max && number !== value ? number : undefined;
   };
-  const field = useCommitted(String(value), fits, (text) => onCommit(Number(text)));
+  const field = useCommitted(String(value), fits, (text) => onCommit(typedNumber(text)));
   return (
     <input
       className={`mu-mx-num ${className}`}

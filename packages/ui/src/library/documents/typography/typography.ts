@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { decimalText, tx } from '@lumivane/core/i18n';
 import { preference } from '../../../kit/preferences/index.ts';
 
 /** How texts are set for reading. */
@@ -23,7 +23,13 @@ export const defaultTypography: Typography = { size: 17, lines: 1.8, margins: 7 
 
 export const typographyRanges: Record<keyof Typography, TypographyRange> = {
   size: { label: () => tx('字号'), min: 13, max: 27, step: 1, format: (value) => `${value}` },
-  lines: { label: () => tx('行距'), min: 1.3, max: 2.5, step: 0.1, format: (value) => value.toFixed(1) },
+  lines: {
+    label: () => tx('行距'),
+    min: 1.3,
+    max: 2.5,
+    step: 0.1,
+    format: (value) => decimalText(value, 1, { exact: true }),
+  },
   margins: { label: () => tx('页边距'), min: 2, max: 25, step: 1, format: (value) => `${value}%` },
 };
 

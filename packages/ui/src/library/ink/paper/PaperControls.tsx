@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { decimalText, tx } from '@lumivane/core/i18n';
 import { GAP_MAX, GAP_MIN, gapFactor } from '@lumivane/core/ink';
 import { type CSSProperties, useState } from 'react';
 import { RangeSlider, Segments } from '../../../kit/controls/index.ts';
@@ -49,7 +49,7 @@ export function GapSlider({ value, onLive, onCommit, kind = 'gap' }: GapSliderPr
           onCommit(1);
         }}
       >
-        {shown.toFixed(1)}×
+        {decimalText(shown, 1, { exact: true })}×
       </button>
     </div>
   );

@@ -1,3 +1,4 @@
+import { typedNumber } from '@lumivane/core/i18n';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { isComposing } from '../../../kit/controls/index.ts';
 
@@ -77,7 +78,7 @@ interface NumberProps extends FieldProps {
 
 export function RulerNumberField({ value, min, max, step = 1, commit, ...field }: NumberProps) {
   const take = (text: string) => {
-    const given = text.trim() === '' ? Number.NaN : Number(text);
+    const given = typedNumber(text);
     if (!Number.isFinite(given)) return { text: String(value) };
     const next = Math.min(max, Math.max(min, Math.round(given / step) * step));
     const exact = Number(next.toFixed(4));
