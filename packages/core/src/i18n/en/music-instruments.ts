@@ -9,6 +9,7 @@ export default {
   排序与筛选: 'Sort and filter',
   相关度: 'Relevance',
   可安装: 'Can be installed',
+  '安装⟨音源包⟩': 'Install',
   有更新: 'Has an update',
   质量: 'Quality',
   成品级: 'Finished',

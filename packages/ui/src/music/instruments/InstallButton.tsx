@@ -36,8 +36,8 @@ export function InstallButton({ spot, instrument, large = false }: InstallButton
       />
     );
   const label = {
-    available: tx('安装'),
-    partial: tx('安装'),
+    available: tx('安装⟨音源包⟩'),
+    partial: tx('安装⟨音源包⟩'),
     update: tx('更新'),
     failed: error && !mayRetry(error) ? tx('处理…') : tx('重试'),
     paused: tx('继续'),
