@@ -1,5 +1,5 @@
 import './translation.css';
-import { LANGS, tx } from '@lumivane/core/i18n';
+import { glyphShortcuts, LANGS, tx } from '@lumivane/core/i18n';
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { MenuLayer, PickerRow, SwitchRow } from '../../kit/controls/index.ts';
 import { patchTrSettings, type TrSettings, useTrSettings } from './settings.ts';
@@ -62,7 +62,7 @@ export function HoverRow() {
   const { trHover } = useTrSettings();
   return (
     <SwitchRow
-      label={tx('按住 ⇧ 悬停翻译一段')}
+      label={glyphShortcuts(tx('按住 ⇧ 悬停翻译一段'))}
       checked={trHover}
       onChange={(trHover) => patchTrSettings({ trHover })}
     />
