@@ -10,15 +10,18 @@ import type { Vault } from './vault.ts';
 /** Twice what the requests under way can hold, so that each goes out full. Thousands at once would hold up the page. */
 const AT_ONCE = 512;
 
-/** Reads the whole library: all sets with the names of their sources, and once `outlined` is done their maps and cards. */
-export async function load(vault: Vault, outlined: () => Promise<unknown>): Promise<void> {
+/**
+ * Reads the whole library: all sets with the names of their sources, and once `outlined` is done their maps and cards.
+ * `mapsRead` is called between these.
+ */
+export async function load(vault: Vault, outlined: () => Promise<unknown>, mapsRead: () => void): Promise<void> {
   const entries = await listWell(vault.fs, '');
   const sets = entries.filter((entry) => entry.dir && !entry.name.startsWith('.')).map(({ name }) => name);
   await Promise.all(sets.map((set) => loadOutline(vault, set)));
   await outlined();
   const itemsOf = async (set: string) => [...(await listItems(vault, set)), ...heldItems(vault, set)];
   const items = await Promise.all(sets.filter((set) => vault.sets.has(set)).map(itemsOf));
-  await reloadItems(vault, items.flat());
+  await reloadItems(vault, items.flat(), mapsRead);
 }
 
 async function loadOutline(vault: Vault, set: string): Promise<void> {
@@ -53,6 +56,14 @@ async function listItems(vault: Vault, set: string): Promise<ItemRef[]> {
   return (await Promise.all([list('maps'), list('cards')])).flat();
 }
 
+export async function loadCards(vault: Vault, set: string): Promise<void> {
+  const items = await listItems(vault, set);
+  await reloadItems(
+    vault,
+    items.filter(({ kind }) => kind === 'card'),
+  );
+}
+
 /** Reads a set with all it holds. */
 export async function loadSet(vault: Vault, set: string, meta: SetMeta): Promise<void> {
   const isKnown = vault.sets.has(set);
@@ -68,7 +79,7 @@ function heldItems(vault: Vault, set: string): ItemRef[] {
 }
 
 /** Maps first: they tell which cards are still in use. */
-async function reloadItems(vault: Vault, refs: readonly ItemRef[]): Promise<void> {
+async function reloadItems(vault: Vault, refs: readonly ItemRef[], mapsRead = () => {}): Promise<void> {
   const items = [...new Map(refs.map((ref) => [ref.path, ref])).values()];
   for (const kind of ['map', 'card']) {
     const waiting = items.filter((ref) => ref.kind === kind).values();
@@ -76,6 +87,7 @@ async function reloadItems(vault: Vault, refs: readonly ItemRef[]): Promise<void
       for (const ref of waiting) await reloadItem(vault, ref);
     };
     await Promise.all(Array.from({ length: Math.min(AT_ONCE, items.length) }, reloadNext));
+    if (kind === 'map') mapsRead();
   }
   for (const ref of items) {
     const map = ref.kind === 'map' && vault.buried.size > 0 && vault.maps.get(ref.key);

@@ -3,7 +3,7 @@ import { adoptCards, revertWithCards } from './card-moves.ts';
 import { copiesIn, type FileCopy } from './copies.ts';
 import { followToSet, type Seat } from './crossing.ts';
 import { conflictsOf, edit, record } from './history.ts';
-import { load, loadSet, reloadPaths } from './loading.ts';
+import { load, loadCards, loadSet, reloadPaths } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
 import { OptimisticEdits, type RepeatableChange } from './optimistic-edits.ts';
 import type { EditOverlay } from './overlay.ts';
@@ -72,6 +72,8 @@ export class Vault {
   /** Changes with everything that views show. */
   rev = 0;
 
+  /** Those that `readFirst` has read. */
+  readonly firstSets = new Set<string>();
   readonly turns = new Turns();
   /** Files that could not be read when they changed; the next reload tries them again. */
   readonly missed = new Set<string>();
@@ -86,6 +88,7 @@ export class Vault {
   /** What was deleted, by its path: another window may still put it to use. */
   readonly buried = new Map<string, Card | MindMap>();
   private isLoading = false;
+  private readonly mapsRead = Promise.withResolvers<void>();
   private readonly optimistic = new OptimisticEdits(this);
   private readonly reader: TextReader;
   private readonly subscribers = new Set<() => void>();
@@ -197,12 +200,24 @@ export class Vault {
   load(outlined: () => Promise<unknown> = async () => {}): Promise<void> {
     return this.takeTurn(async () => {
       this.isLoading = true;
-      await load(this, outlined).finally(() => {
+      await load(this, outlined, this.mapsRead.resolve).finally(() => {
         this.isLoading = false;
       });
       await finishRelocations(this);
       this.announce();
     });
+  }
+
+  /**
+   * Reads a set before the others while the library is being read. Resolves when all maps are there, which tell what each
+   * card is for, and this set's cards.
+   */
+  async readFirst(set: string): Promise<void> {
+    await this.mapsRead.promise;
+    if (!this.isLoading || this.firstSets.has(set)) return;
+    await loadCards(this, set);
+    this.firstSets.add(set);
+    this.announce();
   }
 
   /** Reads a set with all it holds. */

@@ -142,6 +142,37 @@ describe('opening a library', () => {
     expect(app().screen).toBe('set');
   });
 
+  it('opens the set that is wanted while the rest is still being read, and writes only when all is there', async () => {
+    lastScreen.set({ screen: 'set', set: 'music', source: null, map: null, view: 'read' });
+    registerView('main', { id: 'shelf', label: () => '', component: () => null });
+    const disk = Promise.withResolvers<void>();
+    const readText = files.readText.bind(files);
+    vi.spyOn(files, 'readText').mockImplementation(async (path) => {
+      if (path.startsWith('logic/cards/')) await disk.promise;
+      return readText(path);
+    });
+    await app().init(platform());
+    const vault = app().vault!;
+    const setOf = (key: string) => key.split('/')[0];
+    expect(app()).toMatchObject({ localReadingDeferred: true, screen: 'set', set: 'music', view: 'read' });
+    expect([[...vault.cards.keys()].map(setOf), vault.maps.size]).toEqual([['music'], 2]);
+    expect(viewsFor('main', app()).length).toBe(1);
+    app().openSet('logic');
+    expect(viewsFor('main', app())).toEqual([]);
+    app().goLibrary();
+
+    const [card] = vault.cards.values();
+    const former = files.files.get(`music/cards/${card!.id}.md`);
+    const writing = app().edit('', (overlay) => overlay.putCard({ ...card!, title: 'Later' }));
+    await new Promise((done) => setTimeout(done, 20));
+    expect(files.files.get(`music/cards/${card!.id}.md`)).toBe(former);
+    disk.resolve();
+    await writing;
+    expect(files.files.get(`music/cards/${card!.id}.md`)).toContain('Later');
+    expect(app()).toMatchObject({ localReadingDeferred: false, screen: 'library' });
+    expect(vault.cards.size).toBe(2);
+  });
+
   it('shows itself on a phone with the contents of its first view, and without them when they take long', async () => {
     vi.stubGlobal('matchMedia', () => new EventTarget());
     vi.stubGlobal('ResizeObserver', class {});

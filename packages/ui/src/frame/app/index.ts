@@ -22,7 +22,15 @@ export {
 } from './open-library.ts';
 export { openSourceByName } from './open-source.ts';
 export { editOptimistically } from './optimistic-edit.ts';
-export { knownLibrary, painted, readWithOutline, useKnownLibrary, useOutline, whenOpen } from './outline.ts';
+export {
+  knownLibrary,
+  painted,
+  readWithOutline,
+  useKnownLibrary,
+  useOutline,
+  whenOpen,
+  whenSetRead,
+} from './outline.ts';
 export { handlePageRequests, type PageRequest, routePageRequest } from './page-requests.ts';
 export { type PhoneStart, registerPhoneStart } from './phone-start.ts';
 export { nextNonce } from './place-actions.ts';

@@ -4,7 +4,8 @@ import { create } from 'zustand';
 import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { cleanErrorText } from './error-text.ts';
-import { lastPlaceIn } from './last-screen.ts';
+import { firstSetRead, hasOpenedEarly, openEarly, readFirst } from './first-sets.ts';
+import { lastPlaceIn, lastScreen } from './last-screen.ts';
 import { beginsWithOverview, painted, showOutline, useOutline } from './outline.ts';
 import { startsInFeed } from './phone-start.ts';
 import { nowhere } from './place-actions.ts';
@@ -29,7 +30,8 @@ let changing = false;
 export const isChangingLibrary = (): boolean => changing;
 
 /** False while a phone has yet to learn which sets there are, so that none may be taken for missing. */
-export const knowsSets = (vault: Vault): boolean => !useAppStore.getState().localReadingDeferred || outlined.has(vault);
+export const knowsSets = (vault: Vault): boolean =>
+  !useAppStore.getState().localReadingDeferred || hasOpenedEarly(vault) || outlined.has(vault);
 
 /** Loads an engine once, however often it is asked for. After a failure, whoever asks next has it tried again. */
 function load(vault: Vault, onOutline?: () => Promise<unknown>): Promise<void> {
@@ -93,6 +95,26 @@ function follow(vault: Vault, platform: Platform): void {
   };
 }
 
+/** A window that returns to a set has that one read first. */
+function readLastSet(vault: Vault, { shell }: Platform): (() => Promise<void>) | undefined {
+  const { vault: open, mode } = useAppStore.getState();
+  const { screen, set } = lastScreen.get();
+  if (shell !== 'desktop' || open || mode !== 'reading' || screen !== 'set' || set === null) return undefined;
+  return async () => {
+    readFirst(vault, set).catch(() => {});
+  };
+}
+
+/** Reads on behind the set that is open, and first the others that the user opens meanwhile. */
+function openRest(vault: Vault): void {
+  const off = useAppStore.subscribe(({ set }, before) => {
+    if (set !== null && set !== before.set) readFirst(vault, set).catch(() => {});
+  });
+  loadDeferredLibrary()
+    .catch(() => {})
+    .finally(off);
+}
+
 /** Opens the library in a folder, in place of the open one, and returns to its last screen. */
 export async function openLibrary(path: string): Promise<void> {
   const { platform } = useAppStore.getState();
@@ -103,15 +125,22 @@ export async function openLibrary(path: string): Promise<void> {
   const deferred = platform.viaRemote !== undefined || defersLibrary(platform);
   const vaultName = libraryName(path);
   const overview = beginsWithOverview(platform) ? showOutline(vault, vaultName) : undefined;
-  const loading = deferred ? undefined : load(vault, overview);
+  const loading = deferred ? undefined : load(vault, overview ?? readLastSet(vault, platform));
+  let isWhole = false;
+  loading?.then(
+    () => (isWhole = true),
+    () => {},
+  );
   // From here on, so that no change made while the library loads is missed.
   follow(vault, platform);
   changing = true;
   try {
-    await loading;
+    await Promise.race([loading, firstSetRead(vault)]);
   } finally {
     changing = false;
   }
+  const isEarly = !deferred && !isWhole;
+  if (isEarly) openEarly(vault);
   useOutline.setState({ outline: null });
   useAppStore.setState({
     ...nowhere,
@@ -120,7 +149,7 @@ export async function openLibrary(path: string): Promise<void> {
     vault,
     vaultName,
     rev: vault.rev,
-    localReadingDeferred: deferred,
+    localReadingDeferred: deferred || isEarly,
     loadError: null,
     screen: 'library',
   });
@@ -128,6 +157,7 @@ export async function openLibrary(path: string): Promise<void> {
   endKeeping = platform.viaRemote ? followUnwritten(vault, path, loadDeferredLibrary) : () => {};
   if (deferred) markRestored();
   else await restoreScreen(vault);
+  if (isEarly) openRest(vault);
 }
 
 /** Resolves when all of the library is there that a phone left for later at its start. */
@@ -146,6 +176,7 @@ export async function loadDeferredLibrary(): Promise<void> {
   // Of all that have waited, the first does the rest.
   if (now.vault !== vault || !now.localReadingDeferred) return;
   useAppStore.setState({ localReadingDeferred: false });
+  if (hasOpenedEarly(vault)) return;
   if (now.set === null) return restoreScreen(vault, true);
   // It was opened when nobody knew yet what it holds.
   const { source, map } = lastPlaceIn(vault, now.set);

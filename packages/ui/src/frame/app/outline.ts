@@ -1,7 +1,9 @@
 import type { Vault } from '@lumivane/core/library';
 import { create } from 'zustand';
 import type { Platform } from '../../kit/platform/index.ts';
+import type { AppState } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
+import { readFirst } from './first-sets.ts';
 import { lastScreen } from './last-screen.ts';
 
 /** Milliseconds that the cards wait at most for the overview. */
@@ -53,15 +55,23 @@ export function showOutline(vault: Vault, vaultName: string): () => Promise<void
   };
 }
 
-/** Calls back once, when the whole library is open and the window is where it begins. */
-export function whenOpen(then: () => void): void {
-  if (useAppStore.getState().vault) {
+const isWhole = ({ vault, localReadingDeferred }: AppState) => vault !== null && !localReadingDeferred;
+
+/** Calls back once, when the whole library is open and the window is where it begins, or when it is open as far as asked. */
+export function whenOpen(then: () => void, isOpen: (app: AppState) => boolean = isWhole): void {
+  if (isOpen(useAppStore.getState())) {
     then();
     return;
   }
-  const off = useAppStore.subscribe(({ vault }) => {
-    if (!vault) return;
+  const off = useAppStore.subscribe((app) => {
+    if (!isOpen(app)) return;
     off();
     setTimeout(then);
   });
+}
+
+/** Calls back once, when a set can open. It is read before the others. */
+export function whenSetRead(library: Vault, set: string, then: () => void): void {
+  readFirst(library, set).catch(() => {});
+  whenOpen(then, (app) => isWhole(app) || (app.vault === library && library.firstSets.has(set)));
 }

@@ -4,6 +4,7 @@ import type { LazyComponent } from '../../kit/controls/index.ts';
 import type { AppState } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { isOffered, type Registered, registered } from './feature-failures.ts';
+import { isPlaceRead } from './first-sets.ts';
 
 export type Icon = ComponentType<{ size?: number | string; strokeWidth?: number | string; 'aria-hidden'?: boolean }>;
 
@@ -47,7 +48,8 @@ export function registerView(place: Place, view: View): void {
 const LIBRARY_PLACES: readonly Place[] = ['main', 'sidebar', 'inspector'];
 
 export function viewsFor(place: Place, app: AppState): View[] {
-  if (app.localReadingDeferred && app.mode === 'reading' && LIBRARY_PLACES.includes(place)) return [];
+  if (app.localReadingDeferred && app.mode === 'reading' && LIBRARY_PLACES.includes(place) && !isPlaceRead(app))
+    return [];
   return (places.get(place) ?? []).filter((view) => isOffered(view, app));
 }
 
