@@ -55,6 +55,6 @@ export const inForceText = (value: string, own?: string): string =>
 export function useMuted(project: ProjectClient, stripId: string, mute: boolean): { on: boolean; title: string } {
   const { value, own } = useInForce(project, { kind: 'strip', stripId, param: 'mute' }, { own: Number(mute), step: 1 });
   const textOf = (on: number) => (on >= 0.5 ? tx('开') : tx('关'));
-  const title = own === undefined ? tx('静音') : `${tx('静音')}：${inForceText(textOf(value), textOf(own))}`;
+  const title = own === undefined ? tx('静音') : tx('静音') + tx('：') + inForceText(textOf(value), textOf(own));
   return { on: value >= 0.5, title };
 }
