@@ -5,7 +5,7 @@ import { getLang } from './translate.ts';
 const NAMES: Partial<Record<Lang, Readonly<Record<string, string>>>> = {
   de: { Ctrl: 'Strg', Shift: 'Umschalt', Delete: 'Entf', Backspace: 'Rücktaste' },
   es: { Shift: 'Mayús', Delete: 'Supr', Backspace: 'Retroceso' },
-  fr: { Shift: 'Maj', Delete: 'Suppr', Backspace: 'Retour arrière' },
+  fr: { Enter: 'Entrée', Esc: 'Échap', Shift: 'Maj', Delete: 'Suppr', Backspace: 'Retour arrière' },
   it: { Shift: 'Maiusc', Delete: 'Canc' },
 };
 
