@@ -4,7 +4,7 @@ const modifiers: Record<string, string> = { '⌘': 'Ctrl', '⌃': 'Ctrl', '⌥':
 const keys: Record<string, string> = { '↩': 'Enter', '⌫': 'Backspace', '⇥': 'Tab', '⎋': 'Esc' };
 const order = ['Ctrl', 'Alt', 'Shift'];
 
-const shortcut = /([⌃⌥⇧⌘]+)(Enter|Esc|Tab|Space|Delete|Backspace|[↩⌫⇥⎋A-Za-z0-9`\-=[\];',./\\↑↓←→])?/g;
+const shortcut = /([⌃⌥⇧⌘]+)(Enter|Esc|Tab|Space|Delete|Backspace|[↩⌫⇥⎋A-Za-z0-9`\-=[\]'/\\↑↓←→]|[;,.](?!\s))?/g;
 
 let asWritten = false;
 /** Leaves shortcut glyphs as they are: the keyboard in use has them. */

@@ -69,6 +69,7 @@ it.each([
   ['⌃⌘F', 'Ctrl+F'],
   ['⇧⌘z 或 ⌥↩', 'Ctrl+Shift+Z 或 Alt+Enter'],
   ['按住 ⌥ 拖动', '按住 Alt 拖动'],
+  ['drag with ⌥; settings (⌘,)', 'drag with Alt; settings (Ctrl+,)'],
   ['⌘Enter，⌘[', 'Ctrl+Enter，Ctrl+['],
   ['没有快捷键', '没有快捷键'],
 ])('writes the keys of %s for Windows', (text, expected) => {
