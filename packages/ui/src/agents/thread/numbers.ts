@@ -10,11 +10,20 @@ export function compactNumber(value: number): string {
 
 export const groupedNumber = (value: number): string => value.toLocaleString(langTag());
 
+const dollars = (amount: number): string =>
+  amount.toLocaleString(langTag(), {
+    style: 'currency',
+    currency: 'USD',
+    currencyDisplay: 'narrowSymbol',
+    minimumFractionDigits: amount < 0.1 ? 3 : 2,
+    maximumFractionDigits: amount < 0.1 ? 3 : 2,
+    useGrouping: false,
+  });
+
 /** An amount in US dollars; empty for none. */
 export function fmtUsd(amount: number | undefined): string {
   if (!amount || amount < 0) return '';
-  if (amount < 0.001) return `<$${decimalText(0.001, 3)}`;
-  return `$${decimalText(amount, amount < 0.1 ? 3 : 2, { exact: true })}`;
+  return amount < 0.001 ? `<${dollars(0.001)}` : dollars(amount);
 }
 
 export function fmtDuration(ms: number): string {
