@@ -219,4 +219,5 @@ export default {
   'AI 想安装「{name}」，到资源库的安装队列里决定':
     'The AI wants to install “{name}”: decide in the library under “Installations”',
   没移完的乐器包: 'Unfinished moves',
+  '内置音色⟨一组⟩': 'Built-in sounds',
 };

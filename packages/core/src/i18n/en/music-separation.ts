@@ -76,4 +76,5 @@ export default {
   '不再记住（已登记的模型保留）': 'Forget the folder; its models stay',
   不支持的文件: 'Files of no use',
   自动找到的: 'Found without you',
+  '来源⟨素材⟩': 'Source',
 };

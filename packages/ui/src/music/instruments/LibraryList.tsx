@@ -17,7 +17,7 @@ import { showFailure } from './install.ts';
 import { applySpot, toggleExpanded } from './keys.ts';
 import { isAway, packRowMenu } from './pack-menu.ts';
 import { Rights } from './rights.tsx';
-import { flattenLibraryRows, type LibraryRow, rowKey, visibleRange } from './rows.ts';
+import { flattenLibraryRows, type LibraryRow, packTitle, rowKey, visibleRange } from './rows.ts';
 
 const spotOf = ({ pack, entry }: Spot): Spot => ({ pack, ...(entry !== undefined && { entry }) });
 const domId = (spot: Spot) => `mu-lib-${rowKey(spot)}`;
@@ -78,7 +78,7 @@ const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
       id={domId(row)}
       role="option"
       aria-selected={current}
-      aria-label={isPack ? pack.name : instrument?.name}
+      aria-label={isPack ? packTitle(pack) : instrument?.name}
       className={`mu-lib-row ${row.kind}${current ? ' on' : ''}${instrument && !isUsable ? ' off' : ''}`}
       data-pack={row.pack}
       data-entry={row.entry}
@@ -100,9 +100,9 @@ const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
       )}
       <span
         className="mu-lib-name"
-        title={isPack ? [pack.name, pack.description].filter(Boolean).join('\n') : instrument?.name}
+        title={isPack ? [packTitle(pack), pack.description].filter(Boolean).join('\n') : instrument?.name}
       >
-        {isPack ? pack.name : instrument?.name}
+        {isPack ? packTitle(pack) : instrument?.name}
         {isPack && failure && (
           <small>
             <button
@@ -229,7 +229,7 @@ export function LibraryList() {
         })}
       </div>
       {menu && menuPack && (
-        <PopupMenu {...menu} items={packRowMenu(menuPack)} label={menuPack.name} onClose={() => setMenu(null)} />
+        <PopupMenu {...menu} items={packRowMenu(menuPack)} label={packTitle(menuPack)} onClose={() => setMenu(null)} />
       )}
     </div>
   );

@@ -13,6 +13,7 @@ import { isFromCatalog } from './pack-menu.ts';
 import { isSecure, openPage } from './port.ts';
 import type { Instrument } from './protocol.ts';
 import { hostedText, Rights, tierText } from './rights.tsx';
+import { packTitle } from './rows.ts';
 import { Verified } from './Verified.tsx';
 import { VocalRangeSection } from './VocalRangeSection.tsx';
 import { verifyPack } from './verify.ts';
@@ -87,7 +88,7 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
     [tx('质量'), (instrument ?? pack).quality === 'draft' && tx('草稿级')],
     [tx('要求'), !userSupplied && tier > 1 && !terms && tierText(tier)],
     [tx('署名'), licenseDetail?.attribution],
-    [tx('来源'), source.owner || licenseDetail?.authors.join(tx('、'))],
+    [tx('来源⟨素材⟩'), source.owner || licenseDetail?.authors.join(tx('、'))],
     [tx('来自'), !isThere && source.available && hostedText(source.hosted)],
     [tx('文件夹'), path],
   ];
@@ -100,7 +101,7 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
         <IconButton label={tx('返回')} onClick={() => useInstrumentBrowser.setState({ detail: null })}>
           <ArrowLeft size={15} aria-hidden />
         </IconButton>
-        <strong>{instrument?.name ?? pack.name}</strong>
+        <strong>{instrument?.name ?? packTitle(pack)}</strong>
       </header>
       {pack.picture && <img src={pack.picture} alt="" />}
       {pack.description && <p>{pack.description}</p>}

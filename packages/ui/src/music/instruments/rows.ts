@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import type { InstrumentBrowser, Spot } from './browser.ts';
 
 export type LibraryRow = Spot & { kind: 'pack' | 'wait' | 'inst'; h: number };
@@ -15,6 +16,10 @@ export const rowKey = ({ pack, entry, kind }: Spot & { kind?: LibraryRow['kind']
   if (kind === 'wait') return `${pack}@wait`;
   return entry === undefined ? pack : `${pack}#${entry}`;
 };
+
+/** The engine names the sounds that it brings along in Chinese or English only. */
+export const packTitle = ({ id, name }: { id: string; name: string }): string =>
+  id === 'builtin' ? tx('内置音色⟨一组⟩') : name;
 
 /** The list as it shows: packs, and under them what a search found there or, when opened, all they hold. */
 export function flattenLibraryRows({

@@ -158,7 +158,7 @@ function Options({ form }: { form: SeparationForm }) {
       {place && text('prefix', tx('轨名前缀'))}
       {place && (mode === 'stems' || mode === 'chain') && text('placeStems', tx('只放这几个茎'))}
       <DialogSelectField
-        label={tx('来源')}
+        label={tx('来源⟨素材⟩')}
         value={form.source}
         options={[
           ['own', tx('自己的音频')],
