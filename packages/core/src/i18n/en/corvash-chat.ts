@@ -141,6 +141,8 @@ export default {
   '用你自己装的 Claude Code、Codex 等': 'Claude Code, Codex or another that you installed',
   '{name} 现在用不了，请看 设置 › Corvash': '{name} can’t be used right now; see Settings › Corvash',
   '这台电脑还没有可用的 Corvash 外壳。': 'This computer has no usable Corvash shell yet.',
+  '新建⟨文件⟩': 'New',
+  '删除⟨文件⟩': 'Delete',
   修改: 'Modified',
   改名: 'Renamed',
   类型变了: 'Type changed',

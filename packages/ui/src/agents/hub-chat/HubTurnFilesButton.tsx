@@ -36,7 +36,7 @@ function turnEndedAt({ messages, running }: ChatSession, index: number): string 
 
 /** Each file with its counts, and with those of `diffs` that are its own. */
 export function ChangedFiles({ files, diffs }: { files: DiffStat[]; diffs: DiffFile[] }) {
-  const tags = { A: tx('新建'), M: tx('修改'), D: tx('删除'), T: tx('类型变了') };
+  const tags = { A: tx('新建⟨文件⟩'), M: tx('修改'), D: tx('删除⟨文件⟩'), T: tx('类型变了') };
   const byPath = Map.groupBy(diffs, ({ path }) => path);
   function tagOf({ status, from, add, del, binary }: DiffStat): string {
     if (from) return tx('改名');

@@ -77,7 +77,7 @@ function FileOfTurn({
           </>
         }
         label={pathInProject(root, file.path)}
-        note={file.existed ? undefined : tx('新建')}
+        note={file.existed ? undefined : tx('新建⟨文件⟩')}
         end={counts}
         aria-expanded={open}
         onClick={() => setOpen(!open)}

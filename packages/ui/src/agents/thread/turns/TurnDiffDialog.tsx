@@ -45,7 +45,7 @@ function FileOfTurn({
         <span className="diff-name" title={path}>
           {pathInProject(sessionOf(sessionKey).project, path)}
         </span>
-        {!existed && <span className="chat-tag">{tx('新建')}</span>}
+        {!existed && <span className="chat-tag">{tx('新建⟨文件⟩')}</span>}
         {hunks && <DiffCounts {...countChanges(hunks)} />}
       </div>
       <TurnDiffBody diff={diff} hunks={hunks ?? []} />
