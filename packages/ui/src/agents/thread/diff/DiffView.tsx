@@ -95,7 +95,9 @@ export function DiffFileView({ file, onOpen, wholePath = false }: DiffFileViewPr
             {name}
           </span>
         )}
-        {file.kind !== 'update' && <span className="chat-tag">{file.kind === 'add' ? tx('新建⟨文件⟩') : tx('删除⟨文件⟩')}</span>}
+        {file.kind !== 'update' && (
+          <span className="chat-tag">{file.kind === 'add' ? tx('新建⟨文件⟩') : tx('删除⟨文件⟩')}</span>
+        )}
         <DiffCounts added={file.added} removed={file.removed} />
       </div>
       <DiffHunks hunks={file.hunks} />
