@@ -1,4 +1,4 @@
-import { langTag, tx } from '@lumivane/core/i18n';
+import { clockStyle, langTag, tx } from '@lumivane/core/i18n';
 import type { MenuItem } from '@lumivane/runtime';
 import type { BotTray, Duties } from './duties.ts';
 
@@ -37,7 +37,7 @@ export async function trayState(duties: Duties, atLogin: boolean): Promise<TrayS
 function timeOf(next: number, now: number): string {
   const today = new Date(next).toDateString() === new Date(now).toDateString();
   const date = today ? {} : ({ month: 'numeric', day: 'numeric' } as const);
-  return new Intl.DateTimeFormat(langTag(), { ...date, hour: '2-digit', minute: '2-digit' }).format(next);
+  return new Intl.DateTimeFormat(langTag(), { ...date, ...clockStyle() }).format(next);
 }
 
 function botRows(bots: BotTray | null, open: () => void): MenuItem[] {

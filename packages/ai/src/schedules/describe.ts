@@ -1,11 +1,11 @@
 import type { ScheduleSpec } from '@lumivane/core/channels';
-import { langTag, tx } from '@lumivane/core/i18n';
+import { clockStyle, langTag, tx } from '@lumivane/core/i18n';
 
 const two = (value: string | undefined): string => String(Number(value) || 0).padStart(2, '0');
 
 /** A moment without its year and seconds. */
 export const dayAndTime = (at: number): string =>
-  new Date(at).toLocaleString(langTag(), { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' });
+  new Date(at).toLocaleString(langTag(), { month: 'numeric', day: 'numeric', ...clockStyle() });
 
 /** A schedule in words. */
 export function describeSchedule(spec: ScheduleSpec): string {

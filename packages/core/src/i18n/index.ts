@@ -5,6 +5,7 @@ export { keyName } from './key-names.ts';
 export { isLang, LANGS, type Lang, langForLocale } from './languages.ts';
 export { decimalText, typedNumber } from './numbers.ts';
 export {
+  clockStyle,
   type Dictionary,
   getLang,
   isFirstLaunch,

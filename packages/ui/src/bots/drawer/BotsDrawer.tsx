@@ -1,5 +1,5 @@
 import type { BotRoutine } from '@lumivane/core/bots';
-import { langTag, tx } from '@lumivane/core/i18n';
+import { clockStyle, langTag, tx } from '@lumivane/core/i18n';
 import { Coins, Monitor, Plus, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
@@ -14,7 +14,7 @@ import './drawer.css';
 const ROUTINES = 3;
 
 const timeOf = (next: number) =>
-  new Date(next).toLocaleString(langTag(), { weekday: 'short', hour: '2-digit', minute: '2-digit' });
+  new Date(next).toLocaleString(langTag(), { weekday: 'short', ...clockStyle() });
 
 function soonest(routines: Record<string, BotRoutine>, known: object): BotRoutine[] {
   return Object.values(routines)

@@ -1,6 +1,6 @@
 import type { RemoteStatus } from '@lumivane/core/channels';
 import type { DevicePerm } from '@lumivane/core/device-rights';
-import { langTag, tx } from '@lumivane/core/i18n';
+import { clockStyle, langTag, tx } from '@lumivane/core/i18n';
 import { useState } from 'react';
 import { QrView, Row, Section, Segments } from '../../kit/controls/index.ts';
 import { permChoices } from './perm-choices.ts';
@@ -13,7 +13,7 @@ function addressOf({ addresses, port, tailscale, tunnelState }: RemoteStatus): s
   return (info?.serve === 'ours' ? info.url : null) ?? own ?? tunnelState.url ?? undefined;
 }
 
-const time = (until: number) => new Date(until).toLocaleTimeString(langTag(), { hour: '2-digit', minute: '2-digit' });
+const time = (until: number) => new Date(until).toLocaleTimeString(langTag(), clockStyle());
 
 interface Props extends RemoteView {
   status: RemoteStatus;

@@ -1,4 +1,4 @@
-import { langTag, tx } from '@lumivane/core/i18n';
+import { clockStyle, langTag, tx } from '@lumivane/core/i18n';
 import type { VaultFS } from '@lumivane/core/library';
 import { History, X } from 'lucide-react';
 import { useState } from 'react';
@@ -8,7 +8,7 @@ import { useAnswer } from '../../thread/index.ts';
 import { PaneRow } from '../rows.tsx';
 import { listNoteVersions, readNoteVersion } from './versions.ts';
 
-const TIME = { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
+const DAY = { month: 'short', day: 'numeric' } as const;
 
 interface NoteHistoryProps {
   fs: VaultFS;
@@ -42,7 +42,7 @@ export function NoteHistory({ fs, note, set, onClose, onRestore }: NoteHistoryPr
             <PaneRow
               key={id}
               icon={<History size={14} aria-hidden />}
-              label={new Date(at).toLocaleString(langTag(), TIME)}
+              label={new Date(at).toLocaleString(langTag(), { ...DAY, ...clockStyle() })}
               aria-current={id === selected}
               onClick={() => select(id)}
             />

@@ -1,5 +1,5 @@
 import type { Todo } from '@lumivane/core/channels';
-import { langTag, tx } from '@lumivane/core/i18n';
+import { clockStyle, langTag, tx } from '@lumivane/core/i18n';
 import { useMemo } from 'react';
 import { useSession } from '../../chat/index.ts';
 import { agentBridge, fmtDuration, type PanelTask, todosOf, usePanelModel } from '../../thread/index.ts';
@@ -26,7 +26,7 @@ export function useTodos(chatKey: string): Todo[] {
 function clockTime(at: number): string {
   const today = new Date(at).toDateString() === new Date().toDateString();
   const day = today ? {} : ({ month: 'short', day: 'numeric' } as const);
-  return new Date(at).toLocaleString(langTag(), { ...day, hour: '2-digit', minute: '2-digit' });
+  return new Date(at).toLocaleString(langTag(), { ...day, ...clockStyle() });
 }
 
 /** How long a task has been running; else when it began, or when a timer runs next. */
