@@ -13,8 +13,7 @@ import './drawer.css';
 
 const ROUTINES = 3;
 
-const timeOf = (next: number) =>
-  new Date(next).toLocaleString(langTag(), { weekday: 'short', ...clockStyle() });
+const timeOf = (next: number) => new Date(next).toLocaleString(langTag(), { weekday: 'short', ...clockStyle() });
 
 function soonest(routines: Record<string, BotRoutine>, known: object): BotRoutine[] {
   return Object.values(routines)
