@@ -88,6 +88,7 @@ export function ExcerptPopup({
     const [frame, room] = [column.current, view.current].map((element) => element?.getBoundingClientRect());
     const element = popup.current;
     if (!frame || !room || !element) return;
+    element.style.maxWidth = `${room.width - 2 * EDGE}px`;
     const { offsetWidth: width, offsetHeight: height } = element;
     const [first, last] = [room.top + EDGE, room.bottom - EDGE - height];
     const above = y - height - GAP;
