@@ -3,7 +3,7 @@ export { type FilledKey, filledKeyPatterns } from './filled.ts';
 export { glyphShortcuts, keepKeyGlyphs } from './glyphs.ts';
 export { keyName } from './key-names.ts';
 export { isLang, LANGS, type Lang, langForLocale } from './languages.ts';
-export { decimalText, typedNumber } from './numbers.ts';
+export { decimalText, percentText, typedNumber } from './numbers.ts';
 export {
   clockStyle,
   type Dictionary,

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest';
-import { decimalText, setLang, typedNumber } from './index.ts';
+import { decimalText, percentText, setLang, typedNumber } from './index.ts';
 
 afterEach(() => setLang('zh'));
 
@@ -10,6 +10,15 @@ it.each([
 ] as const)('writes decimals as in %s', (lang, ...texts) => {
   setLang(lang);
   expect([decimalText(2.34, 1), decimalText(0.04, 3, { exact: true }), decimalText(1200.5, 2)]).toEqual(texts);
+});
+
+it.each([
+  ['en', '7%', '1250%'],
+  ['zh', '7%', '1250%'],
+  ['de', '7\u00a0%', '1250\u00a0%'],
+] as const)('writes hundredths as in %s', (lang, ...texts) => {
+  setLang(lang);
+  expect([percentText(7), percentText(1250)]).toEqual(texts);
 });
 
 it('reads numbers however they are typed', () => {

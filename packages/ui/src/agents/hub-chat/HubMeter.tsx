@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { Shrink } from 'lucide-react';
 import { useState } from 'react';
 import { MenuLayer } from '../../kit/controls/index.ts';
@@ -81,7 +81,7 @@ export function UsageMenu({ sessionKey, x, y, up, onClose }: UsageMenuProps) {
           key={window}
           label={label}
           value={[
-            state === 'rejected' ? tx('已用尽') : pct !== undefined && `${pct}%`,
+            state === 'rejected' ? tx('已用尽') : pct !== undefined && percentText(pct),
             reset && tx('{wait}后重置', { wait: reset }),
           ]
             .filter(Boolean)

@@ -1,6 +1,6 @@
 // How much room a hub conversation has left, and what stands in its way.
 import type { CatalogShell, KvLimit, PrivacyKind, ShellId, ShellInfo, TaskFields } from '@lumivane/core/channels';
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { WINDOW_NAME, WINDOW_ORDER, waitText } from '@lumivane/core/usage-windows';
 import type { ChatMessage } from '../chat/index.ts';
 import { stateMark } from '../hub/index.ts';
@@ -57,13 +57,13 @@ export function usageRingModel(
   const p = ctx === undefined ? undefined : Math.round(ctx * 100);
   const used = compactNumber(context?.used ?? 0);
   const limTone = chosen?.state ?? 'ok';
-  const quotaText = quota === undefined ? undefined : `${quota}%`;
+  const quotaText = quota === undefined ? undefined : percentText(quota);
   return {
     ctx,
     ctxTone: toneOf(ctx ?? 0, 0.8, 0.95),
     lim: chosen && Math.min(1, (chosen.pct ?? 0) / 100),
     limTone,
-    main: context ? (p === undefined ? used : `${p}%`) : (quotaText ?? '—'),
+    main: context ? (p === undefined ? used : percentText(p)) : (quotaText ?? '—'),
     second: context && limTone === 'warn' ? quotaText : undefined,
     wait: exhausted ? waitText(chosen.resetsAt, now) : undefined,
     label: [

@@ -1,7 +1,7 @@
 import './local-models.css';
 
 import type { LocalLoading } from '@lumivane/core/channels';
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { LoaderCircle, X } from 'lucide-react';
 import { IconButton } from '../../kit/controls/index.ts';
 import { type LocalService, localService, useLocalAnswer } from './service.ts';
@@ -9,7 +9,7 @@ import { type LocalService, localService, useLocalAnswer } from './service.ts';
 const askLoading = (local: LocalService) => local.loading();
 
 export const progressText = ({ pct, elapsed }: LocalLoading): string =>
-  pct === null ? `${Math.max(0, Math.floor(elapsed / 1000))}s` : `${pct}%`;
+  pct === null ? `${Math.max(0, Math.floor(elapsed / 1000))}s` : percentText(pct);
 
 function Line({ reported, onCancel }: { reported: LocalLoading; onCancel?: () => void }) {
   const loading = useLocalAnswer(askLoading, 1000).value ?? reported;

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { Check, Ellipsis, Star, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useStore } from 'zustand';
@@ -118,7 +118,7 @@ export function Toolbar({ tab }: { tab: BrowserTab }) {
       <AddressBar key={tab.id} tab={tab}>
         {percent !== 100 && (
           <ActionButton id="zoomReset" tab={tab} className="web-zoom">
-            {`${percent}%`}
+            {percentText(percent)}
           </ActionButton>
         )}
         {tab.url && (

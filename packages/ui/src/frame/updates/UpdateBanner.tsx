@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { ArrowUpCircle, X } from 'lucide-react';
 import { IconButton } from '../../kit/controls/index.ts';
 import { installUpdate, openDownloadPage, skipUpdate, useUpdateStore } from './update-store.ts';
@@ -12,7 +12,7 @@ export function UpdateBanner() {
   const failed = phase === 'error';
   const text = () => {
     if (phase === 'installing') return tx('正在安装…');
-    if (phase === 'downloading') return `${Math.round((got / (total || 1)) * 100)}%`;
+    if (phase === 'downloading') return percentText(Math.round((got / (total || 1)) * 100));
     return failed ? error : tx('新版本 {v}', { v: info.latest });
   };
   const action = () => {

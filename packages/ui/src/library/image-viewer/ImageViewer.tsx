@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { Maximize, Minus, Plus, X } from 'lucide-react';
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
@@ -161,7 +161,7 @@ function Viewer({ image }: { image: HTMLImageElement }) {
         <IconButton label={tx('缩小')} onClick={() => zoom(1 / STEP)}>
           <Minus size={16} aria-hidden />
         </IconButton>
-        <span className="image-viewer-zoom">{Math.round(view.scale * 100)}%</span>
+        <span className="image-viewer-zoom">{percentText(Math.round(view.scale * 100))}</span>
         <IconButton label={tx('放大')} onClick={() => zoom(STEP)}>
           <Plus size={16} aria-hidden />
         </IconButton>

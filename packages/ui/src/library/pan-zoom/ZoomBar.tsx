@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { Maximize, Minus, Plus } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { IconButton } from '../../kit/controls/index.ts';
@@ -23,7 +23,7 @@ export function ZoomBar({ camera, onShowAll }: ZoomBarProps) {
         <Minus size={14} aria-hidden />
       </IconButton>
       <button type="button" className="zoom-percent" title={tx('原大小')} onClick={() => camera.glideZoom(1)}>
-        {percent}%
+        {percentText(percent)}
       </button>
       <IconButton label={tx('放大（+）')} onClick={() => camera.glideZoom(camera.view.zoom * ZOOM_STEP)}>
         <Plus size={14} aria-hidden />

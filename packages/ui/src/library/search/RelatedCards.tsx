@@ -1,5 +1,5 @@
 import './search.css';
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import type { SemHit } from '@lumivane/core/semantic';
 import { FileText, StickyNote } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
@@ -57,7 +57,7 @@ export function RelatedCards({ card }: { card: string }) {
         <button key={hit.id} type="button" className="hit" title={`${kind} · ${where}`} onClick={() => openHit(hit)}>
           {hit.item.card ? <StickyNote size={14} aria-hidden /> : <FileText size={14} aria-hidden />}
           <span className="hit-title">{title || text}</span>
-          {hit.sim !== undefined && <small>{Math.round(hit.sim * 100)}%</small>}
+          {hit.sim !== undefined && <small>{percentText(Math.round(hit.sim * 100))}</small>}
           <span className="hit-text">{where}</span>
         </button>
       ))}

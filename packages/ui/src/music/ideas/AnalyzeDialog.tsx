@@ -1,5 +1,5 @@
 import './ideas.css';
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
@@ -27,7 +27,7 @@ import {
 
 type Mode = 'stems' | 'karaoke' | 'deverb';
 
-const percent = (share: number) => `${Math.round(share * 100)}%`;
+const percent = (share: number) => percentText(Math.round(share * 100));
 
 function Results({ reply }: { reply: unknown }) {
   const { tempo, key, arc, form, groove } = readAnalysisMusic(reply);
@@ -35,7 +35,7 @@ function Results({ reply }: { reply: unknown }) {
   const facts: [string, string | false | null][] = [
     [tx('曲速'), tempo ? `${Math.round(tempo.bpm * 10) / 10} BPM · ${percent(tempo.confidence)}` : tx('听不出')],
     [tx('调'), key ? `${key.name} · ${percent(key.confidence)}` : tx('听不出')],
-    [tx('摇摆⟨音乐⟩'), groove && `${Math.round(groove.swingPercent)}%`],
+    [tx('摇摆⟨音乐⟩'), groove && percentText(Math.round(groove.swingPercent))],
     [tx('分轨'), separated !== null && tx('{n} 个茎', { n: separated })],
     [tx('歌词'), subtitles && tx('{n} 行字幕', { n: subtitles.lines })],
   ];

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { AudioLines, ChevronDown, Ellipsis, Eraser, MousePointer2, Pencil, SquareArrowRight } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
@@ -59,7 +59,7 @@ function quantizeItems(): MenuItem[] {
     ...STRENGTHS.map(
       (share): MenuItem => ({
         id: `s${share}`,
-        label: `${share * 100}%`,
+        label: percentText(share * 100),
         checked: strength === share,
         radio: true,
         run: () => setRollPrefs({ strength: share }),

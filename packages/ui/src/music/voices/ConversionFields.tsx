@@ -1,10 +1,10 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { DialogSelectField } from '../dialogs/index.ts';
 import type { VoiceModel } from '../state/index.ts';
 import type { ConversionParameters } from './conversion.ts';
 import { VcSlider } from './VcSlider.tsx';
 
-const percent = (value: number) => `${Math.round(value * 100)}%`;
+const percent = (value: number) => percentText(Math.round(value * 100));
 const semitones = (value: number) => (value > 0 ? `+${value}` : String(value));
 
 interface ConversionFieldsProps {

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { DialogNumberField, DialogSelectField } from '../dialogs/index.ts';
 import { type BlobView, useVocalEditor } from '../state/index.ts';
@@ -66,7 +66,7 @@ export function NoteSettings({ view, blobs, disabled }: { view: AudioPitchView; 
         max={100}
         step={5}
         value={Math.round((numberOf(ofFirst?.steady) ?? 0) * 100)}
-        show={(value) => `${value}%`}
+        show={percentText}
         disabled={isOff}
         onCommit={(value) => view.steady(value / 100)}
       />

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import type { VoiceMetrics } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
@@ -13,7 +13,7 @@ const VERDICTS: Record<string, () => string> = {
   fixed: () => tx('改好了'),
 };
 
-const percent = (share: number) => `${Math.round(share * 100)}%`;
+const percent = (share: number) => percentText(Math.round(share * 100));
 
 /** Shows the notes in the piano roll, selected. */
 function selectNotes(trackId: string, ids: readonly string[]): void {

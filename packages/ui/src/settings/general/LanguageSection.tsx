@@ -1,4 +1,4 @@
-import { getLang, LANGS, type Lang, tx } from '@lumivane/core/i18n';
+import { getLang, LANGS, type Lang, percentText, tx } from '@lumivane/core/i18n';
 import { Download, LoaderCircle, Trash2 } from 'lucide-react';
 import { useEffect } from 'react';
 import { IconButton, Row, Section } from '../../kit/controls/index.ts';
@@ -70,5 +70,5 @@ function downloadHint(lang: Lang): string {
 function Progress() {
   const { got, total } = useLangPackStore();
   if (total === 0) return <LoaderCircle className="spin" size={13} aria-label="…" />;
-  return <small>{Math.round((got / total) * 100)}%</small>;
+  return <small>{percentText(Math.round((got / total) * 100))}</small>;
 }

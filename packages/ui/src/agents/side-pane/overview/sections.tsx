@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { Blocks, Film, Globe, Link, Presentation, Search } from 'lucide-react';
 import { useState } from 'react';
 import { routePageRequest } from '../../../frame/app/index.ts';
@@ -48,7 +48,7 @@ export function ContextRow({ chatKey }: SectionProps) {
         }
       >
         <span>{tx('上下文')}</span>
-        <b>{part === undefined ? `${Math.round(used / 1000)}k` : `${Math.round(part * 100)}%`}</b>
+        <b>{part === undefined ? `${Math.round(used / 1000)}k` : percentText(Math.round(part * 100))}</b>
         {part !== undefined && (
           <span className="pane-bar">
             <span style={{ width: `max(3px, ${part * 100}%)` }} />

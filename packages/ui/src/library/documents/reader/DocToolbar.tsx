@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { Search, TableOfContents } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { IconButton } from '../../../kit/controls/index.ts';
@@ -32,7 +32,7 @@ export function DocToolbar({ controls }: { controls?: ReactNode }) {
           <TypographyButton value={value} onChange={(changed) => typography.set({ ...value, ...changed })} />
         </>
       }
-      place={`${percent}%`}
+      place={percentText(percent)}
     >
       <IconButton label={tx('目录 / 大纲')} pressed={drawer === 'contents'} onClick={() => toggle('contents')}>
         <TableOfContents size={17} aria-hidden />

@@ -1,4 +1,4 @@
-import { decimalText, tx } from '@lumivane/core/i18n';
+import { decimalText, percentText, tx } from '@lumivane/core/i18n';
 import { preference } from '../../../kit/preferences/index.ts';
 
 /** How texts are set for reading. */
@@ -30,7 +30,7 @@ export const typographyRanges: Record<keyof Typography, TypographyRange> = {
     step: 0.1,
     format: (value) => decimalText(value, 1, { exact: true }),
   },
-  margins: { label: () => tx('页边距'), min: 2, max: 25, step: 1, format: (value) => `${value}%` },
+  margins: { label: () => tx('页边距'), min: 2, max: 25, step: 1, format: percentText },
 };
 
 export const typographyKeys = Object.keys(typographyRanges) as (keyof Typography)[];

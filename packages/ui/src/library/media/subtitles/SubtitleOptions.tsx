@@ -1,11 +1,11 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { PickerRow, RangeSlider, Row, Section } from '../../../kit/controls/index.ts';
 import { trSubBox, trSubFace, trSubFont } from './look.ts';
 
 function PercentRow({ label, setting }: { label: string; setting: typeof trSubFont }) {
   const value = setting.use();
   return (
-    <Row label={label} note={`${value}%`}>
+    <Row label={label} note={percentText(value)}>
       <RangeSlider
         aria-label={label}
         min={setting.min}

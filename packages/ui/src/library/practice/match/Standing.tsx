@@ -1,4 +1,4 @@
-import { langTag, tx } from '@lumivane/core/i18n';
+import { langTag, percentText, tx } from '@lumivane/core/i18n';
 import { CORRECT, PLACING_ANSWERS, type SessionReport, type SetPractice, tierOf } from '@lumivane/core/practice';
 import { Sparkles } from 'lucide-react';
 import { useAppStore } from '../../../frame/app/index.ts';
@@ -128,7 +128,7 @@ export function Report({ practice, match, report }: { practice: SetPractice; mat
       <Rank formerTier={match.before.tier} delta={report.delta} />
       <Figures
         figures={[
-          [tx('本局得分'), `${percent(report.score)}%`],
+          [tx('本局得分'), percentText(percent(report.score))],
           ...tiers.map((tier): [string, string] => [tierLabel(tier), report.tiers[tier].join(' / ')]),
         ]}
       />

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useSyncExternalStore } from 'react';
 import { useStripList } from '../model/index.ts';
@@ -67,7 +67,7 @@ function balanceOf({ vocal, reverb, lowMono, masking, baseline }: Quality, nameO
       bad: lowMono.min !== null && lowMono.corr < lowMono.min,
     });
   if (masking.max !== null) {
-    const percent = (share: number) => `${Math.round(share * 100)}%`;
+    const percent = (share: number) => percentText(Math.round(share * 100));
     facts.push({
       label: tx('最多被盖住'),
       value: percent(masking.max),

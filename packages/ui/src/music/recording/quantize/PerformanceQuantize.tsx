@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { barStartTick } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { Hand } from 'lucide-react';
@@ -20,7 +20,7 @@ const GRIDS = [
   [16, true],
   [32, false],
 ] as const;
-const percent = (share: number) => `${Math.round(share * 100)}%`;
+const percent = (share: number) => percentText(Math.round(share * 100));
 const numbers = (values: readonly number[], text: (value: number) => string) =>
   values.map((value) => [value, text(value)] as const);
 
@@ -123,7 +123,7 @@ export function PerformanceQuantize({ project, trackId }: { project: ProjectClie
           <DialogSelectField
             label={tx('摇摆⟨音乐⟩')}
             value={swing}
-            options={numbers([50, 54, 58, 62, 67, 75], (value) => (value === 50 ? tx('没有') : `${value}%`))}
+            options={numbers([50, 54, 58, 62, 67, 75], (value) => (value === 50 ? tx('没有') : percentText(value)))}
             disabled={triplet}
             onChange={(next) => set({ swing: next })}
           />
