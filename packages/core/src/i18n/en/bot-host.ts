@@ -68,6 +68,7 @@ export default {
 
   // Routines
   例行任务: 'Routine',
+  '例行任务⟨列表⟩': 'Routine',
   '例行任务要有名字，最多 {n} 个字': 'A routine needs a name of at most {n} characters',
   写清楚例行任务要做什么: 'Say what the routine is to do',
   '最短每 {n} 分钟一次': 'At most once every {n} {n|minute|minutes}',

@@ -11,6 +11,7 @@ export default {
   铅笔: 'Pencil',
   '音符不够，这些词没有放下：{text}': 'Not enough notes. These words were left out: {text}',
   网格: 'Grid',
+  '网格 {value}': 'Grid {value}',
   三连音: 'Triplets',
   量化设置: 'Quantise settings',
   对齐到: 'Snap to',

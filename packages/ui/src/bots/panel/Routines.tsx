@@ -210,7 +210,7 @@ export function RoutinesSection({ entry, readOnly }: { entry: BotListEntry; read
   return (
     <section className="bot-block">
       <header>
-        <h3>{tx('例行任务')}</h3>
+        <h3>{tx('例行任务⟨列表⟩')}</h3>
         {!readOnly && (
           <IconButton label={tx('新建例行任务')} aria-expanded={adding} onClick={() => setAdding(!adding)}>
             <Plus size={16} aria-hidden />

@@ -140,7 +140,7 @@ export function RollToolbar({ project, trackId }: { project: ProjectClient; trac
         value={snap}
         options={['smart' as const, ...ROLL_SNAPS.filter((each) => each !== 'smart')].map((each) => ({
           value: each,
-          label: `${tx('网格')} ${snapName(each)}`,
+          label: tx('网格 {value}', { value: snapName(each) }),
         }))}
         onChange={(next) => setRollPrefs({ snap: next })}
       />
