@@ -44,4 +44,5 @@ export default {
     '{count} {count|recording is|recordings are} missing and can’t be heard: {names}',
   '这些轨的乐器或效果缺了文件，听起来会不一样：{names}':
     'The instruments or effects of these tracks lack files, so they sound different: {names}',
+  '工具⟨音乐⟩': 'Tool',
 };

@@ -130,7 +130,7 @@ export function RollToolbar({ project, trackId }: { project: ProjectClient; trac
   return (
     <div ref={bar} className="mu-roll-bar" role="toolbar" aria-label={tx('钢琴卷帘')}>
       <Segments
-        label={withKey(tx('工具'), 'music.roll.tool')}
+        label={withKey(tx('工具⟨音乐⟩'), 'music.roll.tool')}
         value={tool}
         options={tools()}
         onChange={(next) => usePianoRoll.setState({ tool: next })}
