@@ -149,7 +149,12 @@ export function AudioToolDialog({ project, onClose }: { project: ProjectClient; 
   );
   return (
     <MusicDialog title={tx('音频工具')} name="audioTool" onClose={onClose} foot={foot}>
-      <DialogSelectField label={tx('工具⟨音乐⟩')} value={form.tool} options={TOOLS()} onChange={(tool) => set({ tool })} />
+      <DialogSelectField
+        label={tx('工具⟨音乐⟩')}
+        value={form.tool}
+        options={TOOLS()}
+        onChange={(tool) => set({ tool })}
+      />
       <FilesField
         label={tx('音频')}
         kind="audio"
