@@ -6,7 +6,7 @@ const NAMES: Partial<Record<Lang, Readonly<Record<string, string>>>> = {
   de: { Ctrl: 'Strg', Shift: 'Umschalt', Delete: 'Entf', Backspace: 'Rücktaste' },
   es: { Shift: 'Mayús', Delete: 'Supr', Backspace: 'Retroceso' },
   fr: { Enter: 'Entrée', Esc: 'Échap', Shift: 'Maj', Delete: 'Suppr', Backspace: 'Retour arrière' },
-  it: { Shift: 'Maiusc', Delete: 'Canc' },
+  it: { Enter: 'Invio', Shift: 'Maiusc', Delete: 'Canc' },
 };
 
 /** A key as it is called where the interface language is spoken. Macs have signs for these keys instead. */
