@@ -3,7 +3,8 @@ import { glyphShortcuts } from '@lumivane/core/i18n';
 import { addChildNode, createCard, EditOverlay, type SetEntry, type Vault } from '@lumivane/core/library';
 import { loadTypesetter } from '../../../kit/typeset/index.ts';
 import { mdToHtml } from '../../../text/markdown/index.ts';
-import { type SampleCard, sampleTexts } from './texts.ts';
+import type { SampleCard } from './sample.ts';
+import { sampleTexts } from './texts.ts';
 import drawing from './two-paths.svg?raw';
 
 const encode = (text: string): Uint8Array => new TextEncoder().encode(text);

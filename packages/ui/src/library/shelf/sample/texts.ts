@@ -1,28 +1,8 @@
-import { getLang } from '@lumivane/core/i18n';
+import { getLang, type Lang } from '@lumivane/core/i18n';
+import { inItalian } from './in-italian.ts';
+import { FORMULA, type Sample } from './sample.ts';
 import english from './sky.en.md?raw';
 import chinese from './sky.zh.md?raw';
-
-/** A card of the sample's map with what hangs under it. */
-export interface SampleCard {
-  title?: string;
-  /** Stands in the source with these words. */
-  excerpt?: string;
-  /** Not a quotation. */
-  formula?: string;
-  note?: string;
-  color?: string;
-  picture?: true;
-  below?: SampleCard[];
-}
-
-export interface Sample {
-  name: string;
-  fileName: string;
-  text: string;
-  cards: SampleCard[];
-}
-
-const FORMULA = '$$I \\propto \\frac{1}{\\lambda^4}$$';
 
 const inChinese: Sample = {
   name: '从这里开始',
@@ -106,5 +86,7 @@ const inEnglish: Sample = {
   ],
 };
 
+const samples: Partial<Record<Lang, Sample>> = { zh: inChinese, it: inItalian };
+
 /** The sample in the interface's language, or else in English. */
-export const sampleTexts = (): Sample => (getLang() === 'zh' ? inChinese : inEnglish);
+export const sampleTexts = (): Sample => samples[getLang()] ?? inEnglish;
