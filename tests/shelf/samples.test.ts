@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Card, parseCard } from '@lumivane/core/formats';
 import type { PracticeItem } from '@lumivane/core/practice';
@@ -109,3 +110,18 @@ it('has questions that can be answered and a notebook that draws what it says', 
   await soon(() => JSON.stringify(read())).toContain('<__main__.Picture');
   await soon(outputs).toEqual(before);
 }, 180_000);
+
+it('shows in each language what the code of its notebook prints and draws', (test) => {
+  needPeer(test, 'python3');
+  const samples = new URL('../../samples/', import.meta.url);
+  for (const lang of readdirSync(new URL('texts/', samples))) {
+    const text = readFileSync(new URL(`texts/${lang}/sky/moon.md`, samples), 'utf8').replaceAll('\r\n', '\n');
+    const pieces = [...text.matchAll(/^```(python|output) ?([\w-]*)\n([\s\S]*?)\n```$/gm)];
+    const of = (kind: string) => pieces.flatMap(([, found, , code]) => (found === kind ? code! : []));
+    const drawing = pieces.find(([, , name]) => name)![2];
+    const picture = readFileSync(new URL(`drawings/${drawing}.svg`, samples), 'utf8').trim();
+    const program = [...of('python'), 'print(calendar(year, month).svg)'].join('\n');
+    const printed = execFileSync('python3', ['-c', program], { encoding: 'utf8', env: { ...process.env, PYTHONUTF8: '1' } });
+    expect(printed.replaceAll('\r\n', '\n').trim(), lang).toBe([...of('output'), picture].join('\n'));
+  }
+});
