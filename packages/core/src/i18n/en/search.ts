@@ -1,4 +1,5 @@
 export default {
+  '搜索⟨设置页⟩': 'Search',
   '{chunks} 段内容': '{chunks} {chunks|passage|passages}',
   '{chunks} 段内容，{vectors} 个向量': '{chunks} {chunks|passage|passages}, {vectors} {vectors|vector|vectors}',
   '{error}，只按关键词': '{error}; keywords only',

@@ -10,7 +10,7 @@ registerView('search', {
   component: lazy(() => import('./box/SearchBox.tsx'), SearchOpening),
   when: () => knownLibrary() !== null,
 });
-registerSettingsPage({ id: 'search', label: () => tx('搜索'), icon: Search, order: 32 });
+registerSettingsPage({ id: 'search', label: () => tx('搜索⟨设置页⟩'), icon: Search, order: 32 });
 registerSettingsSection({
   page: 'search',
   id: 'semantic',
