@@ -1,4 +1,4 @@
-import type { Issue, Texts } from '@lumivane/core/music';
+import { type Issue, LYRIC_REMARKS, type Texts } from '@lumivane/core/music';
 import type { Song } from '../engine/index.ts';
 import { issueOf } from '../engine/index.ts';
 import { askListener } from './listener.ts';
@@ -14,12 +14,7 @@ interface Told {
 }
 
 function remarkOn({ kind, as = '' }: Pick<SingingIssue, 'kind' | 'as'>, { text }: SungNote): Told {
-  if (kind === 'outOfRange')
-    return {
-      code: 'lyrics.out_of_range',
-      message: { zh: '这个音超出了歌手唱得好的音域', en: 'This note lies outside of what the singer sings well' },
-      fixHint: { zh: '移调，或者换一位歌手', en: 'Move it, or choose another singer' },
-    };
+  if (kind === 'outOfRange') return { code: 'lyrics.out_of_range', ...LYRIC_REMARKS['lyrics.out_of_range'] };
   if (kind === 'silent')
     return {
       code: 'lyrics.no_sound',
@@ -38,15 +33,7 @@ function remarkOn({ kind, as = '' }: Pick<SingingIssue, 'kind' | 'as'>, { text }
       },
       fixHint: { zh: '换一位会这种语言的歌手会更准', en: 'A singer of this language will be more exact' },
     };
-  if (text.trim() === '')
-    return {
-      code: 'lyrics.no_words',
-      message: { zh: '这个音没有歌词，会唱成 la', en: 'This note has no words and is sung as la' },
-      fixHint: {
-        zh: '双击音符填歌词；要接着唱前一个字，就填 -',
-        en: 'Double-click it to write some; - holds the word before',
-      },
-    };
+  if (text.trim() === '') return { code: 'lyrics.no_words', ...LYRIC_REMARKS['lyrics.no_words'] };
   return {
     code: 'lyrics.unreadable',
     message: { zh: `读不出“${text}”，会唱成 la`, en: `Nobody can read “${text}”: it is sung as la` },

@@ -1,4 +1,5 @@
-import { tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
+import { lyricRemark } from '@lumivane/core/music';
 import { useLayoutEffect, useRef } from 'react';
 import { clamp, usePianoRoll } from '../state/index.ts';
 import { stressOf } from './labels.ts';
@@ -58,6 +59,8 @@ export function RollTip() {
     <div ref={element} className="menu mu-roll-tip" role="tooltip" data-note={tip.id}>
       {tip.issues.map((issue) => {
         const stress = stressOf(issue);
+        const known = lyricRemark(issue.code);
+        const hint = known ? translated(known.fixHint) : issue.fixHint;
         const strength = stress && (stress.strong ? 'strong' : 'weak');
         return (
           <div
@@ -71,8 +74,8 @@ export function RollTip() {
                 {POSITIONS[stress.position ?? '']?.() ?? (stress.strong ? tx('强拍') : tx('弱拍'))}
               </span>
             )}
-            <span className="mu-roll-tip-msg">{issue.message}</span>
-            {issue.fixHint && <span className="mu-roll-tip-hint">{issue.fixHint}</span>}
+            <span className="mu-roll-tip-msg">{known ? translated(known.message) : issue.message}</span>
+            {hint && <span className="mu-roll-tip-hint">{hint}</span>}
           </div>
         );
       })}

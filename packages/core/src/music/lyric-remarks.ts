@@ -1,0 +1,25 @@
+import type { Texts } from './requests.ts';
+
+interface Remark {
+  message: Texts;
+  fixHint: Texts;
+}
+
+/** What is said of a sung note in the same words each time, by the remark's code. */
+export const LYRIC_REMARKS = {
+  'lyrics.out_of_range': {
+    message: { zh: '这个音超出了歌手唱得好的音域', en: 'This note lies outside of what the singer sings well' },
+    fixHint: { zh: '移调，或者换一位歌手', en: 'Move it, or choose another singer' },
+  },
+  'lyrics.no_words': {
+    message: { zh: '这个音没有歌词，会唱成 la', en: 'This note has no words and is sung as la' },
+    fixHint: {
+      zh: '双击音符填歌词；要接着唱前一个字，就填 -',
+      en: 'Double-click it to write some; - holds the word before',
+    },
+  },
+} satisfies Record<string, Remark>;
+
+/** A remark in both languages, where it is always the same. */
+export const lyricRemark = (code: string): Remark | undefined =>
+  Object.hasOwn(LYRIC_REMARKS, code) ? LYRIC_REMARKS[code as keyof typeof LYRIC_REMARKS] : undefined;
