@@ -121,7 +121,10 @@ it('shows in each language what the code of its notebook prints and draws', (tes
     const drawing = pieces.find(([, , name]) => name)![2];
     const picture = readFileSync(new URL(`drawings/${drawing}.svg`, samples), 'utf8').trim();
     const program = [...of('python'), 'print(calendar(year, month).svg)'].join('\n');
-    const printed = execFileSync('python3', ['-c', program], { encoding: 'utf8', env: { ...process.env, PYTHONUTF8: '1' } });
+    const printed = execFileSync('python3', ['-c', program], {
+      encoding: 'utf8',
+      env: { ...process.env, PYTHONUTF8: '1' },
+    });
     expect(printed.replaceAll('\r\n', '\n').trim(), lang).toBe([...of('output'), picture].join('\n'));
   }
 });
