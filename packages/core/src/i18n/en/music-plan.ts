@@ -1,5 +1,6 @@
 export default {
   歌曲方案: 'Song plan',
+  '方案⟨音乐⟩': 'Plan',
   '写下你要的，空着的由 AI 补上。它按阶段写这首歌时，每一步都先读这里。':
     'Write down what you want; the AI fills in the rest. When it writes the song in stages, it reads this before each step.',
   '还没存进工程：{e}': 'Not saved in the song yet: {e}',

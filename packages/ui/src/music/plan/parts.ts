@@ -6,7 +6,7 @@ import { BacktrackDialog } from './BacktrackDialog.tsx';
 import { PlanKeeper } from './PlanKeeper.tsx';
 import { PlanPage } from './PlanPage.tsx';
 
-aiPages.add({ id: 'plan', label: () => tx('方案'), component: PlanPage });
+aiPages.add({ id: 'plan', label: () => tx('方案⟨音乐⟩'), component: PlanPage });
 overlays.add({ id: 'plan-keeper', component: PlanKeeper });
 dialogs.add({ id: 'backtrack', component: BacktrackDialog });
 projectMenu.add({
