@@ -3,8 +3,7 @@ import { glyphShortcuts } from '@lumivane/core/i18n';
 import { addChildNode, createCard, EditOverlay, type SetEntry, type Vault } from '@lumivane/core/library';
 import { loadTypesetter } from '../../../kit/typeset/index.ts';
 import { mdToHtml } from '../../../text/markdown/index.ts';
-import type { SampleCard } from './sample.ts';
-import { sampleTexts } from './texts.ts';
+import { type SampleCard, sampleNow } from './sample.ts';
 import drawing from './two-paths.svg?raw';
 
 const encode = (text: string): Uint8Array => new TextEncoder().encode(text);
@@ -23,7 +22,7 @@ async function quoteFinder(markdown: string): Promise<(quote: string) => DocAnch
 
 /** Makes the set that shows newcomers what can be done here: a text with cards, a formula, a picture and a map. */
 export async function addSample(vault: Vault): Promise<SetEntry> {
-  const { name, fileName, text, cards } = sampleTexts();
+  const { name, fileName, text, cards } = await sampleNow();
   const set = await vault.createSet(name);
   const image = await vault.writeAsset(set.id, 'two-paths.svg', encode(drawing));
   const { path: source } = await vault.importSource(set.id, fileName, encode(text));
