@@ -9,6 +9,7 @@ import {
 import { FLOW_PATTERNS } from '../../packages/tessik-engine/src/singer/flow/patterns.ts';
 import { OFFERED_EFFECTS, parametersOf } from '../../packages/tessik-engine/src/sound/effects/parameters.ts';
 import { CONTROLLERS } from '../../packages/tessik-engine/src/sound/instruments/controllers.ts';
+import { HANDBOOK } from '../../packages/tessik-engine/src/stages/handbook.ts';
 import type { Texts } from './packs.ts';
 
 type Pair = Record<'zh' | 'en', string>;
@@ -21,7 +22,7 @@ const pairsIn = (value: unknown): Pair[] => {
   return isPair(value) ? [value] : Object.values(value).flatMap(pairsIn);
 };
 
-/** The names that the music engine gives in both languages, as `translated` looks them up. */
+/** The names and advice that the music engine gives in both languages, as `translated` looks them up. */
 export function musicNames(): Texts {
   const effects = OFFERED_EFFECTS.map(({ node }) => parametersOf(node));
   const tables = [
@@ -32,6 +33,7 @@ export function musicNames(): Texts {
     DRUM_NAMES,
     FLOW_PATTERNS,
     LYRIC_REMARKS,
+    HANDBOOK,
   ];
   const pairs = pairsIn([...tables, OFFERED_EFFECTS, effects, CONTROLLERS]);
   return Object.fromEntries(pairs.filter(({ zh, en }) => zh !== en).map(({ zh, en }) => [`${zh}⟨${en}⟩`, en]));

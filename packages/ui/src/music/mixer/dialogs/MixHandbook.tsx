@@ -1,4 +1,4 @@
-import { getLang, tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { LoaderCircle } from 'lucide-react';
 import { useEffect, useState } from 'react';
@@ -24,6 +24,11 @@ const textOf = (section: unknown) => {
   return String(text);
 };
 
+async function readChapter(project: ProjectClient, topic: Topic, lang: 'zh' | 'en'): Promise<string[]> {
+  const { sections } = (await project.mixHandbook(topic, lang, 'human')) as { sections?: unknown };
+  return (Array.isArray(sections) ? sections : []).map(textOf);
+}
+
 /** What the engine's handbook says about mixing. */
 export function MixHandbook({ project }: { project: ProjectClient }) {
   const [topic, setTopic] = useState<Topic>('flow');
@@ -31,10 +36,10 @@ export function MixHandbook({ project }: { project: ProjectClient }) {
   useEffect(() => {
     let current = true;
     setText(null);
-    project.mixHandbook(topic, getLang(), 'human').then(
-      (reply) => {
-        const { sections } = reply as { sections?: unknown };
-        if (current) setText((Array.isArray(sections) ? sections : []).map(textOf).join('\n\n'));
+    Promise.all([readChapter(project, topic, 'zh'), readChapter(project, topic, 'en')]).then(
+      ([chinese, english]) => {
+        const texts = chinese.map((zh, at) => translated({ zh, en: english[at] ?? zh }));
+        if (current) setText(texts.join('\n\n'));
       },
       (error) => {
         if (!current) return;
