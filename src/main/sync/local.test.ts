@@ -273,6 +273,9 @@ it('remembers the last run wherever the library goes, and knows a copy', async (
   expect(await nodeLocal(moved).memory.read(4)).toEqual({ state, isCopy: false });
   expect(await nodeLocal(copied).memory.read(4)).toEqual({ state, isCopy: true });
   expect(await nodeLocal(moved).memory.read(5)).toBeNull();
+  await nodeLocal(moved).memory.date(7);
+  expect(await nodeLocal(moved).memory.read(5)).toEqual({ state: { ...state, time: 7 }, isCopy: false });
+  expect(await nodeLocal(moved).memory.read(7)).toBeNull();
   writeFileSync(join(moved, '.sync/last-run.json'), '{"time":6,"folder":"","state":{"files":{"a":null}}}');
   expect(await nodeLocal(moved).memory.read(5)).toBeNull();
 });

@@ -297,11 +297,7 @@ export function nodeLocal(root: string): Local {
     download: downloader(() => folderFor(`${INCOMING}/file`)),
     discard: ({ place }) => rm(place, { force: true }),
     uploader: (path, expected) => uploader(placeOf(path), expected),
-    memory: folderMemory(
-      root,
-      () => placeOf(LAST_RUN),
-      () => folderFor(LAST_RUN),
-    ),
+    memory: folderMemory(root, placeOf, () => folderFor(LAST_RUN)),
     bases: packedBases(join(root, BASES), () => folderFor(`${BASES}/pack`)),
   };
 }

@@ -5,6 +5,8 @@ import { identityOfFolder, openRegular, readRegular } from '../regular-files/ind
 import { saveFile } from '../save/index.ts';
 
 export const LAST_RUN = '.sync/last-run.json';
+/** The time of a later run over a part of the library. Its state would take long to write each time. */
+const LAST_PART = '.sync/last-part.json';
 
 /** A library may have come from anywhere. */
 function stateIn(found: unknown): Omit<SyncState, 'time'> | null {
@@ -23,14 +25,25 @@ async function timeOf(place: string): Promise<number | undefined> {
   return time === undefined ? undefined : Number(time);
 }
 
-/** Keeps what a run has reached in the library folder. `place` fails where a link leads elsewhere. */
-export function folderMemory(root: string, place: () => string, makeFolder: () => Promise<unknown>): Memory {
+/** Keeps what a run has reached in the library folder. `placeOf` fails where a link leads elsewhere. */
+export function folderMemory(
+  root: string,
+  placeOf: (path: string) => string,
+  makeFolder: () => Promise<unknown>,
+): Memory {
+  /** Of the whole state that was written at this time. */
+  async function datedLater(written: number): Promise<number> {
+    const found = parseJson(await readRegular(placeOf(LAST_PART)).then(String, () => ''));
+    return isRecord(found) && found.since === written && typeof found.time === 'number' ? found.time : written;
+  }
+
   return {
     async read(known) {
       try {
-        const time = await timeOf(place());
+        const written = await timeOf(placeOf(LAST_RUN));
+        const time = written && (await datedLater(written));
         if (time === undefined || time === known) return null;
-        const found = parseJson((await readRegular(place())).toString());
+        const found = parseJson((await readRegular(placeOf(LAST_RUN))).toString());
         const state = isRecord(found) && stateIn(found.state);
         return state ? { state: { ...state, time }, isCopy: found.folder !== identityOfFolder(root) } : null;
       } catch (error) {
@@ -42,7 +55,18 @@ export function folderMemory(root: string, place: () => string, makeFolder: () =
     async write({ time, ...state }) {
       try {
         await makeFolder();
-        await saveFile(place(), Buffer.from(JSON.stringify({ time, folder: identityOfFolder(root), state })));
+        const text = JSON.stringify({ time, folder: identityOfFolder(root), state });
+        await saveFile(placeOf(LAST_RUN), Buffer.from(text));
+        return true;
+      } catch {
+        return false;
+      }
+    },
+    async date(time) {
+      try {
+        const since = await timeOf(placeOf(LAST_RUN));
+        if (since === undefined) return false;
+        await saveFile(placeOf(LAST_PART), Buffer.from(JSON.stringify({ time, since })));
         return true;
       } catch {
         return false;

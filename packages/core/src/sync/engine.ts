@@ -11,7 +11,7 @@ import { cardHomes } from './homes.ts';
 import { isSetFile } from './merge.ts';
 import { movedNames } from './moved-names.ts';
 import { sourceOrigins } from './namesakes.ts';
-import { dividedState, NeedsWholeRun } from './part.ts';
+import { dividedState, mayBeNew, NeedsWholeRun, withConflicts } from './part.ts';
 import { keyOf } from './paths.ts';
 import { type Entry, SIDES, writtenUnderFormerCase } from './plan.ts';
 import { statusOf } from './remote.ts';
@@ -54,13 +54,22 @@ export async function syncOnce({ only, ...options }: SyncOptions): Promise<Outco
 
 /** A run over some folders. Where it can't settle them, it says so and leaves them to a whole one. */
 async function syncPart(options: SyncOptions, only: readonly string[]): Promise<Outcome & { isSettled: boolean }> {
-  const { part, join } = dividedState(options.state, only);
+  const { state: before } = options;
+  const folders = withConflicts(only);
+  const { part, join } = dividedState(before, folders);
+  if (mayBeNew(part, only)) return { result: noResult(), state: before, isSettled: false };
   const onCheckpoint = async (reached: SyncState) => options.onCheckpoint?.(join(reached));
   try {
-    const { result, state } = await syncFrom({ ...options, state: part, only, onCheckpoint });
+    const { result, state } = await syncFrom({
+      ...options,
+      state: part,
+      known: before.files,
+      only: folders,
+      onCheckpoint,
+    });
     return { result, state: join(state), isSettled: true };
   } catch (error) {
-    if (error instanceof MassDeleteError) return { result: noResult(), state: options.state, isSettled: false };
+    if (error instanceof MassDeleteError) return { result: noResult(), state: before, isSettled: false };
     if (!(error instanceof SyncAbort)) throw error;
     const { cause, result } = error;
     const state = join(error.state);
@@ -86,7 +95,11 @@ function startRun(
   const sets = setDeletions(before.halves, now);
   const homes = cardHomes(before.homeless, { local, result, now, wasDeleted: sets.isKept });
   const { withOwnNames } = names;
-  const steps = fileSteps({ ...options, ...origins, known: before.files, withOwnNames, now }, records, result);
+  const steps = fileSteps(
+    { ...options, ...origins, known: options.known ?? before.files, withOwnNames, now },
+    records,
+    result,
+  );
   const renames = sourceRenames(names, { ...origins, ...steps, local, records });
 
   function state(): SyncState {
@@ -175,12 +188,12 @@ async function syncFrom(options: SyncOptions, result = noResult()): Promise<Outc
   const start = now();
   const run = startRun(options, now, start, result);
   const { records, known, sets, homes, steps, state } = run;
-  /** Leaves the state in the library folder too. A part of it would not do there. */
+  /** Leaves the state in the library folder too. Of a part only the time, by which an older backup is known. */
   async function remember({ isAhead: _, ...reached }: SyncState): Promise<void> {
     known.isAhead = true;
-    if (only || !(await local.memory.write(reached))) return;
+    if (!(await (only ? local.memory.date(reached.time!) : local.memory.write(reached)))) return;
     known.memory = reached.time;
-    known.isAhead = undefined;
+    if (!only) known.isAhead = undefined;
   }
 
   try {

@@ -27,6 +27,8 @@ export interface Memory {
   read(known?: number): Promise<{ state: SyncState; isCopy: boolean } | null>;
   /** False when it could not. */
   write(state: SyncState): Promise<boolean>;
+  /** Gives what was last written a later time. False when it could not. */
+  date(time: number): Promise<boolean>;
 }
 
 /**

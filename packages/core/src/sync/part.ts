@@ -1,10 +1,19 @@
-import { keyOf } from './paths.ts';
+import { CONFLICTS, keyOf } from './paths.ts';
 import type { SyncState } from './state.ts';
 
 /** Only a run over the whole library can tell what was found: a missing file may have been deleted, or have moved. */
 export class NeedsWholeRun extends Error {}
 
-const topOf = (path: string) => path.slice(0, path.indexOf('/'));
+const topOf = (path: string) => path.slice(0, Math.max(0, path.indexOf('/')));
+
+/** What a run over these folders looks at: other devices' conflict copies tell what has become of this one's words. */
+export const withConflicts = (folders: readonly string[]): string[] => [...new Set([...folders, CONFLICTS])];
+
+/** Whether one may be a new collection. Another device may have begun one whose name is the same on this disk. */
+export function mayBeNew({ files }: SyncState, folders: readonly string[]): boolean {
+  const known = new Set(Object.keys(files).map(topOf));
+  return folders.some((folder) => !folder.startsWith('.') && !known.has(keyOf(folder)));
+}
 
 /** What a state says of some of the library's folders, and the way back into what it says of all. */
 export function dividedState(state: SyncState, folders: readonly string[]) {

@@ -244,7 +244,7 @@ export function deletedCrosswise(entries: readonly Entry[]): Entry[] {
  * The sides on which most files were written anew at their old size, as when a backup is put back, or an emptied
  * server is refilled by another device. What such a side lacks was not deleted, and what differs there may be older.
  */
-export function replacedSides(entries: readonly Entry[]): Side[] {
+export function replacedSides(entries: readonly Entry[], few = FEW): Side[] {
   const isRewritten = {
     local: ({ local, record }: Entry) => record!.mtime !== null && local!.changed,
     // A tag alone may change while the file stays.
@@ -254,7 +254,7 @@ export function replacedSides(entries: readonly Entry[]): Side[] {
   return SIDES.filter((side) => {
     const alike = entries.filter((entry) => entry.record && entry[side]?.stat.size === entry.record.size);
     const { length } = alike.filter(isRewritten[side]);
-    return length > FEW && length * 2 > alike.length;
+    return length > few && length * 2 > alike.length;
   });
 }
 

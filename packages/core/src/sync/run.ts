@@ -11,6 +11,8 @@ import type { FileRecord, SyncResult, SyncState } from './state.ts';
 
 export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames'> {
   state: SyncState;
+  /** All records, where the state has only those of some folders. */
+  known?: SyncState['files'];
   remoteName: string;
   /**
    * Folders at the library's top in which something was edited. The run looks only at them, unless what it finds there

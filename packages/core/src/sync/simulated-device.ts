@@ -191,6 +191,11 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
             isCopy = false;
             return true;
           }),
+        date: (time) =>
+          step(() => {
+            memory &&= { ...memory, time };
+            return memory !== undefined;
+          }),
       },
       bases: {
         get: (hash) => step(() => added.get(hash) ?? bases.get(hash) ?? null),

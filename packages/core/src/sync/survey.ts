@@ -62,7 +62,7 @@ export async function survey(run: Run, round: Round): Promise<Entry[]> {
   await origins.survey(entries);
   for (const path of unusable) report(`${path} — ${tx('这个名字用不了，没有同步')}`);
   // Before the comparison, whose checkpoints remove the signs of it.
-  const replaced = replacedSides(entries);
+  const replaced = replacedSides(entries, only ? 0 : undefined);
   if (only && replaced.length > 0) throw new NeedsWholeRun();
   for (const entry of entries)
     if (replaced.some((side) => entry[side]?.stat.size !== entry.record?.size)) forget(entry);
