@@ -139,7 +139,10 @@ it('looks only where something was edited, and everywhere every five minutes, on
   await edit('A/new.md');
   expect(runs()).toEqual([1, 0]);
   await edit('A/new.md');
-  expect([runs(), walkIn.mock.calls[0]![0]]).toEqual([[1, 1], ['A', '.conflicts']]);
+  expect([runs(), walkIn.mock.calls[0]![0]]).toEqual([
+    [1, 1],
+    ['A', '.conflicts'],
+  ]);
   expect(drive.put.mock.calls.at(-1)![0]).toBe('A/new.md');
   // A file that is gone may have been deleted, or have moved.
   rmSync(join(library.root, 'A/new.md'));

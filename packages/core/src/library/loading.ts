@@ -1,5 +1,6 @@
 import { SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
 import { forget, type ItemRef, itemAt, itemOf, reloadItem, reviveShown } from './items.ts';
+import { cardsShown } from './map-tree.ts';
 import { joinPath } from './paths.ts';
 import { isGone, listWell } from './reading.ts';
 import { changeEntry, readSetMeta, setFilePath } from './set-meta.ts';
@@ -56,12 +57,12 @@ async function listItems(vault: Vault, set: string): Promise<ItemRef[]> {
   return (await Promise.all([list('maps'), list('cards')])).flat();
 }
 
+/** The set's cards, and those of other sets that its maps show. */
 export async function loadCards(vault: Vault, set: string): Promise<void> {
-  const items = await listItems(vault, set);
-  await reloadItems(
-    vault,
-    items.filter(({ kind }) => kind === 'card'),
-  );
+  const own = (await listItems(vault, set)).filter(({ kind }) => kind === 'card');
+  const shown = vault.mapsOf(set).flatMap((map) => Array.from(cardsShown(map), (key) => itemOf('card', key).path));
+  const lent = shown.flatMap((path) => itemAt(path) ?? []).filter((ref) => ref.set !== set && vault.sets.has(ref.set));
+  await reloadItems(vault, [...own, ...lent]);
 }
 
 /** Reads a set with all it holds. */

@@ -35,6 +35,8 @@ import { writeMerged, writePatches } from './writing.ts';
 
 /** The turn of edits, undo, redo and the operations that rewrite cards. */
 const EDITS = '';
+/** That of edits which don't wait for the rest of the library. No path is like it. */
+const EARLY_EDITS = '/';
 
 /**
  * The open library of a page: everything in it, its edits and its history. Sets, cards, maps and nodes never change
@@ -200,9 +202,10 @@ export class Vault {
   load(outlined: () => Promise<unknown> = async () => {}): Promise<void> {
     return this.takeTurn(async () => {
       this.isLoading = true;
-      await load(this, outlined, this.mapsRead.resolve).finally(() => {
+      const end = async () => {
         this.isLoading = false;
-      });
+      };
+      await load(this, outlined, this.mapsRead.resolve).finally(() => this.turns.take(EARLY_EDITS, end));
       await finishRelocations(this);
       this.announce();
     });
@@ -246,14 +249,28 @@ export class Vault {
     return this.takeTurn(() => edit(this, label, mutate, origin, mergeWith));
   }
 
+  /** As `edit`, for what is typed into a card. In a set that is read first it reaches the disk while the others are read. */
+  editCard<Result>(
+    card: string,
+    label: string,
+    mutate: (overlay: EditOverlay) => Result,
+    mergeWith?: (previous: UndoStep) => boolean,
+  ): Promise<Result> {
+    const isEarly = this.firstSets.has(card.slice(0, card.indexOf('/')));
+    return this.takeTurn(() => edit(this, label, mutate, 'user', mergeWith), undefined, isEarly);
+  }
+
   /**
    * An edit that shows at once, however long the disk takes. When the disk refuses it, it stays in sight, and every later
    * edit and `settled` try it again first. Resolves when it is written; rejects only when it has no place any more.
-   * Changes of one `passage` that follow each other are one step to undo.
+   * Changes of one `passage` that follow each other are one step to undo. While the library is being read, only those wait
+   * for it that delete something or reach beyond the sets that are read first.
    */
   async editOptimistically(label: string, change: RepeatableChange, passage?: object): Promise<void> {
     const { due, written } = this.optimistic.add(label, change, passage);
-    this.takeTurn(async () => {}, due).catch(() => {});
+    const isEarly =
+      this.isLoading && this.unwritten.every(({ key, after }) => after && this.firstSets.has(key.split('/')[0]!));
+    this.takeTurn(async () => {}, due, isEarly).catch(() => {});
     return written;
   }
 
@@ -310,11 +327,14 @@ export class Vault {
   }
 
   /** Runs work that changes cards, maps or their sources after all that was asked for before. */
-  private takeTurn<Result>(work: () => Promise<Result>, begin = () => {}): Promise<Result> {
-    return this.turns.take(EDITS, () => {
+  private takeTurn<Result>(work: () => Promise<Result>, begin = () => {}, isEarly = false): Promise<Result> {
+    const run = () => {
       begin();
       return this.optimistic.areDue ? this.optimistic.write().then(work) : work();
-    });
+    };
+    if (!isEarly || !this.isLoading) return this.turns.take(EDITS, run);
+    // By then all may have been read.
+    return this.turns.take(EARLY_EDITS, () => (this.isLoading ? run() : this.turns.take(EDITS, run)));
   }
 
   createSet(name: string, more?: Partial<SetMeta>): Promise<SetEntry> {

@@ -31,7 +31,13 @@ export function App({ platform }: { platform: Platform }) {
   // From then on the frame stays, also in the moment before the start is over.
   const outlined = useRef(false);
   outlined.current ||= opening;
-  if (loadError !== null) return <LoadErrorScreen error={loadError} />;
+  if (loadError !== null)
+    return (
+      <>
+        <LoadErrorScreen error={loadError} />
+        <UnsavedNotice />
+      </>
+    );
   if (!onShown && !outlined.current) return <Opening />;
   return (
     <>

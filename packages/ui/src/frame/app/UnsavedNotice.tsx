@@ -36,6 +36,7 @@ export function UnsavedNotice() {
       isReported = holdsWords;
       if (size === 0) setAsking(false);
     };
+    report();
     const stops = [
       useUnsaved.subscribe(report),
       useGuards.subscribe(report),

@@ -17,7 +17,7 @@ import {
 import { lastScreen } from './last-screen.ts';
 import { rememberPlaces } from './restore-screen.ts';
 import { startFrame } from './start.ts';
-import { followTyping, useIsTyping } from './unsaved.ts';
+import { followTyping, useIsTyping, useUnsaved } from './unsaved.ts';
 import { registerView, viewsFor } from './views.ts';
 
 const app = useAppStore.getState;
@@ -166,6 +166,7 @@ describe('opening a library', () => {
     const writing = app().edit('', (overlay) => overlay.putCard({ ...card!, title: 'Later' }));
     await new Promise((done) => setTimeout(done, 20));
     expect(files.files.get(`music/cards/${card!.id}.md`)).toBe(former);
+    expect(useUnsaved.getState().size, 'changes for which the window waits before it closes').toBe(1);
     disk.resolve();
     await writing;
     expect(files.files.get(`music/cards/${card!.id}.md`)).toContain('Later');

@@ -54,6 +54,7 @@ export { UnsavedNotice } from './UnsavedNotice.tsx';
 export { runUndo } from './undo/run-undo.ts';
 export { refreshUndo, registerUndoScope, type UndoScope } from './undo/scopes.ts';
 export {
+  awaitChange,
   guardsLetGo,
   keepSaving,
   noteGuard,

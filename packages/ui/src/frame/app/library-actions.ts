@@ -34,8 +34,8 @@ export function libraryActions(set: (fields: Partial<AppState>) => void, get: ()
     edit: async (label, mutator, mergeWith) => {
       const { vault, localReadingDeferred } = get();
       if (!vault) throw new Error(tx('书库还没有打开'));
-      if (localReadingDeferred) await loadDeferredLibrary();
-      return awaitChange(vault.edit(label, mutator, 'user', mergeWith));
+      const change = () => vault.edit(label, mutator, 'user', mergeWith);
+      return awaitChange(localReadingDeferred ? loadDeferredLibrary().then(change) : change());
     },
     resolveUndoConflict: (answer) => {
       set({ undoConflict: null });

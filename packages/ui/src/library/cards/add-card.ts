@@ -2,6 +2,7 @@ import { type Card, type CardAnchor, cardKey, mapKey, newId } from '@lumivane/co
 import { tx } from '@lumivane/core/i18n';
 import { createCard, createMap, type EditOverlay, findNode } from '@lumivane/core/library';
 import {
+  awaitChange,
   cleanErrorText,
   editOptimistically,
   loadDeferredLibrary,
@@ -46,30 +47,32 @@ export function revealAdded(map: string, node: string): void {
  * Makes a card of something in a source and hangs it into the map that shows, which shows it at once. Null when that
  * failed.
  */
-export const addExcerptCard = ({ set, image, ...fields }: Excerpt): Promise<AddedCard | null> =>
-  orSay(async () => {
-    await loadDeferredLibrary();
-    const { vault, map: shown, edit } = useAppStore.getState();
-    if (!vault) return null;
-    const id = newId();
-    const path = image && (await vault.writeAsset(set, `${id}.png`, image));
-    const label = image ? tx('框选摘录') : tx('摘录');
-    const make = (overlay: EditOverlay) => createCard(overlay, { ...fields, id, set, kind: 'excerpt', image: path });
-    const [first] = vault.mapsOf(set);
-    const known = shown !== null && vault.map(shown) ? shown : first && mapKey(first);
-    if (!known) {
-      const added = await edit(label, (overlay) => {
-        const map = mapKey(createMap(overlay, set, tx('总览')));
-        const card = cardKey(make(overlay));
-        return { map, card, node: addNodeAt(overlay, map, newCardPlace(overlay, map), card) };
-      });
-      revealAdded(added.map, added.node);
-      return { card: added.card, node: added.node };
-    }
-    const node = hangAtOnce(label, known, newCardPlace(vault, known), make);
-    revealAdded(known, node);
-    return { card: `${set}/${id}`, node };
-  });
+export const addExcerptCard = (excerpt: Excerpt): Promise<AddedCard | null> =>
+  awaitChange(orSay(() => addExcerpt(excerpt)));
+
+async function addExcerpt({ set, image, ...fields }: Excerpt): Promise<AddedCard | null> {
+  if (!useAppStore.getState().vault?.firstSets.has(set)) await loadDeferredLibrary();
+  const { vault, map: shown, edit } = useAppStore.getState();
+  if (!vault) return null;
+  const id = newId();
+  const path = image && (await vault.writeAsset(set, `${id}.png`, image));
+  const label = image ? tx('框选摘录') : tx('摘录');
+  const make = (overlay: EditOverlay) => createCard(overlay, { ...fields, id, set, kind: 'excerpt', image: path });
+  const [first] = vault.mapsOf(set);
+  const known = shown !== null && vault.map(shown) ? shown : first && mapKey(first);
+  if (!known) {
+    const added = await edit(label, (overlay) => {
+      const map = mapKey(createMap(overlay, set, tx('总览')));
+      const card = cardKey(make(overlay));
+      return { map, card, node: addNodeAt(overlay, map, newCardPlace(overlay, map), card) };
+    });
+    revealAdded(added.map, added.node);
+    return { card: added.card, node: added.node };
+  }
+  const node = hangAtOnce(label, known, newCardPlace(vault, known), make);
+  revealAdded(known, node);
+  return { card: `${set}/${id}`, node };
+}
 
 let latest: { node: string; passage: object } | undefined;
 

@@ -137,7 +137,8 @@ export class CardDraft {
       const known = this.vault.card(this.#key);
       if (known && !atOnce) await this.vault.reloadPaths([cardPath(known)]);
       const [base, mine, seen, was] = [this.#base, this.value, this.#seen, this.#text];
-      const written = await this.vault.edit(
+      const written = await this.vault.editCard(
+        this.#key,
         this.#text === 'note' ? tx('修改笔记') : tx('修改摘录'),
         (overlay) => {
           const card = overlay.card(this.#key);
@@ -151,7 +152,6 @@ export class CardDraft {
           overlay.putCard(changed);
           return { card: changed, text };
         },
-        'user',
         (previous) => previous === this.#step,
       );
       const last = this.vault.lastChange;

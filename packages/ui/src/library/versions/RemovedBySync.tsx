@@ -1,7 +1,7 @@
 import type { RemovedFile } from '@lumivane/core/channels';
 import { langTag, tx } from '@lumivane/core/i18n';
 import { useCallback, useEffect, useState } from 'react';
-import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { cleanErrorText, loadDeferredLibrary, useAppStore } from '../../frame/app/index.ts';
 import { type Removed, removedThings, replacedFiles } from './removed.ts';
 import { nameOfFile, nameOfSet } from './texts.ts';
 import { VersionsDialog } from './VersionsDialog.tsx';
@@ -53,6 +53,8 @@ export function RemovedBySync() {
   const [compared, setCompared] = useState<RemovedFile>();
   const read = useCallback(async () => {
     if (!vault || !sync?.removed) return;
+    // A card that is still to be read would pass for deleted.
+    await loadDeferredLibrary();
     const found = await sync.removed();
     setThings(await removedThings(vault, found));
     setFiles(found);
