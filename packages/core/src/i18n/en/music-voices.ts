@@ -187,7 +187,7 @@ export default {
   '{why}，没有歌声可检查。': '{why}, so there is no singing to check.',
   无需修改: 'Nothing to change',
   改好了: 'Put right',
-  还有问题: 'Something is left',
+  还有问题: 'Problems remain',
   '听诊 {a} 次 · 调教 {b} 次': 'Checked {a} {a|time|times} · shaped {b} {b|time|times}',
   出口检查: 'Checks at the end',
   渲染警告: 'Warnings while rendering',
