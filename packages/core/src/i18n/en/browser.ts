@@ -99,6 +99,8 @@ export default {
   '规则还没下载好，暂时不拦截': 'Not blocking yet: no rules downloaded',
   广告规则已更新: 'The ad-blocking rules are up to date',
   广告拦截: 'Ad blocking',
+  '启用⟨动作⟩': 'Turn on',
+  '停用⟨动作⟩': 'Turn off',
   '规则更新于 {day}': 'Rules updated on {day}',
   'EasyList 等规则': 'EasyList and other rules',
   更新规则: 'Update the rules',

@@ -115,7 +115,7 @@ export default {
   '设好的档位排在对话的模型菜单最前面。小模型也用来审查自动批准的操作。':
     'The tiers that you set head a chat’s model menu. The small model also reviews actions that are approved automatically.',
   '识别摘录、整理目录': 'Reads excerpts, makes contents',
-  识图模型: 'Picture model',
+  识图模型: 'Vision model',
   '请在浏览器里完成登录。': 'Finish signing in in your browser.',
   '请在这个网页上输入下面的验证码：': 'Enter the code below on this page:',
   '这里没有系统钥匙串可用：key 和登录仍然加密保存，但解密用的密钥就放在数据文件夹里，能读你文件的人或程序也能解开它们。':

@@ -34,7 +34,7 @@ export default {
   '已恢复 PDF 自带目录': 'The PDF’s own contents are back',
   '恢复 PDF 自带目录': 'Restore the PDF’s own contents',
   '模型的回复里没有目录。请重试，或在设置里换一个识图模型':
-    'The model’s reply held no contents. Try again, or choose another picture model in Settings',
+    'The model’s reply held no contents. Try again, or choose another vision model in Settings',
   '没有目录。在设置里登录 AI 后可以用 AI 生成。':
     'No contents. Sign in to an AI provider in Settings to have them made.',
   '让 AI 读全文整理出目录': 'Have AI make the contents',

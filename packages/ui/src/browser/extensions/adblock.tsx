@@ -75,7 +75,7 @@ export function AdblockItem() {
         </span>
       </span>
       {busy && <Spinner size={14} />}
-      <Switch label={tx('广告拦截')} title={on ? tx('停用') : tx('启用')} checked={on} onChange={toggle} />
+      <Switch label={tx('广告拦截')} title={on ? tx('停用⟨动作⟩') : tx('启用⟨动作⟩')} checked={on} onChange={toggle} />
     </div>
   );
 }

@@ -65,7 +65,7 @@ function ExtensionRow({ info, onOpen, children }: { info: ExtensionInfo; onOpen(
       {children}
       <Switch
         label={name}
-        title={enabled ? tx('停用') : tx('启用')}
+        title={enabled ? tx('停用⟨动作⟩') : tx('启用⟨动作⟩')}
         checked={enabled}
         onChange={(on) => {
           useStore.setState(({ list }) => ({

@@ -75,7 +75,7 @@ export function TranslateExtItem({ page }: { page: GuestPage }) {
       )}
       <Switch
         label={tx('翻译')}
-        title={trEnabled ? tx('停用') : tx('启用')}
+        title={trEnabled ? tx('停用⟨动作⟩') : tx('启用⟨动作⟩')}
         checked={trEnabled}
         onChange={(trEnabled) => patchTrSettings({ trEnabled })}
       />
