@@ -6,6 +6,7 @@ import { HIDDEN_STYLE, markHidden } from './hidden.ts';
 import { extractDocxMath } from './math.ts';
 import { markParagraphs, styleMarkedParagraphs } from './paragraph-marks.ts';
 import type { WordHtml } from './placeholders.ts';
+import { liftReadings, setReadings } from './readings.ts';
 
 const basicStyles = ["p[style-name='Title'] => h1:fresh", "p[style-name='Subtitle'] => h2:fresh", 'u => u'];
 /** Some thousand pages. The converter needs thirty times as much memory. */
@@ -28,11 +29,11 @@ export async function docxToHtml(file: Uint8Array): Promise<WordHtml> {
   checkPackage(archive, MOST_XML);
   const colors = new Set<string>();
   const { bytes, formulas } = extractDocxMath(file, archive, (xml, isMainText) =>
-    markLook(xml, isMainText, archive, colors),
+    markLook(liftReadings(xml), isMainText, archive, colors),
   );
   // The converter's build for pages reads the first, that for Node the second.
   const input = { arrayBuffer: bytes, buffer: bytes } as unknown as { arrayBuffer: ArrayBuffer };
   const styleMap = [...basicStyles, HIDDEN_STYLE, ...colorStyles(colors)];
   const { value } = await mammoth.convertToHtml(input, { styleMap, convertImage: mammoth.images.dataUri });
-  return { html: styleMarkedParagraphs(value), formulas };
+  return { html: setReadings(styleMarkedParagraphs(value)), formulas };
 }

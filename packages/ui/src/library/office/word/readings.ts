@@ -1,0 +1,18 @@
+/** Signs of the private use area: before words with a reading above them, between the two, and after both. */
+const [START, BETWEEN, END] = ['\ue005', '\ue006', '\ue007'];
+
+const READING =
+  /<w:ruby(?=[\s>])(?:(?!<\/w:ruby>).)*?<w:rt>(.*?)<\/w:rt>\s*<w:rubyBase>(.*?)<\/w:rubyBase>\s*<\/w:ruby>/gs;
+const MARKED = new RegExp(`${START}([^${END}]*)${BETWEEN}([^${END}]*)${END}`, 'g');
+
+const mark = (sign: string): string => `<w:r><w:t>${sign}</w:t></w:r>`;
+
+/** Lifts words and their readings (furigana, pinyin) out of the run that holds both; the converter would drop them. */
+export const liftReadings = (xml: string): string =>
+  xml.replace(
+    READING,
+    (_, reading: string, words: string) =>
+      `</w:r>${mark(START)}${words}${mark(BETWEEN)}${reading}${mark(END)}<w:r>`,
+  );
+
+export const setReadings = (html: string): string => html.replace(MARKED, '<ruby>$1<rt>$2</rt></ruby>');
