@@ -26,6 +26,7 @@ const cards = (hits: { item: { card?: string } }[]) => hits.map((hit) => hit.ite
 it.each([
   ['猫 线性代数', '猫 线性 性代 代数'],
   ['合上书\n  本', '合上 上书 书本'],
+  ['ﾊﾞｽと髙橋', 'ばす すと と高 高橋'],
   ['a 7 Euler’s ＡＢ', '7 euler ab'],
   ['C++17, C# 和 F#; i + + # a', '和 c++ c# f# 17'],
   ['\\Alpha\\x 𠀀𠀁', '\\alpha 𠀀𠀁'],
@@ -38,6 +39,10 @@ it('shows a Chinese word that runs over the end of a line, and one that is store
   expect('合上书\n本'.match(wordPattern('书本')!)).toEqual(['书\n本']);
   const inParts = 'a 한글'.normalize('NFD');
   expect(inParts.match(wordPattern('한글')!)).toEqual([inParts.slice(2)]);
+});
+
+it('shows Japanese words in either kana, and names in either form', () => {
+  expect('バスは高橋、﨑山'.match(wordPattern('ばす 髙橋 崎山')!)).toEqual(['バス', '高橋', '﨑山']);
 });
 
 it('scores by BM25, completes unknown words, and forgets removed documents', () => {

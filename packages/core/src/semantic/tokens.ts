@@ -1,3 +1,5 @@
+import { foldJapanese, spellingsOf } from './japanese.ts';
+
 const CJK = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}ー';
 const RUN = new RegExp(`[${CJK}]+`, 'gu');
 /** The same over the ends of lines, where a word may be broken anywhere. */
@@ -72,7 +74,7 @@ export function tokenize(text: string): string[] {
     rest = rest.replace(/\\[A-Za-z]+/g, ' ');
   }
   rest = rest.replace(RUN_OVER_LINES, (run) => {
-    addPairs(run.replace(/\s+/g, ''), tokens);
+    addPairs(foldJapanese(run.replace(/\s+/g, '')), tokens);
     return ' ';
   });
   if (/\+\+|#/.test(rest)) tokens.push(...(rest.toLowerCase().match(SIGNED) ?? []));
@@ -94,6 +96,6 @@ export function wordPattern(query: string): RegExp | null {
     .map((found) => found.replace(/[\\+]/g, '\\$&'))
     .map((word) => (/^[a-z\d]/.test(word) ? `(?<![a-z\\d])${word}` : word))
     // A line may end within it.
-    .map((word) => (word.search(RUN) === 0 ? [...word].join('\\s?') : word));
+    .map((word) => (word.search(RUN) === 0 ? Array.from(word, spellingsOf).join('\\s?') : word));
   return words.length > 0 ? new RegExp(sources.join('|'), 'gi') : null;
 }

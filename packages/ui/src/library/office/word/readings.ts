@@ -11,8 +11,7 @@ const mark = (sign: string): string => `<w:r><w:t>${sign}</w:t></w:r>`;
 export const liftReadings = (xml: string): string =>
   xml.replace(
     READING,
-    (_, reading: string, words: string) =>
-      `</w:r>${mark(START)}${words}${mark(BETWEEN)}${reading}${mark(END)}<w:r>`,
+    (_, reading: string, words: string) => `</w:r>${mark(START)}${words}${mark(BETWEEN)}${reading}${mark(END)}<w:r>`,
   );
 
 export const setReadings = (html: string): string => html.replace(MARKED, '<ruby>$1<rt>$2</rt></ruby>');

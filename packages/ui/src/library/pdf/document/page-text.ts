@@ -80,14 +80,14 @@ async function read(opened: PdfDocument, number: number): Promise<PageText> {
 }
 
 const WIDE = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u3000-\\u303f\\uff00-\\uffef]';
-/** A line of such characters that was spread over the column's width. */
-const SPREAD = new RegExp(`(?:${WIDE} ){5,}${WIDE}`, 'gu');
+/** A line of such characters that was spread over the column's width, or one that runs down the page. */
+const SPREAD = new RegExp(`(?:${WIDE} ){5,}${WIDE}|(?:${WIDE}\\n){5,}${WIDE}`, 'gu');
 
 /** The words of a page in its lines, as its reader sees them. */
 export const wordsOf = (items: readonly (TextRun | object)[]): string =>
   asTypedHan(items.map((run) => ('str' in run ? run.str + (run.hasEOL ? '\n' : '') : '')).join('')).replace(
     SPREAD,
-    (line) => line.replaceAll(' ', ''),
+    (line) => line.replace(/[ \n]/g, ''),
   );
 
 /** How far left of a rectangle and below it a run may start and still belong to it. */
