@@ -76,7 +76,7 @@ export function createDocuments(folder: string, run: (job: PdfJob) => Promise<Pd
     fileHash,
 
     async pdfPages(path: string, place: string): Promise<PdfPages> {
-      const { key, value } = await cached(place, '.words.json', isPages, async () => {
+      const { key, value } = await cached(place, '.lines.json', isPages, async () => {
         const { pages, error } = await run({ op: 'pages', path });
         if (!pages) throw new Error(error || tx('读不出 PDF 的文字'));
         return pages;
@@ -86,7 +86,7 @@ export function createDocuments(folder: string, run: (job: PdfJob) => Promise<Pd
 
     /** The text of any other document, with its headings as in markdown. */
     async documentText(path: string, place: string): Promise<string> {
-      const { value } = await cached(place, '.plain.json', isText, async () => {
+      const { value } = await cached(place, '.whole.json', isText, async () => {
         const { text, error } = await run({ op: 'text', path });
         if (text === undefined) throw new Error(error);
         return text;

@@ -22,6 +22,10 @@ export function SettingsPage() {
     close();
   };
   useLayer(box, true, close);
+  // The keyboard begins at the page that is shown, not at the first of the list.
+  useEffect(() => {
+    box.current?.querySelector<HTMLElement>('nav [aria-current]')?.focus({ preventScroll: true });
+  }, []);
   useFocusInside(box);
   // In a narrow window the list and the page take turns, and the pressed button goes with its side.
   // biome-ignore lint/correctness/useExhaustiveDependencies: they take turns with the wanted page

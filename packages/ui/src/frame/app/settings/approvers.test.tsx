@@ -13,7 +13,8 @@ vi.hoisted(() => {
 });
 
 const section = (id: string) => ({ page: 'own', id, component: () => <input type="checkbox" name={id} /> });
-registerSettingsPage({ id: 'own', label: () => 'Own', icon: () => null, order: 0 });
+registerSettingsPage({ id: 'first', label: () => 'First', icon: () => null, order: 0 });
+registerSettingsPage({ id: 'own', label: () => 'Own', icon: () => null, order: 1 });
 registerSettingsSection(section('free'));
 registerSettingsSection({ ...section('guarded'), approversOnly: true });
 
@@ -27,6 +28,7 @@ it.each<[DevicePerm | undefined, string[]]>([
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   onTestFinished(() => act(() => root.unmount()));
   await act(async () => root.render(<SettingsPage />));
+  expect(document.activeElement?.textContent).toBe('Own');
   expect([...document.querySelectorAll<HTMLInputElement>('input:enabled')].map(({ name }) => name)).toEqual(open);
   expect(document.body.textContent?.includes('这台设备不能改这些设置')).toBe(open.length === 1);
 });
