@@ -72,6 +72,20 @@ it('finds a single Chinese character within a sentence', () => {
   expect([found('𠮷'), found('狗 猫').length, found('鱼')]).toEqual([[['𠮷野家', 1]], 3, []]);
 });
 
+it.each([
+  ['fussgaenger', 'Der Fußgänger'],
+  ['Fußgänger', 'Der FUSSGAENGER'],
+  ['gefaehrlich', 'am gefährlichsten'],
+  ['Groesse', 'Maß und Größe'],
+  ['steueruebersicht', 'Steuerübersicht'],
+])('finds and shows %s in “%s”', (query, text) => {
+  const index = new KeywordIndex();
+  index.add('text', text);
+  index.add('other', 'Schlosser, Poet, neue Steuer');
+  expect(index.search(query).map(({ id }) => id)).toEqual(['text']);
+  expect(text).toMatch(wordPattern(query)!);
+});
+
 it('writes shards that are read back from any offset, and takes no damaged one', () => {
   const made = shard([[item('猫', 'x'), [0.6, -0.8, 0]]]);
   const bytes = encodeShard(made);

@@ -1,3 +1,4 @@
+import { germanSpellings } from '../text/index.ts';
 import { Arena } from './arena.ts';
 import { bestOf } from './best.ts';
 import { isCharacter, tokenize } from './tokens.ts';
@@ -90,10 +91,13 @@ export class KeywordIndex {
   /** A word that no document has stands for those that begin with it; one character also for its pairs in a text. */
   private termsFor(token: string): number[] {
     const isUsed = (term: number) => term !== 0 && this.arena.get(term + DF) > 0;
-    const term = this.words.term(token);
-    if (isCharacter(token)) return [term, ...this.words.around(token)].filter(isUsed);
-    if (isUsed(term)) return [term];
-    return token.length < PREFIX ? [] : this.words.beginningWith(token).filter(isUsed).take(MOST_EXPANSIONS).toArray();
+    if (isCharacter(token)) return [this.words.term(token), ...this.words.around(token)].filter(isUsed);
+    const spellings = germanSpellings(token);
+    const terms = spellings.map((word) => this.words.term(word)).filter(isUsed);
+    if (terms.length > 0 || token.length < PREFIX) return terms;
+    return spellings.flatMap((word) =>
+      word.length < PREFIX ? [] : this.words.beginningWith(word).filter(isUsed).take(MOST_EXPANSIONS).toArray(),
+    );
   }
 
   /** Of the terms of one group, a document gets the score of the best. */

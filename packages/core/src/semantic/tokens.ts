@@ -1,3 +1,4 @@
+import { germanSpellings } from '../text/index.ts';
 import { foldJapanese, spellingsOf } from './japanese.ts';
 
 const CJK = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}ー';
@@ -90,7 +91,9 @@ export function tokenize(text: string): string[] {
 /** Finds the words of a query in a text as it is written, for showing them; null when it has none. */
 export function wordPattern(query: string): RegExp | null {
   const phrases = query.normalize('NFKC').match(RUN) ?? [];
-  const words = [...new Set([...phrases, ...tokenize(query)])].sort((a, b) => b.length - a.length).slice(0, 60);
+  const words = [...new Set([...phrases, ...tokenize(query).flatMap(germanSpellings)])]
+    .sort((a, b) => b.length - a.length)
+    .slice(0, 60);
   // The text may have its accents and syllables in parts.
   const sources = [...new Set(words.flatMap((word) => [word, word.normalize('NFD')]))]
     .map((found) => found.replace(/[\\+]/g, '\\$&'))

@@ -8,6 +8,7 @@ export { type Hunk, matchLines, mergeText3, sideHunks } from './merge-lines.ts';
 export { mergeTexts, textChanges } from './merge-texts.ts';
 export { plainText } from './plain-text.ts';
 export { sharedEnds } from './shared-ends.ts';
+export { germanSpellings, isInName } from './spellings.ts';
 export { plainTerminalText, tailOf, withoutEscapes } from './terminal-text.ts';
 export { texPictureNames, texPicturePaths } from './tex-pictures.ts';
 export { asTypedHan } from './typed-han.ts';

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { cleanTranslation } from './clean-translation.ts';
 import { decodeText } from './decode.ts';
 import { detectLang } from './detect-lang.ts';
+import { isInName } from './spellings.ts';
 
 const utf8 = (text: string) => [...new TextEncoder().encode(text)];
 
@@ -37,6 +38,15 @@ it.each([
   const guess = detectLang(text);
   expect(guess && guess.lang + (guess.sure ? '' : '?')).toBe(expected);
 });
+
+it.each([
+  ['cafe mueller', 'Im Café Müller', true],
+  ['brucken', 'Warum Brücken stehen'.normalize('NFD'), true],
+  ['BRÜCKEN', 'Bruecken und Strassen', true],
+  ['élève', 'Eleves', true],
+  ['елка', 'Ёлка', true],
+  ['は', 'ば', false],
+])('finds the name %s in “%s”: %s', (typed, name, found) => expect(isInName(typed, name)).toBe(found));
 
 describe('cleanTranslation', () => {
   it.each([

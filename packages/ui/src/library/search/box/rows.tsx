@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { baseName, foldName, sourceKindOf, type Vault } from '@lumivane/core/library';
 import type { SemHit } from '@lumivane/core/semantic';
+import { isInName } from '@lumivane/core/text';
 import { Library, StickyNote } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
@@ -22,8 +23,8 @@ const MOST_NAMES = 4;
 
 /** Sets and sources by their names, which also finds those that have no text. */
 export function namedRows(vault: Vault, query: string, only: string | undefined): ResultRow[] {
-  const words = foldName(query).split(/\s+/);
-  const fits = (name: string) => words.every((word) => foldName(name).includes(word));
+  const words = query.split(/\s+/);
+  const fits = (name: string) => words.every((word) => isInName(word, name));
   const rows: ResultRow[] = [];
   if (!query) return rows;
   for (const { id, meta, sources } of vault.sets.values()) {

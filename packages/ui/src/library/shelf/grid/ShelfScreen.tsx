@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { isInName } from '@lumivane/core/text';
 import { Search } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { UnreadableFiles, useUnreadable } from '../../reading/index.ts';
@@ -13,8 +14,6 @@ import { useShelf } from '../tree/use-shelf.ts';
 import { useWaitForCards } from '../wait-for-cards.ts';
 import { ShelfGrid } from './ShelfGrid.tsx';
 import { ShelfHeader } from './ShelfHeader.tsx';
-
-const withoutCase = (text: string): string => text.normalize('NFC').toLocaleLowerCase();
 
 /** The library: the sets of the top level or of one parent, the latest used first. */
 export function ShelfScreen() {
@@ -37,10 +36,8 @@ export function ShelfScreen() {
   if (!shelf || !loaded) return null;
   if (shelf.vault.sets.size === 0 && shelf.tree.groups.size === 0 && unreadable.length === 0) return <FirstStart />;
 
-  const wanted = withoutCase(filter.trim());
-  const rows = wanted
-    ? all.filter(({ name }) => withoutCase(name).includes(wanted))
-    : here.filter(({ depth }) => depth === 0);
+  const wanted = filter.trim();
+  const rows = wanted ? all.filter(({ name }) => isInName(wanted, name)) : here.filter(({ depth }) => depth === 0);
   // The list leaves out groups that hold nothing; here they wait for their first set.
   const empty = wanted ? [] : (shelf.tree.children.get(at) ?? []).filter((key) => isGroup(shelf.tree, key));
   const tiles = [...rows, ...empty.filter((key) => !hasKids(shelf.tree, key)).map((key) => ({ key, pick: false }))];
@@ -53,7 +50,7 @@ export function ShelfScreen() {
       {tiles.length === 0 ? (
         <div className="empty shelf-none">
           <Search size={28} strokeWidth={1.4} aria-hidden />
-          <p>{wanted ? tx('没有名字里带「{text}」的集合', { text: filter.trim() }) : tx('这里还没有集合')}</p>
+          <p>{wanted ? tx('没有名字里带「{text}」的集合', { text: wanted }) : tx('这里还没有集合')}</p>
         </div>
       ) : (
         <ShelfGrid shelf={shelf} rows={tiles} />
