@@ -323,3 +323,19 @@ it('stays with the same card while the heights of a large map become known', asy
   await page.evaluate(() => window.maps.start());
   expect((await watch(before)).moved).toBeLessThan(3);
 }, 90_000);
+
+it('leaves out the words of its buttons where they would cut off the map’s name', async () => {
+  await page.evaluate(() => window.maps.open([]));
+  const isCut = () => page.locator('.map-switch > span').evaluate((name) => name.scrollWidth > name.clientWidth);
+  const word = page.locator('.map-bar').getByText('导出');
+  await word.waitFor();
+  // As wide as the words of other languages.
+  const style = await page.addStyleTag({ content: '.map-pill { letter-spacing: 16px }' });
+  await page.setViewportSize({ width: 700, height: 900 });
+  await word.waitFor({ state: 'hidden' });
+  expect(await isCut()).toBe(false);
+  await page.setViewportSize({ width: 1480, height: 900 });
+  await word.waitFor();
+  expect(await isCut()).toBe(false);
+  await style.evaluate((element) => (element as Element).remove());
+});

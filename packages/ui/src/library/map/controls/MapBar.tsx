@@ -11,6 +11,7 @@ import { CardWidthPopover } from './CardWidthPopover.tsx';
 import { LevelMenu } from './LevelMenu.tsx';
 import { MapExportMenu } from './MapExportMenu.tsx';
 import { MapSwitch } from './MapSwitch.tsx';
+import { MapTools } from './MapTools.tsx';
 import { RelationsSwitch } from './RelationsSwitch.tsx';
 
 interface MapBarProps {
@@ -34,7 +35,7 @@ export function MapBar({ mapKey, map, chosenElsewhere }: MapBarProps) {
   const width = useCardWidth(map.set);
   const on = spreadOut.use();
   return (
-    <div className="map-bar">
+    <MapTools>
       {!chosenElsewhere && <MapSwitch map={map} />}
       <RelationsSwitch mapKey={mapKey} on={false} />
       <button
@@ -56,6 +57,6 @@ export function MapBar({ mapKey, map, chosenElsewhere }: MapBarProps) {
       />
       <CardWidthPopover set={map.set} value={width} />
       <CardSizeButton className="map-pill roomy" />
-    </div>
+    </MapTools>
   );
 }

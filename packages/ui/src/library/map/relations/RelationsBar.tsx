@@ -10,6 +10,7 @@ import { AskButton } from '../../reading/index.ts';
 import { cardName, type RelationScene, useRelationsView } from '../../relations/index.ts';
 import { MapExportMenu } from '../controls/MapExportMenu.tsx';
 import { MapSwitch } from '../controls/MapSwitch.tsx';
+import { MapTools } from '../controls/MapTools.tsx';
 import { Pill } from '../controls/Pill.tsx';
 import { RelationsSwitch } from '../controls/RelationsSwitch.tsx';
 import { StepRunsSlider } from '../controls/StepRunsSlider.tsx';
@@ -80,7 +81,7 @@ export function RelationsBar({ mapKey, map, scene, chosenElsewhere }: RelationsB
     runs.flatMap(([from, to]) => Array.from({ length: to - from + 1 }, (_, step) => String(from + step)));
   return (
     <>
-      <div className="map-bar">
+      <MapTools>
         {!chosenElsewhere && <MapSwitch map={map} />}
         <RelationsSwitch mapKey={mapKey} on />
         <button type="button" className="map-pill brief" title={tx('新建卡片')} onClick={() => setNaming(true)}>
@@ -104,7 +105,7 @@ export function RelationsBar({ mapKey, map, scene, chosenElsewhere }: RelationsB
           mk={mapKey}
           image={async () => (await import('./picture.tsx')).exportRelationsPicture(map.title, scene)}
         />
-      </div>
+      </MapTools>
       {focus && (
         <div className="map-bar relations-slider">
           <span>{tx('{n} 步以内', { n: steps })}</span>
