@@ -79,6 +79,7 @@ it.each([
 it('calls keys what German keyboards do', () => {
   setLang('de');
   expect(glyphShortcuts('Rückgängig (⇧⌘Z)')).toBe('Rückgängig (Strg+Umschalt+Z)');
+  expect(glyphShortcuts('⇧⌘\\ ⌘= ⌘[')).toBe('Strg+Umschalt+# Strg++ Strg+Ü');
 });
 
 it('recognises a source text whose placeholders were filled', () => {

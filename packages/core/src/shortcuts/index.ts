@@ -23,6 +23,8 @@ export function keyName({ code, key, keyCode = 0, shiftKey }: PressedKey): strin
   // Under other scripts the system still tells the letter, also where they have a sign on its key, as Hebrew has on W.
   if (keyCode >= 65 && keyCode <= 90) return String.fromCharCode(keyCode);
 
+  // A German keyboard types an apostrophe there with Shift, and has no other way to this shortcut.
+  if (shiftKey && code === 'Backslash') return '\\';
   const signs = "-=\\,./;'[]`";
   if (key.length === 1 && !code.startsWith('Numpad')) {
     if (signs.includes(key)) return key;

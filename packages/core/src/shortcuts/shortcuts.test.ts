@@ -23,6 +23,7 @@ it.each([
 it.each([
   ['Comma', '<', ','],
   ['Backslash', '|', '\\'],
+  ['Backslash', "'", '\\'],
   // French and Dvorak keys, whose places are those of M and W.
   ['KeyM', '?', '/'],
   ['KeyW', '<', ','],
