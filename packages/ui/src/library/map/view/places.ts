@@ -11,7 +11,7 @@ const READABLE = 0.5;
 /** The smallest scale at which a map is shown whole when it is opened. */
 const WHOLE = 0.55;
 const NARROW_MARGIN = 20;
-/** In pixels, what the map's bar covers beyond that. */
+/** In pixels, what the bars at the top and at the bottom cover beyond that. */
 const BAR = 36;
 const FIRST = 0.9;
 /** On the canvas, what the bars cover beyond the margin. */
@@ -37,10 +37,10 @@ function firstLevel(camera: Camera, root: PlacedNode, branches: PlacedNode[]): V
   return part && show(part);
 }
 
-/** The whole map below its bar. */
+/** The whole map between its bars. */
 function wholeView(camera: Camera, bounds: Box): Viewport {
   const bar = BAR / camera.viewOf(bounds, 1, 0, NARROW_MARGIN).zoom;
-  return camera.viewOf({ ...bounds, y: bounds.y - bar, h: bounds.h + bar }, 1, 0, NARROW_MARGIN);
+  return camera.viewOf({ ...bounds, y: bounds.y - bar, h: bounds.h + 2 * bar }, 1, 0, NARROW_MARGIN);
 }
 
 /** How a map is first seen: whole when it can be read then, else its top card and the branches around it. */
