@@ -177,6 +177,13 @@ export function loadChat(key: string): Promise<void> {
   return loading;
 }
 
+/** Whether the turn that a file holds unended is one of this computer, whose live history has its question. */
+async function isTurnHere(key: string, saved: ChatMessage[]): Promise<boolean> {
+  const from = lastQuestionId(saved);
+  const live = (await platform().agent.transcript(key)) as Message[] | null;
+  return live !== null && from !== undefined && recoverAnswers(saved, live, from) !== saved;
+}
+
 const isAtRest = (key: string): boolean => {
   const { loaded, running } = sessionOf(key);
   return loaded && !running && !lastSaveFailed(key) && !turns.has(key) && !saveInFlight(key);
@@ -192,6 +199,8 @@ async function reread(key: string): Promise<void> {
   if (!stored) return before.created ? dropChat(key) : undefined;
   if (stored.fields.updated === before.updated) return;
   const { fields } = stored;
+  // Another window runs that turn or has just ended it, and its own copy is newer than the file.
+  if (fields.messages.at(-1)?.unfinished && (await isTurnHere(key, fields.messages))) return requestState(key);
   // Where only options were changed, the live history knows more than the file: it has its pictures, and may go on.
   if (!isSameTalk(before.messages, fields.messages)) restoreHistory(key, stored.transcript ?? [], true);
   // Only the hub keeps a queue beyond its turn; any other is the sending computer's to give back.

@@ -38,6 +38,27 @@ it('lets a window join a running answer and change options, at no cost to the an
   expect(Math.max(...streamed.map(({ msgs }) => msgs.length))).toBe(1);
 });
 
+it('takes no answer for broken off whose end the window that has it is still saving', async () => {
+  const host = fakeHost();
+  const [first, second] = [await host.openChat(), await host.openChat()];
+  await host.begin(first);
+  await vi.waitUntil(() => second.session().running);
+  const disk = Promise.withResolvers<void>();
+  const save = host.agent.saveChat.getMockImplementation()!;
+  host.agent.saveChat.mockImplementationOnce(async (...args) => disk.promise.then(() => save(...args)));
+  host.state.history!.push(replied('whole'));
+  first.emit({ type: 'delta', text: 'whole' }, { type: 'done' });
+  await vi.waitUntil(() => !second.session().running && second.texts()[3] === 'whole');
+  // It knows of the file's change before the other window tells of its save.
+  second.patchSession(KEY, { updated: SAVED.updated });
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000);
+  window.dispatchEvent(new CustomEvent('kq:files-changed', { detail: [PATH] }));
+  await sleep(50);
+  clock.mockRestore();
+  expect([second.texts()[3], second.session().messages[3]!.error]).toEqual(['whole', undefined]);
+  disk.resolve();
+});
+
 it('shows a message from a watching window where the engine takes it', async () => {
   const host = fakeHost();
   const [first, second] = [await host.openChat(), await host.openChat()];
