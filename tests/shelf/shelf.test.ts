@@ -29,6 +29,29 @@ it.each([
   expect(await shelf(page)).toEqual([name]);
 });
 
+it('opens a set also by a double click, which presses nothing in it', async () => {
+  const page = await openShelf('en-GB');
+  await page.getByRole('button', { name: 'Look at an example' }).click();
+  const quote = page.locator('.map-card', { hasText: 'Blue light scatters most' });
+  const { x, y, width, height } = (await quote.boundingBox())!;
+  await page.locator('.tb-back').click();
+  const tile = (await page.locator('.tile-open').boundingBox())!;
+  // The tile lies where the card will be.
+  const [left, top] = [x + width / 2 - tile.x - tile.width / 2, y + height / 2 - tile.y - tile.height / 2];
+  await page.addStyleTag({ content: `.shelf-grid { transform: translate(${left}px, ${top}px) }` });
+  const click = async (clickCount: number) => {
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+  };
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await click(1);
+  await quote.waitFor();
+  await click(2);
+  expect(await page.locator('.card-bar').count()).toBe(0);
+  await click(1);
+  await page.locator('.card-bar').waitFor();
+});
+
 it('brings a deleted set back to its place, also after a reload', async () => {
   const page = await openShelf('en-GB');
   await page.getByRole('button', { name: 'New empty collection' }).click();

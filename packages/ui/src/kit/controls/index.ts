@@ -28,4 +28,5 @@ export { clampMenu, fitPopover, installMenuClamp, installMenuFitting } from './p
 export { QrView } from './QrView.tsx';
 export { RangeSlider, type RangeSliderProps } from './RangeSlider.tsx';
 export { panelWidth, ResizableEdge } from './ResizableEdge.tsx';
+export { swallowSecondClick } from './second-click.ts';
 export { speak } from './speak.ts';

@@ -2,10 +2,10 @@ import { tx } from '@lumivane/core/i18n';
 import type { SetEntry } from '@lumivane/core/library';
 import { Ellipsis } from 'lucide-react';
 import { memo, useRef } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { useCoverUrl } from '../covers/cover-url.ts';
 import { relativeTime, setCardStats } from '../figures.ts';
+import { openClickedSet } from '../open-set.ts';
 import { draggedKey } from '../tree/drag-sets.ts';
 import { itemMenuAtButton, itemMenuAtPointer } from '../tree/item-menu.ts';
 import { useNear } from '../use-near.ts';
@@ -47,7 +47,7 @@ function TileFace({ set, stop, picked }: SetTileProps) {
         data-key={set.id}
         tabIndex={stop ? 0 : -1}
         aria-pressed={picked || undefined}
-        onClick={() => useAppStore.getState().openSet(set.id)}
+        onClick={(event) => openClickedSet(set.id, event)}
       >
         <span className="tile-cover">
           <img src={cover} alt="" loading="lazy" decoding="async" draggable={false} />

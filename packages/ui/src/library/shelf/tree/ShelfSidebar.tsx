@@ -1,9 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
 import type { SetEntry } from '@lumivane/core/library';
 import { Library } from 'lucide-react';
-import { useAppStore } from '../../../frame/app/index.ts';
 import { moveFocus } from '../../sources/index.ts';
 import { useCoverUrl } from '../covers/cover-url.ts';
+import { openClickedSet } from '../open-set.ts';
 import { showInShelf, useShelfStore } from '../shelf-store.ts';
 import { useWaitForCards } from '../wait-for-cards.ts';
 import { draggedKey, useSetDrop } from './drag-sets.ts';
@@ -63,11 +63,15 @@ export function ShelfSidebar() {
 
 function RecentSet({ set }: { set: SetEntry }) {
   const cover = useCoverUrl(set);
-  const openSet = useAppStore((app) => app.openSet);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does what the keyboard needs
     <div className="shelf-row" {...draggedKey(set.id)} onContextMenu={itemMenuAtPointer(set.id)}>
-      <button type="button" className="shelf-row-open" data-key={set.id} onClick={() => openSet(set.id)}>
+      <button
+        type="button"
+        className="shelf-row-open"
+        data-key={set.id}
+        onClick={(event) => openClickedSet(set.id, event)}
+      >
         <img className="shelf-thumb" src={cover} alt="" draggable={false} />
         <span className="shelf-row-name">{set.meta.name || set.id}</span>
       </button>

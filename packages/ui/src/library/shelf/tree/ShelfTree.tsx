@@ -1,7 +1,7 @@
 import type { SetKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { ChevronRight, Folder, FolderOpen, Layers } from 'lucide-react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { openClickedSet } from '../open-set.ts';
 import { showInShelf, toggleOpen, useShelfStore } from '../shelf-store.ts';
 import { draggedKey, useSetDrop } from './drag-sets.ts';
 import { itemMenuAtPointer } from './item-menu.ts';
@@ -67,7 +67,7 @@ function TreeRow({ shelf, at: key, depth, selected }: TreeRowProps) {
           data-key={key}
           aria-current={key === selected || undefined}
           title={nameOf(key)}
-          onClick={() => (folder ? showInShelf(key) : useAppStore.getState().openSet(key))}
+          onClick={(event) => (folder ? showInShelf(key) : openClickedSet(key, event))}
         >
           <Icon size={15} aria-hidden />
           <span className="shelf-row-name">{nameOf(key)}</span>
