@@ -5,7 +5,13 @@ import { type FakeModel, gate, startFakeModel, textOf } from '../harness/fake-mo
 import { type Application, createSandbox, startApplication } from '../harness/index.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
 
-const ASKING = `export default (pi) => pi.registerCommand('order', {
+const ASKING = `export default (pi) => {
+pi.registerCommand('burn', {
+  async handler() {
+    throw new Error('No gas');
+  },
+});
+pi.registerCommand('order', {
   description: 'Takes an order',
   async handler(_, { ui }) {
     const dish = await ui.select('Which dish?', ['Soup', 'Rice']);
@@ -19,7 +25,8 @@ const ASKING = `export default (pi) => pi.registerCommand('order', {
       pi.sendUserMessage('Thank the cook');
     }, 3000);
   },
-});`;
+});
+};`;
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
 
 let app: Application;
@@ -155,6 +162,8 @@ async function useExtensions() {
   expect(model.requests.at(-1)!.tools.filter((name) => !name.includes('widget'))).toEqual(['grep']);
   expect(history()).toContain('Written.');
   expect(await page.locator('.dudor-bar').count()).toBe(0);
+  await say(page, '/burn ');
+  await answered(page, 'An extension failed: /burn: No gas');
   await say(page, '/order ');
   await button('Rice').click();
   await page.getByRole('textbox', { name: 'For whom?' }).fill('Ada');

@@ -22,7 +22,7 @@ import { tx } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
 import { broadcast } from '../channels/index.ts';
 import { piRoute } from './credentials.ts';
-import { displayOf, isDialog } from './dialogs.ts';
+import { displayOf, failureText, isDialog } from './dialogs.ts';
 import { chooseExtension } from './extensions.ts';
 import { agentFolder, type LaunchOptions, prepareLaunch, procSig } from './launch.ts';
 import { type PiProc, type PiRecord, startPi } from './process.ts';
@@ -111,7 +111,8 @@ async function start(conversation: Conversation, options: LaunchOptions, turn: P
     else if (type === 'agent_start') {
       void pi.rpc({ type: 'abort' });
       tell({ type: 'ext_notify', text: tx('插件想自己开始一轮回答，已经拦下') });
-    } else if (type === 'extension_ui_request') {
+    } else if (type === 'extension_error') tell({ type: 'ext_notify', text: failureText(event) });
+    else if (type === 'extension_ui_request') {
       const shown = displayOf(event);
       if (shown) tell(shown);
     }

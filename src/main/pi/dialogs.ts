@@ -2,6 +2,7 @@
 import { stripVTControlCharacters as plain } from 'node:util';
 import { errorText } from '@lumivane/ai/subagents';
 import type { ExtensionEvent } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import type { PiTool } from './launch.ts';
 import type { PiRecord } from './process.ts';
 
@@ -35,6 +36,13 @@ export function displayOf(request: PiRecord): ExtensionEvent | undefined {
   if (method === 'setWidget') return { type: 'ext_widget', key: widgetKey, lines: (widgetLines ?? []).map(plain) };
   return method === 'set_editor_text' ? { type: 'ext_editor', text: text ?? '' } : undefined;
 }
+
+/** An extension's own failure, after which Pi goes on. A command is named as it is typed. */
+export const failureText = ({ extensionPath, error }: PiRecord): string =>
+  tx('插件出错了：{path}：{reason}', {
+    path: String(extensionPath).replace(/^command:/, '/'),
+    reason: plain(String(error)),
+  });
 
 /** Only the empty text allows. */
 async function approval(placeholder: string, hooks: DialogHooks, signal: AbortSignal): Promise<string> {

@@ -4,7 +4,7 @@ import { TIERED_NOTICE } from '@lumivane/ai/tiered';
 import type { SteerMode } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { aiErrorEvent } from '../models/index.ts';
-import { answerDialog, type DialogHooks, displayOf, isDialog } from './dialogs.ts';
+import { answerDialog, type DialogHooks, displayOf, failureText, isDialog } from './dialogs.ts';
 import type { PiTool } from './launch.ts';
 import type { PiProc, PiRecord } from './process.ts';
 import { createProgress, joiningPieces, NOTHING_TO_COMPACT, type ProgressHooks } from './progress.ts';
@@ -92,6 +92,18 @@ export function createTurn(own: ProHooks, tools: PiTool[], stopSignal: AbortSign
     }
   }
 
+  const failures = new Set<string>();
+
+  function tellFailure(event: PiRecord): void {
+    const text = failureText(event);
+    const isCommand = event.event === 'command';
+    // Without a run of the model's, it becomes the command's reply.
+    if (isCommand) notice = text;
+    if (failures.has(text) || (isCommand && !hasRun)) return;
+    failures.add(text);
+    hooks.send({ type: 'ext_notify', text });
+  }
+
   /** Pi would else take up the queued steers as its command ends, or with the next prompt. */
   async function abort(): Promise<void> {
     void pi?.rpc({ type: 'clear_queue' });
@@ -104,7 +116,8 @@ export function createTurn(own: ProHooks, tools: PiTool[], stopSignal: AbortSign
     if (type === 'extension_ui_request') {
       if (isDialog(event)) void dialog(event, from);
       else display(event);
-    } else if (type === 'agent_start' || type === 'agent_settled') {
+    } else if (type === 'extension_error') tellFailure(event);
+    else if (type === 'agent_start' || type === 'agent_settled') {
       inTurn = type === 'agent_start';
       hasRun = true;
       settleSoon();

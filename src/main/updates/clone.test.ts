@@ -29,9 +29,13 @@ it('finds what the remote has beyond the clone, and takes it over as long as not
   expect(await updates().check()).toMatchObject({ newer: false, latest: '1.0.0' });
   publish('Sing', '1.1.0');
   publish('Sing louder', '1.1.0');
-  const found = { newer: true, latest: expect.stringMatching(/^1\.1\.0 \([\da-f]+\)$/), notes: 'Sing louder\nSing' };
+  const found = {
+    newer: true,
+    latest: expect.stringMatching(/^1\.1\.0 \([\da-f]+\)$/),
+    notes: expect.stringMatching(/Sing louder\nSing$/),
+  };
   writeFileSync(at('app', 'package.json'), 'mine');
-  expect(await updates().check()).toMatchObject({ ...found, canInstall: false });
+  expect(await updates().check()).toMatchObject({ ...found, canInstall: false, notes: expect.stringContaining('Git') });
   await expect(updates().install()).rejects.toThrow();
   expect(readFileSync(at('app', 'package.json'), 'utf8')).toBe('mine');
   git('app', 'checkout', '-q', 'package.json');
@@ -47,6 +51,8 @@ it('finds what the remote has beyond the clone, and takes it over as long as not
 
 it('says why it can’t tell, and where the remote can be looked at', async () => {
   git('app', 'remote', 'set-url', 'origin', 'git@code.example:team/app.git');
+  expect(await updates().page()).toBe('https://code.example/team/app');
+  git('app', 'remote', 'set-url', 'origin', 'ssh://git@code.example:2222/team/app.git');
   expect(await updates().page()).toBe('https://code.example/team/app');
   git('app', 'remote', 'set-url', 'origin', at('gone'));
   await expect(updates().check()).rejects.toThrow('检查更新失败');

@@ -52,13 +52,15 @@ export function createCloneUpdates(folder: string, running: string) {
         git('rev-parse', '--short', branch),
         git('show', `${branch}:package.json`).catch(() => ''),
       ]);
+      const canInstall = isAhead && changes === '';
+      const hindrance = tx('这个文件夹里有你自己的改动，所以没法自动更新：请用 Git 把新版本合并进来');
       const { version = running } = Object(parseJson(manifest)) as { version?: string };
       return {
         current: running,
         latest: `${version} (${commit})`,
         newer: true,
-        notes: subjects,
-        canInstall: isAhead && changes === '',
+        notes: canInstall ? subjects : `${hindrance}\n\n${subjects}`,
+        canInstall,
       };
     },
 
@@ -71,7 +73,9 @@ export function createCloneUpdates(folder: string, running: string) {
     /** Where the remote can be looked at. */
     async page(): Promise<string> {
       const { remote } = await followed();
-      const address = (await git('remote', 'get-url', remote)).replace(/^(?:ssh:\/\/)?git@([^:/]+)[:/]/, 'https://$1/');
+      const address = (await git('remote', 'get-url', remote))
+        .replace(/^ssh:\/\/(?:[^@/]+@)?([^:/]+)(?::\d+)?\//, 'https://$1/')
+        .replace(/^git@([^:/]+):/, 'https://$1/');
       if (!/^https?:\/\//.test(address)) throw new Error(tx('远程仓库没有网页：{address}', { address }));
       return address.replace(/\.git$/, '').replace(/\/\/[^/@]+@/, '//');
     },

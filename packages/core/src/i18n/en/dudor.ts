@@ -39,6 +39,7 @@ export default {
   '带截断的 ripgrep 搜索工具': 'ripgrep search with truncated output',
   用工具交回结构化结果: 'Return structured results through a tool',
   '每轮存 git 检查点': 'Save a git checkpoint each turn',
+  '插件出错了：{path}：{reason}': 'An extension failed: {path}: {reason}',
   '插件想自己开始一轮回答，已经拦下': 'An extension wanted to start an answer by itself. It was stopped',
   退出时自动提交: 'Commit automatically on exit',
   '消息里的 !{command} 先运行再发送': 'Run !{command} in messages before sending',

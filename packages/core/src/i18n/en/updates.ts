@@ -13,6 +13,8 @@ export default {
   '电脑上没有 Git，没法检查更新': 'Git is not installed, so updates can’t be looked for',
   '这个文件夹不是用 Git 克隆的，没法检查更新：要新版本，请重新下载':
     'This folder is no Git clone, so updates can’t be looked for. For a newer version, download it again',
+  '这个文件夹里有你自己的改动，所以没法自动更新：请用 Git 把新版本合并进来':
+    'This folder has changes of your own, so it can’t update by itself. Merge the new version with Git',
   '这个克隆没有跟着哪个远程分支，没法检查更新': 'This clone follows no remote branch, so updates can’t be looked for',
   '远程仓库没有网页：{address}': 'The remote repository has no web page: {address}',
 

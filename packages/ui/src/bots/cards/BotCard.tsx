@@ -368,6 +368,8 @@ function HandedOver({ botId, card }: { botId: BotId; card: FileCard }) {
   const { path } = card;
   const name = path.slice(path.lastIndexOf('/') + 1);
   const isPage = card.kind === 'page';
+  const isOld = isPage && card.supersededBy !== undefined;
+  const ending = isPage || !name.includes('.') ? '' : name.slice(name.lastIndexOf('.') + 1);
   const Mark = isPage ? Globe : FileText;
   const open = () => {
     // It opens beside the bot's own chat, also from a group.
@@ -375,13 +377,19 @@ function HandedOver({ botId, card }: { botId: BotId; card: FileCard }) {
     openPanel('files', { path, page: isPage });
   };
   return (
-    <button type="button" className="bot-file" title={path} onClick={open}>
-      <Mark size={18} aria-hidden />
+    <button type="button" className={isOld ? 'bot-file old' : 'bot-file'} title={path} onClick={open}>
+      {ending ? (
+        <span className="chat-tag" aria-hidden>
+          {ending.slice(0, 4).toUpperCase()}
+        </span>
+      ) : (
+        <Mark size={18} aria-hidden />
+      )}
       <span>
         <b>{(isPage && card.title) || name}</b>
         <small>{isPage ? tx('打开') : fileSize(card.size)}</small>
       </span>
-      {isPage && card.supersededBy && <span className="chat-tag">{tx('下面有新版')}</span>}
+      {isOld && <span className="chat-tag">{tx('下面有新版')}</span>}
     </button>
   );
 }

@@ -26,7 +26,7 @@ export function UpdateBanner() {
       {!runs && (
         <>
           {failed && info.canInstall && (
-            <button type="button" className="btn s" onClick={openDownloadPage}>
+            <button type="button" className="btn s" onClick={() => void openDownloadPage()}>
               {tx('去官网下载')}
             </button>
           )}

@@ -32,7 +32,7 @@ export function UpdateSection() {
         {isOffered ? (
           <div className="update-buttons">
             {phase === 'error' && info.canInstall && (
-              <button type="button" className="btn s" onClick={openDownloadPage}>
+              <button type="button" className="btn s" onClick={() => void openDownloadPage()}>
                 {tx('去官网下载')}
               </button>
             )}

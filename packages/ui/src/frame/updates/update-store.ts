@@ -47,15 +47,21 @@ export async function checkForUpdate(byUser: boolean): Promise<void> {
   }
 }
 
+/** Some have none to open. */
+export async function openDownloadPage(): Promise<void> {
+  try {
+    await updater()?.page();
+  } catch (error) {
+    set({ phase: 'error', error: cleanErrorText(error) });
+  }
+}
+
 /** Brings the new version: by itself where it can, else on its download page. */
 export async function installUpdate(): Promise<void> {
   const bridge = updater();
   const { info, banner } = now();
   if (!bridge || !info?.newer) return;
-  if (!info.canInstall) {
-    await bridge.page();
-    return;
-  }
+  if (!info.canInstall) return openDownloadPage();
   const stop = bridge.onProgress((got, total) => {
     set({ got, total, phase: got >= total ? 'installing' : 'downloading' });
   });
@@ -69,8 +75,6 @@ export async function installUpdate(): Promise<void> {
     stop();
   }
 }
-
-export const openDownloadPage = (): void => void updater()?.page();
 
 /** No later check offers this version again by itself. */
 export function skipUpdate(): void {

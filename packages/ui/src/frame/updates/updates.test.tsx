@@ -87,4 +87,7 @@ it('leads to the download page where the application can’t replace itself', as
   await press('下载');
   await press('去官网下载');
   expect(done).toEqual(['page', 'page']);
+  vi.spyOn(updater, 'page').mockRejectedValueOnce(new Error('没有网页'));
+  await press('下载');
+  expect(banner()).toContain('没有网页');
 });
