@@ -113,6 +113,8 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     }
   }
 
+  /** The sets in this device's trash, with their names there. */
+  const trashed = new Map<string, string>();
   const docOf = (text = '') => /doc\d+/.exec(text)?.[0];
   const sourcesIn = (vault: Vault) => [...vault.sets.values()].flatMap(({ sources }) => sources);
 
@@ -197,8 +199,16 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
       const isIn = (key: string) => key.startsWith(`${set}/`);
       const words = shown(vault, [...vault.cards.keys(), ...vault.maps.keys()].filter(isIn));
       const texts = vault.sets.get(set)!.sources.map(({ path }) => textOf(`${set}/${path}`));
-      await vault.deleteSet(set);
+      const trash = await vault.deleteSet(set);
+      if (trash) trashed.set(set, trash);
       for (const text of [...words, ...texts]) giveUp(text);
+    },
+    /** Others may have deleted its words meanwhile, so none of them is owed again. */
+    async restoreSet(vault: Vault) {
+      const set = pick([...trashed.keys()]);
+      if (!set || vault.sets.has(set)) return;
+      await vault.restoreSet(trashed.get(set)!, set);
+      trashed.delete(set);
     },
     async addSource(vault: Vault) {
       const set = pick([...vault.sets.keys()]);
@@ -223,6 +233,12 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
       for (const word of wordsIn(replaced)) owed.delete(word);
       device.save(path, [doc, ...lines].join('\n'));
       await device.tellWindows([path]);
+    },
+    /** The cards that were cut from it go along. */
+    async moveSourceToSet(vault: Vault) {
+      const source = pick(sourcesIn(vault));
+      const target = source && pick([...vault.sets.keys()].filter((set) => set !== source.set));
+      if (target) await changing(vault, () => vault.moveSourceToSet(source.set, source.path, target));
     },
     async deleteSource(vault: Vault) {
       const source = pick(sourcesIn(vault));

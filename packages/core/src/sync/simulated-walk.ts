@@ -17,7 +17,7 @@ const WRITING = [
   'splitCard',
   'undo',
 ] as const;
-const WHOLE = ['addMap', 'deleteMap', 'addSet', 'deleteSet'] as const;
+const WHOLE = ['addMap', 'deleteMap', 'addSet', 'deleteSet', 'restoreSet'] as const;
 const SOURCES = ['addSource', 'renameSource', 'writeInSource', 'deleteSource'] as const;
 const EVENTS = ['backUp', 'restore', 'putBack', 'copy', 'disconnect', 'changeAddress', 'changeServer'] as const;
 /** What a run may fail with here. */
@@ -107,7 +107,8 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
     const [{ device, person }, roll] = [pick(people), random(100)];
     if (roll < 45) await person.act(pick(WRITING));
     else if (roll < 50) await person.act(pick(WHOLE));
-    else if (roll < 60) await person.act(pick(SOURCES));
+    // Cards that another device cuts from a source meanwhile stay where they were made.
+    else if (roll < 60) await person.act(pick(atOnce ? [...SOURCES, 'moveSourceToSet'] : SOURCES));
     else if (running.has(device)) await pause(300);
     else if (roll < 63) happen(pick(events), device);
     else {
@@ -134,7 +135,7 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
   }
 
   const [texts, ...others] = people.map(({ device }) =>
-    Object.fromEntries(Object.entries(device.texts()).filter(([path]) => !path.startsWith('.trash/'))),
+    Object.fromEntries(Object.entries(device.texts()).filter(([path]) => !/^\.trash\/|\/\.moving\.json$/.test(path))),
   );
   const isSame = (other: object) =>
     JSON.stringify(Object.entries(other).sort()) === JSON.stringify(Object.entries(texts!).sort());
