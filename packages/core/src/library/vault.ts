@@ -89,6 +89,8 @@ export class Vault {
   readonly underWay = new Set<readonly VaultPatch[]>();
   /** What was deleted, by its path: another window may still put it to use. */
   readonly buried = new Map<string, Card | MindMap>();
+  /** Whether `load` has read all of the library. */
+  isWhole = false;
   private isLoading = false;
   private readonly mapsRead = Promise.withResolvers<void>();
   private readonly optimistic = new OptimisticEdits(this);
@@ -206,6 +208,7 @@ export class Vault {
         this.isLoading = false;
       };
       await load(this, outlined, this.mapsRead.resolve).finally(() => this.turns.take(EARLY_EDITS, end));
+      this.isWhole = true;
       await finishRelocations(this);
       this.announce();
     });

@@ -167,8 +167,10 @@ describe('opening a library', () => {
     await new Promise((done) => setTimeout(done, 20));
     expect(files.files.get(`music/cards/${card!.id}.md`)).toBe(former);
     expect(useUnsaved.getState().size, 'changes for which the window waits before it closes').toBe(1);
+    const renaming = app().edit('', (overlay) => overlay.putCard({ ...card!, title: 'Undone' }));
+    const undone = runUndo(false);
     disk.resolve();
-    await writing;
+    await Promise.all([writing, renaming, undone]);
     expect(files.files.get(`music/cards/${card!.id}.md`)).toContain('Later');
     expect(app()).toMatchObject({ localReadingDeferred: false, screen: 'library' });
     expect(vault.cards.size).toBe(2);

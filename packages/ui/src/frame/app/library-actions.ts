@@ -34,8 +34,15 @@ export function libraryActions(set: (fields: Partial<AppState>) => void, get: ()
     edit: async (label, mutator, mergeWith) => {
       const { vault, localReadingDeferred } = get();
       if (!vault) throw new Error(tx('书库还没有打开'));
-      const change = () => vault.edit(label, mutator, 'user', mergeWith);
-      return awaitChange(localReadingDeferred ? loadDeferredLibrary().then(change) : change());
+      if (!localReadingDeferred) return awaitChange(vault.edit(label, mutator, 'user', mergeWith));
+      const loaded = loadDeferredLibrary();
+      // It takes its turn now: an undo that follows is meant for it.
+      const whenWhole: typeof mutator = (overlay) => {
+        if (!vault.isWhole) throw new Error(tx('书库没能打开'));
+        return mutator(overlay);
+      };
+      const change = vault.edit(label, whenWhole, 'user', mergeWith);
+      return awaitChange(Promise.all([change, loaded]).then(([result]) => result));
     },
     resolveUndoConflict: (answer) => {
       set({ undoConflict: null });
