@@ -1,5 +1,6 @@
 import { globSync, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { type Application, type ApplicationOptions, startApplication } from '../application.ts';
 import { type FakeModel, startFakeModel } from '../fake-model.ts';
@@ -64,11 +65,20 @@ async function endConversations({ pages, sandbox }: Application): Promise<void> 
   await pages()[0]!.evaluate((all) => Promise.all(all.map((id) => window.kq.agent.reset(id))), ids);
 }
 
+/** Milliseconds in which the application may still write what the former test has begun. */
+const LATE_WRITES = 100;
+
 /** Leaves the home folder's hidden files, which belong to the system and to programs. */
-function replaceFiles(sandbox: Sandbox, { files, answers = [] }: Beginning): void {
+async function replaceFiles(sandbox: Sandbox, { files, answers = [] }: Beginning): Promise<void> {
   const entries = (folder: string) => readdirSync(folder).map((name) => join(folder, name));
-  const own = entries(sandbox.home).filter((path) => !basename(path).startsWith('.'));
-  for (const path of [...own, ...entries(sandbox.library)]) rmSync(path, { recursive: true, force: true });
+  const left = () => {
+    const own = entries(sandbox.home).filter((path) => !basename(path).startsWith('.'));
+    return [...own, ...entries(sandbox.library)];
+  };
+  for (let paths = left(); paths.length > 0; paths = left()) {
+    for (const path of paths) rmSync(path, { recursive: true, force: true });
+    await sleep(LATE_WRITES);
+  }
   sandbox.write({ ...files, 'answers.json': JSON.stringify(answers) });
 }
 
@@ -107,7 +117,7 @@ export function renewedApplication(options: (model: FakeModel) => ApplicationOpt
     if (application === former) {
       await endConversations(application);
       page = await emptyWindow(application, size);
-      replaceFiles(application.sandbox, begin(application.sandbox));
+      await replaceFiles(application.sandbox, begin(application.sandbox));
       await page.reload();
       await page.locator('#root > *').first().waitFor({ state: 'attached' });
       model.requests.length = 0;

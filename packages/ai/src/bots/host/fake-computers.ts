@@ -10,12 +10,17 @@ const textIn = (file: string | undefined) => file && (JSON.parse(file) as { text
 function createComputer(name: string) {
   const world = createWorld();
   let tell = (_path: string) => {};
+  let whileStarting: (() => Promise<void>) | undefined;
   let ids = 0;
   let process: Process | undefined;
   return {
     name,
     ...world,
     tell: (path: string) => tell(path),
+    /** Happens at the next start, once the application has read which computer has each bot. */
+    atNextStart(happens: () => Promise<void>): void {
+      whileStarting = happens;
+    },
     /** The application, which is started when it has died. */
     async app(replies: FauxResponseStep[] = []): Promise<Process> {
       if (process && !process.isDead()) return process;
@@ -28,6 +33,13 @@ function createComputer(name: string) {
           const defs = createMemoryDefinitions(world.disk.open());
           return {
             ...defs,
+            async has(path) {
+              const isThere = await defs.has(path);
+              const happens = whileStarting;
+              whileStarting = undefined;
+              await happens?.();
+              return isThere;
+            },
             watch(changed) {
               tell = changed;
               return defs.watch(changed);

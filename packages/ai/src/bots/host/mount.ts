@@ -235,7 +235,14 @@ export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
   const { rt, vs, defs, closing } = library;
   const attempt = (tag: string, step: Promise<unknown>) =>
     step.catch((error) => ports.log(tag, String(error).slice(0, 300)));
-  await loadState(library);
+  // From before anything is read: a sync that runs now may bring the word that another computer has taken a bot.
+  const meanwhile = new Set<string>();
+  let noteChange = (path: string): void => void meanwhile.add(path);
+  closing.push(defs.watch((path) => noteChange(path)));
+  await loadState(library).catch((error) => {
+    for (const end of closing.splice(0)) end();
+    throw error;
+  });
   const quarantined = host.crashed ? await countCrashes(library) : [];
   host.crashed = false;
   host.current = library;
@@ -253,7 +260,9 @@ export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
   await attempt('bot-routines', settleRoutineRuns(library));
 
   closing.push(vs.watchRules(() => void attempt('bot-rules', rulesView(library))));
-  closing.push(defs.watch((path) => void attempt('bot-definitions', onDefinitionChanged(library, path))));
+  const takeChange = (path: string) => attempt('bot-definitions', onDefinitionChanged(library, path));
+  noteChange = (path) => void takeChange(path);
+  await Promise.all([...meanwhile].map(takeChange));
   await attempt(
     'bot-edits',
     library.defQ(() => checkAllEdits(library)),

@@ -66,6 +66,15 @@ it('moves a bot through the library and back, with its chats, memory, routine an
   expect([...desk.disk.files.keys()].filter((path) => path.includes('parcel'))).toEqual([]);
 });
 
+it('hears of a bot that is handed over while the application starts', async () => {
+  const { desk, lap, sync, botId } = await setUp();
+  lap.die();
+  await (await desk.app()).ask('bots.handOver', { id: botId });
+  await sync(desk);
+  lap.atNextStart(() => sync(lap));
+  expect(await entryOn(lap, botId)).toMatchObject({ mine: false, handover: 'offered' });
+});
+
 it('releases a bot once its work has stopped, and takes it back with that work', async () => {
   const { computers } = createComputers('desk');
   const [desk] = computers as [FakeComputer];

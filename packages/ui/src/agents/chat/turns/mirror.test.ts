@@ -50,7 +50,7 @@ it('takes no answer for broken off whose end the window that has it is still sav
   first.emit({ type: 'delta', text: 'whole' }, { type: 'done' });
   await vi.waitUntil(() => !second.session().running && second.texts()[3] === 'whole');
   // It knows of the file's change before the other window tells of its save.
-  second.patchSession(KEY, { updated: SAVED.updated });
+  second.patchSession(KEY, { updated: 'earlier' });
   const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000);
   window.dispatchEvent(new CustomEvent('kq:files-changed', { detail: [PATH] }));
   await sleep(50);
