@@ -30,6 +30,9 @@ it.each([
   ['signs are only themselves', 'a.b axb (a.b)', '(a.b', 1],
   ['accents in parts', 'A Cafe\u0301-\nteria, a Café', 'CAFÉ', 2],
   ['and in the query', 'Một Café', 'Cafe\u0301', 1],
+  ['accents that the query lacks', 'Café, cafe', 'cafe', 2],
+  ['but none that it has', 'Schön ist schon schön', 'schön', 2],
+  ['German letters written out', 'Die Grö\u00adße, die Groesse', 'groesse', 2],
   ['Korean syllables in parts', '\u1112\u1161\u11ab\u1100\u1173\u11af 한글', '한글', 2],
   ['nothing is nothing', 'a b', '  ', 0],
 ])('searches a text: %s', async (_, text, query, count) => {

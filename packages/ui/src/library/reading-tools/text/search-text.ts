@@ -71,12 +71,42 @@ export function searchText(given: string): SearchText {
   return { text, lower, at, ends };
 }
 
-/** Where a query stands in a text, without overlaps. A soft hyphen is passed over, or taken for a hyphen of the query. */
+/** Latin and Greek letters by the one that they are without their accents, which many people leave out. */
+function accentedLetters(): Map<string, string> {
+  const letters = new Map([['е', 'её']]);
+  for (const [first, last] of [
+    [0xe0, 0x24f],
+    [0x3ac, 0x3ce],
+    [0x1e00, 0x1eff],
+  ] as const)
+    for (let code = first; code <= last; code++) {
+      const letter = String.fromCharCode(code);
+      const plain = letter.normalize('NFD')[0]!;
+      if (plain !== letter && letter.toLowerCase() === letter)
+        letters.set(plain, (letters.get(plain) ?? plain) + letter);
+    }
+  return letters;
+}
+const ACCENTED = accentedLetters();
+
+/** German letters as keyboards without them write them. */
+const WRITTEN_OUT: Record<string, string> = { ae: 'ä', oe: 'ö', ue: 'ü', ss: 'ß' };
+
+function patternOf(sign: string): string {
+  const letter = WRITTEN_OUT[sign];
+  if (letter) return `(?:${Array.from(sign, patternOf).join(`${SOFT_HYPHEN}?`)}|${letter})`;
+  if (sign === '-') return `[-${SOFT_HYPHEN}]`;
+  const letters = ACCENTED.get(sign);
+  return letters ? `[${letters}]` : sign.replace(/[\\^$.*+?()[\]{}|]/, '\\$&');
+}
+
+/**
+ * Where a query stands in a text, without overlaps, also with accents that the query lacks. A soft hyphen is passed over,
+ * or taken for a hyphen of the query.
+ */
 export function* occurrences(lower: string, query: string): Generator<[start: number, end: number]> {
   if (!query) return;
-  const signs = Array.from(query, (sign) =>
-    sign === '-' ? `[-${SOFT_HYPHEN}]` : sign.replace(/[\\^$.*+?()[\]{}|]/, '\\$&'),
-  );
+  const signs = (query.match(/ss|[aou]e|./gsu) ?? []).map(patternOf);
   for (const { index, 0: found } of lower.matchAll(new RegExp(signs.join(`${SOFT_HYPHEN}?`), 'g')))
     yield [index, index + found.length];
 }
