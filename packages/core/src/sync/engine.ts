@@ -11,7 +11,7 @@ import { cardHomes } from './homes.ts';
 import { isSetFile } from './merge.ts';
 import { movedNames } from './moved-names.ts';
 import { sourceOrigins } from './namesakes.ts';
-import { dividedState, mayBeNew, NeedsWholeRun, withConflicts } from './part.ts';
+import { dividedState, lacksCards, mayBeNew, NeedsWholeRun, withConflicts } from './part.ts';
 import { keyOf } from './paths.ts';
 import { type Entry, SIDES, writtenUnderFormerCase } from './plan.ts';
 import { statusOf } from './remote.ts';
@@ -67,7 +67,8 @@ async function syncPart(options: SyncOptions, only: readonly string[]): Promise<
       only: folders,
       onCheckpoint,
     });
-    return { result, state: join(state), isSettled: true };
+    const isSettled = result.limited || !(await lacksCards(options.local, result.changed));
+    return { result, state: join(state), isSettled };
   } catch (error) {
     if (error instanceof MassDeleteError) return { result: noResult(), state: before, isSettled: false };
     if (!(error instanceof SyncAbort)) throw error;

@@ -82,3 +82,17 @@ it('asks before a backup takes the place of what was written since', async () =>
   await other.sync();
   expect(other.texts()).toMatchObject({ 'A/cards/1.md': 'newer', 'A/cards/newer.md': 'newer' });
 });
+
+it('brings the cards of another set along that a map has come to show', async () => {
+  const { one, other } = await inStep();
+  const map = {
+    id: 'm',
+    title: 'M',
+    root: { node: 'n', card: '0', children: [{ node: 'x', card: 'B/new', children: [] }] },
+  };
+  one.save('A/maps/m.map.json', JSON.stringify(map));
+  one.save('B/cards/new.md', 'new');
+  await one.sync();
+  await other.sync(ONLY);
+  expect(other.texts()['B/cards/new.md']).toBe('new');
+});

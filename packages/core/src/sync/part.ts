@@ -1,4 +1,9 @@
-import { CONFLICTS, keyOf } from './paths.ts';
+import { parseMapJson } from '../formats/index.ts';
+import { cardsShown } from '../library/index.ts';
+import type { Local } from './local.ts';
+import { isMap } from './merge.ts';
+import { setOf } from './namesakes.ts';
+import { CONFLICTS, isConfined, keyOf } from './paths.ts';
 import type { SyncState } from './state.ts';
 
 /** Only a run over the whole library can tell what was found: a missing file may have been deleted, or have moved. */
@@ -13,6 +18,19 @@ export const withConflicts = (folders: readonly string[]): string[] => [...new S
 export function mayBeNew({ files }: SyncState, folders: readonly string[]): boolean {
   const known = new Set(Object.keys(files).map(topOf));
   return folders.some((folder) => !folder.startsWith('.') && !known.has(keyOf(folder)));
+}
+
+/** Whether one of these files is a map that shows cards of other sets which have yet to come. */
+export async function lacksCards(local: Pick<Local, 'read' | 'isGone'>, paths: Iterable<string>): Promise<boolean> {
+  for (const path of new Set(paths)) {
+    const bytes = isMap(path) ? await local.read(path) : null;
+    const map = bytes && parseMapJson(new TextDecoder().decode(bytes), setOf(path));
+    for (const card of map ? cardsShown(map) : []) {
+      const file = card.replace('/', '/cards/').concat('.md');
+      if (setOf(card) !== setOf(path) && isConfined(file) && (await local.isGone(file))) return true;
+    }
+  }
+  return false;
 }
 
 /** What a state says of some of the library's folders, and the way back into what it says of all. */
