@@ -92,8 +92,14 @@ it('takes a phone’s message once, over broken lines and restarts', LONG, async
   const phone = await pairedPhone(app, line.port, 'operate');
   const { browse, begin, reply, saved } = through(phone);
   expect(await begin('phone123', shop, 'Hello shop')).toContain('已知的工程');
-  await browse(dirname(shop));
   model.always('Welcome.');
+  const opened = await app.page.evaluate(async () => {
+    const root = await window.kq.agent.chooseFolder();
+    await window.kq.agent.configure('.vibe::opened12', { root: root! });
+    return root!;
+  });
+  expect(await begin('phone456', opened, 'Hello there')).toEqual(ACCEPTED);
+  await browse(dirname(shop));
   expect(await begin('phone123', shop, 'Hello shop')).toEqual(ACCEPTED);
   expect(await begin('phone123', shop, 'Hello shop')).toEqual(ACCEPTED);
   await expect.poll(() => saved('phone123'), PATIENT).toContain('"session"');

@@ -65,11 +65,12 @@ export function registerTurnRequests(): void {
   });
   handle('agent:unqueue', async (_, sid, id) => (await withEngine(sid)).unqueue(sid, id));
   handle('agent:isOwnLevel', async (_, sid, level) => (await import('../guard/index.ts')).isOwnLevel(sid, level));
-  handle('agent:configure', (_, sid, config) => {
+  handle('agent:configure', ({ window }, sid, config) => {
     const isRunning = turnOf(sid) !== undefined;
-    const done = conversations().then(async ({ configure }) =>
-      configure(sid, isRunning ? await (await settling()).withSettledFolder(sid, config) : config),
-    );
+    const done = conversations().then(async ({ configure, noteOpened }) => {
+      configure(sid, isRunning ? await (await settling()).withSettledFolder(sid, config) : config);
+      if (window && window.role !== 'phone') await noteOpened(sid).catch(console.warn);
+    });
     configured.set(sid, done);
     return done;
   });

@@ -121,7 +121,7 @@ export function createKvrLedger(file: string, { save, setAside, heads }: LedgerP
       chats.set(id, { project, shell });
       store();
     },
-    /** Notes a folder in which a person has sent a message at this computer. */
+    /** Notes a folder that a person has opened at this computer, or in which one has sent a message here. */
     noteProject(root: string, project: string): void {
       const { projects } = libraryAt(root);
       if (!project || projects.has(project)) return;

@@ -11,7 +11,15 @@ import type { AppWindow } from '@lumivane/runtime';
 import { readChatTranscript } from '../../chat-list/index.ts';
 import { corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
 import { endDesktop } from '../../desktop/index.ts';
-import { configs, forgetTrust, isVibe, judgeMessage, permGuard, withinDelegation } from '../../guard/index.ts';
+import {
+  configs,
+  forgetTrust,
+  isChosenFolder,
+  isVibe,
+  judgeMessage,
+  permGuard,
+  withinDelegation,
+} from '../../guard/index.ts';
 import { kvrLedger } from '../../hub-ledger/index.ts';
 import { resolvedVaultRoot } from '../../library/index.ts';
 import { phones } from '../../phone-control/index.ts';
@@ -133,6 +141,13 @@ export function configure(sid: string, config: SessionConfig): void {
   configs.set(sid, withinDelegation(sid, config));
   if (!configs.get(sid)?.auto) stopAuto(sid, 'take');
   if (isVibe(sid) && config.root) allowProjectRoot(config.root);
+}
+
+/** Phones may go on in a folder that was opened at this computer, unless only a chat's file names it. */
+export async function noteOpened(sid: string): Promise<void> {
+  const library = resolvedVaultRoot();
+  const { root } = configs.get(sid) ?? {};
+  if (root && isVibe(sid) && (await isChosenFolder(root))) kvrLedger().noteProject(library, root);
 }
 
 /** Moves the history; the engine itself changes with the page's next configuration. */
