@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib';
+import { PDFDocument, PDFName, PDFString, StandardFonts } from '@cantoo/pdf-lib';
 import type { Browser } from 'playwright-core';
 
 const margin = { top: '22mm', bottom: '22mm', left: '20mm', right: '20mm' };
@@ -75,6 +75,36 @@ export async function oddFont(browser: Browser): Promise<{ bytes: Uint8Array; fr
   const bytes = await page.pdf({ width: '800px', height: '400px' });
   await page.close();
   return { bytes, from: word.x / 800, to: (word.x + word.width) / 800 };
+}
+
+/** A column of Japanese, its middle in that of the page, in a font that the document only names. */
+export async function column(text: string): Promise<Uint8Array> {
+  const document = await PDFDocument.create();
+  const { context } = document;
+  const page = document.addPage([400, 400]);
+  const letters = context.obj({
+    Type: 'Font',
+    Subtype: 'CIDFontType2',
+    BaseFont: 'MS-Mincho',
+    CIDSystemInfo: { Registry: PDFString.of('Adobe'), Ordering: PDFString.of('Identity'), Supplement: 0 },
+    DW: 1000,
+    FontDescriptor: { Type: 'FontDescriptor', FontName: 'MS-Mincho', Flags: 4, Ascent: 859, Descent: -140 },
+  });
+  const unicode = context.stream(
+    'begincmap 1 begincodespacerange <0000> <ffff> endcodespacerange 1 beginbfrange <0000> <ffff> <0000> endbfrange endcmap',
+  );
+  const font = context.obj({
+    Type: 'Font',
+    Subtype: 'Type0',
+    BaseFont: 'MS-Mincho',
+    Encoding: 'Identity-V',
+    DescendantFonts: [letters],
+    ToUnicode: context.register(unicode),
+  });
+  page.node.setFontDictionary(PDFName.of('F'), context.register(font));
+  const codes = Array.from(text, (letter) => letter.charCodeAt(0).toString(16).padStart(4, '0')).join('');
+  page.node.set(PDFName.of('Contents'), context.register(context.stream(`BT /F 20 Tf 200 380 Td <${codes}> Tj ET`)));
+  return document.save();
 }
 
 /** A manual whose pages have a title and a number above and a sentence that runs on over each page break. */

@@ -1,7 +1,7 @@
 import type { Browser, Page } from 'playwright-core';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { plainBrowser } from '../harness/index.ts';
-import { book, essay, manual, oddFont, paper, scan } from './documents.ts';
+import { book, column, essay, manual, oddFont, paper, scan } from './documents.ts';
 import { read } from './read.ts';
 import { type Box, boxOf, select } from './text.ts';
 
@@ -155,6 +155,14 @@ it('lays text under its picture in any font', async () => {
   });
   const mark = (await page.locator('.pdf-mark.flash').boundingBox())!;
   expect((mark.x - sheet.x) / sheet.width).toBeCloseTo(from, 2);
+});
+
+it('lays a vertical line over its letters', async () => {
+  const page = await read({ 'column.pdf': await column('春の手紙が来た') });
+  const word = await boxOf(page, '手紙');
+  const sheet = (await page.locator('.pdf-sheet').boundingBox())!;
+  expect((word.x + word.width / 2 - sheet.x) / sheet.width).toBeCloseTo(0.5, 2);
+  expect((word.y - sheet.y) / sheet.height).toBeCloseTo(60 / 400, 1);
 });
 
 it('cuts pictures out of pages and joins them without the white between them', async () => {

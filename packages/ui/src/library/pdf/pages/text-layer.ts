@@ -50,6 +50,7 @@ export async function layText(container: HTMLElement, page: PdfPage, text: PageT
   const layer = new TextLayer({ textContentSource: { items, styles, lang }, container, viewport });
   await layer.render();
   stretchBlanks(layer.textDivs, items, styles);
+  centreColumns(layer.textDivs, items, styles, page.view);
   const eastAsian = eastAsianFonts(runs);
   const isFixedWidth = ({ fontName }: TextRun) =>
     eastAsian.has(fontName) ? null : styles[fontName]?.fontFamily === 'monospace';
@@ -82,6 +83,20 @@ export function followSlices(container: HTMLElement, slices: readonly { y0: numb
     span.style.display = slice < 0 ? 'none' : '';
     span.style.translate = slice < 0 ? '' : downward(`var(--shift-${slice})`);
   }
+}
+
+/** The renderer sets vertical lines beside their middle as if that were the foot of their letters. */
+function centreColumns(
+  spans: HTMLElement[],
+  runs: TextRun[],
+  styles: PageText['styles'],
+  [left = 0, , right = 1]: readonly number[],
+): void {
+  runs.forEach(({ transform: [along, slant, , size, x], fontName }, index) => {
+    const span = spans[index];
+    if (!span || !styles[fontName]?.vertical || slant !== 0 || along <= 0) return;
+    span.style.left = `${((100 * (x + size / 2 - left)) / (right - left)).toFixed(2)}%`;
+  });
 }
 
 /** The renderer fits words to their width; the blanks between them have to reach from one to the next. */
