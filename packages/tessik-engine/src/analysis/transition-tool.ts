@@ -20,7 +20,9 @@ import {
 } from '@lumivane/core/music';
 import Type from 'typebox';
 import { type Context, refusal, type Song, type ToolCall, toolOf } from '../engine/index.ts';
-import { TAIL_SECONDS } from './jobs/index.ts';
+import { isBreath, vocalScore } from '../singer/index.ts';
+import { sungClips } from '../sound/index.ts';
+import { type Pieces, type Place, TAIL_SECONDS } from './jobs/index.ts';
 import { soundAt } from './places.ts';
 import { clipAt, clipTime, onsetsOf } from './sampler-tools.ts';
 import { work } from './work.ts';
@@ -71,18 +73,43 @@ async function kept(context: Context, song: Song, name: string, make: () => Prom
   return `${FOLDER}/${name}.wav`;
 }
 
-/** The first word of a recorded voice: in which file, where in it, and when in the song. */
-async function firstWord(context: Context, song: Song, trackId: string, call: ToolCall) {
+/** How long the echo listens to a word. */
+const WORD_SECONDS = 0.35;
+
+interface Word {
+  /** When it begins in the song. */
+  tick: number;
+  sound: Place | Pieces;
+}
+
+/** The first word that the engine sings on a track. */
+async function firstSungWord(context: Context, song: Song, trackId: string, { signal }: ToolCall) {
+  const word = vocalScore(song, trackId).notes.find((note) => !isBreath(note));
+  const { sampleRate } = song.tables.project[PROJECT_ROW].metadata;
+  const clips = word ? await sungClips(context, song, trackId, signal) : [];
+  if (!word || clips.length === 0) return undefined;
+  const from = Math.round(word.from * sampleRate);
+  const to = from + Math.round(WORD_SECONDS * sampleRate);
+  const pieces = clips.flatMap(({ material, start, offset, length }) => {
+    const first = Math.max(start, from);
+    const rest = Math.min(start + length, to) - first;
+    return rest > 0 ? { material, start: first - from, offset: offset + first - start, length: rest } : [];
+  });
+  return { tick: word.start, sound: { pieces, sampleRate } };
+}
+
+/** The first word of a voice, sung by the engine or recorded. */
+async function firstWord(context: Context, song: Song, trackId: string, call: ToolCall): Promise<Word | undefined> {
+  if (song.tables.tracks[trackId]?.kind === 'vocal') return firstSungWord(context, song, trackId, call);
   const [first] = song.rowsOf('audioClips', trackId).sort((a, b) => a.startTick - b.startTick);
   if (!first) return undefined;
   const place = clipAt(song, first.id);
   const onsets = await onsetsOf(context, song, first.source.path, call);
   const word = onsets.find(({ second, peak }) => second >= place.start && second < place.end && peak > 0.02);
-  const second = word?.second ?? place.start;
+  const from = word?.second ?? place.start;
   return {
-    path: soundAt(context, song, first.source.path),
-    second,
-    tick: Math.round(clipTime(song, place).tickOf(second)),
+    tick: Math.round(clipTime(song, place).tickOf(from)),
+    sound: { path: soundAt(context, song, first.source.path), from, to: from + WORD_SECONDS },
   };
 }
 
@@ -91,8 +118,8 @@ export const transitionTool = (context: Context) =>
     name: 'tessik_place_transitions',
     category: 'edit',
     description: {
-      zh: `在小节线上放过渡音效：atBar 放一处，atSections 放在段落开头（onlyInto 只进这些类型，styleByType 各类型的样子）。style：${TRANSITION_STYLES.join('、')}，用 + 叠加；不给就按段落类型。reverseVocalReverb 加 vocalTrackId：从人声的第一个字倒着起混响（要有录音）。`,
-      en: `Lays transition sounds over bar lines: atBar places one, atSections one at the start of each section (onlyInto: only these types; styleByType: a style for each). style: ${TRANSITION_STYLES.join(', ')}, joined by +; without it the type of the section decides. reverseVocalReverb with vocalTrackId lets the first sung word swell in from its own echo (it must be recorded).`,
+      zh: `在小节线上放过渡音效：atBar 放一处，atSections 放在段落开头（onlyInto 只进这些类型，styleByType 各类型的样子）。style：${TRANSITION_STYLES.join('、')}，用 + 叠加；不给就按段落类型。reverseVocalReverb 加 vocalTrackId：从人声的第一个字倒着起混响（录音或引擎唱的都行）。`,
+      en: `Lays transition sounds over bar lines: atBar places one, atSections one at the start of each section (onlyInto: only these types; styleByType: a style for each). style: ${TRANSITION_STYLES.join(', ')}, joined by +; without it the type of the section decides. reverseVocalReverb with vocalTrackId lets the first sung word swell in from its own echo, recorded or sung by the engine.`,
     },
     fields: {
       atBar: optional(Type.Integer({ minimum: 1 })),
@@ -180,7 +207,7 @@ export const transitionTool = (context: Context) =>
         if (reason || !word) skipped.push({ atBar, type: VOCAL, reason: reason ?? 'no_vocal_sound' });
         else {
           const name = `reverse ${randomUUID().slice(0, 8)}`;
-          const job = { path: word.path, from: word.second, lead, sampleRate };
+          const job = { sound: word.sound, lead, sampleRate };
           const path = await kept(context, song, name, () => work('reverseEcho', job, call));
           put(path, secondsAt(segments, word.tick, ppq) - lead, lead, { atBar, type: VOCAL, style: 'reverse' });
         }

@@ -105,3 +105,27 @@ test('nothing is kept of what should be sung by a voice that has gone meanwhile'
   expect(readdirSync(folder)).toEqual([]);
   await stopSinging();
 });
+
+test('the first word that is sung swells in from its own echo', async () => {
+  const { call, edit, folder } = await start();
+  await edit(
+    { cmd: 'setStrip', stripId: 'voice', mute: true },
+    { cmd: 'addTrack', track: { id: 'late', kind: 'vocal' } },
+    { cmd: 'writeBarClip', trackId: 'late', startBar: 3, endBar: 3, bars: [words(3, '月亮代表', 60)] },
+  );
+  const args = { reverseVocalReverb: true, vocalTrackId: 'late' };
+  expect(await call('project.tool', { name: 'tessik_place_transitions', args })).toMatchObject({
+    placed: [{ atBar: 3, type: 'reverse_vocal' }],
+  });
+  await edit({ cmd: 'setStrip', stripId: 'late', mute: true });
+  const options = { bitDepth: '32f' };
+  const { path } = await call<{ path: string }>('export.mix', { path: join(folder, 'Echo.wav'), options });
+  const wav = await readFile(path);
+  const samples = new Float32Array(wav.buffer.slice(wav.indexOf('data') + 8));
+  const loudest = (from: number, to: number) =>
+    samples.subarray(from * 96_000, to * 96_000).reduce((most, value) => Math.max(most, Math.abs(value)), 0);
+  const [before, begins, swells, after] = [loudest(0, 1.5), loudest(1.6, 1.8), loudest(2.9, 3.1), loudest(3.3, 4)];
+  expect([before, after]).toEqual([0, 0]);
+  expect(swells).toBeGreaterThan(0.01);
+  expect(swells).toBeGreaterThan(4 * begins);
+}, 30_000);

@@ -109,7 +109,7 @@ export default {
   已有过渡: 'There is a transition already',
   同一小节: 'Same bar',
   前面没有地方: 'No room before it',
-  人声轨没有录音: 'The vocal track has no recording',
+  人声轨上还没有声音: 'Nothing sounds on the vocal track yet',
   '已铺 {n} 处': '{n} placed',
   '没铺成：{error}': 'Nothing placed: {error}',
   已有的过渡: 'In the song',

@@ -13,7 +13,7 @@ import { reverseEcho, type TransitionJob, transitionSound } from './transition.t
 
 export type { BandName, Profile } from './profile.ts';
 export { TAIL_SECONDS } from './transition.ts';
-export type { Blob, HeardNote, LoopFacts, Place, SamplerFacts, SongFacts, VoiceFacts };
+export type { Blob, HeardNote, LoopFacts, Pieces, Place, SamplerFacts, SongFacts, VoiceFacts };
 export { noteOf, Unreadable };
 
 export interface Reporter {

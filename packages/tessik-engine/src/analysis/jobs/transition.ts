@@ -1,7 +1,7 @@
 import type { TransitionStyle } from '@lumivane/core/music';
 import { resample } from '../../material/index.ts';
 import { encodeWav } from '../../signal/index.ts';
-import { monoOf, type Place, readSound } from './read.ts';
+import { monoOf, type Pieces, type Place, readPieces, readSound } from './read.ts';
 
 /** What sounds after the bar line at most. */
 export const TAIL_SECONDS = 2.5;
@@ -119,16 +119,15 @@ export function transitionSound({ styles, lead, sampleRate }: TransitionJob): Ui
   return written(channels, sampleRate);
 }
 
-const WORD_SECONDS = 0.35;
+export interface ReverseEchoJob {
+  sound: Place | Pieces;
+  lead: number;
+  sampleRate: number;
+}
 
-/** The echo of the first moments of a sound, backwards: it swells into them. */
-export async function reverseEcho({
-  lead,
-  sampleRate,
-  ...place
-}: Place & { lead: number; sampleRate: number }): Promise<Uint8Array> {
-  const { from = 0 } = place;
-  const sound = await readSound({ ...place, to: from + WORD_SECONDS });
+/** The echo of a short sound, backwards: it swells into it. */
+export async function reverseEcho({ sound: source, lead, sampleRate }: ReverseEchoJob): Promise<Uint8Array> {
+  const sound = 'pieces' in source ? readPieces(source) : await readSound(source);
   const [word] = resample([monoOf(sound.channels)], sound.sampleRate, sampleRate);
   const frames = Math.round(lead * sampleRate);
   const results = [1, 2].map((channel) => {

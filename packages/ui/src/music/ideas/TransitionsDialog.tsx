@@ -1,6 +1,6 @@
 import './ideas.css';
 import { tx } from '@lumivane/core/i18n';
-import { DEFAULT_TRANSITIONS, TRANSITION_STYLES, type TransitionStyle } from '@lumivane/core/music';
+import { DEFAULT_TRANSITIONS, TRANSITION_STYLES, type TrackRow, type TransitionStyle } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
@@ -30,7 +30,7 @@ const REASONS: Record<string, () => string> = {
   exists: () => tx('已有过渡'),
   same_bar: () => tx('同一小节'),
   no_room: () => tx('前面没有地方'),
-  no_vocal_sound: () => tx('人声轨没有录音'),
+  no_vocal_sound: () => tx('人声轨上还没有声音'),
 };
 
 const styleText = (style: string) =>
@@ -38,6 +38,9 @@ const styleText = (style: string) =>
     .split('+')
     .map((one) => STYLES[one as TransitionStyle]?.() ?? one)
     .join(' + ');
+
+/** Whoever sings comes first. */
+const rankOfVoice = ({ kind, role }: TrackRow) => (kind === 'vocal' ? 0 : role === 'vocal' ? 1 : 2);
 
 const FRESH: TransitionForm = {
   mode: 'sections',
@@ -59,7 +62,9 @@ export function TransitionsDialog({ project, onClose }: { project: ProjectClient
   const [form, setForm] = useState(FRESH);
   const [result, setResult] = useState<TransitionResult | null>(null);
   const { run, progress, failure, cancel } = useToolRun<object>('tessik_place_transitions');
-  const tracks = useTable(project.mirror, 'tracks').filter(({ kind }) => kind === 'audio');
+  const all = useTable(project.mirror, 'tracks');
+  const tracks = all.filter(({ kind }) => kind === 'audio');
+  const voices = all.filter(({ kind }) => kind !== 'instrument').toSorted((a, b) => rankOfVoice(a) - rankOfVoice(b));
   const borders = useTable(project.mirror, 'sections').filter(({ startBar }) => startBar > 1);
   const hasBorders = borders.length > 0;
   const there = useTable(project.mirror, 'fxTransitions').toSorted((a, b) => a.atBar - b.atBar);
@@ -194,13 +199,13 @@ export function TransitionsDialog({ project, onClose }: { project: ProjectClient
         options={[['', tx('音效轨（自动）')], ...tracks.map(({ id, name }): [string, string] => [id, name])]}
         onChange={(fxTrackId) => change({ fxTrackId })}
       />
-      {tracks.length > 0 && (
+      {voices.length > 0 && (
         <label className="mu-dl-check">
           <input
             type="checkbox"
             checked={form.reverse}
             onChange={({ target: { checked } }) =>
-              change({ reverse: checked, vocalTrackId: form.vocalTrackId || tracks[0].id })
+              change({ reverse: checked, vocalTrackId: form.vocalTrackId || voices[0].id })
             }
           />
           {tx('人声首字倒放混响')}
@@ -210,7 +215,7 @@ export function TransitionsDialog({ project, onClose }: { project: ProjectClient
         <DialogSelectField
           label={tx('人声轨')}
           value={form.vocalTrackId}
-          options={tracks.map(({ id, name }): [string, string] => [id, name])}
+          options={voices.map(({ id, name }): [string, string] => [id, name])}
           onChange={(vocalTrackId) => change({ vocalTrackId })}
         />
       )}
