@@ -40,6 +40,7 @@ export {
   writeSong,
 } from './song-file.ts';
 export * from './stages.ts';
+export * from './strip-groups.ts';
 export * from './strokes.ts';
 export * from './timecode.ts';
 export * from './timeline.ts';

@@ -1,4 +1,4 @@
-import { METER_KINDS } from '@lumivane/core/music';
+import { LEVEL_DB, METER_KINDS, PAN } from '@lumivane/core/music';
 import Type, { type TSchema } from 'typebox';
 import { oneOf } from '../engine/index.ts';
 
@@ -20,8 +20,6 @@ export const MAX_BARS = 100_000;
 export const bar = Type.Integer({ minimum: 1, maximum: MAX_BARS });
 export const pitch = Type.Integer({ minimum: 0, maximum: 127 });
 export const velocity = Type.Integer({ minimum: 1, maximum: 127 });
-export const LEVEL_DB = { minimum: -200, maximum: 12 };
-export const PAN = { minimum: -1, maximum: 1 };
 export const levelDb = Type.Number(LEVEL_DB);
 export const pan = Type.Number(PAN);
 export const any = Type.Record(Type.String(), Type.Unknown());

@@ -4,14 +4,16 @@ import {
   barStartTick,
   type ClipRow,
   type LaneRow,
+  LEVEL_DB,
   type NewPoint,
+  PAN,
   REFUSALS,
   sameValue,
 } from '@lumivane/core/music';
 import Type from 'typebox';
 import { refusal } from '../../engine/index.ts';
 import { type Commands, type Edit, withFields } from '../edit.ts';
-import { flag, id, ids, LEVEL_DB, list, optional, PAN, points, record, target, tick } from '../schemas.ts';
+import { flag, id, ids, list, optional, points, record, target, tick } from '../schemas.ts';
 
 const SWITCH = { minimum: 0, maximum: 1 };
 const RANGES: Record<string, typeof SWITCH> = {

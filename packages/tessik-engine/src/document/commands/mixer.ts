@@ -1,11 +1,12 @@
 import {
+  followed,
+  groupedWith,
   type Insert,
   MASTER,
   type MixerCommand,
   type MixerOperation,
   type MixerState,
   REFUSALS,
-  type StripChanges,
   type StripRow,
 } from '@lumivane/core/music';
 import Type from 'typebox';
@@ -19,14 +20,12 @@ import {
   flag,
   id,
   insertId,
-  LEVEL_DB,
   levelDb,
   list,
   meterKind,
   oneOf,
   optional,
   output,
-  PAN,
   pan,
   path,
   record,
@@ -37,29 +36,12 @@ import {
 import { mixerOf, removeLanes, removeSend, removeStrip, setExtras, setMixer, setSendPan } from '../strips.ts';
 import { refuseOnVocal } from './tracks.ts';
 
-/** Below it a strip is as good as silent. */
-const SILENT = -60;
 const stripIndex = Type.Integer({ minimum: 0, maximum: 1000 });
 
 /** A strip and, unless it goes alone, the others of its group. */
 function grouped(edit: Edit, stripId: string, ungrouped: boolean | undefined): string[] {
-  const groups = Object.values(edit.store.project.mixer?.groups ?? {});
-  const members = ungrouped ? undefined : groups.find((group) => group.members.includes(stripId))?.members;
-  return [stripId, ...(members ?? []).filter((member) => member !== stripId && edit.store.get('strips', member))];
-}
-
-const clamp = (value: number, { minimum, maximum }: { minimum: number; maximum: number }) =>
-  Math.min(maximum, Math.max(minimum, value));
-
-/** What the others of a group do when one strip changes: levels and places move along, switches follow. */
-function followed(other: StripRow, from: StripRow, to: StripChanges): StripChanges {
-  const { faderDb, pan: place, mute, solo } = to;
-  const changes: StripChanges = { ...(mute !== undefined && { mute }), ...(solo !== undefined && { solo }) };
-  // A strip that comes out of silence has no distance to the others that would make sense.
-  if (typeof faderDb === 'number' && from.faderDb > SILENT)
-    changes.faderDb = clamp(other.faderDb + Math.max(SILENT, faderDb) - from.faderDb, LEVEL_DB);
-  if (place !== undefined) changes.pan = clamp((other.pan ?? 0) + (place ?? 0) - (from.pan ?? 0), PAN);
-  return changes;
+  const others = ungrouped ? [] : groupedWith(mixerOf(edit), stripId);
+  return [stripId, ...others.filter((other) => edit.store.get('strips', other))];
 }
 
 function insertOf(strip: StripRow, wanted: string): Insert {

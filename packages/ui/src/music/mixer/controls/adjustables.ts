@@ -1,16 +1,44 @@
 import { tx } from '@lumivane/core/i18n';
-import { type EffectNode, PROJECT_ROW } from '@lumivane/core/music';
+import { type EffectNode, followed, groupedWith, PROJECT_ROW } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type ValueHandle, valueHandle } from './value-handle.ts';
 
 const labels = { faderDb: () => tx('音量'), pan: () => tx('声像') };
 
 export function stripHandle(project: ProjectClient, stripId: string, field: 'faderDb' | 'pan'): ValueHandle {
+  const { mirror } = project;
+  /** The others of its group go along, as the engine will have it. */
+  const othersWith = (value: number, ungrouped: boolean): [id: string, value: number, isMoved: boolean][] => {
+    const from = mirror.getBaseRow('strips', stripId);
+    const mixer = mirror.getRow('project', PROJECT_ROW)?.mixer ?? {};
+    return (ungrouped || !from ? [] : groupedWith(mixer, stripId)).flatMap((id) => {
+      const strip = mirror.getBaseRow('strips', id);
+      const moved = strip && from && followed(strip, from, { [field]: value })[field];
+      return typeof moved === 'number' ? [[id, moved, moved !== (strip?.[field] ?? 0)]] : [];
+    });
+  };
+  const tell = (id: string, value: number | null) => void project.previewStrip(id, { [field]: value }).catch(() => {});
+  const heard = new Set<string>();
   return valueHandle(project, {
     key: `${stripId}/${field}`,
     label: labels[field](),
-    show: (preview, value) => preview.set('strips', stripId, { [field]: value }),
-    hear: (value) => void project.previewStrip(stripId, { [field]: value }).catch(() => {}),
+    show(preview, value, ungrouped) {
+      preview.set('strips', stripId, { [field]: value });
+      for (const [id, moved] of othersWith(value, ungrouped)) preview.set('strips', id, { [field]: moved });
+    },
+    hear(value, ungrouped) {
+      tell(stripId, value);
+      if (value === null) {
+        for (const id of heard) tell(id, null);
+        heard.clear();
+        return;
+      }
+      for (const [id, moved, isMoved] of othersWith(value, ungrouped)) {
+        heard.add(id);
+        // The engine lets go by itself only of what an edit changes.
+        tell(id, isMoved ? moved : null);
+      }
+    },
     commands: (value, ungrouped) => [{ cmd: 'setStrip', stripId, [field]: value, ...(ungrouped && { ungrouped }) }],
   });
 }

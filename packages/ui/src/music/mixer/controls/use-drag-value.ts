@@ -19,7 +19,8 @@ const MOVED_PX = 2;
 const FINE = 0.1;
 const EXACT = 0.01;
 
-const isUngrouped = ({ ctrlKey, metaKey }: Pick<MouseEvent, 'ctrlKey' | 'metaKey'>) => ctrlKey && !metaKey;
+/** Ctrl leaves the rest of a mixer group alone. */
+export const isUngrouped = ({ ctrlKey, metaKey }: Pick<MouseEvent, 'ctrlKey' | 'metaKey'>) => ctrlKey && !metaKey;
 
 /** Pointer handlers of a value control. Alt makes it fine; Alt and a click, or a double click, resets it. */
 export function useDragValue(options: DragOptions) {

@@ -22,9 +22,9 @@ export interface Adjustable {
   key: string;
   label: string;
   /** Lets the views show a value that is not stored yet. */
-  show(preview: PreviewSession, value: number): void;
+  show(preview: PreviewSession, value: number, ungrouped: boolean): void;
   /** Lets it be heard; null lets go of it. */
-  hear?(value: number | null): void;
+  hear?(value: number | null, ungrouped: boolean): void;
   commands(value: number, ungrouped: boolean): Command[];
 }
 
@@ -61,15 +61,16 @@ function take(): Running | null {
 function move(value: number): void {
   if (!running) return;
   running.value = value;
-  running.adjustable.show(running.preview, value);
-  running.adjustable.hear?.(value);
+  const { adjustable, preview, ungrouped } = running;
+  adjustable.show(preview, value, ungrouped);
+  adjustable.hear?.(value, ungrouped);
 }
 
 function drop(): void {
   const taken = take();
   if (!taken) return;
   taken.preview.cancel();
-  if (taken.value !== undefined) taken.adjustable.hear?.(null);
+  if (taken.value !== undefined) taken.adjustable.hear?.(null, taken.ungrouped);
 }
 
 async function store(): Promise<void> {
@@ -84,9 +85,9 @@ async function store(): Promise<void> {
   }
   try {
     const { commit } = await preview.commit(commands, { actor: 'human', label: adjustable.label });
-    if (!commit) adjustable.hear?.(null);
+    if (!commit) adjustable.hear?.(null, ungrouped);
   } catch (error) {
-    adjustable.hear?.(null);
+    adjustable.hear?.(null, ungrouped);
     reportMusicError(error);
   }
 }
