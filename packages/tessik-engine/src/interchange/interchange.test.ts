@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { copyFile, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ProjectSnapshot, Tables } from '@lumivane/core/music';
+import type { Command, ProjectSnapshot, Tables } from '@lumivane/core/music';
 import { strFromU8, unzipSync } from 'fflate';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { parse } from 'yaml';
@@ -59,6 +59,54 @@ test('sung words go out as USTX and come back as they were', async () => {
   await music.call('project.undo');
   await writeFile(fileFor('bad.ustx'), 'a: [');
   await expect(music.call('project.importUstx', { path: fileFor('bad.ustx') })).rejects.toThrow('file.format');
+});
+
+test('drawn curves of a voice go out as USTX and come back', async () => {
+  const note = { onsetTickInBar: 0, durationTicks: 3840, midiPitch: 60, lyric: { text: 'la' } };
+  const lane = (param: string, ...values: [tick: number, value: number][]): Command => ({
+    cmd: 'addPoints',
+    target: { kind: 'expression', trackId: 'lead', param },
+    points: values.map(([tick, value]) => ({ tick, value, interp: 'linear' })),
+  });
+  await music.edit(
+    { cmd: 'addTrack', track: { id: 'lead', kind: 'vocal' } },
+    { cmd: 'writeBarClip', trackId: 'lead', startBar: 1, endBar: 1, bars: [{ barNumber: 1, notes: [note] }] },
+    lane('pitch', [960, 0], [1920, 200], [2880, -100]),
+    lane('pitch_abs', [0, 6050], [3840, 6050]),
+    lane('loudness', [0, -0.5], [3840, 1]),
+    lane('gender', [0, 0.25]),
+  );
+  const { path } = await music.call<{ path: string }>('export.ustx', { path: fileFor('Song.ustx') });
+  expect(parse(await readFile(path, 'utf8')).voice_parts[0].curves).toEqual([
+    { abbr: 'pitd', xs: [0, 480, 960, 1440, 1920], ys: [50, 50, 250, -50, -50] },
+    { abbr: 'dyn', xs: [0, 640, 1920], ys: [-120, 0, 60] },
+    { abbr: 'genc', xs: [0, 1920], ys: [-25, -25] },
+  ]);
+  const { trackIds } = await music.call<{ trackIds: string[] }>('project.importUstx', { path });
+  const { lanes, controlPoints } = await tables();
+  const pointsOf = (param: string) => {
+    const found = Object.values(lanes).find(
+      ({ target }) => target.kind === 'expression' && target.trackId === trackIds[0] && target.param === param,
+    );
+    const points = Object.values(controlPoints).filter(({ laneId }) => laneId === found?.id);
+    return points.sort((a, b) => a.tick - b.tick).map(({ tick, value }) => [tick, value]);
+  };
+  expect(pointsOf('pitch')).toEqual([
+    [0, 50],
+    [960, 50],
+    [1920, 250],
+    [2880, -50],
+    [3840, -50],
+  ]);
+  expect(pointsOf('loudness')).toEqual([
+    [0, -0.5],
+    [1280, 0],
+    [3840, 1],
+  ]);
+  expect(pointsOf('gender')).toEqual([
+    [0, 0.25],
+    [3840, 0.25],
+  ]);
 });
 
 test('a DAWproject file holds the notes and the recordings', async (context) => {

@@ -12,6 +12,7 @@ import {
 import { parse, stringify } from 'yaml';
 import { MAX_BARS } from '../document/index.ts';
 import { type Remark, refusal, type Song } from '../engine/index.ts';
+import { curvesOf, readCurve } from './ustx-curves.ts';
 
 /** Ticks of a quarter note in USTX files. */
 const RESOLUTION = 480;
@@ -29,7 +30,7 @@ const plainNote = {
   phoneme_overrides: [],
 };
 
-/** The vocal tracks with their notes and lyrics, as editors of sung voices read them. */
+/** The vocal tracks with their notes, lyrics and curves, as editors of sung voices read them. */
 export function ustxOf(tables: Tables): string {
   const { metadata, timelineMap, trackOrder } = tables.project[PROJECT_ROW];
   const bars = buildBarMap(timelineMap, metadata.ppq);
@@ -54,7 +55,7 @@ export function ustxOf(tables: Tables): string {
         lyric: lyric?.text || 'a',
         ...plainNote,
       })),
-      curves: [],
+      curves: curvesOf(tables, id, notes, RESOLUTION / metadata.ppq),
     };
   });
   const [meter] = bars.meters;
@@ -181,6 +182,13 @@ export function readUstx(content: string, song: Pick<Song, 'bars' | 'tables'>, n
     const startBar = Math.min(...bars.keys());
     const endBar = barAt(song.bars, last.tick + last.length - 1).bar;
     commands.push({ cmd: 'writeBarClip', trackId, startBar, endBar, bars: [...bars.values()] });
+    const end = last.tick + last.length;
+    for (const part of parts.filter((one) => numberIn(one.track_no) === number))
+      for (const curve of rowsIn(part.curves)) {
+        const tickOf = (x: number) => (numberIn(part.position) + x) * scale;
+        const { param, points = [] } = readCurve(curve, tickOf, end) ?? {};
+        if (param) commands.push({ cmd: 'addPoints', target: { kind: 'expression', trackId, param }, points });
+      }
     count += sung.length;
   }
   if (dropped > 0)
