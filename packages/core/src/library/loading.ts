@@ -80,15 +80,19 @@ function heldItems(vault: Vault, set: string): ItemRef[] {
 }
 
 /** Maps first: they tell which cards are still in use. */
-async function reloadItems(vault: Vault, refs: readonly ItemRef[], mapsRead = () => {}): Promise<void> {
+async function reloadItems(vault: Vault, refs: readonly ItemRef[], mapsRead?: () => void): Promise<void> {
   const items = [...new Map(refs.map((ref) => [ref.path, ref])).values()];
   for (const kind of ['map', 'card']) {
     const waiting = items.filter((ref) => ref.kind === kind).values();
     const reloadNext = async () => {
-      for (const ref of waiting) await reloadItem(vault, ref);
+      for (const ref of waiting) {
+        // Only the reading of the whole library has others that go before it.
+        if (mapsRead && vault.pause) await vault.pause;
+        await reloadItem(vault, ref);
+      }
     };
     await Promise.all(Array.from({ length: Math.min(AT_ONCE, items.length) }, reloadNext));
-    if (kind === 'map') mapsRead();
+    if (kind === 'map') mapsRead?.();
   }
   for (const ref of items) {
     const map = ref.kind === 'map' && vault.buried.size > 0 && vault.maps.get(ref.key);

@@ -91,6 +91,8 @@ export class Vault {
   readonly buried = new Map<string, Card | MindMap>();
   /** Whether `load` has read all of the library. */
   isWhole = false;
+  /** The reading of the rest goes on when it resolves. */
+  pause: Promise<void> | undefined;
   private isLoading = false;
   private readonly mapsRead = Promise.withResolvers<void>();
   private readonly optimistic = new OptimisticEdits(this);
@@ -224,6 +226,14 @@ export class Vault {
     await loadCards(this, set);
     this.firstSets.add(set);
     this.announce();
+  }
+
+  /** Keeps the reading of the whole library back for so many milliseconds, while the page draws what was read first. */
+  pauseReading(time: number): void {
+    const pause = new Promise<void>((resolve) => setTimeout(resolve, time)).then(() => {
+      if (this.pause === pause) this.pause = undefined;
+    });
+    this.pause = pause;
   }
 
   /** Reads a set with all it holds. */

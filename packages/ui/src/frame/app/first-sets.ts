@@ -4,6 +4,9 @@ import type { AppState } from './app-state.ts';
 /** So many milliseconds the rest may still take for the library to open as a whole. */
 const PATIENCE = 300;
 
+/** In which a set that was read first is drawn, undisturbed by the rest. */
+const DRAWING = 1000;
+
 const waiting = new WeakMap<Vault, () => void>();
 const early = new WeakSet<Vault>();
 
@@ -11,6 +14,7 @@ const early = new WeakSet<Vault>();
 export async function readFirst(vault: Vault, set: string): Promise<void> {
   if (!vault.sets.has(set)) return;
   await vault.readFirst(set);
+  if (early.has(vault)) vault.pauseReading(DRAWING);
   setTimeout(() => waiting.get(vault)?.(), PATIENCE);
 }
 
@@ -18,7 +22,10 @@ export async function readFirst(vault: Vault, set: string): Promise<void> {
 export const firstSetRead = (vault: Vault): Promise<void> => new Promise((resolve) => waiting.set(vault, resolve));
 
 /** The library opens although only some of its sets have been read. */
-export const openEarly = (vault: Vault): void => void early.add(vault);
+export function openEarly(vault: Vault): void {
+  early.add(vault);
+  vault.pauseReading(DRAWING);
+}
 
 export const hasOpenedEarly = (vault: Vault | null): boolean => vault !== null && early.has(vault);
 
