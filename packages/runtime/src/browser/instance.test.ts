@@ -26,6 +26,25 @@ it.skipIf(process.platform === 'win32')(
   10_000,
 );
 
+it.runIf(process.platform === 'linux')(
+  'gives a browser a locale that knows all names where the user has none',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'browser-'));
+    onTestFinished(() => {
+      vi.unstubAllEnvs();
+      rmSync(folder, { recursive: true });
+    });
+    const wrapper = join(folder, 'wrapper');
+    writeFileSync(wrapper, '#!/bin/sh\nlocale charmap >&2\n', { mode: 0o755 });
+    vi.stubEnv('KQ_CHROMIUM', wrapper);
+    vi.stubEnv('LC_ALL', undefined);
+    for (const language of [undefined, 'C', 'xx_XX.UTF-8', 'C.UTF-8']) {
+      vi.stubEnv('LANG', language);
+      expect((await launchWith(join(folder, 'profile'), []).ended).said, language).toBe('UTF-8');
+    }
+  },
+);
+
 it.skipIf(existsSync('/Applications'))('finds a browser also where a user without rights has installed it', () => {
   const home = mkdtempSync(join(tmpdir(), 'home-'));
   onTestFinished(() => rmSync(home, { recursive: true }));

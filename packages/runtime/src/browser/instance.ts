@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -58,13 +58,23 @@ export function startFrom(file: string | undefined): void {
   program = file;
 }
 
+/**
+ * Where the locale is missing or not installed, Chromium drops every file whose name goes beyond ASCII, in silence. Only
+ * the system can tell which locale really holds.
+ */
+function readableNames(): Record<string, string> {
+  if (process.platform !== 'linux') return {};
+  const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8', timeout: 1000 });
+  return /utf-?8/i.test(stdout ?? '') ? {} : { LC_ALL: 'C.UTF-8' };
+}
+
 /** Starts a browser. It ends by itself when this process does, since its pipe closes then. */
 export const launch = (options: LaunchOptions): Instance => launchWith(options.profile, browserFlags(options));
 
 export function launchWith(profile: string, flags: string[], env?: Record<string, string>): Instance {
   prepareProfile(profile);
   const child = spawn(program ?? findBrowser(), flags, {
-    env: { ...process.env, ...env },
+    env: { ...process.env, ...readableNames(), ...env },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is for this process, which then ends the browser in good order.
     detached: process.platform !== 'win32',
