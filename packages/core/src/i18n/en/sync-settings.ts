@@ -1,8 +1,8 @@
 export default {
   同步: 'Sync',
   同步到: 'Sync with',
-  '每台电脑连同一个网盘、同一个文件夹，书库就会一样。登录信息加密保存在这台电脑上。':
-    'Connect each computer to the same drive and folder, and the library is the same on all. The sign-in is stored encrypted on this computer.',
+  '每台电脑连同一个网盘、同一个文件夹，书库就会一样；Zarize 的对话留在各自的电脑上。登录信息加密保存在这台电脑上。':
+    'Connect each computer to the same drive and folder, and the library is the same on all. Zarize’s chats stay on their own computer. The sign-in is stored encrypted on this computer.',
   自动同步: 'Sync automatically',
   '打开 Lumivane 时、改动之后不久，再加上定时': 'At the start, soon after changes, and at intervals',
   同步间隔: 'Sync interval',
