@@ -158,10 +158,14 @@ function dropUnshown(overlay: EditOverlay, cards: ReadonlySet<string>): void {
   const maps = overlay.allMaps();
   const dropped = new Set([...cards].filter((key) => !maps.some((map) => cardsShown(map).has(key))));
   for (const key of dropped) overlay.deleteCard(key);
-  if (dropped.size === 0) return;
-  for (const card of overlay.cardsLinkedTo(dropped)) {
+  if (dropped.size > 0) dropLinks(overlay, dropped);
+}
+
+/** Takes the links to these cards away, and those of the kinds that they describe. */
+export function dropLinks(overlay: EditOverlay, cards: ReadonlySet<string>): void {
+  for (const card of overlay.cardsLinkedTo(cards)) {
     const { links = [], ...rest } = card;
-    const kept = links.filter((link) => !dropped.has(link.to) && !dropped.has(link.v));
+    const kept = links.filter((link) => !cards.has(link.to) && !cards.has(link.v));
     overlay.putCard({ ...rest, ...(kept.length > 0 && { links: kept }) });
   }
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { type Card, cardKey, cardPath, cardToMarkdown, mapKey } from '../formats/index.ts';
-import { addChildNode, createCard, deleteNode, MemoryFS, Vault } from './index.ts';
+import { addChildNode, createCard, deleteNode, type EditOverlay, MemoryFS, Vault } from './index.ts';
 
 let fs: MemoryFS;
 const cards: Record<string, Card> = {};
@@ -62,4 +62,49 @@ it('writes what is typed in a set that is read first while the others are read, 
   disk.resolve();
   await Promise.all([loaded, deleted, added]);
   expect([text(), fs.files.has('Music/cards/new.md'), vault.cards.size]).toEqual([undefined, true, 6]);
+});
+
+it('deletes, moves and undoes in such a set at once, and waits with the rest where others are needed', async () => {
+  const [music, late] = [cardKey(cards.Music!), cardKey(cards.Late!)];
+  const linked = { ...cards.Late!, links: [{ to: music, v: 'L' }] };
+  fs.files.set(cardPath(linked), cardToMarkdown(linked));
+  const disk = Promise.withResolvers<void>();
+  const readText = fs.readText.bind(fs);
+  vi.spyOn(fs, 'readText').mockImplementation(async (path) => {
+    if (path.startsWith('Late/cards/')) await disk.promise;
+    return readText(path);
+  });
+  const vault = new Vault(fs, true);
+  const loaded = vault.load();
+  await vault.readFirst('Music');
+  const [map] = vault.mapsOf('Music');
+  const nodeOf = (card: string) => map!.root.children.find((node) => node.card === card)!.node;
+  const remove = (card: string) => (overlay: EditOverlay) => deleteNode(overlay, mapKey(map!), nodeOf(card));
+  const isThere = () => fs.files.has(cardPath(cards.Music!));
+
+  await vault.editSoon('', remove(music));
+  expect(isThere()).toBe(false);
+  await vault.undo();
+  expect(isThere()).toBe(true);
+  await vault.redo();
+  await vault.settled();
+
+  const order: string[] = [];
+  const waiting = [
+    vault
+      .editSoon('', (overlay) => overlay.putCard({ ...overlay.card(late)!, title: 'Named' }))
+      .then(() => order.push('late')),
+    vault.editSoon('', remove(cardKey(cards.Logic!))).then(() => order.push('after it')),
+    vault.undo().then(() => order.push('undone')),
+  ];
+  await new Promise((done) => setTimeout(done, 20));
+  expect([isThere(), order]).toEqual([false, []]);
+  disk.resolve();
+  await Promise.all([loaded, ...waiting]);
+  expect(order).toEqual(['late', 'after it', 'undone']);
+  expect(vault.card(late)).toMatchObject({ title: 'Named' });
+  expect(vault.card(late)!.links).toBeUndefined();
+  await vault.undo();
+  await vault.undo();
+  expect([isThere(), vault.card(late)!.links]).toEqual([true, linked.links]);
 });

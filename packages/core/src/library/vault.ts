@@ -1,7 +1,10 @@
 import { type Card, isFromAgent, isInnerPath, type MindMap, type SetMeta } from '../formats/index.ts';
+import { tx } from '../i18n/index.ts';
 import { adoptCards, revertWithCards } from './card-moves.ts';
 import { copiesIn, type FileCopy } from './copies.ts';
 import { followToSet, type Seat } from './crossing.ts';
+import { dropLateLinks, editEarly } from './early-edits.ts';
+import { VaultError } from './errors.ts';
 import { conflictsOf, edit, record } from './history.ts';
 import { load, loadCards, loadSet, reloadPaths } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
@@ -94,6 +97,8 @@ export class Vault {
   /** The reading of the rest goes on when it resolves. */
   pause: Promise<void> | undefined;
   private isLoading = false;
+  /** Whether something waits for the rest of the library, which only what is typed may overtake. */
+  private isHeldUp = false;
   private readonly mapsRead = Promise.withResolvers<void>();
   private readonly optimistic = new OptimisticEdits(this);
   private readonly reader: TextReader;
@@ -200,18 +205,20 @@ export class Vault {
   }
 
   /**
-   * Reads the whole library; edits and `settled` wait for all of it. `outlined` is called when the sets and the names of
-   * their sources are there, and maps and cards are read when it is done.
+   * Reads the whole library. What needs more than the sets that are read first waits for all of it. `outlined` is called
+   * when the sets and the names of their sources are there, and maps and cards are read when it is done.
    */
   load(outlined: () => Promise<unknown> = async () => {}): Promise<void> {
     return this.takeTurn(async () => {
       this.isLoading = true;
       const end = async () => {
         this.isLoading = false;
+        this.isHeldUp = false;
       };
       await load(this, outlined, this.mapsRead.resolve).finally(() => this.turns.take(EARLY_EDITS, end));
       this.isWhole = true;
       await finishRelocations(this);
+      await dropLateLinks(this);
       this.announce();
     });
   }
@@ -262,6 +269,24 @@ export class Vault {
     return this.takeTurn(() => edit(this, label, mutate, origin, mergeWith));
   }
 
+  /**
+   * As `edit`, for what people do while the library may still be being read: a change that keeps to the sets that are read
+   * first waits for no others. `mutate` may then run twice.
+   */
+  editSoon<Result>(
+    label: string,
+    mutate: (overlay: EditOverlay) => Result,
+    mergeWith?: (previous: UndoStep) => boolean,
+  ): Promise<Result> {
+    return this.takeEarlyTurn(
+      () => editEarly(this, label, mutate, mergeWith),
+      async () => {
+        if (!this.isWhole) throw new VaultError(tx('书库没能打开'));
+        return edit(this, label, mutate, 'user', mergeWith);
+      },
+    );
+  }
+
   /** As `edit`, for what is typed into a card. In a set that is read first it reaches the disk while the others are read. */
   editCard<Result>(
     card: string,
@@ -308,11 +333,16 @@ export class Vault {
 
   /** The step that was undone, if there was one. */
   undo(): Promise<UndoStep | undefined> {
-    return this.takeTurn(() => revertWithCards(this, false));
+    return this.revertSoon(false);
   }
 
   redo(): Promise<UndoStep | undefined> {
-    return this.takeTurn(() => revertWithCards(this, true));
+    return this.revertSoon(true);
+  }
+
+  private revertSoon(redo: boolean): Promise<UndoStep | undefined> {
+    const revert = () => revertWithCards(this, redo);
+    return this.takeEarlyTurn(async () => ({ result: await revert() }), revert);
   }
 
   /** Names what the next undo (or redo) would overwrite although it was changed elsewhere since. */
@@ -345,9 +375,26 @@ export class Vault {
       begin();
       return this.optimistic.areDue ? this.optimistic.write().then(work) : work();
     };
-    if (!isEarly || !this.isLoading) return this.turns.take(EDITS, run);
-    // By then all may have been read.
-    return this.turns.take(EARLY_EDITS, () => (this.isLoading ? run() : this.turns.take(EDITS, run)));
+    if (isEarly && this.isLoading)
+      // By then all may have been read.
+      return this.turns.take(EARLY_EDITS, () => (this.isLoading ? run() : this.turns.take(EDITS, run)));
+    this.isHeldUp ||= this.isLoading;
+    return this.turns.take(EDITS, run);
+  }
+
+  /** While the library is being read, `early` is tried first. Where that gives null, `work` waits, with all that follows. */
+  private async takeEarlyTurn<Result>(
+    early: () => Promise<{ result: Result } | null>,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    if (!this.isLoading) return this.takeTurn(work);
+    const turn = await this.turns.take(EARLY_EDITS, async () => {
+      const canBeEarly = this.isLoading && !this.isHeldUp;
+      if (canBeEarly && this.optimistic.areDue) await this.optimistic.write();
+      // In an object, or this turn would wait for it, and the library for this turn.
+      return (canBeEarly && (await early())) || { later: this.takeTurn(work) };
+    });
+    return 'later' in turn ? turn.later : turn.result;
   }
 
   createSet(name: string, more?: Partial<SetMeta>): Promise<SetEntry> {
@@ -548,7 +595,10 @@ export class Vault {
 
   /** Resolves when the edits and moves that have begun are done. */
   settled(): Promise<void> {
-    return this.takeTurn(async () => {});
+    return this.takeEarlyTurn(
+      async () => ({ result: undefined }),
+      async () => {},
+    );
   }
 
   /**

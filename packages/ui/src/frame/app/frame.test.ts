@@ -142,7 +142,7 @@ describe('opening a library', () => {
     expect(app().screen).toBe('set');
   });
 
-  it('opens the set that is wanted while the rest is still being read, and writes only when all is there', async () => {
+  it('opens the set that is wanted while the rest is still being read, and writes elsewhere only when all is there', async () => {
     lastScreen.set({ screen: 'set', set: 'music', source: null, map: null, view: 'read' });
     registerView('main', { id: 'shelf', label: () => '', component: () => null });
     const disk = Promise.withResolvers<void>();
@@ -162,16 +162,20 @@ describe('opening a library', () => {
     app().goLibrary();
 
     const [card] = vault.cards.values();
-    const former = files.files.get(`music/cards/${card!.id}.md`);
-    const writing = app().edit('', (overlay) => overlay.putCard({ ...card!, title: 'Later' }));
+    const text = () => files.files.get(`music/cards/${card!.id}.md`);
+    await app().edit('', (overlay) => overlay.putCard({ ...card!, title: 'At once' }));
+    expect(text()).toContain('At once');
+    const writing = app().edit('', (overlay) => {
+      if (overlay.allCards().length > 1) overlay.putCard({ ...card!, title: 'Later' });
+    });
     await new Promise((done) => setTimeout(done, 20));
-    expect(files.files.get(`music/cards/${card!.id}.md`)).toBe(former);
+    expect(text()).toContain('At once');
     expect(useUnsaved.getState().size, 'changes for which the window waits before it closes').toBe(1);
     const renaming = app().edit('', (overlay) => overlay.putCard({ ...card!, title: 'Undone' }));
     const undone = runUndo(false);
     disk.resolve();
     await Promise.all([writing, renaming, undone]);
-    expect(files.files.get(`music/cards/${card!.id}.md`)).toContain('Later');
+    expect(text()).toContain('Later');
     expect(app()).toMatchObject({ localReadingDeferred: false, screen: 'library' });
     expect(vault.cards.size).toBe(2);
   });

@@ -37,12 +37,11 @@ export function libraryActions(set: (fields: Partial<AppState>) => void, get: ()
       if (!localReadingDeferred) return awaitChange(vault.edit(label, mutator, 'user', mergeWith));
       const loaded = loadDeferredLibrary();
       // It takes its turn now: an undo that follows is meant for it.
-      const whenWhole: typeof mutator = (overlay) => {
-        if (!vault.isWhole) throw new Error(tx('书库没能打开'));
-        return mutator(overlay);
-      };
-      const change = vault.edit(label, whenWhole, 'user', mergeWith);
-      return awaitChange(Promise.all([change, loaded]).then(([result]) => result));
+      const change = vault.editSoon(label, mutator, mergeWith);
+      // Where the library can't be opened, that is the reason to tell.
+      const explained = change.catch((error) => loaded.then(() => Promise.reject(error)));
+      loaded.catch(() => {});
+      return awaitChange(explained);
     },
     resolveUndoConflict: (answer) => {
       set({ undoConflict: null });
