@@ -11,11 +11,13 @@ const LEADING = 'a, button, [data-href], [data-target]';
 
 /** Whether the person's last press or key was meant for the field that has the focus, and not to lead elsewhere. */
 let isWriting = false;
+let enteredAt = -Infinity;
 
 const onInput = () => {
   isWriting = true;
 };
 const onKeyDown = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) => {
+  if (key === 'Enter') enteredAt = performance.now();
   isWriting = isComposing || !(ctrlKey || metaKey || altKey || key === 'Enter' || key === 'Escape');
 };
 const onPointerDown = ({ target }: Event) => {
@@ -56,6 +58,16 @@ function stillThere(element: Element | null): Element | null {
   return null;
 }
 
+const DOUBLE_PRESS = 400;
+
+/** The second of two quick Enters is meant for the dialog that the first has closed, not for the button that opened it. */
+function ignoreSecondEnter(button: HTMLElement): void {
+  const second = new AbortController();
+  const ignore = (event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault();
+  button.addEventListener('keydown', ignore, { signal: second.signal });
+  setTimeout(() => second.abort(), DOUBLE_PRESS);
+}
+
 /**
  * Keeps the keyboard inside an element while it is shown, and gives the focus back afterwards. With `waits` it takes the
  * focus only once somebody moves there.
@@ -85,7 +97,9 @@ export function useFocusInside(ref: RefObject<HTMLElement | null>, waits = false
       // What was opened from here may have taken the focus already.
       if (document.activeElement !== document.body && document.activeElement !== null) return;
       const place = stillThere(former);
-      if (place instanceof HTMLElement) place.focus({ preventScroll: true });
+      if (!(place instanceof HTMLElement)) return;
+      place.focus({ preventScroll: true });
+      if (place.matches('a, button') && performance.now() - enteredAt < DOUBLE_PRESS) ignoreSecondEnter(place);
     };
   }, [ref, former, waits]);
 }

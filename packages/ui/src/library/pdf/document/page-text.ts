@@ -1,5 +1,6 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { asTypedHan } from '@lumivane/core/text';
+import { joinAccents } from './accents.ts';
 import { FIELD_FONT, FIELD_STYLE, fieldRuns } from './fields.ts';
 import { withoutHiddenLayers } from './layers.ts';
 import type { PdfDocument, PdfPage } from './open.ts';
@@ -64,6 +65,7 @@ export async function shownText(
 ): Promise<Pick<PageText, 'runs' | 'styles' | 'lang'>> {
   const { items, styles, lang } = await page.getTextContent();
   const runs = items.filter((item) => 'str' in item);
+  joinAccents(runs);
   // Either is worth less than the page's own text.
   const shown = await withoutHiddenLayers(opened, page, runs).catch(() => runs);
   const fields = await fieldRuns(opened, page).catch(() => []);
