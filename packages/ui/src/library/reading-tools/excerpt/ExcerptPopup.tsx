@@ -88,13 +88,15 @@ export function ExcerptPopup({
     const [frame, room] = [column.current, view.current].map((element) => element?.getBoundingClientRect());
     const element = popup.current;
     if (!frame || !room || !element) return;
-    element.style.maxWidth = `${room.width - 2 * EDGE}px`;
+    // Without the scroll bar.
+    const right = room.left + view.current!.clientWidth;
+    element.style.maxWidth = `${right - room.left - 2 * EDGE}px`;
     const { offsetWidth: width, offsetHeight: height } = element;
     const [first, last] = [room.top + EDGE, room.bottom - EDGE - height];
     const above = y - height - GAP;
     const below = bottom === undefined ? last : bottom + GAP;
     const top = above < first && below <= last ? below : Math.max(first, Math.min(above, last));
-    const left = Math.max(room.left + EDGE, Math.min(x - width / 2, room.right - EDGE - width));
+    const left = Math.max(room.left + EDGE, Math.min(x - width / 2, right - EDGE - width));
     element.style.left = `${left - frame.left}px`;
     element.style.top = `${top - frame.top}px`;
   }, [x, y, bottom, column, view]);
