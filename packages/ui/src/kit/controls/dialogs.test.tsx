@@ -42,34 +42,32 @@ function Nest({ onClosed }: { onClosed: (name: string) => void }) {
   );
 }
 
-describe('a dialog that Enter answers', () => {
-  function Opener() {
-    const [open, setOpen] = useState(false);
-    return (
-      <>
-        <button type="button" onClick={() => setOpen(true)}>
-          open
-        </button>
-        {open && <PromptDialog title="name" ok="ok" onDone={() => setOpen(false)} />}
-      </>
-    );
-  }
+function Opener() {
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <button type="button" onClick={() => setOpen(true)}>
+        open
+      </button>
+      {open && <PromptDialog title="name" initial="" ok="ok" onDone={() => setOpen(false)} />}
+    </>
+  );
+}
 
-  it('is not opened again by a second press', () => {
-    show(<Opener />);
-    const opener = find('button');
-    const enter = () => {
-      const event = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
-      act(() => void document.activeElement!.dispatchEvent(event));
-      return event;
-    };
-    opener.focus();
-    act(() => opener.click());
-    enter();
-    act(() => find<HTMLFormElement>('form').requestSubmit());
-    expect(document.activeElement).toBe(opener);
-    expect(enter().defaultPrevented).toBe(true);
-  });
+it('a dialog that Enter has answered is not opened again by a second press', () => {
+  show(<Opener />);
+  const opener = find('button');
+  const enter = () => {
+    const event = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
+    act(() => void document.activeElement!.dispatchEvent(event));
+    return event;
+  };
+  opener.focus();
+  act(() => opener.click());
+  enter();
+  act(() => find<HTMLFormElement>('form').requestSubmit());
+  expect(document.activeElement).toBe(opener);
+  expect(enter().defaultPrevented).toBe(true);
 });
 
 describe('layers', () => {

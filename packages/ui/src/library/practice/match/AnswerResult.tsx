@@ -37,7 +37,10 @@ export function AnswerResult({ practice, match, result }: { practice: SetPractic
       <div className="match-verdict" data-verdict={grade.verdict} role="status">
         <strong>{verdictLabel(result)}</strong>
         <span>
-          {[grade.category, hints > 0 && grade.score > 0 && tx('用了提示，记 {v0}%', { v0: percent(hintFactor(hints)) })]
+          {[
+            grade.category,
+            hints > 0 && grade.score > 0 && tx('用了提示，记 {v0}%', { v0: percent(hintFactor(hints)) }),
+          ]
             .filter(Boolean)
             .join(' · ')}
         </span>
