@@ -91,6 +91,9 @@ export function toolGroupLabel(kind: ActionKind | undefined, calls: ToolCall[], 
   const first = calls[0]!;
   const count = { n: calls.length };
   const single = calls.length === 1 && first.detail ? shownDetail(first) : '';
+  // Several changes of one file are still one file.
+  const files = { n: new Set(calls.map((call) => call.detail || call)).size };
+  const file = files.n === 1 && first.detail ? shownDetail(first) : '';
   switch (kind) {
     case 'search':
       if (!single) return tx('已搜索 {n} 次网页', count);
@@ -98,12 +101,12 @@ export function toolGroupLabel(kind: ActionKind | undefined, calls: ToolCall[], 
     case 'fetch':
       return single ? tx('已读取网页 {u}', { u: single }) : tx('已读取 {n} 个网页', count);
     case 'read':
-      return single ? tx('已读取 {f}', { f: single }) : tx('已读取 {n} 个文件', count);
+      return file ? tx('已读取 {f}', { f: file }) : tx('已读取 {n} 个文件', files);
     case 'write':
-      if (calls.every(createsFile)) return single ? tx('已创建 {f}', { f: single }) : tx('已创建 {n} 个文件', count);
-      return single ? tx('已写入 {f}', { f: single }) : tx('已写入 {n} 个文件', count);
+      if (calls.every(createsFile)) return file ? tx('已创建 {f}', { f: file }) : tx('已创建 {n} 个文件', files);
+      return file ? tx('已写入 {f}', { f: file }) : tx('已写入 {n} 个文件', files);
     case 'edit':
-      return single ? tx('已修改 {f}', { f: single }) : tx('已修改 {n} 个文件', count);
+      return file ? tx('已修改 {f}', { f: file }) : tx('已修改 {n} 个文件', files);
     case 'run':
       return count.n === 1 ? tx('已运行 1 个命令') : tx('已运行 {n} 个命令', count);
     case 'find':
