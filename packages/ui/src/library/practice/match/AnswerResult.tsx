@@ -17,7 +17,7 @@ const verdictLabel = ({ skipped, grade }: Result): string =>
   skipped ? tx('没有作答') : { correct: tx('答对了'), partial: tx('对了一部分'), wrong: tx('答错了') }[grade.verdict];
 
 export function AnswerResult({ practice, match, result }: { practice: SetPractice; match: Match; result: Result }) {
-  const { it, grade, answer, image, hints, picked, delta, skipped } = result;
+  const { it, grade, answer, image, hints, picked, delta } = result;
   const hidden = usePracticeStore((store) => store.state.hidden.has(it.id));
   const [hiding, setHiding] = useState(false);
   const origin = originOf(it, practice.set);
