@@ -16,7 +16,7 @@ export default {
   '这段对话的文件读不出来，已原样保留：{path}': 'This chat’s file can’t be read. It was left as it is: {path}',
   '恢复文件时中断了，可能只恢复了一部分。请再回退一次。':
     'Restoring the files was interrupted, so perhaps only some are back. Please rewind again.',
-  '这一轮被中断了，没有做完。可以点重试。': 'This turn was interrupted before it finished. You can try again.',
+  '这一轮被中断了，没有做完。': 'This turn was interrupted before it finished.',
   '这一轮没有收到模型的回复（模型什么都没返回）。可以点重试；总是这样的话，换个模型试试，或者检查 Reruvovid 的系统提示词和工具。':
     'The model returned nothing for this turn. You can try again; if it keeps happening, try another model, or check Reruvovid’s system prompt and tools.',
   '这一轮没有收到模型的回复（模型什么都没返回）。可以点重试，或换个模型试试。':

@@ -108,7 +108,7 @@ function settleAnswer(answer: ChatMessage, last: Message | undefined): ChatMessa
   if (closed.error) return closed;
   if (reply?.stopReason === 'aborted') return { ...closed, note: tx('已停止') };
   if ((reply?.stopReason === 'stop' || reply?.stopReason === 'length') && !isEmptyAnswer(closed)) return closed;
-  return { ...closed, error: tx('这一轮被中断了，没有做完。可以点重试。') };
+  return { ...closed, error: tx('这一轮被中断了，没有做完。') };
 }
 
 /** Saved messages as they stand when no turn runs. `last` is the last entry of a history that is newer than they are. */
