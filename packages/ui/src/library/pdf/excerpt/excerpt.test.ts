@@ -3,7 +3,7 @@ import { layPages } from '../pages/layout.ts';
 import { pagePieces } from '../pages/pieces.ts';
 import { boxSegments } from './area.ts';
 import { nearestRun, type RunBox } from './nearest-text.ts';
-import { cleanSelectedText, runningMarkdown } from './selected-text.ts';
+import { cleanSelectedText, runningMarkdown, selectedMarkdown } from './selected-text.ts';
 
 it.each([
   ['an exam-\nple of well-known  words', 'an example of well-known words'],
@@ -20,6 +20,19 @@ it.each([
   ['the command \\alpha and `code`', 'the command \\alpha and \\`code\\`'],
 ])('writes %j as markdown', (text, markdown) => {
   expect(runningMarkdown(text)).toBe(markdown);
+});
+
+it.each([
+  ['h(t) = h _∞ + (h _0 − h _∞ ) e ^− ^λt', '$h(t) = h_{\\infty }+ (h_{0}- h_{\\infty }) e^{-\\lambda t}$'],
+  ['σ _k ^2 ≤ x', '$\\sigma _{k}^{2}\\leq x$'],
+  ['σ _k ^2 _m ≤ x', '$\\sigma k2m\\leq x$'],
+  ['as others found. ^1', 'as others found.1'],
+])('keeps what %j has below and above its line', (written, markdown) => {
+  const pieces = written.split(/ (?=[_^])|(?<=[_^]\S+) /).map((part) => {
+    const script = ({ _: 'sub', '^': 'sup' } as const)[part[0]!];
+    return { text: script ? part.slice(1) : part, x: 0, advance: 1, script };
+  });
+  expect(selectedMarkdown([{ pieces, isCut: false, isCode: false }])).toBe(markdown);
 });
 
 it('takes the text that is meant beside it', () => {

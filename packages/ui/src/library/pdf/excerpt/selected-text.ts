@@ -16,12 +16,36 @@ export const cleanSelectedText = (text: string): string =>
     .replace(/\s+/g, ' ')
     .trim();
 
-type Words = Pick<SelectedPiece, 'text' | 'x' | 'advance'>;
+type Words = Pick<SelectedPiece, 'text' | 'x' | 'advance' | 'script'>;
 type Line = Pick<SelectedLine, 'isCut' | 'isCode'> & { pieces: Words[] };
 
 /** The words of lines, each line on its own. */
 export const plainText = (lines: readonly Line[]): string =>
   lines.map(({ pieces }) => pieces.map(({ text }) => text).join('')).join('\n');
+
+/** These enclose what is set lower or higher, until it is known whether that is part of a formula. */
+const SCRIPTS = { sub: '\ufde0', sup: '\ufde1' };
+const SCRIPT_END = '\ufde2';
+const MARKS = /[\ufde0-\ufde2]/g;
+const BETWEEN_SAME = /(?<=([\ufde0\ufde1])[^\ufde0-\ufde2]*)\ufde2\s*\1/g;
+/** TeX takes no third one on the same letter. */
+const SCRIPT = '[\ufde0\ufde1][^\ufde0-\ufde2]+\ufde2';
+const WHOLE = new RegExp(`^(?:[^\ufde0-\ufde2]|${SCRIPT}(?:\\s*${SCRIPT})?(?!\\s*[\ufde0\ufde1]))*$`);
+
+const textWithScripts = (lines: readonly Line[]): string =>
+  lines
+    .map(({ pieces }) =>
+      pieces
+        .map(({ text, script }) => (script && text.trim() ? SCRIPTS[script] + text.trim() + SCRIPT_END : text))
+        .join('')
+        .replace(BETWEEN_SAME, ''),
+    )
+    .join('\n');
+
+const texScripts = (formula: string): string =>
+  WHOLE.test(formula)
+    ? formula.replaceAll(SCRIPTS.sub, '_{').replaceAll(SCRIPTS.sup, '^{').replaceAll(SCRIPT_END, '}')
+    : formula.replace(MARKS, '');
 
 /** Typesetters print these in place of the quotation marks that programs know. */
 const asTyped = (code: string): string => code.replace(/\u2019/g, "'").replace(/[\u201c\u201d]/g, '"');
@@ -55,14 +79,14 @@ export const runningMarkdown = (text: string): string =>
     .split(/(\$[^$]*\$)/)
     .map((part, index) =>
       index % 2
-        ? part.replace(HIDDEN_SIGNS, (hidden) => TEX_OF[signOf(hidden)] ?? `\\${signOf(hidden)}`)
-        : escapeMarkdown(part.replace(HIDDEN_SIGNS, signOf)),
+        ? texScripts(part).replace(HIDDEN_SIGNS, (hidden) => TEX_OF[signOf(hidden)] ?? `\\${signOf(hidden)}`)
+        : escapeMarkdown(part.replace(MARKS, '').replace(HIDDEN_SIGNS, signOf)),
     )
     .join('');
 
 /** The markdown of selected lines: code keeps its lines, all else becomes running text. */
 export function selectedMarkdown(lines: readonly Line[]): string {
-  if (lines.length < 2) return runningMarkdown(cleanSelectedText(plainText(lines)));
+  if (lines.length < 2) return runningMarkdown(cleanSelectedText(textWithScripts(lines)));
   const blocks: Line[][] = [];
   for (const line of lines) {
     const open = blocks.at(-1);
@@ -71,7 +95,7 @@ export function selectedMarkdown(lines: readonly Line[]): string {
   }
   return blocks
     .map((block) =>
-      block[0]!.isCode ? fencedCode(codeOf(block)) : runningMarkdown(cleanSelectedText(plainText(block))),
+      block[0]!.isCode ? fencedCode(codeOf(block)) : runningMarkdown(cleanSelectedText(textWithScripts(block))),
     )
     .filter(Boolean)
     .join('\n\n');
