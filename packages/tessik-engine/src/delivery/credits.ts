@@ -1,6 +1,7 @@
 import type { Context, Song } from '../engine/index.ts';
 import { describeVoice, type VoiceDescription } from '../singer/index.ts';
 import { isCatalogued, locatorOf } from '../sound/index.ts';
+import { recordedSounds } from './recorded-sounds.ts';
 
 /** Folders of the project with what was made in it. */
 const OWN = /^(recordings|bounces)\//;
@@ -8,11 +9,11 @@ const OWN = /^(recordings|bounces)\//;
 /** The recorded voices that sing in a song, each with one of its tracks. */
 export async function singersIn(
   context: Context,
-  song: Pick<Song, 'folder' | 'tables'>,
+  song: Pick<Song, 'folder' | 'tables' | 'record'>,
 ): Promise<{ trackId: string; voice: VoiceDescription }[]> {
   const locate = locatorOf(context, song);
   const tracks = new Map(
-    Object.values(song.tables.tracks).flatMap(({ id, kind, vocal }) => {
+    [...Object.values(song.tables.tracks), ...recordedSounds(song)].flatMap(({ id, kind, vocal }) => {
       const { packId, path } = vocal?.voicebank ?? {};
       return kind === 'vocal' && path ? [[locate({ ...(packId && { packId }), path }), id] as const] : [];
     }),
@@ -24,8 +25,8 @@ export async function singersIn(
 }
 
 /** The packs of the catalogue that a song plays, each with its tracks. */
-function packsIn(context: Context, { tables }: Pick<Song, 'tables'>) {
-  const tracks = Object.values(tables.tracks);
+function packsIn(context: Context, song: Pick<Song, 'tables' | 'record'>) {
+  const tracks = [...Object.values(song.tables.tracks), ...recordedSounds(song)];
   const packOf = ({ kind, instrument, vocal }: (typeof tracks)[number]) =>
     (kind === 'vocal' ? vocal?.voicebank : instrument?.asset)?.packId;
   return [...Map.groupBy(tracks, packOf)].flatMap(([pack, own]) =>
@@ -37,7 +38,7 @@ function packsIn(context: Context, { tables }: Pick<Song, 'tables'>) {
  * The packs that have to be named, and the recordings and voices that came from elsewhere. Of most of these nobody but
  * the user knows whether they may be released.
  */
-export async function creditsOf(context: Context, song: Pick<Song, 'folder' | 'tables'>) {
+export async function creditsOf(context: Context, song: Pick<Song, 'folder' | 'tables' | 'record'>) {
   const refs = packsIn(context, song);
   const known = new Set(refs.flatMap(({ trackIds }) => trackIds));
   const found = new Map(Object.values(song.tables.audioClips).map(({ source, trackId }) => [source.path, trackId]));

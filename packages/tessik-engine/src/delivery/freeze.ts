@@ -13,6 +13,7 @@ import {
   toolOf,
 } from '../engine/index.ts';
 import { encode } from './encoder.ts';
+import { keepSound } from './recorded-sounds.ts';
 import { withRendered } from './rendering.ts';
 
 /** The track's sound after its effects and before its fader, as a file in the project's folder. */
@@ -97,6 +98,7 @@ const oneFreeze = (context: Context) =>
         transact([setFrozen(path)]);
         return { ok: true, frozen: true, path };
       }
+      keepSound(song, path, track);
       const clips = song.rowsOf('clips', trackId).map(({ id }) => id);
       const recordings = song.rowsOf('audioClips', trackId).map(({ id }) => id);
       transact([

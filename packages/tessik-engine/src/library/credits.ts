@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { sizeOf } from '@lumivane/downloads';
-import { singersIn } from '../delivery/index.ts';
+import { recordedSounds, singersIn } from '../delivery/index.ts';
 import type { Context, Song } from '../engine/index.ts';
 import { creditOf } from '../singer/index.ts';
 import { Catalogue, type CatalogueFile, type CataloguePack, filesFor } from './catalogue/catalogue.ts';
@@ -31,10 +31,10 @@ const assetOf = ({ kind, instrument, vocal }: Song['tables']['tracks'][string]) 
   kind === 'vocal' ? vocal?.voicebank : instrument?.asset;
 
 /** The credits for packs of the catalogue, one for each pack and each author in it. */
-export async function creditsFor(context: Context, { tables }: Pick<Song, 'tables'>, lang = context.lang()) {
+export async function creditsFor(context: Context, song: Pick<Song, 'tables' | 'record'>, lang = context.lang()) {
   const catalogue = new Catalogue(context);
   const { libraryRoot } = context.options;
-  const tracks = Object.values(tables.tracks);
+  const tracks = [...Object.values(song.tables.tracks), ...recordedSounds(song)];
   const credits: Credit[] = [];
 
   async function add(pack: CataloguePack, installed: Installed | undefined, used: typeof tracks): Promise<void> {

@@ -41,6 +41,13 @@ test('a folder with a voice is one singer, who is heard, hired, named and missed
   expect(await ask('credits')).toMatchObject({ text: expect.stringContaining(credit) });
   const { path } = await music.call<{ path: string }>('export.credits', { path: join(music.folder, 'credits.txt') });
   expect(await readFile(path, 'utf8')).toContain(credit);
+  // Turned into a recording, it is still this singer's voice.
+  const note = { onsetTickInBar: 0, durationTicks: 960, midiPitch: 55, lyric: { text: 'la' } };
+  await music.edit({ cmd: 'writeBarClip', trackId, startBar: 1, endBar: 1, bars: [{ barNumber: 1, notes: [note] }] });
+  await music.call('project.tool', { name: 'tessik_freeze_track', args: { trackId, action: 'commit' } });
+  expect(await ask('credits')).toMatchObject({ text: expect.stringContaining(credit) });
+  expect(await ask('audit')).toMatchObject({ packs: [{ id: 'builtin' }, { tracks: [{ id: trackId }] }] });
+  await music.call('project.undo');
 
   await rm(folder, { recursive: true });
   expect(await ask('missing')).toMatchObject({ missing: [{ path: 'somebody', tracks: [trackId] }] });

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
+import { recordedSounds } from '../../delivery/index.ts';
 import type { Song } from '../../engine/index.ts';
 import { creditOf } from '../../singer/index.ts';
 import { locatorOf } from '../../sound/index.ts';
@@ -30,12 +31,13 @@ function noticeOf(packs: readonly { name: string; restrictions: readonly string[
     .join('\n');
 }
 
-/** The sounds that a song uses, by pack, and whether their files are there. */
-async function usedBy(host: Host, song: Song | undefined) {
+/** The sounds that a song uses, by pack, and whether their files are there. `recorded` adds what recordings are made of. */
+async function usedBy(host: Host, song: Song | undefined, { recorded = false } = {}) {
   if (!song) throw new Refused('no_project', 'no project');
   const locate = locatorOf(host.context, song);
   const all = await host.packs.all();
-  return Object.values(song.tables.tracks).flatMap((track) => {
+  const tracks = [...Object.values(song.tables.tracks), ...(recorded ? recordedSounds(song) : [])];
+  return tracks.flatMap((track) => {
     const { instrument, kind, vocal } = track;
     const { packId, path } = vocal?.voicebank ?? {};
     // Without a recorded voice the engine's own sings.
@@ -137,7 +139,7 @@ export const songVerbs = (host: Host): Verbs => {
       };
     },
     async audit(_, __, song) {
-      const used = Map.groupBy(await usedBy(host, song), ({ pack }) => pack);
+      const used = Map.groupBy(await usedBy(host, song, { recorded: true }), ({ pack }) => pack);
       const found = [...used].flatMap(([pack, uses]) =>
         pack ? [{ ...aboutPack(pack, uses[0].isInstalled), uses }] : [],
       );
@@ -173,7 +175,7 @@ export const songVerbs = (host: Host): Verbs => {
       };
     },
     async credits(_, __, song) {
-      const all = await usedBy(host, song);
+      const all = await usedBy(host, song, { recorded: true });
       const credits = song ? await creditsFor(host.context, song) : [];
       const credited = new Set(credits.flatMap(({ trackIds }) => trackIds));
       const others = new Set(all.flatMap(({ pack, track }) => (pack && !credited.has(track.id) ? [pack] : [])));
