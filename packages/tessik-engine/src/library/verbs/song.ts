@@ -31,7 +31,7 @@ function noticeOf(packs: readonly { name: string; restrictions: readonly string[
     .join('\n');
 }
 
-/** The sounds that a song uses, by pack, and whether their files are there. `recorded` adds what recordings are made of. */
+/** The sounds that a song plays, by pack, and whether their files are there. `recorded` adds those in recordings. */
 async function usedBy(host: Host, song: Song | undefined, { recorded = false } = {}) {
   if (!song) throw new Refused('no_project', 'no project');
   const locate = locatorOf(host.context, song);
