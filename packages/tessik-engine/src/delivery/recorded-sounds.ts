@@ -10,7 +10,7 @@ const assetIn = ({ kind, instrument, vocal }: Sound) => (kind === 'vocal' ? voca
 
 /** Whoever has written the song's file. */
 function isSound(value: unknown): value is Sound {
-  const { packId, path } = { packId: '', ...assetIn((value ?? {}) as Sound) };
+  const { packId = '', path }: { packId?: unknown; path?: unknown } = assetIn((value ?? {}) as Sound) ?? {};
   return typeof packId === 'string' && typeof path === 'string';
 }
 
