@@ -123,7 +123,13 @@ const types = ['main_frame', 'sub_frame', 'media', 'xmlhttprequest', 'object', '
 chrome.tabs.onUpdated.addListener((tabId, { title, favIconUrl }) => (title || favIconUrl) && report('tab')({ tabId, title, favIconUrl }));
 chrome.tabs.onZoomChange.addListener(report('zoom'));
 chrome.cookies.onChanged.addListener(report('cookie'));
-chrome.webRequest.onResponseStarted.addListener(report('response'), { urls, types }, ['responseHeaders']);
+const media = /mpegurl|dash|video|audio|octet-stream/i;
+const mediaFile = /\\.(m3u8|mpd|mp4|m4v|webm|mov|mkv|mp3|m4a|og[ga]|opus|wav|flac)(\\?|$)/i;
+const typeOf = ({ responseHeaders = [] }) => responseHeaders.find(({ name }) => /^content-type$/i.test(name))?.value ?? '';
+// A page may load hundreds of files. Of those that are no documents, only what can be sound or video is asked for.
+const onResponse = (details) =>
+  (details.type === 'main_frame' || media.test(typeOf(details)) || mediaFile.test(details.url)) && report('response')(details);
+chrome.webRequest.onResponseStarted.addListener(onResponse, { urls, types }, ['responseHeaders']);
 chrome.webRequest.onErrorOccurred.addListener(report('failure'), { urls, types: ['main_frame'] });
 `,
     'clipboard.html': '<textarea></textarea><script src="clipboard.js"></script>',
