@@ -235,9 +235,9 @@ export class Vault {
     this.announce();
   }
 
-  /** Keeps the reading of the whole library back for so many milliseconds, while the page draws what was read first. */
-  pauseReading(time: number): void {
-    const pause = new Promise<void>((resolve) => setTimeout(resolve, time)).then(() => {
+  /** Keeps the reading of the whole library back until this resolves, while the page draws what was read first. */
+  pauseReading(until: Promise<void>): void {
+    const pause = until.then(() => {
       if (this.pause === pause) this.pause = undefined;
     });
     this.pause = pause;

@@ -6,6 +6,7 @@ const PATIENCE = 300;
 
 /** In which a set that was read first is drawn, undisturbed by the rest. */
 const DRAWING = 1000;
+const drawing = (): Promise<void> => new Promise((resolve) => setTimeout(resolve, DRAWING));
 
 const waiting = new WeakMap<Vault, () => void>();
 const early = new WeakSet<Vault>();
@@ -14,7 +15,7 @@ const early = new WeakSet<Vault>();
 export async function readFirst(vault: Vault, set: string): Promise<void> {
   if (!vault.sets.has(set)) return;
   await vault.readFirst(set);
-  if (early.has(vault)) vault.pauseReading(DRAWING);
+  if (early.has(vault)) vault.pauseReading(drawing());
   setTimeout(() => waiting.get(vault)?.(), PATIENCE);
 }
 
@@ -24,7 +25,7 @@ export const firstSetRead = (vault: Vault): Promise<void> => new Promise((resolv
 /** The library opens although only some of its sets have been read. */
 export function openEarly(vault: Vault): void {
   early.add(vault);
-  vault.pauseReading(DRAWING);
+  vault.pauseReading(drawing());
 }
 
 export const hasOpenedEarly = (vault: Vault | null): boolean => vault !== null && early.has(vault);
