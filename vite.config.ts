@@ -42,6 +42,8 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 4000,
     rolldownOptions: {
+      // Borders between folders need their re-exports, and the hint would greet everybody at the first start.
+      checks: { ineffectiveChunkOptimization: false },
       // What needs little of a folder, from the start, must not bring the whole one along: a phone's login all of the library.
       treeshake: {
         moduleSideEffects: [
