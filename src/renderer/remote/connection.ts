@@ -4,6 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import { type DeviceRights, framePieces, type HelloFrame, withBytes } from '@lumivane/core/remote';
 import { fetchBytes } from './bytes-apart.ts';
 import { HANDSHAKE_TIMEOUT_MS, isRefused, type PageLogin } from './login.ts';
+import { createOutgoing } from './outgoing.ts';
 
 const TURN_ACK_TIMEOUT_MS = 20_000;
 const ACK_MS = 1000;
@@ -88,6 +89,7 @@ export function createConnection(ports: ConnectionPorts) {
   const { login, showBanner } = ports;
   const cid = Math.random().toString(36).slice(2) + Date.now().toString(36);
   const pending = new Map<number, PendingCall>();
+  const outgoing = createOutgoing();
   const listeners = new Map<string, Set<Listener>>();
   const lastOf = new Map<string, unknown[]>();
   let calls = 0;
@@ -122,6 +124,7 @@ export function createConnection(ports: ConnectionPorts) {
     const call = pending.get(id);
     if (!call) return;
     pending.delete(id);
+    outgoing.forget(id);
     clearTimeout(call.timer);
     if (!('e' in frame)) return call.resolve(frame.v);
     const text = call.isTurn ? String(frame.e) : `Error invoking remote method: ${frame.e}`;
@@ -153,7 +156,8 @@ export function createConnection(ports: ConnectionPorts) {
   function hear(raw: Record<string, unknown>) {
     heard++;
     heardAt = Date.now();
-    const { n, id, apart } = raw;
+    const { n, id, apart, part, held } = raw;
+    if (typeof part === 'number' && typeof held === 'number') return outgoing.confirm(part, held);
     if (typeof n === 'number') {
       if (n <= lastN) return;
       lastN = n;
@@ -194,7 +198,7 @@ export function createConnection(ports: ConnectionPorts) {
     await ipc.invoke('vault:current');
     for (const [id, call] of unanswered) {
       pending.set(id, call);
-      if (isOpen()) sock?.send(call.text);
+      outgoing.add({ id, text: call.text });
     }
     await startAnew();
   }
@@ -227,7 +231,8 @@ export function createConnection(ports: ConnectionPorts) {
     sock = socket;
     heardAt = Date.now();
     ackedN = 0;
-    for (const { text } of pending.values()) socket.send(text);
+    const unanswered = [...pending].map(([id, { text }]) => ({ id, text }));
+    outgoing.attach(socket, unanswered, next.resumed);
     showBanner();
     return true;
   }
@@ -378,7 +383,7 @@ export function createConnection(ports: ConnectionPorts) {
             reject(new Error(tx('电脑还未确认收到。消息已保留，可以重试。')));
           }, TURN_ACK_TIMEOUT_MS);
         pending.set(id, call);
-        if (isOpen()) sock?.send(text);
+        if (isOpen()) outgoing.add({ id, text });
       });
     },
     on(channel, listener) {

@@ -9,7 +9,21 @@ export interface CallFrame {
   a: unknown[];
 }
 
-export type PageFrame = CallFrame | { ack: number };
+/** A piece of a long call's text, `of` characters in all. The computer answers with a `HeldFrame`. */
+export interface PartFrame {
+  part: number;
+  at: number;
+  of: number;
+  text: string;
+}
+
+/** How many characters of a call's text the computer has. */
+export interface HeldFrame {
+  part: number;
+  held: number;
+}
+
+export type PageFrame = CallFrame | PartFrame | { ack: number };
 
 /** What this computer offers beyond the ordinary calls. */
 export interface HostCapabilities {

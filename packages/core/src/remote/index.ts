@@ -25,10 +25,12 @@ export type {
   CallFrame,
   DeviceRights,
   EventFrame,
+  HeldFrame,
   HelloFrame,
   HostCapabilities,
   HostFrame,
   PageFrame,
+  PartFrame,
   ReplyFrame,
 } from './frames.ts';
 export {

@@ -1,6 +1,12 @@
 import { hostname } from 'node:os';
 import { isRecord } from '@lumivane/core/formats';
-import { type CallFrame, type HostCapabilities, openFrame } from '@lumivane/core/remote';
+import {
+  type CallFrame,
+  type HeldFrame,
+  type HostCapabilities,
+  openFrame,
+  type PartFrame,
+} from '@lumivane/core/remote';
 import type { AppWindow } from '@lumivane/runtime';
 import type { WebSocket } from 'ws';
 import type { BytesApart, PageAbout } from '../door/index.ts';
@@ -35,6 +41,11 @@ function bytesOf(base64: string): Uint8Array {
 const isCall = (frame: unknown): frame is CallFrame =>
   isRecord(frame) && typeof frame.id === 'number' && typeof frame.ch === 'string';
 
+const isPart = (frame: unknown): frame is PartFrame =>
+  isRecord(frame) &&
+  [frame.part, frame.at, frame.of].every((each) => Number.isSafeInteger(each) && Number(each) >= 0) &&
+  typeof frame.text === 'string';
+
 /** The pages of paired devices, each a window to the rest of the main process. */
 export function createPhoneWindows(ports: PhoneWindowPorts) {
   const byKey = new Map<string, VirtualWindow>();
@@ -61,8 +72,14 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
     virtual.post(await ports.answer({ page: window.id, load: 1, window }, device, frame));
   }
 
-  function hear(virtual: VirtualWindow, text: string): void {
+  function hear(virtual: VirtualWindow, socket: WebSocket, text: string): void {
     const frame = openFrame(text, bytesOf);
+    if (isPart(frame)) {
+      const { held, whole } = virtual.join(frame);
+      socket.send(JSON.stringify({ part: frame.part, held } satisfies HeldFrame));
+      if (whole !== undefined) hear(virtual, socket, whole);
+      return;
+    }
     if (isRecord(frame) && typeof frame.ack === 'number') virtual.ack(frame.ack);
     else if (isCall(frame)) call(virtual, frame).catch((error) => console.error('[remote]', error));
   }
@@ -70,9 +87,11 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
   /** Ends a connection whose phone is locked or gone, which nobody else would notice for long. */
   function watch(socket: WebSocket): void {
     let alive = true;
-    socket.on('pong', () => {
-      alive = true;
-    });
+    // On a slow line a pong waits behind what the phone was sending.
+    for (const sign of ['pong', 'message'])
+      socket.on(sign, () => {
+        alive = true;
+      });
     const beat = setInterval(() => {
       if (!alive) return socket.terminate();
       alive = false;
@@ -90,7 +109,7 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
       const { capabilities, library } = ports;
       const hello = { ...about, library: library(), ...rightsOfDevice(device), capabilities };
       socket.send(JSON.stringify({ hello }));
-      socket.on('message', (data) => hear(virtual, String(data)));
+      socket.on('message', (data) => hear(virtual, socket, String(data)));
       socket.on('error', () => socket.terminate());
       // Its running turns then speak to all windows, the same phone's next page among them.
       socket.on('close', (code) => (code === PAGE_LEFT ? virtual.close() : virtual.detach(socket)));

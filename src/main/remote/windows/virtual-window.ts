@@ -1,16 +1,19 @@
 import { tx } from '@lumivane/core/i18n';
-import type { HostFrame } from '@lumivane/core/remote';
+import type { HostFrame, PartFrame } from '@lumivane/core/remote';
 import type { AppWindow, WindowEvents } from '@lumivane/runtime';
 import type { WebSocket } from 'ws';
 import type { BytesApart, PageAbout } from '../door/index.ts';
 import { type BotWords, botWords, graceStep, mergeableDelta } from '../guards/index.ts';
 import { createFrameSender, createOutbox, type FrameSender, piecesOf } from './outbox.ts';
+import { createParts } from './parts.ts';
 
 /** How long the words of one answer are gathered before they travel. */
 const MERGE_MS = 40;
 const GRACE = 120_000;
 const KEEP_MAX = 24 * 3_600_000;
 const MOST_CALLS = 10_000;
+/** In characters. */
+const LONGEST_CALL = 512 * 1024 * 1024;
 
 /** Tells a page that the computer has ended its connection for good. */
 const CLOSED_BY_COMPUTER = 4001;
@@ -24,6 +27,8 @@ export interface VirtualWindow {
   ack(n: number): void;
   /** Whether a call of this id came before; notes it if not. */
   seen(call: number): boolean;
+  /** Takes a piece of a long call. */
+  join(frame: PartFrame): ReturnType<ReturnType<typeof createParts>>;
   isConnected(): boolean;
   /** What an answer has only named. */
   bytesApart(name: string): BytesApart | undefined;
@@ -52,6 +57,7 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
   const outbox = createOutbox(ports.apart !== false);
   const end = new AbortController();
   const calls = new Set<number>();
+  const join = createParts(LONGEST_CALL);
   const listeners = new Map<keyof WindowEvents, Set<() => void>>();
   let socket: WebSocket | undefined;
   let send: FrameSender | undefined;
@@ -181,6 +187,7 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
     cid,
     post,
     ack: outbox.ack,
+    join,
     bytesApart(name) {
       const bytes = outbox.bytesApart(name);
       return bytes && { bytes, until: end.signal, ...(ports.apart === 'signed' && { onlyFor: device }) };

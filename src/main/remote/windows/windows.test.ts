@@ -101,6 +101,20 @@ it('sends each message once and in order, also those that came while the phone w
   expect(second.frames.slice(1).map(({ n }) => n)).toEqual([3, 4]);
 });
 
+it('puts a long call together from pieces that came over two connections, and runs it once', async () => {
+  const text = JSON.stringify({ id: 8, ch: 'save', a: ['a long text 😀'] });
+  const piece = (at: number, end?: number) => ({ part: 8, at, of: text.length, text: text.slice(at, end) });
+  const first = await page();
+  first.say(piece(0, 20));
+  await first.until(() => first.frames.some(({ held }) => held === 20));
+  await first.leave();
+  const second = await page();
+  for (const [at, end] of [[10, 30], [30], [30]]) second.say(piece(at!, end));
+  await second.until(() => second.frames.filter(({ held }) => held === text.length).length === 2);
+  await second.until(() => second.frames.some(({ id }) => id === 8));
+  expect(ran.mock.calls).toEqual([['save', 'a long text 😀']]);
+});
+
 it('sends what a bot is writing gathered, without a number, and to nobody who is away', async () => {
   const first = await page();
   const say = (chatId: string, text: string, more = {}) =>
