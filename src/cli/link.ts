@@ -77,6 +77,7 @@ export class Link {
       throw new CliError(
         t('Lumivane 没有在运行：先打开 app 再试', 'Lumivane is not running: open the app and try again'),
       );
+    if (!Link.mcpMode) notify(t('正在启动 Lumivane…', 'Starting Lumivane…'));
     for (let tries = 0; tries < LAUNCH_TRIES; tries++) {
       await new Promise((resolve) => setTimeout(resolve, LAUNCH_PAUSE));
       const started = await reach(path);
