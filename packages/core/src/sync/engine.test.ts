@@ -818,6 +818,22 @@ it('gives cards that have lost their collection, or its maps, back a place where
   expect(await one.sync()).toMatchObject({ uploaded: 0, changed: [] });
 });
 
+it('puts a card into another map when a device was cut off between its map’s deletion and its own', async () => {
+  const { one, other } = await inStep();
+  const map = (card: string, ...children: object[]) =>
+    JSON.stringify({ id: card, title: card, root: { node: card, card, children } });
+  one.save('B/maps/0.map.json', map('0', { node: '2', card: '2', children: [] }));
+  one.save('B/maps/1.map.json', map('1'));
+  const settle = async () => {
+    for (let run = 0; run < 20; run++) for (const device of [one, other]) await device.sync();
+  };
+  await settle();
+  one.files.delete('B/maps/1.map.json');
+  await settle();
+  expect(other.texts()).toEqual(one.texts());
+  expect(JSON.parse(one.texts()['B/maps/0.map.json']!).root.children).toMatchObject([{ card: '2' }, { card: '1' }]);
+});
+
 it('keeps a document of which each of two devices has deleted another copy', async () => {
   const { one, other } = await inStep();
   for (const name of ['x', 'y']) one.save(`A/sources/${name}.md`, 'the paper');

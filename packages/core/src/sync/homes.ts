@@ -216,7 +216,9 @@ export function cardHomes(
         const { key, record, local: here, remote } = entry;
         // New ones may come without a map: their sender may have been cut off, and then have deleted them.
         if (isCard(key) && !record) watch(key);
-        if (!isMap(key) || !record || !(losesCards || (here && remote?.changed))) continue;
+        // Whoever deletes a map may have been cut off before its cards.
+        const isNews = losesCards || isOneSided(entry) || (here && remote?.changed);
+        if (!isMap(key) || !record || !isNews) continue;
         const bytes = here && !here.changed ? await local.read(here.path) : await local.bases.get(record.hash);
         const map = bytes && parseMapJson(decode(bytes), setOf(key));
         for (const card of map ? cardsShown(map) : []) watch(fileOf(card), record.hash);
