@@ -1,5 +1,6 @@
 import { tx } from '../i18n/index.ts';
 import { annotationPath } from '../library/index.ts';
+import { followCrossedSources } from './crossed-sources.ts';
 import { eraseSets, keptInPlace, withoutHalfMoves } from './deletions.ts';
 import { isNoRoom, sizeOf } from './failures.ts';
 import { LARGE } from './files.ts';
@@ -125,6 +126,7 @@ export async function carryOut(run: Run, round: Round, plan: Plan, surveyed: Ent
     forget(card);
     round.overtaken.add(card);
   }
+  await followCrossedSources(run, round, due, surveyed);
   await eraseSets(run, round, [...due], erase);
   await homes.lookAfter(surveyed);
 

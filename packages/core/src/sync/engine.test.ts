@@ -834,6 +834,28 @@ it('puts a card into another map when a device was cut off between its map’s d
   expect(JSON.parse(one.texts()['B/maps/0.map.json']!).root.children).toMatchObject([{ card: '2' }, { card: '1' }]);
 });
 
+it.each(['the one that moves it', 'the one that cuts'])(
+  'has a card open its source where that went to another set meanwhile, when %s syncs first',
+  async (who) => {
+    const { one, other } = await inStep();
+    const anchor = { type: 'pdf', page: 3, rects: [], quote: 'cut' } as const;
+    const card = { id: 'new', set: 'A', kind: 'excerpt', note: 'written', tags: [], created: '2026-01-01' } as const;
+    for (const name of ['paper', 'copied']) one.save(`A/sources/${name}.pdf`, name);
+    one.save('B/sources/copied.pdf', 'copied');
+    one.save('A/cards/old.md', cardToMarkdown({ ...card, id: 'old', source: 'sources/copied.pdf', anchor }));
+    for (const device of [one, other]) await device.sync();
+    const text = one.texts()['A/cards/old.md'];
+    for (const name of ['paper', 'copied']) one.files.delete(`A/sources/${name}.pdf`);
+    one.save('B/sources/paper 2.pdf', 'paper');
+    other.save('A/cards/new.md', cardToMarkdown({ ...card, source: 'sources/paper.pdf', anchor }));
+    for (const device of who.endsWith('cuts') ? [other, one, other] : [one, other, one]) await device.sync();
+    expect(other.texts()).toEqual(one.texts());
+    const origin = { set: 'B', source: 'sources/paper 2.pdf', anchor };
+    expect(one.texts()).toMatchObject({ 'A/cards/new.md': cardToMarkdown({ ...card, origin }), 'A/cards/old.md': text });
+    expect(one.texts()).not.toHaveProperty(['A/sources/paper.pdf']);
+  },
+);
+
 it('keeps a document of which each of two devices has deleted another copy', async () => {
   const { one, other } = await inStep();
   for (const name of ['x', 'y']) one.save(`A/sources/${name}.md`, 'the paper');
