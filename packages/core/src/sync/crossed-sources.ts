@@ -22,6 +22,9 @@ export async function followCrossedSources(
   const isNew = (entry: Entry) => isSource(entry) && !state.files[entry.key] && records.has(entry.key);
   const arrived = Map.groupBy(surveyed.filter(isNew), ({ key }) => records.get(key)!.hash);
 
+  /** Some of the cards have just come. */
+  let now: Awaited<ReturnType<typeof local.walk>> | undefined;
+
   async function follow(card: Entry, source: Entry, to: Entry): Promise<boolean> {
     const path = card.local?.path ?? card.place!;
     const bytes = await local.read(path);
@@ -29,7 +32,8 @@ export async function followCrossedSources(
     if (!found || found.source !== within(source.key)) return true;
     const { source: _, anchor, ...rest } = found;
     const origin = { set: setOf(to.key), source: within(to.key), ...(anchor && { anchor }) };
-    const stat = (await local.walk([setOf(path)])).get(path);
+    now ??= await local.walk();
+    const stat = now.get(path);
     const text = new TextEncoder().encode(cardToMarkdown({ ...rest, origin }));
     round.overtaken.add(card);
     if (!stat || !(await local.write(path, text, stat, true))) return false;

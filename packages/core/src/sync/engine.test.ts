@@ -851,7 +851,10 @@ it.each(['the one that moves it', 'the one that cuts'])(
     for (const device of who.endsWith('cuts') ? [other, one, other] : [one, other, one]) await device.sync();
     expect(other.texts()).toEqual(one.texts());
     const origin = { set: 'B', source: 'sources/paper 2.pdf', anchor };
-    expect(one.texts()).toMatchObject({ 'A/cards/new.md': cardToMarkdown({ ...card, origin }), 'A/cards/old.md': text });
+    expect(one.texts()).toMatchObject({
+      'A/cards/new.md': cardToMarkdown({ ...card, origin }),
+      'A/cards/old.md': text,
+    });
     expect(one.texts()).not.toHaveProperty(['A/sources/paper.pdf']);
   },
 );

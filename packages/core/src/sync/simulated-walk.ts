@@ -107,7 +107,7 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
     const [{ device, person }, roll] = [pick(people), random(100)];
     if (roll < 45) await person.act(pick(WRITING));
     else if (roll < 50) await person.act(pick(WHOLE));
-    // Cards that another device cuts from a source meanwhile stay where they were made.
+    // Where backups and other servers bring back what had moved, its cards may cite another document.
     else if (roll < 60) await person.act(pick(atOnce ? [...SOURCES, 'moveSourceToSet'] : SOURCES));
     else if (running.has(device)) await pause(300);
     else if (roll < 63) happen(pick(events), device);

@@ -78,9 +78,11 @@ async function simulate(seed: number, faults: Faults, prepare?: (device: Simulat
     else if (roll < 66) for (const fault of PASSING) server.faults[fault] = false;
     else if (!running.has(device)) {
       const cut = random(3) === 0 ? { after: random(60), by: pick(['network', 'kill'] as const) } : undefined;
+      const folders = [...new Set(Array.from(device.files.keys(), (path) => path.split('/')[0]!))];
+      const only = random(2) === 0 ? folders.filter(() => random(2) === 0) : undefined;
       running.set(
         device,
-        sync(device, { cut }).then(() => running.delete(device)),
+        sync(device, { cut, only }).then(() => running.delete(device)),
       );
     }
     time += pick([0, 0, 0, 50, 700, running.size > 0 ? 0 : 30_000]);
