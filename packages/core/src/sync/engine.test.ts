@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { cardToMarkdown } from '../formats/index.ts';
+import { type Card, type CardAnchor, cardToMarkdown } from '../formats/index.ts';
 import { type SimulatedDevice, simulatedDevice } from './simulated-device.ts';
 import { type Faults, simulatedServer, sizeOf } from './simulated-server.ts';
 
@@ -838,8 +838,8 @@ it.each(['the one that moves it', 'the one that cuts'])(
   'has a card open its source where that went to another set meanwhile, when %s syncs first',
   async (who) => {
     const { one, other } = await inStep();
-    const anchor = { type: 'pdf', page: 3, rects: [], quote: 'cut' } as const;
-    const card = { id: 'new', set: 'A', kind: 'excerpt', note: 'written', tags: [], created: '2026-01-01' } as const;
+    const anchor: CardAnchor = { type: 'pdf', page: 3, rects: [], quote: 'cut' };
+    const card: Card = { id: 'new', set: 'A', kind: 'excerpt', note: 'written', tags: [], created: '2026-01-01' };
     for (const name of ['paper', 'copied']) one.save(`A/sources/${name}.pdf`, name);
     one.save('B/sources/copied.pdf', 'copied');
     one.save('A/cards/old.md', cardToMarkdown({ ...card, id: 'old', source: 'sources/copied.pdf', anchor }));
