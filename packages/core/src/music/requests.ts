@@ -243,7 +243,7 @@ export interface Requests {
   'project.create': [
     {
       path: string;
-      new: { title: string; bpm: number; timeSignature: [number, number]; bars: number };
+      new: { title: string; bpm: number; timeSignature: [number, number]; bars: number; primaryLanguage?: string };
       overwrite?: boolean;
     },
     OpenProject,

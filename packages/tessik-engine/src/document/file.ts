@@ -32,7 +32,13 @@ export const historyPathOf = (path: string): string => `${path.slice(0, -ENDING.
 const { numerator: beats, denominator: beat } = meterChange.properties;
 const checkNew = checkerOf(
   'new',
-  Type.Object({ title: text, bpm: tempo, timeSignature: Type.Tuple([beats, beat]), bars: bar }),
+  Type.Object({
+    title: text,
+    bpm: tempo,
+    timeSignature: Type.Tuple([beats, beat]),
+    bars: bar,
+    primaryLanguage: Type.Optional(text),
+  }),
 );
 
 /** A song without any track. */
@@ -43,11 +49,17 @@ export function newTables(wanted: Params<'project.create'>['new']): Tables {
     bpm,
     timeSignature: [numerator, denominator],
     bars,
+    primaryLanguage,
   } = wanted;
   const tables = emptyTables();
   tables.strips[MASTER] = { id: MASTER, kind: 'master', faderDb: 0 };
   tables.project[PROJECT_ROW] = {
-    metadata: { title, ppq: DEFAULT_PPQ, sampleRate: DEFAULT_SAMPLE_RATE },
+    metadata: {
+      title,
+      ppq: DEFAULT_PPQ,
+      sampleRate: DEFAULT_SAMPLE_RATE,
+      ...(primaryLanguage && { primaryLanguage }),
+    },
     timelineMap: {
       totalBars: bars,
       meterChanges: [{ bar: 1, numerator, denominator }],

@@ -13,6 +13,11 @@ const cases: [string, string, string?][] = [
   ['きょうは晴れ 我', 'きょ/ja う/ja は/ja 晴/ja れ/ja 我/zh', 'zh'],
   ['ﾊﾟﾝ', 'パ/ja ン/ja'],
   ['молоко', 'мо-/ru ло-/ru ко/ru'],
+  [
+    'Llueve, quién guarda paraguas; estás María playa guitarra y hoy',
+    'Llue- ve quién guar- da pa- ra- guas es- tás Ma- rí- a pla- ya gui- ta- rra y hoy'.replace(/(\S+)/g, '$1/es'),
+    'es',
+  ],
   ['Schönheit 東京', 'Schön-/de heit/de 東/zh 京/zh', 'de'],
 ];
 

@@ -21,9 +21,14 @@ const LATIN_VOWELS = /(?:[aeioà-åæè-ïò-öøœù-üāăēĕīōŏūőű]|(?
 /** Consonants that begin a syllable together. */
 const ONSET = /^(?:[bcdfgkpt]r|[bcfgkps]l|[cgpstw]h|qu?|s[ckmnptqw]|s[cpt]r|spl|thr|shr|[dt]w)$/iu;
 
+/** In Spanish an i or u glides to the vowel beside it, unless it has an accent. */
+const SPANISH_VOWELS =
+  /(?:u(?=i))?[iuüy]?[aeoáéóíú](?:[iu](?![aeoáéóíú])|y(?![aeiouáéíóú]))?|[iuü](?:[iu]|y(?![aeiouáéíóú]))?|y(?![aeiouáéíóú])/giu;
+const SPANISH_ONSET = /^(?:[bcdfgkpt]r|[bcfgkp]l|ch|ll|rr|qu?)$/iu;
+
 /** Where the consonants between two vowels part: as many as can go to the second syllable. */
-function cutOf(consonants: string): number {
-  const start = [...consonants].findIndex((_, index) => ONSET.test(consonants.slice(index)));
+function cutOf(consonants: string, onset = ONSET): number {
+  const start = [...consonants].findIndex((_, index) => onset.test(consonants.slice(index)));
   return start >= 0 ? start : Math.max(0, consonants.length - 1);
 }
 
@@ -33,8 +38,18 @@ const isSilent = (text: string, at: number) =>
     ? !/[^aeiou]l$/i.test(text.slice(0, at))
     : /^e(?:d(?<![td]ed)|s(?<![cgsxzh]es))$/i.test(text.slice(at));
 
+function spanishSyllables(text: string): string[] {
+  const vowels = [...text.matchAll(SPANISH_VOWELS)];
+  const cuts = vowels.slice(1).map(({ index }, before) => {
+    const start = vowels[before].index + vowels[before][0].length;
+    return start + cutOf(text.slice(start, index), SPANISH_ONSET);
+  });
+  return [0, ...cuts].map((start, index) => text.slice(start, cuts[index]));
+}
+
 /** Syllables by their vowels: near enough to sing, and corrected by a typed hyphen. */
-export function syllablesOf(text: string): string[] {
+export function syllablesOf(text: string, lang?: string): string[] {
+  if (lang === 'es') return spanishSyllables(text);
   const vowels = [...text.matchAll(/\p{Script=Cyrillic}/u.test(text) ? CYRILLIC_VOWEL : LATIN_VOWELS)];
   const last = vowels.at(-1);
   if (vowels.length > 1 && last && isSilent(text, last.index)) vowels.pop();
@@ -67,7 +82,7 @@ export function splitLyrics(text: string, lang?: string): LyricToken[] {
     const own = japanese.some(([start, end]) => at >= start && at < end) ? 'ja' : lang;
     const isWord = /\p{Script=Latin}|\p{Script=Cyrillic}/u.test(token);
     const typed = token.split(/(?<=-)/u);
-    const parts = isWord && typed.length === 1 && !token.endsWith('-') ? syllablesOf(token) : typed;
+    const parts = isWord && typed.length === 1 && !token.endsWith('-') ? syllablesOf(token, langOf(token, own)) : typed;
     return parts.map((part, index) => ({
       text: index < parts.length - 1 && !part.endsWith('-') ? `${part}-` : part,
       lang: langOf(token, own),

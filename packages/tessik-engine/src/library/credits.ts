@@ -87,7 +87,8 @@ export async function creditsText(context: Context, song: Song, lang: 'zh' | 'en
     const lines = [...new Set(names)].sort().map((name) => `- ${name}`);
     return lines.length > 0 ? [`${HEADINGS[heading][lang]}:`, ...lines, ''] : [];
   };
-  const { audioClips, project } = song.tables;
+  const { audioClips, project, tracks } = song.tables;
+  const sampled = Object.values(tracks).flatMap(({ instrument }) => instrument?.sampler?.zones ?? []);
   return [
     project._.metadata.title,
     '',
@@ -101,7 +102,7 @@ export async function creditsText(context: Context, song: Song, lang: 'zh' | 'en
     ),
     ...listed(
       'recordings',
-      Object.values(audioClips).map(({ source }) => basename(source.path)),
+      [...Object.values(audioClips).map(({ source }) => source), ...sampled].map(({ path }) => basename(path)),
     ),
   ].join('\n');
 }

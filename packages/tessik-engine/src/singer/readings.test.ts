@@ -26,6 +26,13 @@ test.each([
   { lang: 'en', text: 'hap- py birth- - day', sounds: 'h æ|p i|b er θ|hold|d E ɪ' },
   { lang: 'en', text: 'twinkle lit- tle + don’t', sounds: 't w ɪ ng / k ʌ l|l ɪ|t ʌ l|hold|d o ʊ n t' },
   { lang: 'en', text: 'every ev- e- ry mm singin’ qxz 노', sounds: 'E / v er / i|E|v er|i|m|s ɪ ng / ɪ n|l a?|l a?' },
+  {
+    lang: 'es',
+    text: 'Llue- ve quién cie- lo co- ra- zón ni- ña ahora guitarra e- stás',
+    sounds: 'y w e|b e|k y e n|s y e|l o|k o|ɾ a|s o n|n i|n y a|a / o / ɾ a|g i / t a / ɾ a|e|s t a s',
+  },
+  { lang: 'es', text: 'y transporte María agua hoy 2', sounds: 'i|t ɾ a n s / p o ɾ / t e|m a / ɾ i / a|a / g w a|o i|d o s' },
+  { lang: 'en', text: 'Llueve quién', sounds: 'y w e / b e|k y e n' },
 ])('reads $text', async ({ lang, text, sounds }) => {
   const readings = await readPhrase(notesOf(text.split(' '), lang));
   expect(readings.map(soundsOf).join('|')).toBe(sounds);

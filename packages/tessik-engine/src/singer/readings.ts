@@ -27,10 +27,12 @@ const DIGITS = {
   zh: '零 一 二 三 四 五 六 七 八 九'.split(' '),
   ja: 'ゼロ いち に さん よん ご ろく なな はち きゅう'.split(' '),
   en: 'zero one two three four five six seven eight nine'.split(' '),
+  es: 'cero uno dos tres cuatro cinco seis siete ocho nueve'.split(' '),
 };
 
 function digitsOf(language: string): readonly string[] {
   if (language.startsWith('ja')) return DIGITS.ja;
+  if (language.startsWith('es')) return DIGITS.es;
   return /^(?:zh|yue|mixed|$)/.test(language) ? DIGITS.zh : DIGITS.en;
 }
 

@@ -1,6 +1,7 @@
 import { readEnglish } from './english.ts';
 import { readRomaji } from './kana.ts';
 import { readPinyin } from './pinyin.ts';
+import { readSpanish } from './spanish.ts';
 import type { Syllable } from './syllable.ts';
 
 /** A word in Latin letters, as it is spread over notes. A piece without letters takes a syllable that is left. */
@@ -39,7 +40,7 @@ async function readWhole(pieces: Pieces): Promise<Syllable[][] | undefined> {
 
 /** The syllables of each piece, or undefined for a word that nobody can read. */
 export async function readWord(pieces: Pieces, language: string): Promise<Syllable[][] | undefined> {
-  const ownRead = { zh: asPinyin, yue: asPinyin, ja: asRomaji }[language.split('-')[0]];
+  const ownRead = { zh: asPinyin, yue: asPinyin, ja: asRomaji, es: readSpanish }[language.split('-')[0]];
   return (
     (ownRead && (await readEach(pieces, ownRead))) ??
     (await readWhole(pieces)) ??
@@ -48,6 +49,8 @@ export async function readWord(pieces: Pieces, language: string): Promise<Syllab
     (pieces.length > 1 ? await readWhole(pieces.map(withoutAccents)) : undefined) ??
     (await readEach(pieces, asRomaji)) ??
     (await readEach(pieces, asPinyin)) ??
-    (await readWhole(pieces.map(withoutAccents)))
+    (await readWhole(pieces.map(withoutAccents))) ??
+    // Its letters sound as in most languages.
+    (await readEach(pieces, readSpanish))
   );
 }

@@ -40,8 +40,9 @@ async function usedBy(host: Host, song: Song | undefined, { recorded = false } =
   return tracks.flatMap((track) => {
     const { instrument, kind, vocal } = track;
     const { packId, path } = vocal?.voicebank ?? {};
-    // Without a recorded voice the engine's own sings.
-    if (kind === 'audio' || (kind === 'vocal' && !path)) return [];
+    // Without a recorded voice the engine's own sings, and a sampler plays the song's own recordings.
+    const isOwn = instrument?.sampler && !instrument.asset;
+    if (kind === 'audio' || (kind === 'vocal' ? !path : isOwn)) return [];
     const asset = kind === 'vocal' && path ? { ...(packId && { packId }), path } : instrument?.asset;
     const file = asset && locate(asset);
     const pack = all.find(({ id, path }) =>

@@ -17,6 +17,8 @@ const KEYS: Record<string, (event: KeyboardEvent) => LyricDirection> = {
 export function RollLyricInput({ controller, id }: { controller: PianoRollController; id: string }) {
   const input = useRef<HTMLInputElement>(null);
   const busy = useRef(false);
+  /** What was typed and asked for while the words before were still being split. */
+  const meanwhile = useRef<{ isTyped: boolean; direction?: LyricDirection }>({ isTyped: false });
 
   const place = useCallback(() => {
     const rect = controller.view.noteRect(id);
@@ -36,8 +38,9 @@ export function RollLyricInput({ controller, id }: { controller: PianoRollContro
   useEffect(() => {
     const box = input.current;
     if (!box) return;
-    if (!busy.current) box.value = controller.lyrics.lyricText(id);
     box.focus({ preventScroll: true });
+    if (busy.current) return;
+    box.value = controller.lyrics.lyricText(id);
     box.select();
   }, [controller, id]);
 
@@ -50,15 +53,31 @@ export function RollLyricInput({ controller, id }: { controller: PianoRollContro
     };
   }, []);
 
-  const commit = async (direction: LyricDirection) => {
+  const commit = async (asked: LyricDirection) => {
     const box = input.current;
-    if (busy.current || !box) return;
+    if (!box) return;
+    if (busy.current) {
+      if (meanwhile.current.isTyped || asked === 'end') meanwhile.current.direction = asked;
+      return;
+    }
     busy.current = true;
     try {
-      const next = await controller.lyrics.lyricCommit(id, box.value, direction);
-      if (!next || !input.current) return;
-      input.current.value = next.text;
-      input.current.select();
+      let at = id;
+      for (let direction: LyricDirection | undefined = asked; direction; direction = meanwhile.current.direction) {
+        meanwhile.current = { isTyped: false };
+        const text = box.value;
+        // The next letters are the next note's.
+        box.select();
+        const next = await controller.lyrics.lyricCommit(at, text, direction);
+        if (!next || !input.current) return;
+        at = next.id;
+        // Words that found no note are shown in any case.
+        const isRest = next.text !== controller.lyrics.lyricText(at);
+        if (meanwhile.current.isTyped && !isRest) continue;
+        box.value = next.text;
+        box.select();
+      }
+      if (meanwhile.current.isTyped) void controller.lyrics.lyricTyping(at, box.value);
     } finally {
       busy.current = false;
     }
@@ -76,6 +95,8 @@ export function RollLyricInput({ controller, id }: { controller: PianoRollContro
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
     if (isComposing(event)) return;
+    // Between words that follow so soon a space is only a space: they are split together.
+    if (event.key === ' ' && busy.current && meanwhile.current.isTyped) return;
     const direction = KEYS[event.key]?.(event);
     if (direction) void commit(direction);
     else if (event.key === 'Escape') void controller.lyrics.endLyric(false);
@@ -83,7 +104,10 @@ export function RollLyricInput({ controller, id }: { controller: PianoRollContro
     event.preventDefault();
   };
 
-  const typed = () => void controller.lyrics.lyricTyping(id, input.current?.value ?? '');
+  const typed = () => {
+    meanwhile.current.isTyped = true;
+    if (!busy.current) void controller.lyrics.lyricTyping(id, input.current?.value ?? '');
+  };
   return (
     <input
       ref={input}

@@ -1,5 +1,5 @@
 import type { MusicOpen, MusicProjectEntry } from '@lumivane/core/channels';
-import { tx } from '@lumivane/core/i18n';
+import { getLang, tx } from '@lumivane/core/i18n';
 import { PROJECT_ROW } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useAppStore, useLibraryFolder } from '../../frame/app/index.ts';
@@ -22,6 +22,8 @@ export interface NewProject {
   bpm: number;
   timeSignature: [number, number];
   bars: number;
+  /** In which its words are read. */
+  primaryLanguage?: string;
 }
 
 const bridge = () => useAppStore.getState().platform?.music;
@@ -165,7 +167,15 @@ export async function createMusicProject(asked: string, overrides: Partial<NewPr
     const client = musicClient();
     const place = await music.projects.reserve(asked);
     const title = place.title ?? asked;
-    const settings: NewProject = { title, bpm: 120, timeSignature: [4, 4], bars: 8, ...overrides };
+    const language = getLang();
+    const settings: NewProject = {
+      title,
+      bpm: 120,
+      timeSignature: [4, 4],
+      bars: 8,
+      ...(language !== 'zh' && { primaryLanguage: language }),
+      ...overrides,
+    };
     const make = async () => {
       await client.whenReady();
       return client.createProject({ ...openingOf(place), new: settings });

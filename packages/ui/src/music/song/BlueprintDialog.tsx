@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { LANGS, tx } from '@lumivane/core/i18n';
 import type { SectionType, TrackKind } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { X } from 'lucide-react';
@@ -15,6 +15,7 @@ const LANGUAGES = (): [string, string][] => [
   ['en', tx('英语')],
   ['ja', tx('日语')],
   ['ko', tx('韩语')],
+  ...LANGS.slice(4).map(({ id, name }): [string, string] => [id, name]),
 ];
 const KINDS = (): [TrackKind, string][] => [
   ['instrument', tx('乐器')],
