@@ -41,7 +41,13 @@ function packsIn(context: Context, song: Pick<Song, 'tables' | 'record'>) {
 export async function creditsOf(context: Context, song: Pick<Song, 'folder' | 'tables' | 'record'>) {
   const refs = packsIn(context, song);
   const known = new Set(refs.flatMap(({ trackIds }) => trackIds));
-  const found = new Map(Object.values(song.tables.audioClips).map(({ source, trackId }) => [source.path, trackId]));
+  const { audioClips, tracks } = song.tables;
+  const found = new Map([
+    ...Object.values(tracks).flatMap(({ id, instrument }) =>
+      (instrument?.sampler?.zones ?? []).map(({ path }) => [path, id] as const),
+    ),
+    ...Object.values(audioClips).map(({ source, trackId }) => [source.path, trackId] as const),
+  ]);
   const recordings = [...found]
     .filter(([path]) => !OWN.test(path))
     .map(([path, trackId]) => ({ path, trackId, origin: { license: '' } }));

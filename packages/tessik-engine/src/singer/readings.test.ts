@@ -31,7 +31,11 @@ test.each([
     text: 'Llue- ve quién cie- lo co- ra- zón ni- ña ahora guitarra e- stás',
     sounds: 'y w e|b e|k y e n|s y e|l o|k o|ɾ a|s o n|n i|n y a|a / o / ɾ a|g i / t a / ɾ a|e|s t a s',
   },
-  { lang: 'es', text: 'y transporte María agua hoy 2', sounds: 'i|t ɾ a n s / p o ɾ / t e|m a / ɾ i / a|a / g w a|o i|d o s' },
+  {
+    lang: 'es',
+    text: 'y transporte María agua hoy 2',
+    sounds: 'i|t ɾ a n s / p o ɾ / t e|m a / ɾ i / a|a / g w a|o i|d o s',
+  },
   { lang: 'en', text: 'Llueve quién', sounds: 'y w e / b e|k y e n' },
 ])('reads $text', async ({ lang, text, sounds }) => {
   const readings = await readPhrase(notesOf(text.split(' '), lang));

@@ -2,7 +2,8 @@ import { soundTable } from './sounds.ts';
 import type { Consonant, Syllable, Vowel } from './syllable.ts';
 
 /** How consonants sound: an h not at all, and c and z as in America. */
-const CONSONANTS = soundTable<Consonant>(`b b; c k; ch ch; d d; f f; g g; gu g; h; j h; k k; l l; ll y; m m; n n; ñ n y; p p
+const CONSONANTS =
+  soundTable<Consonant>(`b b; c k; ch ch; d d; f f; g g; gu g; h; j h; k k; l l; ll y; m m; n n; ñ n y; p p
   q k; qu k; r ɾ; rr ɾ; s s; t t; v b; w w; x k s; y y; z s`);
 /** Before an e or i. */
 const SOFT = soundTable<Consonant>('c s; g h');
@@ -40,7 +41,7 @@ export function readSpanish(text: string): Syllable[] | undefined {
     const last = waiting.slice(-2).map((one) => one.letters);
     const cut = syllables.length ? Math.max(0, waiting.length - (JOINED.test(last.join('')) ? 2 : 1)) : 0;
     syllables.at(-1)?.coda.push(...soundsOf(0, cut));
-    const [first, ...others] = letters.match(NUCLEUS) ?? [];
+    const [first = letters, ...others] = letters.match(NUCLEUS) ?? [];
     syllables.push(syllableOf(soundsOf(cut), first), ...others.map((nucleus) => syllableOf([], nucleus)));
     waiting = [];
   }

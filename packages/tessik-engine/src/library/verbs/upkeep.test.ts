@@ -201,6 +201,23 @@ test('credits name author, licence and its address, and whether somebody has cha
   expect((await ask('credits')).text).not.toContain('Somebody');
 });
 
+test('a sampler owes nothing to the built-in sounds, and names its recording', async () => {
+  const zone = { path: 'audio/Loop.wav', startSeconds: 0, endSeconds: 1, rootKey: 36, lowKey: 36, highKey: 36 };
+  const instrument = { engine: 'sampler' as const, sampler: { zones: [zone] } };
+  await music.edit({ cmd: 'addTrack', track: { id: 'slices', name: 'Slices', kind: 'instrument', instrument } });
+  const { packs } = await ask('audit');
+  expect(packs.flatMap(({ tracks }: { tracks: { id: string }[] }) => tracks.map(({ id }) => id))).not.toContain(
+    'slices',
+  );
+  const path = join(music.folder, 'credits.txt');
+  await music.call('export.credits', { path });
+  expect(await readFile(path, 'utf8')).toContain('- Loop.wav\n');
+  const delivery = { name: 'tessik_export_master', args: { preset: 'master', dryRun: true } };
+  expect(await music.call('project.tool', delivery)).toMatchObject({
+    credits: { samples: { samples: [{ path: zone.path, trackId: 'slices' }] } },
+  });
+});
+
 test('a limited instrument is named with others in its place', async () => {
   await playing('one', 'odd', 'Odd.sfz');
   await install('odd', { 'Odd.sfz': 'odd' });

@@ -9,9 +9,17 @@ import { RollLyricInput } from './RollLyricInput.tsx';
 
 (globalThis as { IS_REACT_ACT_ENVIRONMENT?: boolean }).IS_REACT_ACT_ENVIRONMENT = true;
 
+function Field({ controller }: { controller: PianoRollController }) {
+  const lyric = usePianoRoll((roll) => roll.lyric);
+  return lyric && <RollLyricInput controller={controller} id={lyric.id} />;
+}
+
 it('keeps every letter that is typed while the engine still splits the words before', async () => {
   const cols = noteColumns(6, 'vox');
-  for (let i = 0; i < 6; i++) cols.index.set((cols.id[i] = `n${i}`), i);
+  for (let i = 0; i < 6; i++) {
+    cols.id[i] = `n${i}`;
+    cols.index.set(`n${i}`, i);
+  }
   const written = new Map<string, string | undefined>();
   const answers: (() => void)[] = [];
   const lyrics = new LyricEntry({
@@ -31,15 +39,14 @@ it('keeps every letter that is typed while the engine still splits the words bef
     changed: () => {},
   });
   const controller = { lyrics, view: { noteRect: () => undefined } } as unknown as PianoRollController;
-  const Field = () => {
-    const lyric = usePianoRoll((roll) => roll.lyric);
-    return lyric && <RollLyricInput controller={controller} id={lyric.id} />;
-  };
   const root = createRoot(document.body.appendChild(document.createElement('div')));
-  await act(async () => root.render(<Field />));
+  await act(async () => root.render(<Field controller={controller} />));
   await act(async () => void lyrics.startLyric());
 
-  const settle = () => act(async () => answers.splice(0).forEach((answer) => answer()));
+  const settle = () =>
+    act(async () => {
+      for (const answer of answers.splice(0)) answer();
+    });
   async function type(keys: readonly string[]): Promise<void> {
     const box = document.querySelector('input')!;
     for (const key of keys)

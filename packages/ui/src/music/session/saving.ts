@@ -1,14 +1,17 @@
 import { tx } from '@lumivane/core/i18n';
 import type { EngineClient, ProjectClient } from '@lumivane/tessik-client/client';
 import { keepSaving, noteGuard, useAppStore } from '../../frame/app/index.ts';
-import { currentProject, isMusicReadOnly, useMusicSession } from './store.ts';
+import { currentProject, isMusicReadOnly, musicErrorText, useMusicSession } from './store.ts';
 
 /** Says for as long as it lasts that a song can't be saved, and asks before the window closes over it. */
 const keepSavingSong = (project: ProjectClient, afterwards = () => {}): Promise<void> =>
   keepSaving(`song ${project.path}`, {
     text: () => '',
     async save() {
-      if (project.status !== 'closed') await project.save();
+      if (project.status !== 'closed')
+        await project.save().catch((error) => {
+          throw new Error(musicErrorText(error));
+        });
       afterwards();
     },
   });

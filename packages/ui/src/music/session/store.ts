@@ -1,5 +1,6 @@
 import type { MusicProjectEntry, MusicStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { REFUSALS } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { create } from 'zustand';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
@@ -50,13 +51,14 @@ export const canRunMusicTools = (): boolean => canEditProject() && useMusicSessi
 
 const readOnlyText = () => tx('这是录好的示例，能播放和查看，不能修改');
 
-/** What a recorded session refuses, in the interface's language. */
-const REPLAY_TEXTS: Record<string, () => string> = {
+/** What is said in the interface's language, where the engine has only two. */
+const ERROR_TEXTS: Record<string, () => string> = {
+  [REFUSALS.diskFull]: () => tx('磁盘满了，请腾出一些空间'),
   'fixture.read_only': readOnlyText,
   'fixture.unsupported': () => tx('录这个示例时没有做过这一步'),
 };
 
 export const musicErrorText = (error: unknown): string =>
-  REPLAY_TEXTS[(error as { code?: string } | null)?.code ?? '']?.() ?? cleanErrorText(error);
+  ERROR_TEXTS[(error as { code?: string } | null)?.code ?? '']?.() ?? cleanErrorText(error);
 
 export const reportMusicError = (error: unknown): void => useAppStore.getState().showToast(musicErrorText(error));
