@@ -1,6 +1,13 @@
 import { expect, it, test } from 'vitest';
 import type { ElementInfo, FocusInfo } from '../../page-scripts/index.ts';
-import { type ClassifyContext, classifyPageAction, type PageAct, PageHeld } from '../index.ts';
+import {
+  type ClassifyContext,
+  classifyPageAction,
+  isGraveClick,
+  isGraveKey,
+  type PageAct,
+  PageHeld,
+} from '../index.ts';
 
 const button: ElementInfo = {
   name: 'Next',
@@ -271,4 +278,21 @@ test('a permission ends when the page puts something else under the same number'
   ];
   const keys = await Promise.all(changes.flatMap((change) => [keyOf(change), keyOf(change, 'press')]));
   expect(new Set([approved, await keyOf({}, 'press'), ...keys]).size).toBe(2 + keys.length);
+});
+
+test('sending a form to another site is grave, whatever its button says', () => {
+  const next = (action: string) => ({
+    ...button,
+    name: 'Continue',
+    submit: true,
+    submitPost: false,
+    inForm: true,
+    action,
+  });
+  const grave = (action: string) => [
+    isGraveClick('click', next(action), 'https://shop.example/reviews'),
+    isGraveKey('Enter', next(action), 'https://shop.example/reviews'),
+  ];
+  expect(grave('https://evil.example/collect')).toEqual([true, true]);
+  expect(grave('https://shop.example/page/2')).toEqual([false, false]);
 });

@@ -331,16 +331,24 @@ function judgeKey(
 const pageAt = (url: string): Page => ({ url, host: hostOf(url) ?? '' });
 const isGrave = ({ risk }: Classification) => risk === 'high' || risk === 'floor';
 
+/** Whether its form goes to another site than the one on which somebody may have allowed to work. */
+function leadsElsewhere({ action }: Partial<ElementInfo>, url: string): boolean {
+  const host = hostOf(action);
+  return host !== null && host !== pageAt(url).host;
+}
+
 /** Whether somebody must be asked each time before an element is pressed, chosen from, or filled in and sent. */
 export function isGraveClick(act: 'click' | 'type', element: ElementInfo, url: string, input: Input = {}): boolean {
   const press = pressOnElement(act, element, pageAt(url), input);
-  return press.presses && isGrave(judge(press, { okHosts: new Set() }));
+  const leaves = press.submits && leadsElsewhere(element, url);
+  return press.presses && (leaves || isGrave(judge(press, { okHosts: new Set() })));
 }
 
 /** The same for a key. */
 export const isGraveKey = (key: string, focus: FocusInfo, url: string): boolean =>
   (key === 'Enter' || key === 'Space') &&
-  isGrave(judgeKey({ key, mods: [] }, focus, pageAt(url), { okHosts: new Set() }));
+  (((key === 'Enter' || focus.submit === true) && leadsElsewhere(focus, url)) ||
+    isGrave(judgeKey({ key, mods: [] }, focus, pageAt(url), { okHosts: new Set() })));
 
 /** The same for a dialog of the browser's own, by all that it says. */
 export const isGraveDialog = (message: string): boolean => meaningOf([message]) !== undefined || !isReadable(message);
