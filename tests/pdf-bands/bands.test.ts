@@ -183,7 +183,7 @@ it('translates a paper in two columns under its paragraphs, and says why when it
   await expect.poll(() => shows('Boatman'), patient).toBe(false);
   // A paragraph that has another column beside it stays.
   expect(await shows('traveller')).toBe(true);
-  await page.getByRole('switch', { name: '按住 ⇧ 悬停翻译一段' }).click();
+  await page.getByRole('switch', { name: '按住 Shift 悬停翻译一段' }).click();
   await page.getByRole('switch', { name: '翻译', exact: true }).click();
   await page.keyboard.press('Escape');
   await expect.poll(() => page.locator('.pdf-translation').count(), patient).toBe(0);

@@ -44,7 +44,7 @@ it('translates what is in sight when the user asks, and nothing that a page asks
   const shows = (text: string, path = '/') => site.run(path, `getSelection().empty(), find('${text}')`);
   const count = (path = '/') => site.run(path, 'document.querySelectorAll("jx-tr").length');
   await visit(page, site.url());
-  await flip(page, '按住 ⇧ 悬停翻译一段');
+  await flip(page, '按住 Shift 悬停翻译一段');
   expect(await site.run('/', '[typeof post, typeof kq, typeof __jxTr.fill]')).toEqual(Array(3).fill('undefined'));
 
   const first = await boxIn(page, site, '/', '#first');

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type CloudRemote, StatusError } from '@lumivane/core/sync';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { CloudAccess } from './cloud-access.ts';
 import { createDriver } from './driver.ts';
 import { createSecrets } from './secrets.ts';
@@ -53,11 +53,19 @@ async function setUp({ auto = false } = {}) {
     stopTransfers,
   });
   const states = () => JSON.parse(readFileSync(join(dataFolder, 'sync-state.json'), 'utf8'));
+  async function idle(): Promise<void> {
+    while (driver.syncing()) await new Promise(setImmediate);
+  }
   /** Lets time pass, and waits for the run that this starts. */
   async function pass(milliseconds: number): Promise<void> {
     await vi.advanceTimersByTimeAsync(milliseconds);
-    while (driver.syncing()) await new Promise(setImmediate);
+    await idle();
   }
+  // A run that outlives its test writes into a folder that is being removed.
+  onTestFinished(() => {
+    driver.cancel();
+    return idle();
+  });
   return { driver, drive, stored, remote, decrypt, library, tellWindows, stopTransfers, states, pass };
 }
 

@@ -36,12 +36,10 @@ export async function gitFingerprints(root: string, since?: string): Promise<Fin
   const paths = [...new Set([...uncommitted, ...committed])];
   const fingerprints = new Map([[HEAD_KEY, head]]);
   for (let start = 0; start < paths.length; start += BATCH) {
-    await Promise.all(
-      paths.slice(start, start + BATCH).map(async (path) => {
-        const info = await stat(join(root, path)).catch(() => null);
-        fingerprints.set(path, info ? `${info.size}:${info.mtimeMs}` : 'gone');
-      }),
-    );
+    const batch = paths.slice(start, start + BATCH);
+    const infos = await Promise.all(batch.map((path) => stat(join(root, path)).catch(() => null)));
+    for (const [at, info] of infos.entries())
+      fingerprints.set(batch[at], info ? `${info.size}:${info.mtimeMs}` : 'gone');
   }
   return Object.fromEntries(fingerprints);
 }
