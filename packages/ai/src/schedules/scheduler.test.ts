@@ -97,6 +97,19 @@ it('waits no longer than usual after the clock was ahead for a while', async () 
   expect(await scheduler.list()).toMatchObject([{ next: at('2027-01-09T09:00+01:00') }]);
 });
 
+it('runs once for its time though the clock was years behind for a while', async () => {
+  const { scheduler, dispatch } = setUp();
+  await scheduler.upsert({ spec: daily('09:00') });
+  vi.setSystemTime(at('2027-01-09T09:00+01:00'));
+  await scheduler.tick();
+  for (const now of ['2000-01-01T00:00Z', '2027-01-09T10:00+01:00']) {
+    vi.setSystemTime(at(now));
+    await scheduler.tick();
+  }
+  expect(dispatch).toHaveBeenCalledOnce();
+  expect(await scheduler.list()).toMatchObject([{ next: at('2027-01-10T09:00+01:00') }]);
+});
+
 it('on a full disk refuses an edit, but does not repeat a run', async () => {
   const { scheduler, save, dispatch } = setUp();
   const { id } = await scheduler.upsert({ name: 'a', spec: { kind: 'once', at: Date.now() + 1 } });

@@ -1,7 +1,7 @@
 import type { RunOutcome, ScheduledTask } from '@lumivane/core/channels';
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { nextInZone, nextRunAt } from './spec.ts';
+import { nextAfterLast, nextInZone, nextRunAt } from './spec.ts';
 
 export interface SchedulerStore {
   /** Fails when the tasks can't be read just now. It is asked again then, and nothing saved before. */
@@ -34,9 +34,10 @@ function withoutDelay(task: ScheduledTask, now: number): ScheduledTask {
   return task.enabled && isDelayed ? { ...task, next: soonest } : task;
 }
 
-function inZone(task: ScheduledTask, now: number): ScheduledTask {
-  const next = nextInZone(task.spec, task.next ?? 0, now);
-  return next === (task.next ?? 0) ? task : { ...task, next };
+function byClock(task: ScheduledTask, now: number): ScheduledTask {
+  const { spec, next: planned = 0, last, created } = task;
+  const next = nextAfterLast(spec, nextInZone(spec, planned, now), last?.at ?? created, now);
+  return next === planned ? task : withNext(task, next);
 }
 
 /** Knows when tasks are due and how their runs ended. What a task does is up to whoever it is dispatched to. */
@@ -84,7 +85,7 @@ export function createScheduler(store: SchedulerStore) {
       if (await store.areHeld?.()) return;
       const now = Date.now();
       const list = tasks.map((stored) => {
-        const task = inZone(stored, now);
+        const task = byClock(stored, now);
         return task.enabled && task.next && task.next <= now && store.dispatch(task)
           ? withNext(running(task, now), nextRunAt(task.spec, now))
           : withoutDelay(task, now);

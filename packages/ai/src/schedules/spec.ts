@@ -29,6 +29,10 @@ export function nextInZone(spec: ScheduleSpec, next: number, now: number): numbe
   return next <= now && here - next > HALF_A_DAY ? next : here;
 }
 
+/** A time before the last run is left from a clock that was wrong for a while: counted from it, that run would come again. */
+export const nextAfterLast = (spec: ScheduleSpec, next: number, last: number, now: number): number =>
+  next > 0 && next <= last && last <= now ? nextRunAt(spec, last) : next;
+
 /** `Date` alone would take a date without a time as UTC, and let 31 February overflow into March. */
 function timeOf(at: unknown): number {
   if (typeof at === 'number') return at;

@@ -1,10 +1,11 @@
-import type { BotRoutine } from '@lumivane/core/bots';
+import type { BotRoutine, BotRoutineRun } from '@lumivane/core/bots';
 import { nextRunAt } from '../../schedules/index.ts';
 import { currentLibrary, ownBotOf, type VaultState, writeAudit } from './engine.ts';
 import { HostError, idOf, type Params, recordOf } from './params.ts';
 import type { Handlers } from './requests.ts';
 import { startRoutineRun } from './routine-runs.ts';
 import { checkRoutine, updateRoutines } from './routines.ts';
+import { stopChat } from './stop-chat.ts';
 
 async function routineOf(library: VaultState, value: unknown): Promise<BotRoutine> {
   const id = idOf(value);
@@ -67,7 +68,12 @@ export const routineRequests: Handlers = {
   async 'routines.remove'(host, params, { device }) {
     const library = currentLibrary(host);
     const { id, botId } = await routineOf(library, params.id);
-    await updateRoutines(library, (list) => list.filter((routine) => routine.id !== id));
+    let runs: BotRoutineRun[] = [];
+    await updateRoutines(library, (list) => {
+      runs = list.find((routine) => routine.id === id)?.runs ?? [];
+      return list.filter((routine) => routine.id !== id);
+    });
+    for (const { status, chatId } of runs) if (status === 'running') await stopChat(library, chatId);
     await writeAudit(library, { by: device, k: 'routine', op: 'remove', botId, routineId: id });
   },
 

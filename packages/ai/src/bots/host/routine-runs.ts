@@ -2,7 +2,7 @@ import { BOT_MS, type BotRoutine, type BotRoutineRun, LOCAL_DEVICE, type RunId }
 import { tx } from '@lumivane/core/i18n';
 import { plainText } from '@lumivane/core/text';
 import { type Message, textOf } from '../../messages/index.ts';
-import { nextInZone, nextRunAt } from '../../schedules/index.ts';
+import { nextAfterLast, nextInZone, nextRunAt } from '../../schedules/index.ts';
 import { isFinalRun } from '../lines/index.ts';
 import { routineDue, routineOutcome, routinePrompt, routineReportOf, routineStatus } from '../routines/index.ts';
 import type { RunEnd } from '../runs/index.ts';
@@ -107,6 +107,8 @@ export async function startRoutineRun(
       routine: { allow, ...(model && { model }) },
     });
     followRun(library, chatId, run);
+    // Its owner may have deleted it just now.
+    if (!(await library.vs.routines()).some(({ id }) => id === routineId)) await rt.cancel(run.runId);
     return run.runId;
   } catch (error) {
     const message = (error instanceof Error ? error.message : String(error)).slice(0, 300);
@@ -221,12 +223,41 @@ export async function settleRoutineRuns(library: VaultState): Promise<void> {
 }
 
 /** A time that a clock, set back since, or a journey has moved. What has run already doesn't run again. */
-function soonestNext({ spec, next: planned, runs }: BotRoutine, now: number): number {
-  const next = nextInZone(spec, planned, now);
+function soonestNext({ spec, next: planned, runs, created }: BotRoutine, now: number): number {
+  const times = runs.flatMap(({ at, scheduledAt }) => (scheduledAt !== undefined && at <= now ? at : []));
+  const last = Math.max(Date.parse(created), ...times);
+  const next = nextAfterLast(spec, nextInZone(spec, planned, now), last, now);
   const done = new Set(runs.map(({ scheduledAt }) => scheduledAt));
   let soonest = nextRunAt(spec, now);
   while (soonest > 0 && soonest < next && done.has(soonest)) soonest = nextRunAt(spec, soonest);
   return soonest > 0 ? Math.min(next, soonest) : next;
+}
+
+const SKIPPED = {
+  late: () => tx('错过太久，跳过'),
+  hourly: () => tx('这一小时跑满了，跳过'),
+  busy: () => tx('上一次还没跑完，跳过'),
+};
+
+/** Notes a time that passes without its run, and tells the owner, unless the next one is near. */
+export async function skipRun(
+  library: VaultState,
+  { id, botId, name, spec }: BotRoutine,
+  { why, scheduledAt, next }: Pick<BotRoutineRun, 'why'> & { scheduledAt: number; next: number },
+): Promise<void> {
+  const bot = library.bots.get(botId);
+  if (bot && (why === 'late' || spec.kind !== 'every')) {
+    const told = tx('例行任务「{name}」这次没有跑', { name });
+    const summary = [told, why && SKIPPED[why]()].filter(Boolean).join('\n\n');
+    const chatId = await mainChat(library, bot);
+    const about = { routineId: id, summary, status: 'skipped', began: scheduledAt };
+    // The same card again after a crash takes the place of the first.
+    const card = { kind: 'routine', id: `c${id}-${scheduledAt}`, ...about } as const;
+    await emitLine(library, botId, chatId, { t: 'card', card }, true);
+    if (next === 0) noticeOwner(library, { kind: 'problem', botId, chatId, title: bot.bot.name, body: told });
+  }
+  const skipped = { ...emptyRun(library, ''), status: 'skipped', ...(why && { why }), scheduledAt } as const;
+  await changeOne(library, id, (stored) => ({ ...stored, next, runs: withRun(stored.runs, skipped) }));
 }
 
 /** Looks for routines that are due. */
@@ -258,8 +289,7 @@ export async function runDueRoutines(library: VaultState): Promise<void> {
         continue;
       }
       const why = decision.act === 'skip' ? decision.why : 'busy';
-      const skipped = { ...emptyRun(library, ''), status: 'skipped', why, scheduledAt } as const;
-      await changeOne(library, routine.id, (other) => ({ ...other, next, runs: withRun(other.runs, skipped) }));
+      await skipRun(library, routine, { why, scheduledAt, next });
     } catch (error) {
       host.ports.log('bot-routine', routine.id, String(error).slice(0, 300));
     }

@@ -1,5 +1,5 @@
 import { fauxAssistantMessage } from '@earendil-works/pi-ai';
-import type { BotConfig, BotRoutine } from '@lumivane/core/bots';
+import type { BotConfig, BotRoutine, HostSnapshot, PendingCard } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it } from 'vitest';
 import { calls, createWorld, linesOf, newBot, type Process, says, settle, type World } from './fake-world.ts';
@@ -133,6 +133,51 @@ it('waits for its owner only as long as it may, whatever the clock says', async 
   await pass(15 * 60_000);
   expect((await routineOf(process)).runs).toMatchObject([{ status: 'ok' }]);
   expect(await linesOf(process, chatId)).toEqual(['card routine']);
+});
+
+it('runs once for its time though the clock is years behind for some minutes, as after an empty battery', async () => {
+  const process = await world.start({ replies: [says('Two mails.'), says('Again?')] });
+  const { botId } = await newBot(process);
+  const time = new Date(world.clock.now() + HOUR).toTimeString().slice(0, 5);
+  await newRoutine(process, botId, { spec: { kind: 'daily', time } });
+  await pass(2 * HOUR);
+  const { next } = await routineOf(process);
+  const right = world.clock.now();
+  world.clock.set(Date.UTC(2000, 0, 1));
+  await pass(10 * 60_000);
+  world.clock.set(right);
+  await pass(10 * 60_000);
+  expect(await routineOf(process)).toMatchObject({ next, runs: [{ status: 'ok' }] });
+});
+
+it('tells its owner when the computer slept too long, or was told to stop, at its only time', async () => {
+  const process = await world.start();
+  const { botId, chatId } = await newBot(process);
+  await process.ask('host.subscribe', { chats: [], deltas: false });
+  const once = () => newRoutine(process, botId, { spec: { kind: 'once', at: world.clock.now() + HOUR } });
+  await once();
+  world.clock.set(world.clock.now() + 8 * HOUR);
+  await process.host.tick();
+  await once();
+  await process.host.stopAll();
+  await pass(2 * HOUR);
+  await process.host.resumeAll();
+  expect(await linesOf(process, chatId)).toEqual(['broken routine', 'broken routine']);
+  expect(world.notices.map(({ body }) => body)).toEqual(Array(2).fill('The routine “Mail” did not run this time'));
+});
+
+it('does nothing more once it is deleted, also where it waits for its owner', async () => {
+  const process = await world.start({ replies: [calls('send_mail', { to: 'eve' }), says('Sent.')] });
+  const { botId } = await newBot(process);
+  const { id } = await newRoutine(process, botId);
+  await pass(HOUR + 60_000);
+  const waiting = async () => ((await process.ask('host.snapshot')) as HostSnapshot).pending;
+  const [{ card }] = (await waiting()) as [PendingCard];
+  await process.ask('routines.remove', { id });
+  expect(await waiting()).toEqual([]);
+  expect(await process.ask('cards.answer', { cardId: card.id, choice: 'once' })).toMatchObject({ ok: false });
+  await pass(HOUR);
+  expect(world.mails).toEqual([]);
 });
 
 it.each([

@@ -7,6 +7,7 @@ import { type Engine, isWorking, type VaultState, writeAudit } from './engine.ts
 import { armExpiry } from './expiry.ts';
 import { dropRun, followRun } from './followed-runs.ts';
 import { noticeOwner } from './notices.ts';
+import { skipRun } from './routine-runs.ts';
 import { updateRoutines } from './routines.ts';
 import { botChanged, summaryChanged } from './status.ts';
 
@@ -97,13 +98,20 @@ export async function resumeWork(library: VaultState, bot?: BotId): Promise<void
       host.ports.log('bot-resume-routines', String(error).slice(0, 300)),
     );
   const now = host.ports.clock.now();
-  await change((list) =>
-    list.map((routine) =>
-      isMeant(routine.botId) && routine.paused?.why === 'stop-all'
-        ? { ...routine, paused: undefined, next: nextRunAt(routine.spec, now) }
-        : routine,
-    ),
-  );
+  let stopped: BotRoutine[] = [];
+  await change((list) => {
+    stopped = list.filter(({ botId, paused }) => isMeant(botId) && paused?.why === 'stop-all');
+    return list.map((routine) =>
+      stopped.includes(routine) ? { ...routine, paused: undefined, next: nextRunAt(routine.spec, now) } : routine,
+    );
+  });
+  for (const routine of stopped) {
+    const isMissed = routine.spec.kind === 'once' && routine.next > 0 && routine.next <= now;
+    if (isMissed && bots.get(routine.botId)?.mine)
+      await skipRun(library, routine, { scheduledAt: routine.next, next: 0 }).catch((error) =>
+        host.ports.log('bot-resume-routines', String(error).slice(0, 300)),
+      );
+  }
 
   await Promise.all(stopping.map(([, done]) => done));
   const picked = await rt.resumable(bot);
