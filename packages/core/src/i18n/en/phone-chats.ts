@@ -42,5 +42,5 @@ export default {
   '这个地址只属于这台手机，不要给别人': 'This address belongs to this phone alone; give it to nobody',
   推送没有打开: 'Pushes are off',
   '在电脑上的「设置 → Corvash → 手机推送」里打开。':
-    'Switch them on at the computer, in Settings › Corvash › Phone pushes.',
+    'Switch them on at the computer, in Settings › Corvash › Phone push.',
 };
