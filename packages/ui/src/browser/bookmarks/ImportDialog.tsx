@@ -70,7 +70,7 @@ export function ImportDialog({ onClose }: { onClose(): void }) {
           <FileUp className="web-icon" size={16} aria-hidden />
           <span className="web-row-text">
             <span>{tx('从文件…')}</span>
-            <small>{tx('浏览器「导出书签」得到的 .html 文件')}</small>
+            <small className="whole">{tx('浏览器「导出书签」得到的 .html 文件')}</small>
           </span>
         </button>
       </div>

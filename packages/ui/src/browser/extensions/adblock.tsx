@@ -71,7 +71,7 @@ export function AdblockItem() {
         <Shield className="web-icon" size={16} aria-hidden />
         <span className="web-row-text">
           <span>{tx('广告拦截')}</span>
-          {on && !ready && !updatedAt && <small>{tx('规则还没下载好，暂时不拦截')}</small>}
+          {on && !ready && !updatedAt && <small className="whole">{tx('规则还没下载好，暂时不拦截')}</small>}
         </span>
       </span>
       {busy && <Spinner size={14} />}

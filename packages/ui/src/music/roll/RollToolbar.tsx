@@ -128,7 +128,12 @@ export function RollToolbar({ project, trackId }: { project: ProjectClient; trac
   const openQuantize = (element: Element) => setMenu({ ...below(element), items: quantizeItems(), label: tx('量化') });
   const more: MenuItem[] = toggles.map(({ id, label, on, run }) => ({ id, label, checked: on, run }));
   return (
-    <div ref={bar} className="mu-roll-bar" role="toolbar" aria-label={tx('钢琴卷帘')}>
+    <div
+      ref={bar}
+      className={compact ? 'mu-roll-bar compact' : 'mu-roll-bar'}
+      role="toolbar"
+      aria-label={tx('钢琴卷帘')}
+    >
       <Segments
         label={withKey(tx('工具⟨音乐⟩'), 'music.roll.tool')}
         value={tool}
