@@ -61,5 +61,5 @@ export function isolateProcess(): () => void {
   const environment = createEnvironment(folder);
   for (const name of Object.keys(process.env)) if (!runSettings.test(name)) delete process.env[name];
   Object.assign(process.env, environment);
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 }
