@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { createSandbox, launch } from '../harness/index.ts';
@@ -22,3 +23,25 @@ it('keeps local storage, hands over a second launch, and leaves no browser behin
     execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).includes(`--user-data-dir=${folder}`);
   await expect.poll(browsers, { timeout: 5000 }).toBe(false);
 }, 120_000);
+
+it('gives pages back what a browser has lost of their storage to a full disk', { timeout: 120_000 }, async () => {
+  const { data: folder, ...sandbox } = createSandbox();
+  const copy = join(folder, 'page-storage.json');
+  const finds = async (found: string) => {
+    const program = launch(
+      { data: folder, ...sandbox },
+      { main: join(import.meta.dirname, 'program.ts'), args: [folder] },
+    );
+    await expect.poll(program.output, { timeout: 40_000 }).toContain(`found ${found}\n`);
+    expect(await program.quit()).toBe(0);
+  };
+  await finds('undefined');
+  // After some failures to write, the browser throws all of it away.
+  rmSync(join(folder, 'browser/Default/Local Storage'), { recursive: true });
+  await finds('yes');
+  // After the first one, it no longer finds what came later.
+  const { entries } = JSON.parse(readFileSync(copy, 'utf8'));
+  writeFileSync(copy, JSON.stringify({ mark: 'full', entries: { ...entries, kept: 'later' } }));
+  await finds('later');
+  await finds('yes');
+});

@@ -11,6 +11,7 @@ import {
   followHabits,
   giveKey,
   hearHelper,
+  keepPageStorage,
   leaveAll,
   openStage,
   setBridge,
@@ -49,6 +50,7 @@ export async function startRuntime(options: StartOptions): Promise<void> {
     },
     closeBrowser: browser.close,
   });
+  keepPageStorage();
   browser.ended.then(({ code, signal, said }) => {
     if (isQuitting()) return;
     // The user may quit the browser itself, such as from the menu bar of macOS.

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { addresses, origins, socketPath } from '../server/index.ts';
+import { restoringScript } from './page-storage.ts';
 
 let file: string | undefined;
 let developing = false;
@@ -22,6 +23,7 @@ export async function bridgeSource(token: string): Promise<string> {
   const script = file ? await readFile(file, 'utf8') : '';
   return `(() => {
 if (window !== window.top || location.origin !== ${JSON.stringify(origins.app)}) return;
+${await restoringScript()}
 const lumivaneLink = ${JSON.stringify(link)};
 ${script}
 })();`;

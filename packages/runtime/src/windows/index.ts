@@ -7,6 +7,7 @@ export {
   allWindows,
   focusedWindow,
   hearHelper,
+  keepPageStorage,
   leaveAll,
   openWindow,
   replaceWindowList,

@@ -2,6 +2,7 @@ import { isQuitting, tellApp } from '../application/index.ts';
 import { hasDisplay } from '../browser/index.ts';
 import type { AppWindow, WindowOptions } from '../types.ts';
 import { habits } from './habits.ts';
+import { keepStorage } from './page-storage.ts';
 import { notificationClicked } from './presence.ts';
 import { stage } from './stage.ts';
 import { createWindow, type OwnWindow } from './window.ts';
@@ -87,6 +88,8 @@ export function hearHelper({ name, value }: { name: string; value: unknown }): v
   for (const window of windows.values())
     if (changed === undefined || window.frame.browserId() === changed) window.frame.look();
 }
+
+export const keepPageStorage = (): void => keepStorage(() => windows.values().next().value?.page);
 
 /** Lets every page say its last words, then closes all windows. */
 export const leaveAll = async (): Promise<void> => {

@@ -11,6 +11,7 @@ import { followPage } from './follow.ts';
 import { createFrame, type Frame } from './frame.ts';
 import { habits } from './habits.ts';
 import { openPage, type Page } from './page.ts';
+import { copyStorage } from './page-storage.ts';
 import { giveKey, stage } from './stage.ts';
 import { askSystemTheme, followTheme, leaveTheme } from './theme.ts';
 import { zoomWindow } from './zoom.ts';
@@ -179,7 +180,12 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
       if (!request.held) window.leave();
     },
     leave() {
-      leaving ??= line.leave().then(destroy);
+      leaving ??= line
+        .leave()
+        .then(() => arrived.promise)
+        .then(copyStorage)
+        .catch(() => {})
+        .then(destroy);
       return leaving;
     },
     destroy() {
