@@ -2,6 +2,7 @@ import type { BareConfig, BareInfo, BareProfileChange } from '@lumivane/core/cha
 import { mt, tx } from '@lumivane/core/i18n';
 import { Pencil, Plus, Trash2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { forgetTypedWords, useTypedWords } from '../../../frame/app/index.ts';
 import {
   ConfirmDialog,
   IconButton,
@@ -17,22 +18,37 @@ import { useAnswer } from './use-answer.ts';
 
 const TYPING_PAUSE = 500;
 
+interface SystemPromptProps {
+  /** Under which it is kept until it is saved. */
+  id: string;
+  stored: string;
+  usual: string;
+  save: (system: string) => Promise<boolean>;
+}
+
 /** Saves after a pause in typing, and at once when it is left or goes away. */
-function SystemPrompt({ stored, usual, save }: { stored: string; usual: string; save: (system: string) => void }) {
-  const [text, setText] = useState(stored);
-  const saved = useRef(stored);
-  const flush = useRef(() => {});
-  flush.current = () => {
-    if (text === saved.current) return;
-    saved.current = text;
-    save(text);
+function SystemPrompt({ id, stored, usual, save }: SystemPromptProps) {
+  const [text, setText] = useTypedWords(id, stored);
+  const latest = useRef(text);
+  latest.current = text;
+  const sent = useRef<string>(undefined);
+  const flush = useRef(async () => {});
+  flush.current = async () => {
+    if (text === sent.current) return;
+    if (text !== stored || sent.current !== undefined) {
+      sent.current = text;
+      const isSaved = await save(text);
+      if (sent.current === text) sent.current = undefined;
+      if (!isSaved) return;
+    }
+    if (latest.current === text) forgetTypedWords(id);
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: every change of the text begins the pause anew
   useEffect(() => {
-    const timer = setTimeout(() => flush.current(), TYPING_PAUSE);
+    const timer = setTimeout(() => void flush.current(), TYPING_PAUSE);
     return () => clearTimeout(timer);
   }, [text]);
-  useEffect(() => () => flush.current(), []);
+  useEffect(() => () => void flush.current(), []);
   const placeholders = { folder: mt('{{项目文件夹}}', '{{project folder}}'), today: mt('{{今天}}', '{{today}}') };
   return (
     <div className="bare-prompt">
@@ -46,7 +62,7 @@ function SystemPrompt({ stored, usual, save }: { stored: string; usual: string; 
         aria-label={tx('系统提示词')}
         value={text}
         onChange={setText}
-        onBlur={() => flush.current()}
+        onBlur={() => void flush.current()}
       />
     </div>
   );
@@ -99,7 +115,7 @@ export function BareProfileSection() {
   const [info, ask] = useAnswer((agent) => agent.bareConfig());
   if (!info) return null;
   const { config, tools, tokens } = info;
-  const set = (change: Partial<BareConfig>) => void ask((agent) => agent.setBareConfig(change));
+  const set = (change: Partial<BareConfig>) => ask((agent) => agent.setBareConfig(change));
   const tick = (name: string, on: boolean) =>
     ask(async (agent) => {
       const others = (await agent.bareConfig()).config.tools.filter((tool) => tool !== name);
@@ -126,6 +142,7 @@ export function BareProfileSection() {
       <Profiles info={info} change={(change) => void ask((agent) => agent.bareProfile(change))} />
       <SystemPrompt
         key={info.active}
+        id={`bare-prompt:${info.active}`}
         stored={config.system}
         usual={info.defaults.system}
         save={(system) => set({ system })}
@@ -150,7 +167,7 @@ export function BareProfileSection() {
           label={label}
           note={note}
           checked={config[group] ?? group === 'widget'}
-          onChange={(on) => set({ [group]: on })}
+          onChange={(on) => void set({ [group]: on })}
         />
       ))}
     </Section>

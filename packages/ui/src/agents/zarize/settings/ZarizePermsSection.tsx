@@ -12,16 +12,18 @@ interface PermRuleListProps {
   name: string;
   rules: string[];
   example: string;
-  onChange: (change: PermRuleChange) => void;
+  /** Tells whether it was saved. */
+  onChange: (change: PermRuleChange) => Promise<boolean>;
 }
 
 function PermRuleList({ kind, name, rules, example, onChange }: PermRuleListProps) {
   const [text, setText] = useState('');
-  const add = () => {
+  const add = async () => {
     const rule = text.trim();
     if (rule === '') return;
     setText('');
-    if (!rules.includes(rule)) onChange({ op: 'add', list: kind, rule });
+    if (rules.includes(rule) || (await onChange({ op: 'add', list: kind, rule }))) return;
+    setText((next) => next || rule);
   };
   return (
     <div className={`perm-rules ${kind}`}>
@@ -33,7 +35,7 @@ function PermRuleList({ kind, name, rules, example, onChange }: PermRuleListProp
       {rules.map((rule) => (
         <div key={rule} className="perm-rule">
           <code>{rule}</code>
-          <IconButton label={tx('删除')} onClick={() => onChange({ op: 'remove', list: kind, rule })}>
+          <IconButton label={tx('删除')} onClick={() => void onChange({ op: 'remove', list: kind, rule })}>
             <X size={14} aria-hidden />
           </IconButton>
         </div>
@@ -49,8 +51,8 @@ function PermRuleList({ kind, name, rules, example, onChange }: PermRuleListProp
           autoComplete="off"
           value={text}
           onChange={(event) => setText(event.currentTarget.value)}
-          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && add()}
-          onBlur={(event) => isWindowLeft(event) || add()}
+          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && void add()}
+          onBlur={(event) => isWindowLeft(event) || void add()}
         />
       </label>
     </div>
@@ -83,7 +85,7 @@ export function ZarizePermsSection() {
           name={name}
           rules={rules[kind]}
           example={example}
-          onChange={(change) => void ask((agent) => agent.permRules(change))}
+          onChange={(change) => ask((agent) => agent.permRules(change))}
         />
       ))}
     </Section>
