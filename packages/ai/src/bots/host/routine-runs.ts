@@ -129,11 +129,21 @@ function pauseText(name: string, why: string): string {
 /** Why a run did not finish, where that was not its owner's wish. */
 function breakText(name: string, status: BotRoutineRun['status'], { reason }: RunEnd): string {
   if (status === 'error') return tx('例行任务「{name}」这次没跑成', { name });
+  if (status === 'expired') return tx('等你太久，过期了');
   return status === 'interrupted' && reason === 'crash' ? tx('这一轮被打断了') : '';
 }
 
 const lastWords = (messages: Message[]): string =>
   textOf(messages.findLast((message) => message.role === 'assistant' && textOf(message).trim()) ?? {});
+
+/** Whether it went on without something for which it needed the owner. A question it can answer by itself. */
+async function hasExpired({ vs }: VaultState, { botId, chatId, runId }: RunEnd): Promise<boolean> {
+  const own = (await vs.chats.events(botId, chatId)).filter((line) => line.runId === runId);
+  const needs = new Set(
+    own.flatMap((line) => (line.t === 'card' && line.card.kind !== 'question' ? line.card.id : [])),
+  );
+  return own.some((line) => line.t === 'card_update' && line.patch.status === 'expired' && needs.has(line.cardId));
+}
 
 /** Settles a routine's run: its entry, what it cost, and the result for the owner. */
 export async function routineRunEnded(library: VaultState, live: LiveChat, end: RunEnd): Promise<void> {
@@ -146,7 +156,8 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const usage = (await library.rt.get(end.runId))?.run.usage;
   const messages = (await vs.chats.transcript(botId, chatId)) ?? [];
   const report = routineReportOf(messages);
-  const ended = routineStatus(end.status, report);
+  const ended =
+    end.status === 'done' && (await hasExpired(library, end)) ? 'expired' : routineStatus(end.status, report);
   // As a history tells it, whoever stopped the run.
   const status = ended === 'cancelled' ? 'interrupted' : (ended as BotRoutineRun['status']);
   const usd = (usage?.subscription ? 0 : (usage?.cost ?? 0)) + entry.usd;
@@ -183,7 +194,7 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
     const body = notice.kind === 'paused' ? pauseText(name, notice.why) : tx('例行任务「{name}」这次没跑成', { name });
     noticeOwner(library, { kind: 'problem', ...about, body });
   }
-  if (status === 'ok')
+  if (status === 'ok' || status === 'expired')
     noticeOwner(library, { kind: 'result', ...about, body: oneLine(plainText(summary)).slice(0, 200) || name });
 }
 

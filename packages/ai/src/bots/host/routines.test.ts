@@ -135,6 +135,19 @@ it('waits for its owner only as long as it may, whatever the clock says', async 
   expect(await linesOf(process, chatId)).toEqual(['card routine']);
 });
 
+it('says that something was left undone when nobody allowed it in time', async () => {
+  const process = await world.start({ replies: [calls('send_mail', { to: 'eve' }), says('All done.')] });
+  const { botId, chatId } = await newBot(process);
+  await newRoutine(process, botId);
+  await pass(HOUR + 40 * 60_000);
+  expect((await routineOf(process)).runs).toMatchObject([{ status: 'expired' }]);
+  const summary = 'Waited too long for you and expired\n\nAll done.';
+  expect((await process.ask('chats.tail', { chatId })).events).toMatchObject([
+    { card: { status: 'expired', summary } },
+  ]);
+  expect(world.mails).toEqual([]);
+});
+
 it('runs once for its time though the clock is years behind for some minutes, as after an empty battery', async () => {
   const process = await world.start({ replies: [says('Two mails.'), says('Again?')] });
   const { botId } = await newBot(process);

@@ -49,7 +49,7 @@ function openCards(lines: readonly BotEvent[]): string[] {
  */
 export function createRecovery(engine: Engine): { recover: BotRuns['recover']; fillGaps(): Promise<boolean> } {
   const { options, records, live, dones, gaps, inTurn, say, note } = engine;
-  const { clock, newId } = options.ports;
+  const { clock, newId, host } = options.ports;
   const { store } = options;
 
   /** Tells how calls went that the process saw end, but did not come to say. */
@@ -78,7 +78,9 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
       const { callId, tool, key } = doubt;
       const args = checkpoint.messages.flatMap(toolCallsOf).findLast((call) => call.id === callId)?.arguments ?? {};
       const { to, subject } = messageHead(args);
-      const target = [doubt.target, to.join(', '), subject].filter(Boolean).join(' · ');
+      // Of a connected server's tool the target is its name, which the card shows already.
+      const place = tool.startsWith('mcp__') ? '' : doubt.target;
+      const target = [place, to.join(', '), subject].filter(Boolean).join(' · ');
       await records.changeGrants(run.chatId, (old) => {
         const grants = old ?? emptyGrants(run.chatId, clock.now());
         const doubtful = [...(grants.doubtful ?? []), ...deedsOf(key, args)].slice(-MOST_DOUBTS);
@@ -86,6 +88,10 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
       });
       const id = `c${newId()}`;
       card = { kind: 'uncertain', id, runId: run.id, callId, tool, ...(target && { target }), status: 'pending' };
+      const { botId, chatId, trigger } = run;
+      const about = { botId, chatId, runId: run.id, trigger, callId, tool };
+      const end = { k: 'call', phase: 'outcome', unsure: true, verdict: 'allow', why: 'crash' };
+      await store.audit.append({ at: clock.now(), hostId: host.id, by: 'host', ...about, ...end });
       next.pause = { kind: 'uncertain', cardId: id, callId, since: clock.now(), card } satisfies RunPause;
     }
     const heard = joined && checkpoint && told;

@@ -220,6 +220,8 @@ it('does nothing a second time when the record of its acts is gone after a crash
   second.store.effects.list = async () => [];
   expect(await second.runs.recover()).toMatchObject([{ card: { kind: 'uncertain', tool: 'act' } }]);
   expect([await second.runs.resumable(), second.acted]).toEqual([[], []]);
+  const record = await second.store.audit.list({ runId });
+  expect(record).toContainEqual(expect.objectContaining({ callId: 'act', phase: 'outcome', unsure: true }));
 });
 
 it('doubts an act no longer that its owner has allowed since', async () => {

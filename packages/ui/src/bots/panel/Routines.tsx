@@ -176,7 +176,7 @@ function RoutineDetail({ routine, mine, readOnly }: RoutineDetailProps) {
                 disabled={run.status === 'skipped'}
                 onClick={() => open(run.chatId)}
               >
-                {dayAndTime(run.at)}
+                {dayAndTime((run.status === 'skipped' && run.scheduledAt) || run.at)}
               </button>{' '}
               {[routineRunStatus(run), run.usd > 0 && money(run.usd)].filter(Boolean).join(' · ')}
               {run.error && <small>{run.error}</small>}

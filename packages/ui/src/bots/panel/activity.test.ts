@@ -15,6 +15,7 @@ it.each([
   ['Failed', [outcome(false), before('allow')]],
   ['Asked you', [outcome(true), before('ask')]],
   ['Asked you · Not done', [before('ask')]],
+  ['Asked you · Outcome uncertain', [{ phase: 'outcome', unsure: true }, before('ask')]],
   ['Not allowed', [before('refuse')]],
 ])('says %j of a call with %j', (fate, call) => expect(callFate(call as object[] as AuditEvent[])).toBe(fate));
 

@@ -67,7 +67,8 @@ export function callFate(call: readonly AuditEvent[], waits = false): string {
   if (call.some(({ verdict }) => verdict === 'refuse' || verdict === 'deny')) return tx('没有允许');
   const outcome = call.find(({ phase }) => phase === 'outcome');
   const isAsked = call.some(({ verdict }) => verdict === 'ask');
-  const end = outcome ? outcome.ok === false && tx('出错') : isAsked && tx('没有做');
+  const failure = outcome?.unsure ? tx('结果不确定') : outcome?.ok === false && tx('出错');
+  const end = outcome ? failure : isAsked && tx('没有做');
   return [isAsked && tx('问过你'), end].filter(Boolean).join(' · ');
 }
 
