@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, symlinkSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import { inProject } from './project.ts';
@@ -55,11 +56,14 @@ export function createEnvironment(folder: string): Environment {
 const runSettings =
   /^(?:VITEST.*|NODE_ENV|NODE_COMPILE_CACHE|NODE_V8_COVERAGE|TEST|CI|TERM|(?:NO|FORCE)_COLOR|FORCE_TTY|SEEDS|FROM|KQ_CHROMIUM|KQ_WITHOUT_PEERS)$/;
 
-/** Replaces this process's own environment by one from nothing, in a new folder; the result removes that. */
-export function isolateProcess(): () => void {
+/**
+ * Replaces this process's own environment by one from nothing, in a new folder; the result removes that. Windows keeps
+ * a removed file until this process has closed it, for which the removal must leave it time.
+ */
+export function isolateProcess(): () => Promise<void> {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'kq-')));
   const environment = createEnvironment(folder);
   for (const name of Object.keys(process.env)) if (!runSettings.test(name)) delete process.env[name];
   Object.assign(process.env, environment);
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  return () => rm(folder, { recursive: true, force: true, maxRetries: 10 });
 }

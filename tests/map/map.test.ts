@@ -255,7 +255,7 @@ it('opens a large map at its top card anew in a window that becomes smaller', as
   await page.evaluate((cards) => window.maps.open(cards), below('甲乙丙丁戊己庚辛'));
   await page.setViewportSize({ width: 500, height: 900 });
   await page.waitForTimeout(300);
-  expect(await card('纸与墨').boundingBox()).toMatchObject({ x: expect.closeTo(40, 0) });
+  await expect.poll(() => card('纸与墨').boundingBox()).toMatchObject({ x: expect.closeTo(40, 0) });
   await page.setViewportSize({ width: 1480, height: 900 });
 });
 

@@ -160,7 +160,7 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
       await page.mouse.wheel(way, 0);
       await page.waitForTimeout(100);
     }
-    expect(await picture()).toBe(shown);
+    await expect.poll(picture).toBe(shown);
   }
 
   await asAgent({ cmd: 'setTempo', points: [start, { position: { bar: 9 }, bpm: 80 }] });

@@ -2,13 +2,11 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type CloudRemote, StatusError } from '@lumivane/core/sync';
-import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { CloudAccess } from './cloud-access.ts';
 import { createDriver } from './driver.ts';
 import { createSecrets } from './secrets.ts';
 import { createSettings } from './settings.ts';
-
-afterEach(() => void vi.useRealTimers());
 
 /** A driver over a library of two files, signed in to a cloud drive that keeps what it is given. */
 async function setUp({ auto = false } = {}) {
@@ -62,9 +60,10 @@ async function setUp({ auto = false } = {}) {
     await idle();
   }
   // A run that outlives its test writes into a folder that is being removed.
-  onTestFinished(() => {
+  onTestFinished(async () => {
     driver.cancel();
-    return idle();
+    await idle();
+    vi.useRealTimers();
   });
   return { driver, drive, stored, remote, decrypt, library, tellWindows, stopTransfers, states, pass };
 }

@@ -1,25 +1,28 @@
 import type { AppWindow } from '@lumivane/runtime';
 import { afterEach, expect, it, vi } from 'vitest';
-import { askBeforeClosing, reportUnsaved } from './unsaved.ts';
+import { askBeforeClosing, askBeforeQuitting, reportUnsaved } from './unsaved.ts';
 
 vi.useFakeTimers();
 afterEach(() => vi.clearAllTimers());
 
 /** A window whose page holds unsaved words, and that notes when it has closed. */
 function unsavedWindow() {
-  let ask: (request: { hold(): void }) => void = () => {};
+  const listeners: Record<string, (request: { hold(): void }) => void> = {};
   const sent: unknown[] = [];
   const state = { closed: false };
   const window = {
-    isDestroyed: () => false,
+    isDestroyed: () => state.closed,
     send: (_channel: string, command: unknown) => sent.push(command),
-    on: (event: string, listener: typeof ask) => {
-      if (event === 'close') ask = listener;
+    on(event: string, listener: (typeof listeners)[string]) {
+      listeners[event] = listener;
     },
     close() {
       let held = false;
-      ask({ hold: () => (held = true) });
-      if (!held) state.closed = true;
+      const request = { hold: () => (held = true) };
+      listeners.close?.(request);
+      if (held) return;
+      state.closed = true;
+      listeners.closed?.(request);
     },
   };
   askBeforeClosing(window as unknown as AppWindow);
@@ -48,4 +51,14 @@ it('never closes over words while it asks about them', () => {
   expect(state.closed).toBe(false);
   report(false);
   expect(state.closed).toBe(true);
+});
+
+it('does not hold the quit for what a page reports after its window has closed', () => {
+  const { close, report } = unsavedWindow();
+  report(false);
+  close();
+  report(true);
+  const hold = vi.fn();
+  askBeforeQuitting({ held: false, hold });
+  expect(hold).not.toHaveBeenCalled();
 });

@@ -20,7 +20,8 @@ export function reportUnsaved(window: AppWindow, holdsWords: boolean | 'asking')
   const asked = unsaved.get(window);
   // The question has a button for closing anyway, so nobody need insist.
   if (holdsWords === 'asking') asked && unsaved.set(window, { ...asked, since: Number.POSITIVE_INFINITY });
-  else if (holdsWords) unsaved.set(window, null);
+  // What a page says in its last moment may arrive after its window's end, and nobody would be left to answer.
+  else if (holdsWords) window.isDestroyed() || unsaved.set(window, null);
   else if (unsaved.delete(window)) asked?.goOn();
 }
 

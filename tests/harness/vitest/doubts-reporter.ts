@@ -6,8 +6,10 @@ function doubtAbout(test: TestCase): string | undefined {
   const name = `${test.module.relativeModuleId} > ${test.fullName}`;
   if (result.state === 'skipped' && result.note) return `SKIPPED  ${name}: ${result.note}`;
   if (result.state !== 'passed' || !test.diagnostic()?.retryCount) return;
-  const [first] = result.errors ?? [];
-  return `PASSED ONLY AT ITS SECOND TRY  ${name}\n${first?.stack ?? first?.message ?? ''}`;
+  const { message = '', stack = '' } = result.errors?.[0] ?? {};
+  const [reason = ''] = message.split('\n');
+  // That of a test which ran out of time doesn't say so.
+  return [`PASSED ONLY AT ITS SECOND TRY  ${name}`, ...(stack.includes(reason) ? [] : [reason]), stack].join('\n');
 }
 
 /** Ends a run with the tests that needed a second try, and those that were skipped for a reason. */

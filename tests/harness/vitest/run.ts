@@ -4,7 +4,7 @@ import { findBrowser } from '../../../packages/runtime/src/browser/find.ts';
 import { isolateProcess } from '../environment.ts';
 import { inProject } from '../project.ts';
 
-export default async function setUp(): Promise<() => void> {
+export default async function setUp(): Promise<() => Promise<void>> {
   // npm has done it; Vitest may have been started without.
   (await import(pathToFileURL(inProject('scripts/lists.mjs')).href)).writeLists();
   try {

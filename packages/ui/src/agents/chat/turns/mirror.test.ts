@@ -1,5 +1,8 @@
-import { expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { fakeHost, KEY, PATH, replied, SAVED } from '../fake-host.ts';
+
+// What an earlier test's phone has sent may not be saved yet.
+beforeEach(() => localStorage.clear());
 
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 

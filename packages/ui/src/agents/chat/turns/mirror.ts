@@ -124,7 +124,9 @@ export function noteChanges(sessions: Record<string, ChatSession>, before: Recor
       for (const { id } of old?.queued ?? []) if (!session.queued.some((item) => item.id === id)) mirror.left.add(id);
     if (silent) continue;
     for (const name of MIRRORED_FIELDS) if (session[name] !== old?.[name]) mirror.touched.add(name);
-    if (mirror.touched.size > 0) mirror.timer ??= setTimeout(() => publishChat(key), PUBLISH_DELAY);
+    // A window may close with its save, and another one must know that file as its own.
+    if (mirror.touched.has('updated')) publishChat(key);
+    else if (mirror.touched.size > 0) mirror.timer ??= setTimeout(() => publishChat(key), PUBLISH_DELAY);
   }
 }
 

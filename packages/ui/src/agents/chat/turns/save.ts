@@ -162,6 +162,12 @@ export function saveBeforeClosing(key: string): void {
   noteUnsaved(key, { save: () => queueSave(key), text: () => wordsOf(key), growing: true });
 }
 
+/** Saves unless another save has taken everything along, such as that before the window closes. */
+export function saveUnsaved(key: string): void {
+  const { noted, failed } = savesOf(key);
+  if (noted || failed) void saveChat(key);
+}
+
 /** Saves a turn's progress after a pause, so that a crash loses little of it. */
 export function saveChatSoon(key: string): void {
   const state = savesOf(key);

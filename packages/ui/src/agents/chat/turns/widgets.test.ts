@@ -80,6 +80,23 @@ it('keeps what was just set in a widget when another window saves the conversati
   await vi.waitFor(async () => expect(state(await host.file())).toEqual({ r: 2 }), 10_000);
 });
 
+it('goes on in one window from what another has saved as it closed', async () => {
+  const host = fakeHost(saved);
+  const [closing, page] = [await host.openChat(), await host.openChat()];
+  closing.setWidgetState(KEY, 'w_a', { state: { r: 2 } });
+  await vi.waitFor(() => expect(state(page.session())).toEqual({ r: 2 }));
+  await closing.saveChat(KEY);
+  closing.sync.publish.mockResolvedValue();
+  const saves = host.agent.saveChat.mock.calls.length;
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(host.agent.saveChat).toHaveBeenCalledTimes(saves);
+
+  page.setWidgetState(KEY, 'w_a', { state: { r: 3 } });
+  await page.saveChat(KEY);
+  expect(state(await host.file())).toEqual({ r: 3 });
+  expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
+});
+
 it('keeps a widget whole when its last piece comes after the call has started', async () => {
   const { page, answer, ended } = await running();
   const [start, end] = shown('a');

@@ -9,7 +9,7 @@ import {
   type WidgetReport,
   withWidgetReport,
 } from '../state/index.ts';
-import { saveBeforeClosing, saveChat } from './save.ts';
+import { saveBeforeClosing, saveUnsaved } from './save.ts';
 import { sendTurn } from './send.ts';
 
 const SAVE_PAUSE = 800;
@@ -28,7 +28,7 @@ function saveAfterPause(key: string, id: string, report: WidgetReport): void {
   clearTimeout(timer);
   const save = () => {
     unsaved.delete(key);
-    void saveChat(key);
+    saveUnsaved(key);
   };
   unsaved.set(key, { reports, timer: setTimeout(save, SAVE_PAUSE) });
 }
