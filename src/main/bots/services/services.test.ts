@@ -80,6 +80,10 @@ it('stays the same host on this computer, and becomes another one on the next', 
   put('host.json', known);
   expect(await identify('one', 'Renamed')).toEqual(first);
   expect(readFileSync(join(folder, 'host.json'), 'utf8')).toBe(known);
+  for (const damaged of ['', known.slice(0, 9), '\0\0\0']) {
+    put('host.json', damaged);
+    expect(await identify('one')).toEqual(first);
+  }
   const copy = await identify('two', 'Laptop');
   expect(copy).toMatchObject({ name: 'Laptop', copied: true });
   expect(copy.id).not.toBe(first.id);
