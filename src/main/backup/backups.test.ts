@@ -62,10 +62,12 @@ function put(path: string, content: string | Uint8Array = 'x', hoursAgo = 0): vo
   utimesSync(at(path), time, time);
 }
 const old = (day: number) => `lumivane-书库-2020-01-0${day}-1200.zip`;
+let isFull = false;
 const backups = (changed = () => {}) =>
   createBackups({
     stored: () => stored,
     store: (settings) => {
+      if (isFull) throw new Error('ENOSPC');
       stored = settings;
     },
     library: () => at('library'),
@@ -74,6 +76,7 @@ const backups = (changed = () => {}) =>
 
 beforeEach(() => {
   spoilt = false;
+  isFull = false;
   root = mkdtempSync(join(tmpdir(), 'backup-'));
   stored = { dir: at('disk') };
   put('library/读书/cards/卡片.md', '多年的笔记');
@@ -104,6 +107,16 @@ it.for([
     rmSync(at('library', path), { recursive: true });
   if (process.platform === 'linux') renameSync(Buffer.concat(odd), at('library/读书/sources/Grüße'));
   execFileSync('diff', ['-r', at('library'), at('out')]);
+});
+
+it('counts as made, and replaces an older one, while the disk of the settings is full', async () => {
+  put(`${FOLDER}/${old(1)}`, 'x', 100);
+  stored = { ...stored, keep: 1 };
+  isFull = true;
+  const made = backups();
+  const file = (await made.backupNow()) as string;
+  expect(readdirSync(at(FOLDER))).toEqual([basename(file)]);
+  expect((await made.status()).lastError).toBeNull();
 });
 
 it('leaves out what can’t be read, names it, and lets no such backup take a whole one’s place', async (context) => {

@@ -81,6 +81,14 @@ export function createBackups(ports: BackupPorts) {
   const folderIn = (dir: string, [last]: BackupEntry[]) =>
     last ? dirname(last.file) : join(dir, tx('lumivane 书库备份'));
   const store = (change: object) => ports.store({ ...(ports.stored() as object), ...change });
+  /** The backup counts, also where the settings' own disk is full. */
+  function note(change: object): void {
+    try {
+      store(change);
+    } catch (error) {
+      console.warn('[backup]', String(error));
+    }
+  }
 
   function library(): string {
     const root = ports.library();
@@ -104,7 +112,7 @@ export function createBackups(ports: BackupPorts) {
     const folder = folderIn(dir, await backupsOf(root, dir));
     const { isDisk } = ports.stored() as { isDisk?: true };
     if (isDisk && !isMounted(dir)) throw missing(dir);
-    if (!isDisk && isMounted(dir)) store({ isDisk: true });
+    if (!isDisk && isMounted(dir)) note({ isDisk: true });
     await makeFolder(folder);
     await checkLocation(folder);
     let file = join(folder, `lumivane-书库-${stamp(new Date())}-${newId(root)}.zip`);
@@ -115,7 +123,7 @@ export function createBackups(ports: BackupPorts) {
       const lacking = await (await import('./archive.ts')).writeArchive(root, partial, signal, report);
       if (lacking.length > 0) file = file.replace(/\.zip$/, INCOMPLETE);
       await rename(partial, file);
-      store({ lacking: lacking.length > 0 ? lacking.slice(0, MOST_NAMED) : undefined });
+      note({ lacking: lacking.length > 0 ? lacking.slice(0, MOST_NAMED) : undefined });
     } catch (error) {
       await rm(partial, { force: true }).catch(() => {});
       throw error;
