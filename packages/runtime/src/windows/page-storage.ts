@@ -77,12 +77,14 @@ export function copyStorage(page: Page): Promise<void> {
 }
 
 /**
- * Once its disk was full, the browser loses all that pages store until its next start, and after some failures everything
- * that they ever did. So a copy is kept beside it.
+ * Once its disk was full, the browser loses all that pages store until its next start; and all that they ever did after some
+ * failures, or when it starts on a full disk. So a copy is kept beside it.
  */
 export function keepStorage(somePage: () => Promise<Page> | undefined): void {
-  setInterval(() => {
+  const look = () => {
     if (isFull(getFolder('userData'))) mark = randomUUID();
-  }, FULL_EVERY).unref();
+  };
+  look();
+  setInterval(look, FULL_EVERY).unref();
   setInterval(() => void somePage()?.then(copyStorage, () => {}), COPY_EVERY).unref();
 }
