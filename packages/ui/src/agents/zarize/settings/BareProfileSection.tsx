@@ -32,6 +32,7 @@ function SystemPrompt({ id, stored, usual, save }: SystemPromptProps) {
   const latest = useRef(text);
   latest.current = text;
   const sent = useRef<string>(undefined);
+  const refused = useRef<string>(undefined);
   const flush = useRef(async () => {});
   flush.current = async () => {
     if (text === sent.current) return;
@@ -39,6 +40,7 @@ function SystemPrompt({ id, stored, usual, save }: SystemPromptProps) {
       sent.current = text;
       const isSaved = await save(text);
       if (sent.current === text) sent.current = undefined;
+      refused.current = isSaved ? undefined : text;
       if (!isSaved) return;
     }
     if (latest.current === text) forgetTypedWords(id);
@@ -48,7 +50,8 @@ function SystemPrompt({ id, stored, usual, save }: SystemPromptProps) {
     const timer = setTimeout(() => void flush.current(), TYPING_PAUSE);
     return () => clearTimeout(timer);
   }, [text]);
-  useEffect(() => () => void flush.current(), []);
+  // What the disk has refused waits for this profile: another one may be in use by now.
+  useEffect(() => () => void (latest.current === refused.current || flush.current()), []);
   const placeholders = { folder: mt('{{项目文件夹}}', '{{project folder}}'), today: mt('{{今天}}', '{{today}}') };
   return (
     <div className="bare-prompt">
