@@ -54,20 +54,24 @@ function Opener() {
   );
 }
 
-it('a dialog that Enter has answered is not opened again by a second press', () => {
+it.each([
+  ['a dialog that Enter has answered is not opened again by a second press', 'Enter', true],
+  ['a dialog that Escape has closed is opened again by Enter at once', 'Escape', false],
+])('%s', (_, key, isIgnored) => {
   show(<Opener />);
   const opener = find('button');
-  const enter = () => {
-    const event = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
+  const pressed = (key: string) => {
+    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true });
     act(() => void document.activeElement!.dispatchEvent(event));
     return event;
   };
   opener.focus();
+  pressed('Enter');
   act(() => opener.click());
-  enter();
-  act(() => find<HTMLFormElement>('form').requestSubmit());
+  pressed(key);
+  if (key === 'Enter') act(() => find<HTMLFormElement>('form').requestSubmit());
   expect(document.activeElement).toBe(opener);
-  expect(enter().defaultPrevented).toBe(true);
+  expect(pressed('Enter').defaultPrevented).toBe(isIgnored);
 });
 
 describe('layers', () => {

@@ -11,13 +11,14 @@ const LEADING = 'a, button, [data-href], [data-target]';
 
 /** Whether the person's last press or key was meant for the field that has the focus, and not to lead elsewhere. */
 let isWriting = false;
+/** When Enter was pressed, as long as it is the last key. */
 let enteredAt = -Infinity;
 
 const onInput = () => {
   isWriting = true;
 };
 const onKeyDown = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) => {
-  if (key === 'Enter') enteredAt = performance.now();
+  enteredAt = key === 'Enter' ? performance.now() : -Infinity;
   isWriting = isComposing || !(ctrlKey || metaKey || altKey || key === 'Enter' || key === 'Escape');
 };
 const onPointerDown = ({ target }: Event) => {
