@@ -57,3 +57,21 @@ it('shows the shelf before any card is read, and opens what is clicked then with
   await page.locator('.view-switch button').last().click();
   await expect.poll(() => page.locator('.outline-line').count()).toBe(CARDS + 1);
 });
+
+it('goes on with the next source when one of thousands is deleted', async () => {
+  const names = Array.from({ length: 3000 }, (_, at) => `${at + 1000}.md`);
+  const { page } = await startApplication({
+    language: 'en',
+    files: {
+      'data/Library/Notes/.set.json': JSON.stringify({ name: 'Notes', created: '2014-05-01T08:00:00.000Z' }),
+      ...Object.fromEntries(names.map((name) => [`data/Library/Notes/sources/${name}`, name])),
+    },
+  });
+  await page.locator('.tile-open', { hasText: 'Notes' }).click();
+  const source = (name: string) => page.locator('.source-open', { hasText: name });
+  await source('1500.md').click();
+  await page.keyboard.press('Delete');
+  await page.keyboard.press('Enter');
+  await source('1500.md').waitFor({ state: 'detached' });
+  await expect.poll(() => source('1501.md').evaluate((row) => row === document.activeElement)).toBe(true);
+});

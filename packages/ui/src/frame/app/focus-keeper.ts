@@ -35,11 +35,11 @@ function neighbour({ around, screen }: Place): HTMLElement | null {
     if (parent === main || parent.contains(main)) return main;
     const children = [...parent.children];
     const nearest = [...children.slice(index), ...children.slice(0, index).reverse()];
-    const [found] = nearest.flatMap((child) =>
-      focusable(parent)
-        .filter((stop) => child.contains(stop))
-        .slice(0, 1),
-    );
+    const stops = focusable(parent);
+    const found = nearest
+      .values()
+      .map((child) => stops.find((stop) => child.contains(stop)))
+      .find((stop) => stop !== undefined);
     if (found) return found;
   }
   return main;
