@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { sourceExtensions } from '@lumivane/core/library';
 import { serveScheme, showOpenDialog } from '@lumivane/runtime';
@@ -9,6 +10,7 @@ import { pickedFile } from './pick.ts';
 
 export { allowCopy } from './copy-in.ts';
 export { recordingTypes } from './library-media.ts';
+export { allowedAsset, imageTypes, mdImageRefs, normalizeRel } from './note-images.ts';
 export { serveFile } from './serve-file.ts';
 export { assertSourceDest } from './source-destination.ts';
 
@@ -20,7 +22,11 @@ export function registerImportDialog(): void {
       multiple: true,
       filters: [{ name: tx('原文'), extensions: [...sourceExtensions] }],
     });
-    return Promise.all(paths.map(pickedFile));
+    const pick = (path: string) =>
+      pickedFile(path).catch((cause) => {
+        throw new Error(tx('读不到文件：{name}', { name: basename(path) }), { cause });
+      });
+    return Promise.all(paths.map(pick));
   });
 }
 

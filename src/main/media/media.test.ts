@@ -97,6 +97,13 @@ describe('copying in', () => {
     expect(readFileSync(join(root, 'set/sources/film.MP4'), 'utf8')).toBe('film');
   });
 
+  it('brings along the pictures that a note shows from beside it', async () => {
+    put('note.md', '![](<img/a b.png>) ![](../secret.png) ![](https://x.example/c.png) ![](gone.png)');
+    put('img/a b.png', 'picture');
+    const { pictures } = await pickedFile(join(root, 'note.md'));
+    expect(pictures).toEqual([{ path: 'img/a b.png', data: Buffer.from('picture') }]);
+  });
+
   it.each([
     { to: 'parent/sources/a.mp3', refused: '「Parent」里装的是子集合，不能直接放文件，请放进它的某个子集合：Child' },
     { to: 'parent/assets/a.mp3' },

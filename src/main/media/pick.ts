@@ -4,7 +4,7 @@ import type { PickedFile } from '@lumivane/core/channels';
 import { sourceKindOf } from '@lumivane/core/library';
 import { readRegular } from '../regular-files/index.ts';
 import { allowCopy } from './copy-in.ts';
-import { picturesOfTex } from './tex-pictures.ts';
+import { picturesBeside } from './pictures-beside.ts';
 
 const largest = 64 * 1024 * 1024;
 
@@ -15,7 +15,7 @@ export async function pickedFile(path: string): Promise<PickedFile> {
   const kind = sourceKindOf(path);
   if (kind !== 'audio' && kind !== 'video' && (await stat(path)).size <= largest) {
     const data = await readRegular(path);
-    const pictures = kind === 'tex' ? await picturesOfTex(path, data) : [];
+    const pictures = kind === 'tex' || kind === 'md' ? await picturesBeside(path, data, kind) : [];
     return { ...file, data, ...(pictures.length > 0 && { pictures }) };
   }
   allowCopy(path);

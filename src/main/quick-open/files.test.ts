@@ -5,9 +5,9 @@ import { text } from 'node:stream/consumers';
 import type { SchemeResponse } from '@lumivane/runtime';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { cpuTimeOf } from '../../../tests/harness/cpu-time.ts';
+import { mdImageRefs, normalizeRel } from '../media/index.ts';
 import { filesFromArgv } from './arguments.ts';
 import { isQuickEditable, isQuickText, quickKindOf } from './kinds.ts';
-import { mdImageRefs, normalizeRel } from './note-images.ts';
 import { quickFiles } from './serve.ts';
 
 let folder: string;

@@ -34,9 +34,9 @@ beforeEach(() => {
 
 it('keeps what others wrote since the text was read, and tells it', async () => {
   await file.read();
-  writeFileSync(path, '1\n2\n3\n4 theirs\n');
+  writeFileSync(path, '1 also\n2\n3\n4 theirs\n');
   await file.write('1 mine\n2\n3\n4\n');
-  expect(content()).toBe('1 mine\n2\n3\n4 theirs\n');
+  expect(content()).toBe('1 mine also\n2\n3\n4 theirs\n');
   expect(heard).toEqual([content()]);
 });
 

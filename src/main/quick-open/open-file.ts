@@ -2,7 +2,7 @@ import { constants } from 'node:fs';
 import { access, realpath, stat } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { tx } from '@lumivane/core/i18n';
-import { mergeText3 } from '@lumivane/core/text';
+import { mergeTexts } from '@lumivane/core/text';
 import { compareAndSwap, readRegular } from '../regular-files/index.ts';
 import { inOrder, type Writing } from '../save/index.ts';
 import { type TextFile, textFile, withText } from '../text-file/index.ts';
@@ -65,7 +65,7 @@ export class OpenFile {
         const file = found ?? this.#known ?? textFile(new Uint8Array());
         const [mine, theirs] = [text, file.text].map(withPlainLineEnds) as [string, string];
         const base = withPlainLineEnds(former ?? this.#known?.text ?? file.text);
-        const merged = theirs === base ? mine : mergeText3(base, mine, theirs).text;
+        const merged = theirs === base ? mine : mergeTexts(base, mine, theirs);
         const bytes = withText(file, merged);
         if (!found || !sameBytes(bytes, found.bytes)) await this.#save(writing, bytes, beforeReplacing);
         // The time stays unnoted: it may be that of others who wrote just after this, and `look` has yet to find them.

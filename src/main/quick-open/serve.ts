@@ -1,11 +1,10 @@
 import { basename } from 'node:path';
 import { extOf } from '@lumivane/core/library';
 import type { SchemeHandler, SchemeResponse } from '@lumivane/runtime';
-import { recordingTypes, serveFile } from '../media/index.ts';
+import { allowedAsset, imageTypes, mdImageRefs, recordingTypes, serveFile } from '../media/index.ts';
 import { readRegular } from '../regular-files/index.ts';
 import { textFile } from '../text-file/index.ts';
 import { quickKindOf } from './kinds.ts';
-import { allowedAsset, imageTypes, mdImageRefs } from './note-images.ts';
 
 const types: Record<string, string> = {
   ...imageTypes,

@@ -1,4 +1,4 @@
-import { focusable } from '../../kit/controls/index.ts';
+import { firstFocusable } from '../../kit/controls/index.ts';
 import { useAppStore } from './app-store.ts';
 
 /** Milliseconds in which what has changed may take the focus by itself. */
@@ -35,10 +35,10 @@ function neighbour({ around, screen }: Place): HTMLElement | null {
     if (parent === main || parent.contains(main)) return main;
     const children = [...parent.children];
     const nearest = [...children.slice(index), ...children.slice(0, index).reverse()];
-    const stops = focusable(parent);
+    // One after the other: in a list of thousands, looking at all would take the window minutes.
     const found = nearest
       .values()
-      .map((child) => stops.find((stop) => child.contains(stop)))
+      .map(firstFocusable)
       .find((stop) => stop !== undefined);
     if (found) return found;
   }

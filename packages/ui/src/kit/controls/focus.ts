@@ -42,9 +42,17 @@ export const isWindowLeft = ({ currentTarget }: { currentTarget: EventTarget }):
 export const isWholePage = (target: EventTarget | null): boolean =>
   target === null || target === document.body || (target instanceof Element && target.matches('main'));
 
+const isShown = (element: HTMLElement): boolean => element.checkVisibility?.() ?? true;
+
 /** What the Tab key reaches inside an element, in order. */
 export const focusable = (root: Element): HTMLElement[] =>
-  [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) => element.checkVisibility?.() ?? true);
+  [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isShown);
+
+/** The element if the Tab key reaches it, or the first thing inside that it reaches. */
+export const firstFocusable = (element: Element): HTMLElement | undefined =>
+  element instanceof HTMLElement && element.matches(FOCUSABLE) && isShown(element)
+    ? element
+    : [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].find(isShown);
 
 /** What had the focus before each of the elements that keep it inside. */
 const formers = new WeakMap<Element, Element>();

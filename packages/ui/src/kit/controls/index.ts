@@ -13,7 +13,7 @@ export { copiedPicture, copyText, isCopiedText } from './clipboard.ts';
 export { followComposing, saveAfter, wordComposed } from './composing.ts';
 export { ConfirmDialog, type ConfirmDialogProps, PromptDialog, type PromptDialogProps } from './dialogs.tsx';
 export { ErrorBoundary } from './ErrorBoundary.tsx';
-export { focusable, isWholePage, isWindowLeft, mayTakeFocus, useFocusInside } from './focus.ts';
+export { firstFocusable, isWholePage, isWindowLeft, mayTakeFocus, useFocusInside } from './focus.ts';
 export { type HapticKind, haptic, hapticsInstalled, hapticsOn, installHaptics } from './haptics.ts';
 export { IconButton } from './IconButton.tsx';
 export { closeTopLayer, hasOpenLayer, isComposing, registerLayer, useLayer } from './layers.ts';

@@ -53,8 +53,8 @@ it('takes in what others wrote, keeps what is not saved, and does not save by it
   await vi.advanceTimersByTimeAsync(2000);
   expect([doc, saves]).toEqual(['1\n2\n3 theirs', []]);
   doc = '1 mine\n2\n3 theirs';
-  kept.receive('1 lost\n2\n3 theirs\n4');
-  expect(doc).toBe('1 mine\n2\n3 theirs\n4');
+  kept.receive('1 also\n2\n3 theirs\n4');
+  expect(doc).toBe('1 mine also\n2\n3 theirs\n4');
   await kept.flush();
   expect(disk).toBe(doc);
 });

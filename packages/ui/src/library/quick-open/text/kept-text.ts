@@ -1,4 +1,4 @@
-import { mergeText3 } from '@lumivane/core/text';
+import { mergeTexts } from '@lumivane/core/text';
 import { saveAfter } from '../../../kit/controls/index.ts';
 
 const PAUSE = 800;
@@ -63,7 +63,7 @@ export class KeptText {
     this.#outside = null;
     if (theirs === this.#saved) return;
     const mine = this.#ports.text();
-    const { text } = mergeText3(this.#saved, mine, theirs);
+    const text = mergeTexts(this.#saved, mine, theirs);
     this.#saved = theirs;
     if (text !== mine) this.#ports.replace(text);
   }

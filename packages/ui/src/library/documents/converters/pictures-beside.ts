@@ -1,0 +1,54 @@
+import { isSameName, joinPath, parentOf } from '@lumivane/core/library';
+import { useAppStore } from '../../../frame/app/index.ts';
+
+/** The names that an address in a text may stand for: some characters are written escaped. */
+function meantBy(written: string): string[] {
+  try {
+    return [written, decodeURIComponent(written)];
+  } catch {
+    return [written];
+  }
+}
+
+/**
+ * Gives the pictures that a text names their places in its set: there, or beside the text. A name also finds its file
+ * where another system stored its accents or capitals in its own way.
+ */
+export async function findPictures(root: ParentNode, { set, path }: { set: string; path: string }): Promise<void> {
+  const { vault } = useAppStore.getState();
+  const images = root.querySelectorAll<HTMLImageElement>('img[data-rel]');
+  if (!vault || images.length === 0) return;
+  const listings = new Map<string, Promise<string[]>>();
+  const namesIn = (folder: string) => {
+    const listing =
+      listings.get(folder) ??
+      vault.fs.list(joinPath(set, folder)).then(
+        (entries) => entries.map(({ name }) => name),
+        () => [],
+      );
+    listings.set(folder, listing);
+    return listing;
+  };
+  async function find(folder: string, written: string): Promise<string | undefined> {
+    const place = folder.split('/').filter(Boolean);
+    for (const part of written.split('/')) {
+      if (part === '' || part === '.') continue;
+      if (part === '..') {
+        if (place.pop() === undefined) return undefined;
+        continue;
+      }
+      const names = await namesIn(place.join('/'));
+      const name = names.includes(part) ? part : names.find((other) => isSameName(other, part));
+      if (name === undefined) return undefined;
+      place.push(name);
+    }
+    return place.join('/');
+  }
+  for (const image of images)
+    for (const written of meantBy(image.dataset.rel!)) {
+      const place = (await find('', written.replace(/^(?:\.\.?\/)+/, ''))) ?? (await find(parentOf(path), written));
+      if (!place) continue;
+      image.dataset.rel = place;
+      break;
+    }
+}
