@@ -45,8 +45,9 @@ export function libraryFiles(root: string) {
     const folder = place(path);
     const entries: ListEntry[] = [];
     for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      // A linked folder is none, as in the windows: it may lead back here, and all would be found many times.
       const found = entry.isSymbolicLink() ? await stat(join(folder, entry.name)).catch(() => undefined) : entry;
-      if (found) entries.push({ name: fromDiskName(entry.name), dir: found.isDirectory() });
+      if (found) entries.push({ name: fromDiskName(entry.name), dir: entry.isDirectory() });
     }
     return entries;
   }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PdfJob, PdfJobResult, SemStatus } from '@lumivane/core/channels';
 import { MODEL_KEY, usableShard } from '@lumivane/core/semantic';
@@ -72,6 +72,14 @@ it('catches up on cards and sets that another program has changed', async () => 
   rmSync(place('A/cards/b.md'));
   await catchUp();
   expect([await find('apple'), await find('quince'), await find('plum')]).toEqual([[], ['card:A/a#0'], ['card:B/b#0']]);
+});
+
+it.skipIf(process.platform === 'win32')('finds nothing anew by way of a folder that is linked', async () => {
+  const { find, place, write } = setUp({ 'A/sources/x/n.md': 'pear' });
+  symlinkSync('..', place('A/sources/x/back'));
+  symlinkSync('n.md', place('A/sources/x/same.md'));
+  write({ 'A/sources/x/m.md': 'plum' });
+  expect(await find('pear', 'A/sources/x')).toEqual(['src:A/sources/x/n.md#0', 'src:A/sources/x/same.md#0']);
 });
 
 it('finds a word that a line break has torn, and says why it leaves out a huge text', async () => {
