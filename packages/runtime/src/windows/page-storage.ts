@@ -62,8 +62,11 @@ export async function restoringScript(): Promise<string> {
 async function copyNow(page: Page): Promise<void> {
   const found = await Promise.race([page.evaluate('JSON.stringify(localStorage)'), sleep(PATIENCE)]);
   if (typeof found !== 'string' || mark === undefined) return;
-  latest = JSON.parse(found);
-  const text = JSON.stringify({ mark, entries: latest } satisfies Copy);
+  const entries: Record<string, string> = JSON.parse(found);
+  // Without its mark the browser has lost what is there no longer, and the former copy is worth more.
+  if (!(MARK in entries)) return;
+  latest = entries;
+  const text = JSON.stringify({ mark, entries } satisfies Copy);
   if (text === written) return;
   await writeFile(`${place()}.partial`, text, { mode: 0o600, flush: true });
   await rename(`${place()}.partial`, place());
