@@ -379,7 +379,8 @@ describe('one turn at a time', () => {
     model.reply({ tools: [{ name: 'bash', args: { command: 'touch made' } }] });
     Object.assign(windows.at(-1)!, { role: 'phone' });
     const turn = chat.say('first');
-    await vi.waitUntil(() => approvalInfo(1), { timeout: 10_000 });
+    // A second try has the second card.
+    await vi.waitUntil(() => [1, 2].some((card) => approvalInfo(card)?.sid === chat.sid), { timeout: 10_000 });
     await chat.ask('abort');
     await turn;
     expect(existsSync(join(chat.root, 'made'))).toBe(false);

@@ -1,20 +1,22 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { setFolder } from '@lumivane/runtime';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { afterAll, expect, it, vi } from 'vitest';
 import { startFakeModel, textOf } from '../../../tests/harness/fake-model.ts';
 import { createSandbox } from '../../../tests/harness/index.ts';
 import { aiModels, pickModel } from '../models/index.ts';
 import { proxyClose } from './proxy.ts';
 import { stormRun } from './worker.ts';
 
+const fake = await startFakeModel('好了');
+for (const [name, value] of Object.entries(fake.env)) vi.stubEnv(name, value);
+afterAll(async () => {
+  await proxyClose();
+  await fake.close();
+});
+
 it('does one job in the sandbox, leaves nothing behind, and stops in time', { timeout: 60_000 }, async () => {
   const sandbox = createSandbox();
-  const fake = await startFakeModel('好了');
-  onTestFinished(async () => {
-    await proxyClose();
-    await fake.close();
-  });
-  for (const [name, value] of Object.entries(fake.env)) vi.stubEnv(name, value);
+  fake.requests.length = 0;
   setFolder('userData', sandbox.path('data'));
   await aiModels();
   const model = await pickModel('agent');

@@ -64,9 +64,9 @@ it('brings deleted files back with their permissions, also from records of a for
   expect(stored[at('old')]).toBe(Buffer.from('old').toString('base64'));
   delete modes[at('old')];
   fs.writeFileSync(record, JSON.stringify({ ...stored, modes }));
-  await copyRecords(sid, 'restarted');
+  await copyRecords(sid, `${sid}-restarted`);
   for (const name of ['tool.sh', 'secret', 'old']) fs.rmSync(at(name));
-  await checkpoints.rewind('restarted', ['t']);
+  await checkpoints.rewind(`${sid}-restarted`, ['t']);
   expect([modeOf('tool.sh'), modeOf('secret'), fs.readFileSync(at('old'), 'utf8')]).toEqual(['755', '600', 'old']);
 });
 
@@ -110,10 +110,11 @@ it('restores what it can, and keeps the records until all is back', async () => 
 it('gives a copy of the conversation a way back of its own', async () => {
   const { sid, at, write } = project({ a: 'a0' });
   await write('t', 'a', 'a1');
-  await copyRecords(sid, 'copy');
-  await checkpoints.rewind('copy', ['t']);
+  const copy = `${sid}-copy`;
+  await copyRecords(sid, copy);
+  await checkpoints.rewind(copy, ['t']);
   expect(fs.readFileSync(at('a'), 'utf8')).toBe('a0');
-  expect([await checkpoints.otherTurns('copy', []), await checkpoints.otherTurns(sid, [])]).toEqual([[], ['t']]);
+  expect([await checkpoints.otherTurns(copy, []), await checkpoints.otherTurns(sid, [])]).toEqual([[], ['t']]);
 });
 
 it('fails a capture that it cannot store', async () => {

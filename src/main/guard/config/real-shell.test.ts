@@ -371,8 +371,8 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
   });
 
   test('takes git for a reader in linked working copies and submodules', () => {
-    const folder = join(scratch, 'linked');
-    const setUp = `mkdir -p "${folder}"; cd "${folder}"; cp -r "${root}" main; cd main; git worktree add -q ../copy
+    const folder = mkdtempSync(join(scratch, 'linked-'));
+    const setUp = `cd "${folder}"; cp -r "${root}" main; cd main; git worktree add -q ../copy
       git -c protocol.file.allow=always submodule --quiet add "${root}" sub/lib; git config blame.ignoreRevsFile .revs
       git clone -q . ../clone; mv ../copy ../moved; git worktree repair ../moved 2>&1`;
     execFileSync('bash', ['-ec', setUp], { env });
