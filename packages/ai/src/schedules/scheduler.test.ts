@@ -140,3 +140,16 @@ it.each([
   expect(dispatch).toHaveBeenCalledTimes(runs);
   expect(await scheduler.list()).toMatchObject([{ next: at(next) }]);
 });
+
+it('does not run a second time on one day for whoever goes west after the first', async () => {
+  const { scheduler, dispatch } = setUp();
+  await scheduler.upsert({ spec: daily('09:00') });
+  vi.setSystemTime(at('2027-01-09T09:00+01:00'));
+  await scheduler.tick();
+  vi.stubEnv('TZ', 'Europe/Lisbon');
+  for (const now of ['2027-01-09T08:30Z', '2027-01-09T09:00Z', '2027-01-10T09:00Z']) {
+    vi.setSystemTime(at(now));
+    await scheduler.tick();
+    expect(dispatch).toHaveBeenCalledTimes(now.startsWith('2027-01-09') ? 1 : 2);
+  }
+});

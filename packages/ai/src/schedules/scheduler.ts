@@ -36,7 +36,7 @@ function withoutDelay(task: ScheduledTask, now: number): ScheduledTask {
 
 function byClock(task: ScheduledTask, now: number): ScheduledTask {
   const { spec, next: planned = 0, last, created } = task;
-  const next = nextAfterLast(spec, nextInZone(spec, planned, now), last?.at ?? created, now);
+  const next = nextAfterLast(spec, nextInZone(spec, planned, now, last?.at), last?.at ?? created, now);
   return next === planned ? task : withNext(task, next);
 }
 

@@ -21,10 +21,16 @@ export function nextRunAt(spec: ScheduleSpec, now: number): number {
   return 0;
 }
 
+export const isSameDay = (one: number, other: number): boolean =>
+  new Date(one).toDateString() === new Date(other).toDateString();
+
 /** When a run that was planned in another time zone is due here: a daily one keeps its hour on a journey. */
-export function nextInZone(spec: ScheduleSpec, next: number, now: number): number {
+export function nextInZone(spec: ScheduleSpec, next: number, now: number, last = 0): number {
   if (spec.kind !== 'daily' || next <= 0 || nextRunAt(spec, next - 1) === next) return next;
-  const here = nextRunAt(spec, Math.min(next - 1, now));
+  const first = nextRunAt(spec, Math.min(next - 1, now));
+  // Further west the hour comes a second time on the day of the last run.
+  const isAgain = next - last > HALF_A_DAY && isSameDay(first, last);
+  const here = isAgain ? nextRunAt(spec, first) : first;
   // A run that was missed is made up for, unless its hour is still to come here.
   return next <= now && here - next > HALF_A_DAY ? next : here;
 }

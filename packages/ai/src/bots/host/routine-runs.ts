@@ -2,7 +2,7 @@ import { BOT_MS, type BotRoutine, type BotRoutineRun, LOCAL_DEVICE, type RunId }
 import { tx } from '@lumivane/core/i18n';
 import { plainText } from '@lumivane/core/text';
 import { type Message, textOf } from '../../messages/index.ts';
-import { nextAfterLast, nextInZone, nextRunAt } from '../../schedules/index.ts';
+import { isSameDay, nextAfterLast, nextInZone, nextRunAt } from '../../schedules/index.ts';
 import { isFinalRun } from '../lines/index.ts';
 import { routineDue, routineOutcome, routinePrompt, routineReportOf, routineStatus } from '../routines/index.ts';
 import type { RunEnd } from '../runs/index.ts';
@@ -235,12 +235,13 @@ export async function settleRoutineRuns(library: VaultState): Promise<void> {
 
 /** A time that a clock, set back since, or a journey has moved. What has run already doesn't run again. */
 function soonestNext({ spec, next: planned, runs, created }: BotRoutine, now: number): number {
-  const times = runs.flatMap(({ at, scheduledAt }) => (scheduledAt !== undefined && at <= now ? at : []));
-  const last = Math.max(Date.parse(created), ...times);
-  const next = nextAfterLast(spec, nextInZone(spec, planned, now), last, now);
-  const done = new Set(runs.map(({ scheduledAt }) => scheduledAt));
+  const past = runs.filter(({ at, scheduledAt }) => scheduledAt !== undefined && at <= now).map(({ at }) => at);
+  const last = Math.max(Date.parse(created), ...past);
+  const next = nextAfterLast(spec, nextInZone(spec, planned, now, Math.max(0, ...past)), last, now);
+  const isDone = (time: number) =>
+    runs.some(({ scheduledAt = 0 }) => scheduledAt === time || (spec.kind === 'daily' && isSameDay(scheduledAt, time)));
   let soonest = nextRunAt(spec, now);
-  while (soonest > 0 && soonest < next && done.has(soonest)) soonest = nextRunAt(spec, soonest);
+  while (soonest > 0 && soonest < next && isDone(soonest)) soonest = nextRunAt(spec, soonest);
   return soonest > 0 ? Math.min(next, soonest) : next;
 }
 

@@ -1,7 +1,7 @@
 import { fauxAssistantMessage } from '@earendil-works/pi-ai';
 import type { BotConfig, BotRoutine, HostSnapshot, PendingCard } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { calls, createWorld, linesOf, newBot, type Process, says, settle, type World } from './fake-world.ts';
 
 const HOUR = 60 * 60_000;
@@ -161,6 +161,19 @@ it('runs once for its time though the clock is years behind for some minutes, as
   world.clock.set(right);
   await pass(10 * 60_000);
   expect(await routineOf(process)).toMatchObject({ next, runs: [{ status: 'ok' }] });
+});
+
+it('runs once a day also for whoever goes west after its hour', async () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const process = await world.start({ replies: [says('Two mails.'), says('Again?')] });
+  const { botId } = await newBot(process);
+  await newRoutine(process, botId, { spec: { kind: 'daily', time: '11:00' } });
+  await pass(HOUR + 60_000);
+  vi.stubEnv('TZ', 'Europe/Lisbon');
+  await pass(2 * HOUR);
+  const { runs, next } = await routineOf(process);
+  vi.unstubAllEnvs();
+  expect([runs.length, new Date(next).toISOString()]).toEqual([1, '2026-01-06T11:00:00.000Z']);
 });
 
 it('tells its owner when the computer slept too long, or was told to stop, at its only time', async () => {
