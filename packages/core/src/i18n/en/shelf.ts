@@ -93,6 +93,8 @@ export default {
   从一份想读的东西开始: 'Start with something you want to read',
   '把文件拖进来。读到要紧的地方，选中它、点一个颜色，它就成了脑图里的一张卡片。':
     'Drag a file in. When you come to something that matters, select it and pick a colour: it becomes a card in your mind map.',
+  '这个文件夹里原有的文件都没有动，但书架只显示集合。要在这里读它们，先新建集合，再把文件放进集合。':
+    'The files that were in this folder are untouched, but the shelf shows only collections. To read them here, create a collection and put the files into it.',
   '读到要紧的地方，选中它、点一个颜色，它就成了脑图里的一张卡片。':
     'When you come to something that matters, select it and pick a colour: it becomes a card in your mind map.',
   '选择文件…': 'Choose a file…',

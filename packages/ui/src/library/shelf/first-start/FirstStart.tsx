@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { FilePlus2, FolderOpen, Plus, Sparkles } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { SampleSetsButton } from '../download-samples/SampleSetsButton.tsx';
 import { askInShelf } from '../open-dialog.ts';
@@ -15,6 +15,28 @@ async function beginWithFiles(): Promise<void> {
   } catch (error) {
     showToast(cleanErrorText(error));
   }
+}
+
+/** Somebody who chooses a folder full of notes would look for them here in vain. */
+function OtherFiles() {
+  const vault = useAppStore((app) => app.vault);
+  const [found, setFound] = useState(false);
+  useEffect(() => {
+    let current = true;
+    vault?.fs.list('').then(
+      (entries) => current && setFound(entries.some(({ name }) => !name.startsWith('.'))),
+      () => {},
+    );
+    return () => {
+      current = false;
+    };
+  }, [vault]);
+  if (!found) return null;
+  return (
+    <p className="first-others">
+      {tx('这个文件夹里原有的文件都没有动，但书架只显示集合。要在这里读它们，先新建集合，再把文件放进集合。')}
+    </p>
+  );
 }
 
 /** What an empty library shows: what this is for, and the ways to begin. */
@@ -54,6 +76,7 @@ export function FirstStart() {
         </button>
         <SampleSetsButton />
       </div>
+      {platform?.shell === 'desktop' && <OtherFiles />}
       {platform?.shell === 'desktop' && (
         <button type="button" className="first-place" onClick={() => void chooseVault()}>
           <FolderOpen size={14} aria-hidden />
