@@ -32,7 +32,8 @@ it('shows the computer in the phone app, and what it knows of it while the line 
   model.reply({ text: ['An **answer** from the desk'] });
   await say(pane, 'A question from the phone');
   await answered(pane, 'from the desk');
-  await pane.waitForTimeout(1500);
+  // The app keeps what the page tells it now and then.
+  await expect.poll(() => app.evaluate(() => JSON.stringify(localStorage)), PATIENT).toContain('from the desk');
 
   line.cut();
   await app.getByRole('list', { name: '最近的对话内容' }).getByText('A question from the phone').waitFor(PATIENT);
