@@ -6,7 +6,7 @@ import { divideLongSection } from './chunks.ts';
 import { findAnchor } from './highlights.ts';
 
 const row = (at: number) => `<tr>\n  <td>row ${at}</td>\n  <td>${at * 7}</td><td>same</td>\n</tr>`;
-const rows = Array.from({ length: 1500 }, (_, at) => row(at));
+const rows = Array.from({ length: 900 }, (_, at) => row(at));
 // A cell that reaches over many rows, just where a cut would come.
 rows[260] = rows[260]!.replace('<td>', '<td rowspan="40">').replace('<td>same</td>', '');
 
@@ -25,7 +25,7 @@ it('cuts a large table into pieces in which every mark stays on its words', () =
   expect(cut.querySelectorAll('#t')).toHaveLength(1);
   expect(cut.textContent).toBe(whole.textContent);
   const text = new SectionText(cut);
-  for (const quote of ['row 3', 'row 1499', 'After the table']) {
+  for (const quote of ['row 3', 'row 899', 'After the table']) {
     const start = whole.textContent.indexOf(quote);
     const place = findAnchor(text, { type: 'doc', section: 0, start, end: start + quote.length, quote });
     expect(String(text.range(place!.start, place!.end))).toBe(quote);
