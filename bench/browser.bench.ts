@@ -103,7 +103,9 @@ export default async function* browserBench() {
       value: docked.requests,
       baseline: plain.requests,
       unit: 'ms',
-      aim: 1.2,
+      // The browser alone takes 1.6 times as long when each request waits for a word, and 2 when an extension hears of them
+      // too: with lists or without, they cost the same.
+      aim: 2.2,
     };
     const picture = await inTab(desktop, site, 'picture');
     yield { name: 'click to pixel, as a picture', value: picture.click, unit: 'ms', aim: 100 };

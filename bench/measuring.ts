@@ -58,6 +58,18 @@ export async function timeToText(
   return watch.evaluate(({ time }) => time);
 }
 
+/** Milliseconds from the click on a plain text in the list of sources to the frame that shows it: none is there sooner. */
+export const timeToPlainText = (page: Page, name: string, words: string): Promise<number> =>
+  page
+    .locator('.sidebar')
+    .getByText(name)
+    .evaluate(async (row: HTMLElement, wanted) => {
+      const start = performance.now();
+      row.click();
+      while (!document.querySelector('main')!.textContent.includes(wanted)) await new Promise(requestAnimationFrame);
+      return performance.now() - start;
+    }, words);
+
 /** Milliseconds after which the debugger has gone. */
 const GONE = 50;
 

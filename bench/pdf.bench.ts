@@ -3,8 +3,9 @@ import { setMetaToJson } from '@lumivane/core/formats';
 import type { Page } from 'playwright-core';
 import { closeAll, startApplication } from '../tests/harness/index.ts';
 import { book } from '../tests/pdf/documents.ts';
-import { median } from './measuring.ts';
+import { median, timeToPlainText } from './measuring.ts';
 
+const TEXT = 'Something else to read.';
 /** The bare renderer must come from the pages' own origin. */
 const bare = new URL('../dist/pages/bare/', import.meta.url);
 /** Milliseconds after which the reader has a worker waiting, and has measured the other pages. */
@@ -36,7 +37,6 @@ const timeRenderer = (page: Page, width: number) =>
     const canvas = Object.assign(document.createElement('canvas'), { width: viewport.width, height: viewport.height });
     document.body.append(canvas);
     await first.render({ canvas, viewport }).promise;
-    await new Promise(requestAnimationFrame);
     const time = performance.now() - start;
     canvas.remove();
     await task.destroy();
@@ -53,23 +53,23 @@ export default async function* measure() {
     const { page } = await startApplication({
       files: {
         'data/Library/Books/.set.json': setMetaToJson({ name: 'Books', created, opened: created }),
-        'data/Library/Books/sources/about.txt': 'Something else to read.',
+        'data/Library/Books/sources/about.txt': TEXT,
         'data/Library/Books/sources/book.pdf': await book(500),
       },
     });
     await page.locator('main').getByText('Books', { exact: true }).click();
     const leaveBook = async () => {
-      await page.locator('.sidebar').getByText('about').click();
-      await page.getByText('Something else to read.').waitFor();
+      const time = await timeToPlainText(page, 'about', TEXT);
       await page.waitForTimeout(REST);
+      return time;
     };
     const rounds: Record<'cold' | 'warm', { reader: number; renderer: number }>[] = [];
     for (let round = 0; round < 5; round++) {
       const both = async () => {
         await leaveBook();
         const { time, width } = await timeReader(page);
-        await leaveBook();
-        return { reader: time, renderer: await timeRenderer(page, width) };
+        const text = await leaveBook();
+        return { reader: time, renderer: text + (await timeRenderer(page, width)) };
       };
       rounds.push({ cold: await both(), warm: await both() });
       await page.reload();

@@ -3,11 +3,13 @@ import type { Page } from 'playwright-core';
 import { closeAll } from '../tests/harness/index.ts';
 import { openSource, startWith } from '../tests/office/steps.ts';
 import { longDeck } from '../tests/slides/decks.ts';
-import { median } from './measuring.ts';
+import { median, timeToPlainText } from './measuring.ts';
 
 const SLIDES = 100;
 const ROUNDS = 5;
 const unzipper = readFileSync(new URL('../node_modules/fflate/umd/index.js', import.meta.url), 'utf8');
+
+const TEXT = 'Something else to read.';
 
 /** From the click on a deck to the frame with its first slide, and the longest frame from there until all are shown. */
 const timeReader = (page: Page, name: string) =>
@@ -31,14 +33,13 @@ const timeReader = (page: Page, name: string) =>
       return { first, pause };
     }, SLIDES);
 
-/** Reading and unzipping the file, until the next frame. */
+/** Reading and unzipping the file. */
 const timeUnzipping = (page: Page, name: string) =>
   page.evaluate<number>(`(async () => {
     const start = performance.now();
     const reading = kq.fs.readBinary('Books/sources/${name}.pptx');
     if (!self.fflate) { ${unzipper} }
     fflate.unzipSync(await reading);
-    await new Promise(requestAnimationFrame);
     return performance.now() - start;
   })()`);
 
@@ -46,19 +47,20 @@ export default async function* measure() {
   try {
     // Two files, since a deck that was converted once is kept.
     const deck = longDeck(SLIDES);
-    const { page } = await startWith({ 'about.txt': 'Something else to read.', 'cold.pptx': deck, 'warm.pptx': deck });
+    const { page } = await startWith({ 'about.txt': TEXT, 'cold.pptx': deck, 'warm.pptx': deck });
+    await openSource(page, 'about');
     const leave = async () => {
-      await openSource(page, 'about');
-      await page.getByText('Something else to read.').waitFor();
+      const time = await timeToPlainText(page, 'about', TEXT);
       await page.waitForTimeout(1000);
+      return time;
     };
     const rounds: { state: string; first: number; pause: number; bare: number }[] = [];
     for (let round = 0; round < ROUNDS; round++) {
       await leave();
       for (const state of ['cold', 'warm']) {
         const reader = await timeReader(page, state);
-        await leave();
-        rounds.push({ state, ...reader, bare: await timeUnzipping(page, state) });
+        const text = await leave();
+        rounds.push({ state, ...reader, bare: text + (await timeUnzipping(page, state)) });
       }
       await page.reload();
     }
