@@ -52,7 +52,10 @@ async function emptyWindow(application: Application, size: Size): Promise<Page> 
   const devtools = await page.context().newCDPSession(page);
   await devtools.send('Emulation.setScriptExecutionDisabled', { value: true });
   await page.reload();
-  await page.evaluate(() => localStorage.clear());
+  // Without the runtime's own mark the storage would count as lost, and the former test's be brought back.
+  await page.evaluate(() => {
+    for (const key of Object.keys(localStorage)) if (key !== 'kq:storage') localStorage.removeItem(key);
+  });
   await devtools.send('Emulation.setScriptExecutionDisabled', { value: false });
   await devtools.detach();
   return page;

@@ -11,6 +11,7 @@ import { createFeed, subThreadOf } from './feed.ts';
 import { codexGoalSet, restGoal } from './goals.ts';
 import { createInputs, createSteering } from './input.ts';
 import { chosenModel, codexClean, codexCollab, codexTurnOpts, codexTurnSettings, policyOf } from './params.ts';
+import { placeholdersIn } from './placeholders.ts';
 import type { TerminateBackground } from './reclaim.ts';
 import { resumeFailStreak } from './resume.ts';
 import { crashOf, openThread, setupFailure, strangeAnswer } from './setup.ts';
@@ -58,6 +59,7 @@ export async function runCodexTurn(
   let { session } = turn;
   let isClosed = false;
   let isSettingGoal = false;
+  const removePlaceholders = placeholdersIn(root);
   /** Codex has been asked for the turn. */
   let isAsked = false;
   let marking: ReturnType<typeof conn.markTurn> | undefined;
@@ -145,11 +147,12 @@ export async function runCodexTurn(
 
   const endCommands = async (graceMs?: number) => (await marking)?.(graceMs);
 
-  /** Our signal comes first. Codex's own is the hard one, after which its sandbox leaves empty folders in the project. */
+  /** Our signal comes first where it can: Codex's own is the hard one. */
   async function reclaim(threadId: string, commands: string[]): Promise<void> {
     await endCommands(0);
     const outcome = conn.isAlive() ? await terminateBackground(conn.call, threadId, commands) : 'ok';
     if (outcome !== 'ok') conn.log('codex-bg-terminate', outcome);
+    await removePlaceholders();
   }
 
   ctl.steer = steering.steer;

@@ -167,7 +167,7 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
       for (const card of turn.of('tool_end')) expect(card).toMatchObject({ isError: true, detail: '已中止' });
       await until(async () => !(await chat.processes()).some(({ command }) => command.includes(ENDLESS)));
       await expectNothingLeft(chat);
-      expect(readdirSync(chat.root)).toEqual([]);
+      await expect.poll(() => readdirSync(chat.root), { timeout: 10_000 }).toEqual([]);
       await expectGoesOn(chat);
     });
 
