@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { HelperLost, loadHelper } from './helper.ts';
 import { launchWith } from './instance.ts';
+import type { Fields } from './protocol.ts';
 
 const isFull = vi.hoisted(() => vi.fn(() => false));
 vi.mock('./room.ts', () => ({ isFull }));
@@ -40,6 +41,25 @@ it('comes up also when a busy computer has kept its worker waiting', { timeout: 
   };
   const helper = await loadHelper({ ...browser, send }, profile, () => {});
   expect(await helper.evaluate('chrome.runtime.getManifest().name')).toBe('Lumivane');
+});
+
+it('looks for the next worker when the one that it found has ended', { timeout: 60_000 }, async () => {
+  const profile = newProfile();
+  const browser = open(profile);
+  onTestFinished(() => browser.close());
+  const isThere = async ({ targetId }: { targetId?: string }) =>
+    (await browser.send('Target.getTargets')).targetInfos.some((target: Fields) => target.targetId === targetId);
+  let found = 0;
+  const send: typeof browser.send = async (method, params = {}, ...rest) => {
+    if (method === 'Target.attachToTarget' && found++ === 0) {
+      await browser.send('Extensions.loadUnpacked', { path: join(profile, 'helper') });
+      while (await isThere(params)) await sleep(5);
+    }
+    return browser.send(method, params, ...rest);
+  };
+  const helper = await loadHelper({ ...browser, send }, profile, () => {});
+  expect(await helper.evaluate('6 * 7')).toBe(42);
+  expect(found).toBeGreaterThan(1);
 });
 
 it('leaves a worker whose place another one has taken', { timeout: 60_000 }, async () => {

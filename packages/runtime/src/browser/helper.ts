@@ -143,9 +143,14 @@ async function attachToWorker(send: Protocol['send'], extension: string, replace
       ({ type, url, targetId }: Fields) =>
         type === 'service_worker' && url.includes(extension) && !replaced.has(targetId),
     );
-    if (found) {
-      const { sessionId } = await send('Target.attachToTarget', { targetId: found.targetId, flatten: true });
-      return { target: found.targetId as string, session: sessionId as string };
+    try {
+      if (found) {
+        const { sessionId } = await send('Target.attachToTarget', { targetId: found.targetId, flatten: true });
+        return { target: found.targetId as string, session: sessionId as string };
+      }
+    } catch (error) {
+      // Loaded again meanwhile, the extension gets another worker.
+      if (!(error instanceof Error && error.message.includes('No target with given id'))) throw error;
     }
     await sleep(3);
   }
