@@ -1,4 +1,4 @@
-import { getLang, tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import { BRIEF_FIELDS, type CommandName } from '@lumivane/core/music';
 
 type Args = Record<string, unknown>;
@@ -100,11 +100,10 @@ const STAGE_ACTIONS = new Map<unknown, () => string>([
 
 /** The fields of a production brief by their names. */
 function briefLines(brief: unknown): string[] {
-  const lang = getLang() === 'zh' ? 'zh' : 'en';
   const describer = new Describer({}, [], {});
   return BRIEF_FIELDS.flatMap(({ path, name }) => {
     const value = path.split('.').reduce((inner, part) => (isRecord(inner) ? inner[part] : undefined), brief);
-    return value === undefined ? [] : [`${name[lang]}: ${describer.value('', value)}`];
+    return value === undefined ? [] : [`${translated(name)}: ${describer.value('', value)}`];
   });
 }
 

@@ -1,4 +1,4 @@
-import { getLang } from '@lumivane/core/i18n';
+import { getLang, translated } from '@lumivane/core/i18n';
 import type { ToolSpec } from '@lumivane/core/music';
 import { musicToolClass } from '../guard/index.ts';
 import type { Decl } from '../plan/index.ts';
@@ -19,12 +19,12 @@ export function musicDeclsFromSpecs(tools: readonly ToolSpec[]): MusicDecl[] {
   const lang = getLang() === 'zh' ? 'zh' : 'en';
   return tools.map(({ name, label, description, parameters, pathParams = [] }) => ({
     name,
-    label: label[lang],
+    label: translated(label),
     description: description[lang],
     parameters,
     pathParams,
     ...(musicToolClass(name) !== 'read' && {
-      card: (args, names) => musicCard({ label: label[lang], pathParams }, args, names),
+      card: (args, names) => musicCard({ label: translated(label), pathParams }, args, names),
     }),
   }));
 }

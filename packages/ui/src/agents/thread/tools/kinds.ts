@@ -2,7 +2,7 @@ import { DESKTOP_TOOL_DECLS } from '@lumivane/ai/desktop';
 import { appToolDecl } from '@lumivane/ai/library-tools';
 import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
 import { PHONE_TOOL_DECLS } from '@lumivane/ai/phone';
-import { getLang, tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import { MUSIC_TOOL_LABELS, type MusicToolName } from '@lumivane/core/music';
 import {
   AppWindow,
@@ -168,7 +168,8 @@ function declaredLabel(name: string): string | undefined {
 /** Another engine's own tools tell their names only while music mode is open. */
 function musicLabel(name: string): string | undefined {
   const label = Object.hasOwn(MUSIC_TOOL_LABELS, name) ? MUSIC_TOOL_LABELS[name as MusicToolName] : undefined;
-  return label?.[getLang() === 'zh' ? 'zh' : 'en'] ?? (name.startsWith('tessik_') ? tx('音乐工具') : undefined);
+  if (label) return translated(label);
+  return name.startsWith('tessik_') ? tx('音乐工具') : undefined;
 }
 
 /** The name under which people see a tool. */
