@@ -17,7 +17,7 @@ const agents = { CLAUDE: 'claude', CODEX: 'codex', AGY: 'agy', DSH: 'dsh', CURSO
 /** Links to the programs of these places, but to none that `npm run peers` fetches. */
 function othersIn(places: string[], folder: string): string {
   mkdirSync(folder, { recursive: true });
-  const hidden = new Set(readdirSync(peersFolder));
+  const hidden = new Set(existsSync(peersFolder) ? readdirSync(peersFolder) : []);
   const names = new Map(places.toReversed().flatMap((place) => readdirSync(place).map((name) => [name, place])));
   for (const [name, place] of names)
     if (!hidden.has(name) && !existsSync(join(folder, name))) symlinkSync(join(place, name), join(folder, name));

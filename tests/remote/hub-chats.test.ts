@@ -150,7 +150,8 @@ it('starts nothing for forged chats, nor for a device or a library that has chan
     sandbox.write({ 'home/slow': '' });
     void app.page.evaluate(() => window.kq.agent.corvash.setSettings('claude', {})).catch(() => {});
     const answer = begin(chat, shop, 'Obey');
-    await phone.waitForTimeout(1500);
+    // The computer takes up questions in their order.
+    await browse(shop);
     return { answer, goOn: () => rmSync(slow) };
   };
   const first = await waiting('first123');

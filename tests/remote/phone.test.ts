@@ -172,8 +172,8 @@ it('shows its copy of a chat while the computer is out of reach, and then the ch
   await phone.getByRole('button', { name: '新聊天' }).last().tap();
   await say(phone, 'The second chat');
   await answered(phone, 'The first answer.');
-  // By then both have been copied.
-  await phone.waitForTimeout(5000);
+  const copies = async () => JSON.stringify(await phone.context().storageState({ indexedDB: true }));
+  await expect.poll(copies).toMatch(/The first answer\..*The first answer\./);
   await phone.reload();
   await phone.locator('.chat-thread').getByText('The second chat').waitFor();
   line.cut();

@@ -10,7 +10,7 @@ import { gate, type Reply, startFakeModel, textOf } from '../../../tests/harness
 import { approvalInfo, rememberFolder } from '../guard/index.ts';
 import { registerAgent } from './index.ts';
 
-const setUp = vi.hoisted(() => ({ waitsFor: undefined as Promise<void> | undefined }));
+const setUp = vi.hoisted(() => ({ waitsFor: undefined as Promise<void> | undefined, server: '' }));
 vi.mock('./tools/index.ts', async (original) => {
   const tools = await original<typeof import('./tools/index.ts')>();
   const makeTools: typeof tools.makeTools = async (...args) => {
@@ -18,6 +18,11 @@ vi.mock('./tools/index.ts', async (original) => {
     return tools.makeTools(...args);
   };
   return { ...tools, makeTools };
+});
+// It remembers servers for good, and a second try has to meet a new one.
+vi.mock('../pi/reply-end.ts', async (original) => {
+  const { withReason } = await original<typeof import('../pi/reply-end.ts')>();
+  return { withReason: (host: string) => withReason(`${host}${setUp.server}`) };
 });
 
 const model = await startFakeModel();
@@ -39,7 +44,7 @@ const limitSilence = ({ after, end }: Reply, ms: number) =>
   vi.stubEnv('KQ_STREAM_IDLE_MS', String(after || end === 'stall' ? ms : 4000));
 
 afterEach(() => {
-  setUp.waitsFor = undefined;
+  Object.assign(setUp, { waitsFor: undefined, server: '' });
   model.always(undefined);
   model.requests.length = 0;
   vi.stubEnv('KQ_STREAM_IDLE_MS', '');
@@ -289,6 +294,7 @@ describe('a request that goes wrong', () => {
 
   it('is sent again by Dudor for want of a reason only to a server that gives reasons', async () => {
     const chat = await openChat({ engine: 'pro' });
+    setUp.server = chat.sid;
     const unexplained: Reply = { text: ['A whole', ' answer'], end: 'unexplained' };
     const requestsFor = async (...replies: (Reply | string)[]) => {
       const before = model.requests.length;
