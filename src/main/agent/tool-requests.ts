@@ -1,13 +1,14 @@
-import { readdir, rm, stat } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BareInfo } from '@lumivane/core/channels';
 import { getFolder } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { configs } from '../guard/index.ts';
+import { outdatedIn } from '../regular-files/index.ts';
 import { stopDelegated } from './delegation-requests.ts';
 import { refuseWhileBusy } from './turns/index.ts';
 
-const CHECKPOINT_LIFE_MS = 30 * 24 * 60 * 60 * 1000;
+const CHECKPOINT_DAYS = 30;
 
 const checkpoints = () => import('./checkpoints/index.ts');
 const commands = () => import('../commands/index.ts');
@@ -21,12 +22,8 @@ const bareInfo = async (): Promise<BareInfo> => (await tools()).bareInfo();
 /** Removes the checkpoints of conversations that have changed no file for a long time. */
 async function pruneCheckpoints(): Promise<void> {
   const folder = join(getFolder('userData'), 'checkpoints');
-  for (const name of await readdir(folder).catch(() => [])) {
-    try {
-      const path = join(folder, name);
-      if ((await stat(path)).mtimeMs < Date.now() - CHECKPOINT_LIFE_MS) await rm(path, { recursive: true });
-    } catch {}
-  }
+  for (const name of outdatedIn(folder, CHECKPOINT_DAYS))
+    await rm(join(folder, name), { recursive: true }).catch(() => {});
 }
 
 async function readyForRestore(sid: string): Promise<void> {

@@ -16,9 +16,10 @@ import {
   statSync,
 } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { mt, tx } from '@lumivane/core/i18n';
+import { oldestKept } from '@lumivane/core/retention';
 
 /** Opening a named pipe would wait for its writer, and hold one of the few threads that all saving needs. */
 export const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
@@ -176,6 +177,14 @@ export function namesIn(folder: string): string[] | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** What nobody has written to in a folder for so many days. */
+export function outdatedIn(folder: string, days: number): string[] {
+  const names = namesIn(folder) ?? [];
+  const times = names.map((name) => statOf(join(folder, name))?.mtimeMs ?? Number.NaN);
+  const oldest = oldestKept(times, days, Date.now());
+  return names.filter((_, index) => times[index]! < oldest);
 }
 
 /** Milliseconds for which one request may hold the process. */

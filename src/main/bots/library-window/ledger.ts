@@ -1,9 +1,9 @@
-import { readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { nameWithEnding } from '@lumivane/core/library';
 import { decodeText } from '@lumivane/core/text';
 import { toDiskPath } from '../../disk-names/index.ts';
-import { patiently } from '../../regular-files/index.ts';
+import { outdatedIn, patiently } from '../../regular-files/index.ts';
 import { inOrder, makeFolder, saveFile, type Writing } from '../../save/index.ts';
 import { isInside } from '../../workspace/index.ts';
 import { readText } from '../store/index.ts';
@@ -61,8 +61,6 @@ export interface Rewound {
 
 const RUN_ID = /^[\w-]{1,100}$/;
 export const isRunId = (id: unknown): id is string => typeof id === 'string' && RUN_ID.test(id);
-
-const DAY = 24 * 60 * 60 * 1000;
 
 function placeIn(root: string, rel: string): string {
   const place = resolve(root, toDiskPath(rel));
@@ -401,11 +399,8 @@ export function createUndoLedger(folderOf: (root: string) => string) {
     /** Forgets what was last written so many days ago. */
     async clear(root: string, days: number): Promise<void> {
       const folder = folderOf(root);
-      const names = await readdir(folder).catch(() => []);
-      for (const name of names.filter((one) => one.endsWith('.json'))) {
+      for (const name of outdatedIn(folder, days).filter((one) => one.endsWith('.json'))) {
         const file = join(folder, name);
-        const { mtimeMs } = await stat(file);
-        if (Date.now() - mtimeMs < days * DAY) continue;
         await rm(file.slice(0, -'.json'.length), { recursive: true, force: true });
         await rm(file, { force: true });
       }

@@ -2,6 +2,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { copyFile, type FileHandle, open, readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isBotId } from '@lumivane/core/bots';
+import { oldestKept } from '@lumivane/core/retention';
 import { patiently } from '../../regular-files/index.ts';
 import { type AppendOptions, gathered, inOrder, makeFolder, type SaveOptions } from '../../save/index.ts';
 
@@ -28,17 +29,18 @@ export async function readJson(file: string, onDamage?: () => void): Promise<unk
   try {
     return JSON.parse(text);
   } catch {
-    await copyFile(file, `${file}.broken`).catch(() => {});
+    await keepAside(file);
     onDamage?.();
     return null;
   }
 }
 
-/** As above, for one of many: nothing where it can't be read, which keeps the others from nobody. */
+export const keepAside = (file: string): Promise<void> => copyFile(file, `${file}.broken`).catch(() => {});
+
+/** As above, for one of many: `undefined` where it can't be read just now, which keeps the others from nobody. */
 export const readRecord = (file: string): Promise<unknown> =>
   readJson(file).catch((error) => {
     console.warn('[bot]', 'unreadable', file, String(error).slice(0, 200));
-    return null;
   });
 
 const textOf = (value: unknown, pretty: boolean) => `${JSON.stringify(value, null, pretty ? 2 : undefined)}\n`;
@@ -178,8 +180,6 @@ export async function monthsIn(folder: string, since?: number): Promise<string[]
 
 export const monthFile = (folder: string, month: string): string => join(folder, `${month}.jsonl`);
 
-const DAY = 86_400_000;
-
 /** Removes months that lie wholly before so many days ago. */
 export async function prune(
   folder: string,
@@ -187,9 +187,10 @@ export async function prune(
   now: number,
   keeps = (_month: string) => false,
 ): Promise<void> {
-  const oldest = monthOf(now - days * DAY);
-  for (const month of await monthsIn(folder))
-    if (month < oldest && !keeps(month)) await removeFile(monthFile(folder, month));
+  const months = await monthsIn(folder);
+  const times = months.map((month) => new Date(`${month}-01T00:00`).getTime());
+  const oldest = monthOf(oldestKept(times, days, now));
+  for (const month of months) if (month < oldest && !keeps(month)) await removeFile(monthFile(folder, month));
 }
 
 const SAFE = /^[A-Za-z0-9_-][A-Za-z0-9_.-]{0,99}$/;

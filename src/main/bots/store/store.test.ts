@@ -18,7 +18,7 @@ import { dirname, join } from 'node:path';
 import { createMemoryDisk, createMemoryStore } from '@lumivane/ai/bots/in-memory';
 import { headOf } from '@lumivane/ai/bots/lines';
 import type { AuditEvent, BotStore, EffectRecord, RunFile, VaultStore } from '@lumivane/ai/bots/ports';
-import { type BotChat, type BotConfig, type BotEvent, DEFAULT_LIMITS } from '@lumivane/core/bots';
+import { type BotChat, type BotConfig, type BotEvent, type BotRoutine, DEFAULT_LIMITS } from '@lumivane/core/bots';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { identityOfFolder } from '../../regular-files/index.ts';
 import { createBotStore, createDefinitions, meetLibrary, vaultRef } from './index.ts';
@@ -245,8 +245,58 @@ it('removes old months, but none that an open run may still ask about', async ()
   put(at('bots', 'vaults', library.key, 'effects', '2020-03.jsonl'), '{"k":"intent","runId":"r3","ca');
   await expect(store.effects.list({ runId: 'r3' })).rejects.toThrow('unreadable line');
   await store.runs.remove('r1');
-  await createBotStore(at('bots')).vault(library).effects.append(effect('r2', Date.now()));
-  expect(months()).toBe(1);
+  for (const daysAgo of [150, 75, 0])
+    await createBotStore(at('bots'))
+      .vault(library)
+      .effects.append(effect('r2', Date.now() - daysAgo * 86_400_000));
+  expect(months()).toBe(3);
+});
+
+it('loses no record of activity while the clock is years ahead', async () => {
+  const library = vaultRef(at('library'));
+  const months = async (...dates: string[]) => {
+    // Each after a new start, as a month is looked through once.
+    for (const date of dates)
+      await createBotStore(at('bots'))
+        .vault(library)
+        .audit.append({ ...event(1), at: Date.parse(date) });
+    return readdirSync(at('bots', 'vaults', library.key, 'audit')).map((name) => name.slice(0, 7));
+  };
+  const known = await months('2026-01-10', '2026-02-10', '2026-03-10');
+  const left = await months('2036-07-31', '2036-08-01', '2040-01-01', '2040-01-02', '2026-03-11');
+  expect(left).toEqual([...known, '2036-07', '2036-08', '2040-01']);
+  expect((await months('2027-05-10', '2027-07-10', '2027-09-10')).slice(0, 3)).toEqual([
+    '2027-05',
+    '2027-07',
+    '2027-09',
+  ]);
+});
+
+it.each([
+  ['damaged', '{"id":"c1","title":"Te'],
+  ['of something else', '[]'],
+  ['missing', undefined],
+])('lists a chat whose record is %s, with what its lines tell', async (_, record) => {
+  const { chats, saveRoutines } = vault(createBotStore(at('bots')));
+  const user = { t: 'user', text: 'Which  tea?' };
+  const task = { ...user, auto: 'bot', open: { botId: 'b_two', chatId: 'c9' } };
+  const routine = { ...user, auto: 'routine' };
+  await saveRoutines([{ id: 't1', name: 'Mail', runs: [{ chatId: 'c3' }] }] as BotRoutine[]);
+  for (const [id, first] of Object.entries({ c1: user, c2: task, c3: routine })) {
+    await chats.append('b_one', id, [{ seq: 1, at: 1000, chatId: id, ...first }, line(2)] as BotEvent[]);
+    if (record !== undefined) put(at('library/.bots-local/b_one/chats', id, 'chat.json'), record);
+  }
+  const known = { botId: 'b_one', kind: 'chat', preview: '2', lastSeq: 2, importSeq: 2 };
+  const listed = await chats.list('b_one');
+  expect(listed.sort((a, b) => a.id.localeCompare(b.id))).toMatchObject([
+    { ...known, id: 'c1', title: 'Which tea?', created: '1970-01-01T00:00:01.000Z' },
+    { ...known, id: 'c2', asker: task.open },
+    { ...known, id: 'c3', kind: 'routine-run', title: 'Mail', routineId: 't1' },
+  ]);
+  await chats.put({ ...listed[0]!, title: 'Tea' });
+  const aside = at('library/.bots-local/b_one/chats/c1/chat.json.broken');
+  expect(existsSync(aside) ? readFileSync(aside, 'utf8') : undefined).toBe(record);
+  expect((await chats.list('b_one')).find(({ id }) => id === 'c1')).toMatchObject({ title: 'Tea' });
 });
 
 it('removes all that belongs to a bot, and nothing of the others', async () => {

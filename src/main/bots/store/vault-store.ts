@@ -1,6 +1,6 @@
 import { type FSWatcher, statSync, watch } from 'node:fs';
 import { join } from 'node:path';
-import { headOf, isOpenRun } from '@lumivane/ai/bots/lines';
+import { headOf, isOpenRun, recordFromLines } from '@lumivane/ai/bots/lines';
 import type { EditLedger, EffectRecord, RunFile, RunFilter, RunHead, VaultStore } from '@lumivane/ai/bots/ports';
 import { normalizeBook } from '@lumivane/ai/bots/rules';
 import type { BotChat, BotConfig, BotEvent, BotRoutine, PendingCard } from '@lumivane/core/bots';
@@ -11,6 +11,7 @@ import {
   appendRows,
   botSafe,
   isSafe,
+  keepAside,
   monthFile,
   monthOf,
   monthsIn,
@@ -137,13 +138,29 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
   }
   const beforeEffect = monthly(effects, neededMonths);
 
+  const readRoutines = async () => listOf<BotRoutine>(await readTelling('routines'));
+
+  /** The chat's record. One that is damaged or missing is made anew from the lines, and stored with the chat's next change. */
+  async function readChat(bot: string, id: string): Promise<BotChat | undefined> {
+    const file = chatFile(bot, id, 'chat.json');
+    const stored = await readRecord(file);
+    if (isRecord(stored) && isSafe(stored.id)) return stored as unknown as BotChat;
+    if (stored === undefined) return undefined;
+    if (stored !== null) await keepAside(file);
+    const lines = await readRows<BotEvent>(chatFile(bot, id, 'events.jsonl')).catch(() => []);
+    const chat = recordFromLines(bot, id, inOrder(lines));
+    if (chat?.kind !== 'routine-run') return chat;
+    const routine = (await readRoutines()).find(({ runs }) => runs.some((run) => run.chatId === id));
+    return { ...chat, ...(routine && { title: routine.name, routineId: routine.id }) };
+  }
+
   async function listChats(bot: string): Promise<BotChat[]> {
     const names = (await namesIn(join(root, '.bots-local', botSafe(bot), 'chats'))).filter(isSafe);
     if (names.length === 0) requireFolder(root);
-    const chats = await Promise.all(names.map((name) => readRecord(chatFile(bot, name, 'chat.json'))));
-    return (chats.filter(isRecord) as unknown as BotChat[]).sort((a, b) =>
-      String(b.updated).localeCompare(String(a.updated)),
-    );
+    const chats = await Promise.all(names.map((name) => readChat(bot, name)));
+    return chats
+      .filter((chat) => chat !== undefined)
+      .sort((a, b) => String(b.updated).localeCompare(String(a.updated)));
   }
 
   const store: VaultStore = {
@@ -183,7 +200,7 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       get: async () => draftsOf(await readTelling('drafts')),
       put: (drafts) => writeJson(file('drafts.json'), drafts),
     },
-    routines: async () => listOf<BotRoutine>(await readTelling('routines')),
+    routines: readRoutines,
     saveRoutines: (routines) => writeJson(file('routines.json'), routines),
     grants: {
       get: async (chat) => (await readJson(recordFile('chats', chat))) as never,

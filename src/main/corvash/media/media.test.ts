@@ -36,7 +36,8 @@ it('hands out a project’s pictures, and nothing that a link or a path leads ou
 
 it('keeps the pictures of a result in its stash, for a time', async () => {
   const sandbox = createSandbox();
-  sandbox.write({ 'stash/2020-01-01/a.png': '', 'stash/notes': '' });
+  const dayBefore = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString().slice(0, 10);
+  sandbox.write({ [`stash/${dayBefore(70)}/a.png`]: '', 'stash/notes': '' });
   setImageStash(sandbox.path('stash'));
   const blocks = imageBlocks([
     { type: 'image', source: { type: 'base64', data: 'AAAA', media_type: 'image/JPEG' } },

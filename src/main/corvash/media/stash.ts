@@ -2,6 +2,7 @@ import { randomInt } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { oldestKept } from '@lumivane/core/retention';
 
 export interface ImgBlock {
   /** Base64. */
@@ -10,7 +11,6 @@ export interface ImgBlock {
 }
 
 const STASH_MAX = 20 * 1024 * 1024;
-const DAY = 86_400_000;
 const MIME_EXT = new Map([
   ...['png', 'jpg', 'gif', 'webp', 'avif', 'bmp'].map((ending) => [`image/${ending}`, ending] as const),
   ['image/jpeg', 'jpg'],
@@ -60,7 +60,8 @@ export function stashImage(key: string, { data, mime }: ImgBlock): string | unde
 export async function pruneImageStash(days = 60, now = Date.now()): Promise<void> {
   const folder = stash;
   if (!folder) return;
-  for (const name of await readdir(folder).catch(() => []))
-    if (/^\d{4}-\d\d-\d\d$/.test(name) && now - Date.parse(name) > days * DAY)
-      await rm(join(folder, name), { recursive: true }).catch(() => {});
+  const names = (await readdir(folder).catch(() => [])).filter((name) => /^\d{4}-\d\d-\d\d$/.test(name));
+  const oldest = oldestKept(names.map(Date.parse), days, now);
+  for (const name of names)
+    if (Date.parse(name) < oldest) await rm(join(folder, name), { recursive: true }).catch(() => {});
 }

@@ -42,15 +42,16 @@ async function importChat(
   }
   const { lines, anew } = news;
   const last = packed.events.at(-1)?.seq ?? 0;
+  const now = host.ports.clock.now();
+  const taint = mergeTaint(packed.taint, mode === 'file' ? [{ kind: 'import', at: now }] : []);
+  // First, since the lines alone make a chat.
+  await taintChat(library, chatId, taint);
   if (anew) await vs.chats.remove(id, chatId);
   if (lines.length > 0) {
     if (packed.transcript) await vs.chats.saveTranscript(id, chatId, packed.transcript);
     await vs.chats.append(id, chatId, lines);
   }
 
-  const now = host.ports.clock.now();
-  const taint = mergeTaint(packed.taint, mode === 'file' ? [{ kind: 'import', at: now }] : []);
-  await taintChat(library, chatId, taint);
   if (!known.has(chatId) || lines.length > 0) {
     // Who helped it, or whom it helped, is not on this computer.
     const { asker: _asker, helpers: _helpers, ...chat } = packed.chat;

@@ -1,5 +1,6 @@
 import type { RunStatus } from '@lumivane/core/bots';
 import { DEFAULT_HOST_SETTINGS } from '@lumivane/core/bots';
+import { oldestKept } from '@lumivane/core/retention';
 import { removeChat } from './chats.ts';
 import type { VaultState } from './engine.ts';
 
@@ -12,10 +13,12 @@ const ENDED: RunStatus[] = ['done', 'failed', 'cancelled', 'expired'];
 async function tidy(library: VaultState): Promise<void> {
   const { host, vs, chats } = library;
   const { auditDays } = host.settings ?? DEFAULT_HOST_SETTINGS;
-  const oldest = host.ports.clock.now() - auditDays * DAY;
-  for (const { run } of await vs.runs.list({ status: ENDED })) if (run.startedAt < oldest) await vs.runs.remove(run.id);
-  for (const { chat } of [...chats.values()])
-    if (chat.quiet && Date.parse(chat.updated) < oldest) await removeChat(library, chat.id);
+  const ended = await vs.runs.list({ status: ENDED });
+  const quiet = Array.from(chats.values(), ({ chat }) => chat).filter((chat) => chat.quiet);
+  const times = [...ended.map(({ run }) => run.startedAt), ...quiet.map(({ updated }) => Date.parse(updated))];
+  const oldest = oldestKept(times, auditDays, host.ports.clock.now());
+  for (const { run } of ended) if (run.startedAt < oldest) await vs.runs.remove(run.id);
+  for (const { id, updated } of quiet) if (Date.parse(updated) < oldest) await removeChat(library, id);
 }
 
 export function keepTidy(library: VaultState): void {

@@ -1,3 +1,4 @@
+export { recordFromLines } from './lost-record.ts';
 export { addLiveText, isActiveRun, isOpenCard, reduceChatEvents, reduceSubEvent, runMessage } from './messages.ts';
 export {
   closingPatch,
