@@ -240,6 +240,11 @@ const LASTING: ModelFailure['kind'][] = ['quota', 'limit', 'region', 'refused'];
 /** Whether no wait cures it, or only one of hours. Many come with the status of a passing rate limit. */
 export const isLasting = (text: string | undefined): boolean => LASTING.includes(explainError(text, '')?.kind);
 
+const PASSING: ModelFailure['kind'][] = ['network', 'cut', 'server', 'rate'];
+
+/** Whether the same request may succeed in a while, with nobody doing anything about it. */
+export const isPassing = (text: string | undefined): boolean => PASSING.includes(explainError(text, '')?.kind);
+
 /** The event that shows a failed request in a chat. `rewrite` may add to the message of an error of no known kind. */
 export function aiErrorEvent(
   raw: string | undefined,

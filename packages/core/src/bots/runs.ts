@@ -157,6 +157,8 @@ export interface BotRoutineRun {
   runId?: RunId;
   test?: true;
   error?: string;
+  /** When it is tried again, as its model couldn't be reached and it had done nothing. */
+  again?: number;
 }
 
 export interface BotRoutine {

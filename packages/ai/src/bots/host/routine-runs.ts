@@ -2,9 +2,17 @@ import { BOT_MS, type BotRoutine, type BotRoutineRun, LOCAL_DEVICE, type RunId }
 import { tx } from '@lumivane/core/i18n';
 import { plainText } from '@lumivane/core/text';
 import { type Message, textOf } from '../../messages/index.ts';
+import { isPassing } from '../../model-errors/index.ts';
 import { isSameDay, nextAfterLast, nextInZone, nextRunAt } from '../../schedules/index.ts';
 import { isFinalRun } from '../lines/index.ts';
-import { routineDue, routineOutcome, routinePrompt, routineReportOf, routineStatus } from '../routines/index.ts';
+import {
+  routineDue,
+  routineOutcome,
+  routinePrompt,
+  routineReportOf,
+  routineStatus,
+  skipText,
+} from '../routines/index.ts';
 import type { RunEnd } from '../runs/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { emitLine } from './chat-log.ts';
@@ -17,7 +25,10 @@ import { noticeOwner } from './notices.ts';
 import { updateRoutines } from './routines.ts';
 
 const KEPT_RUNS = 20;
-const HOUR = 60 * 60_000;
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+/** After so long a run is tried again whose model couldn't be reached. */
+const RETRIES = [5 * MINUTE, 15 * MINUTE, HOUR, 3 * HOUR];
 
 export interface RoutineStart {
   /** Who asked for it. */
@@ -145,6 +156,29 @@ async function hasExpired({ vs }: VaultState, { botId, chatId, runId }: RunEnd):
   return own.some((line) => line.t === 'card_update' && line.patch.status === 'expired' && needs.has(line.cardId));
 }
 
+/** Whether the model couldn't be reached, or not for now. */
+const isPassingFailure = (last: Message | undefined): boolean =>
+  last?.role === 'assistant' &&
+  last.stopReason === 'error' &&
+  (last.lumivane?.retry !== undefined || isPassing(last.errorMessage));
+
+/** When a failed run is tried again. Never one that has acted, nor shortly before its routine's next time. */
+async function retryTime(
+  library: VaultState,
+  { botId, enabled, paused, runs, next }: BotRoutine,
+  { chatId, scheduledAt }: BotRoutineRun,
+  messages: Message[],
+): Promise<number | undefined> {
+  const tries = runs.length - 2 - runs.findLastIndex((run) => run.chatId !== chatId && run.again === undefined);
+  const delay = RETRIES[tries];
+  const isDue = enabled && !paused && scheduledAt !== undefined && runs.at(-1)?.chatId === chatId;
+  if (!isDue || delay === undefined) return undefined;
+  const again = library.host.ports.clock.now() + delay;
+  if ((next > 0 && next <= again) || !isPassingFailure(messages.at(-1))) return undefined;
+  const own = (await library.rt.list({ botId })).filter(({ run }) => run.chatId === chatId);
+  return own.some(({ run }) => run.recorded) ? undefined : again;
+}
+
 /** Settles a routine's run: its entry, what it cost, and the result for the owner. */
 export async function routineRunEnded(library: VaultState, live: LiveChat, end: RunEnd): Promise<void> {
   const { vs, host } = library;
@@ -163,7 +197,20 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const usd = (usage?.subscription ? 0 : (usage?.cost ?? 0)) + entry.usd;
   const tokens = (usage ? usage.input + usage.output : 0) + entry.tokens;
   const now = host.ports.clock.now();
-  const { failStreak, paused, notices } = routineOutcome(routine, { status, chatId, usd }, now, host.limits);
+  const outcome = routineOutcome(routine, { status, chatId, usd }, now, host.limits);
+  const settled = { status, usd, tokens, runId: end.runId };
+  const mayRetry = status === 'error' && outcome.paused?.why !== 'cost-spike';
+  const again = mayRetry ? await retryTime(library, routine, entry, messages) : undefined;
+  if (again !== undefined) {
+    // Its owner hears of it only when the last try has failed as well.
+    await changeOne(library, routineId, (stored) => ({
+      ...stored,
+      next: again,
+      runs: stored.runs.map((run) => (run.chatId === chatId ? { ...run, ...settled, again } : run)),
+    }));
+    return;
+  }
+  const { failStreak, paused, notices } = outcome;
 
   const bot = library.bots.get(botId);
   const broken = breakText(routine.name, status, end);
@@ -181,7 +228,7 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
     ...stored,
     failStreak,
     ...(paused && { paused }),
-    runs: stored.runs.map((run) => (run.chatId === chatId ? { ...run, status, usd, tokens, runId: end.runId } : run)),
+    runs: stored.runs.map((run) => (run.chatId === chatId ? { ...run, ...settled } : run)),
   }));
 
   if (status === 'quiet') {
@@ -237,19 +284,14 @@ export async function settleRoutineRuns(library: VaultState): Promise<void> {
 function soonestNext({ spec, next: planned, runs, created }: BotRoutine, now: number): number {
   const past = runs.filter(({ at, scheduledAt }) => scheduledAt !== undefined && at <= now).map(({ at }) => at);
   const last = Math.max(Date.parse(created), ...past);
-  const next = nextAfterLast(spec, nextInZone(spec, planned, now, Math.max(0, ...past)), last, now);
+  const isRetry = runs.at(-1)?.again === planned;
+  const next = isRetry ? planned : nextAfterLast(spec, nextInZone(spec, planned, now, Math.max(0, ...past)), last, now);
   const isDone = (time: number) =>
     runs.some(({ scheduledAt = 0 }) => scheduledAt === time || (spec.kind === 'daily' && isSameDay(scheduledAt, time)));
   let soonest = nextRunAt(spec, now);
   while (soonest > 0 && soonest < next && isDone(soonest)) soonest = nextRunAt(spec, soonest);
   return soonest > 0 ? Math.min(next, soonest) : next;
 }
-
-const SKIPPED = {
-  late: () => tx('错过太久，跳过'),
-  hourly: () => tx('这一小时跑满了，跳过'),
-  busy: () => tx('上一次还没跑完，跳过'),
-};
 
 /** Notes a time that passes without its run, and tells the owner, unless the next one is near. */
 export async function skipRun(
@@ -260,7 +302,7 @@ export async function skipRun(
   const bot = library.bots.get(botId);
   if (bot && (why === 'late' || spec.kind !== 'every')) {
     const told = tx('例行任务「{name}」这次没有跑', { name });
-    const summary = [told, why && SKIPPED[why]()].filter(Boolean).join('\n\n');
+    const summary = [told, why && skipText(why)].filter(Boolean).join('\n\n');
     const chatId = await mainChat(library, bot);
     const about = { routineId: id, summary, status: 'skipped', began: scheduledAt };
     // The same card again after a crash takes the place of the first.

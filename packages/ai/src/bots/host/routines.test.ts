@@ -268,3 +268,44 @@ it.each([
   const { botId } = await newBot(process);
   await expect(newRoutine(process, botId, fields)).rejects.toThrow(why);
 });
+
+/** So long a wait that the request isn't sent again at once. */
+const tooMany = '429 Too many requests. Try again in 20m0s';
+const unreachable = fauxAssistantMessage('', { stopReason: 'error', errorMessage: tooMany });
+const inAnHour = () => ({ kind: 'daily', time: new Date(world.clock.now() + HOUR).toTimeString().slice(0, 5) });
+
+it('is tried again the same day while its model cannot be reached, and tells its owner only how that ended', async () => {
+  const process = await world.start({ replies: [unreachable, unreachable, says('Two mails.')] });
+  const { botId, chatId } = await newBot(process);
+  await newRoutine(process, botId, { spec: inAnHour() });
+  await pass(HOUR + 60_000);
+  const { next, runs, failStreak } = await routineOf(process);
+  expect([runs[0]!.again, failStreak]).toEqual([next, undefined]);
+  expect(next - world.clock.now()).toBeLessThan(10 * 60_000);
+  await pass(HOUR);
+  expect((await routineOf(process)).runs.map(({ status }) => status)).toEqual(['error', 'error', 'ok']);
+  expect(await linesOf(process, chatId)).toEqual(['card routine']);
+  expect((await routineOf(process)).next - world.clock.now()).toBeGreaterThan(20 * HOUR);
+});
+
+it('gives up for the day when its model stays away', async () => {
+  const process = await world.start({ replies: Array(8).fill(unreachable) });
+  const { botId, chatId } = await newBot(process);
+  await newRoutine(process, botId, { spec: inAnHour() });
+  await pass(12 * HOUR);
+  const { runs, failStreak, paused } = await routineOf(process);
+  expect([runs.length, failStreak, paused]).toEqual([5, 1, undefined]);
+  expect(await linesOf(process, chatId)).toEqual(['broken routine']);
+});
+
+it.each([
+  ['it has acted', [calls('delete_card', { card: 'a' }), unreachable]],
+  ['waiting would not help', [fauxAssistantMessage('', { stopReason: 'error', errorMessage: '401 no api key' })]],
+])('is not tried again when %s', async (_, replies) => {
+  const process = await world.start({ replies: [...replies, calls('delete_card', { card: 'a' })] });
+  const { botId } = await newBot(process);
+  await newRoutine(process, botId, { spec: inAnHour() });
+  await pass(6 * HOUR);
+  expect((await routineOf(process)).runs).toMatchObject([{ status: 'error' }]);
+  expect(world.deleted.length).toBe(replies.length - 1);
+});

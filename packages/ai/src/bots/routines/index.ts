@@ -13,4 +13,5 @@ export {
   routineReportOf,
   routineResultsBlock,
   routineStatus,
+  skipText,
 } from './routines.ts';

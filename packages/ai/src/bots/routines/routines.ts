@@ -1,6 +1,6 @@
-import { BOT_MS, type BotLimits, type BotRoutine, type RunStatus } from '@lumivane/core/bots';
+import { BOT_MS, type BotLimits, type BotRoutine, type BotRoutineRun, type RunStatus } from '@lumivane/core/bots';
 import type { ScheduleSpec } from '@lumivane/core/channels';
-import { mt } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import { blocksOf, type Message } from '../../messages/index.ts';
 import { dayAndTime, nextRunAt } from '../../schedules/index.ts';
 import { escapeMarkers, oneLine } from '../texts/index.ts';
@@ -66,6 +66,14 @@ export function routineDue(
   );
   return { act: 'run', ...times, tell };
 }
+
+const SKIPS = {
+  late: () => tx('错过太久，跳过'),
+  hourly: () => tx('这一小时跑满了，跳过'),
+  busy: () => tx('上一次还没跑完，跳过'),
+};
+
+export const skipText = (why: NonNullable<BotRoutineRun['why']>): string => SKIPS[why]();
 
 export type PauseReason = 'cost-spike' | 'failures';
 

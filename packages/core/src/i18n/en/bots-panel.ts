@@ -36,6 +36,7 @@ export default {
   出错: 'Failed',
   '等你太久，过期了': 'Waited too long for you and expired',
   被打断: 'Interrupted',
+  '模型暂时用不了，{time} 再试': 'The model was unavailable, next try {time}',
   '错过太久，跳过': 'Missed by too long, skipped',
   '这一小时跑满了，跳过': 'Ran often enough this hour, skipped',
   '上一次还没跑完，跳过': 'The last run was not done yet, skipped',

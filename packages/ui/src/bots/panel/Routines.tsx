@@ -1,3 +1,4 @@
+import { skipText } from '@lumivane/ai/bots/routines';
 import { dayAndTime, describeSchedule } from '@lumivane/ai/schedules';
 import type { BotListEntry, BotRoutine, BotRoutineRun } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
@@ -11,7 +12,7 @@ import { RoutineTargetFields, RoutineTargets } from '../settings/index.ts';
 import { askBots, botErrorText, openBotChat, tryBots, useBotsStore } from '../store/index.ts';
 import { closePanel } from './panel-state.ts';
 
-export function routineRunStatus({ status, why }: Pick<BotRoutineRun, 'status' | 'why'>): string {
+function routineRunStatus({ status, why, again }: BotRoutineRun): string {
   switch (status) {
     case 'running':
       return tx('在跑');
@@ -20,15 +21,13 @@ export function routineRunStatus({ status, why }: Pick<BotRoutineRun, 'status' |
     case 'quiet':
       return tx('没有新东西');
     case 'error':
-      return tx('出错');
+      return again === undefined ? tx('出错') : tx('模型暂时用不了，{time} 再试', { time: dayAndTime(again) });
     case 'expired':
       return tx('等你太久，过期了');
     case 'interrupted':
       return tx('被打断');
     default:
-      if (why === 'late') return tx('错过太久，跳过');
-      if (why === 'hourly') return tx('这一小时跑满了，跳过');
-      return why === 'busy' ? tx('上一次还没跑完，跳过') : tx('跳过');
+      return why ? skipText(why) : tx('跳过');
   }
 }
 
