@@ -66,6 +66,14 @@ it('builds a song from tracks and clips, plays it and takes steps back', async (
   await bass(3);
   await page.keyboard.press('Control+z');
   await bass(2);
+
+  const heads = page.getByRole('listbox', { name: '轨道' });
+  const { x, y, width } = (await heads.boundingBox())!;
+  await page.mouse.move(x + width - 2, y + 200);
+  await page.mouse.down();
+  await page.mouse.move(x + width + 38, y + 200, { steps: 4 });
+  await page.mouse.up();
+  expect((await heads.boundingBox())!.width).toBe(width + 40);
 });
 
 it('keeps what an agent changes on the ruler, shows where it worked, and takes in recordings at their speed', async () => {

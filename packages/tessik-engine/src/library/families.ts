@@ -15,7 +15,7 @@ const FAMILIES = [
   'lead',
   'pad',
   'texture',
-  'world',
+  'ethnic',
   'percussion',
   'effects',
 ];

@@ -28,7 +28,7 @@ export const FAMILIES: readonly SoundFamily[] = [
   { id: 'lead', label: () => tx('合成主音'), first: 80 },
   { id: 'pad', label: () => tx('合成铺底'), first: 88 },
   { id: 'texture', label: () => tx('合成氛围'), first: 96 },
-  { id: 'world', label: () => tx('民族乐器'), first: 104 },
+  { id: 'ethnic', label: () => tx('民族乐器'), first: 104 },
   { id: 'percussion', label: () => tx('打击乐'), first: 112 },
 ];
 
@@ -39,7 +39,6 @@ const OTHERS: Record<string, () => string> = {
   synth: () => tx('合成器'),
   'pitched-percussion': () => tx('音高打击'),
   amp: () => tx('箱头与箱体'),
-  ethnic: () => tx('民族乐器'),
   vocal: () => tx('人声'),
   effects: () => tx('音效'),
   other: () => tx('其他'),
