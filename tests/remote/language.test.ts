@@ -6,6 +6,9 @@ it('speaks English to a phone that does, though the computer speaks Chinese', as
   const { app, port } = await startForPhones({ 'data/Library/note.md': 'words' });
   const code = await pairingCode(app, 'operate');
   const phone = await openPhone(port, { locale: 'en-GB' });
+  await phone.getByRole('textbox').fill(code === '000000' ? '000001' : '000000');
+  await phone.getByRole('button', { name: 'Pair' }).tap();
+  await phone.getByText('Wrong code (you can try 2 more times)').waitFor();
   await phone.getByRole('textbox').fill(code);
   await phone.getByRole('button', { name: 'Pair' }).tap();
   const composer = phone.locator('.composer');

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { inOwnLanguage, tx } from '@lumivane/core/i18n';
 import { pairingKeys, type SealedAnswer } from '@lumivane/core/remote';
 import { keepPairing } from './login.ts';
 
@@ -25,7 +25,7 @@ async function pair(code: string): Promise<void> {
     throw new Error(tx('连不上电脑：确认电脑上的 Lumivane 开着'));
   });
   const said = (await answer.json().catch(() => ({}))) as Partial<SealedAnswer & { error: string }>;
-  if (!answer.ok || !said.key || !said.sealed) throw new Error(said.error || tx('配对失败'));
+  if (!answer.ok || !said.key || !said.sealed) throw new Error(inOwnLanguage(said.error ?? '') || tx('配对失败'));
   const { device, rv, hostId } = JSON.parse(keys.open({ key: said.key, sealed: said.sealed })) as PairingAnswer;
   keepPairing({ d: device, rv, hostId });
 }

@@ -1,7 +1,7 @@
-import { type Dictionary, dictionaries, getLang } from './translate.ts';
+import { type Dictionary, dictionaries, getLang, tx } from './translate.ts';
 
 /** Recognises one source text whose placeholders were already filled; its captures are the values of `names`. */
-export interface FilledKey {
+interface FilledKey {
   re: RegExp;
   key: string;
   names: string[];
@@ -32,4 +32,18 @@ export function filledKeyPatterns(): FilledKey[] {
     built = { tables, lang: getLang(), patterns };
   }
   return built.patterns;
+}
+
+/** A text of a computer that speaks Chinese, in this page's own language. */
+export function inOwnLanguage(text: string): string {
+  if (getLang() === 'zh' || !/\p{Script=Han}/u.test(text)) return text;
+  const matches = filledKeyPatterns().flatMap(({ re, key, names }) => {
+    const values = re.exec(text)?.slice(1);
+    return values ? [{ key, names, values, filled: values.join('').length }] : [];
+  });
+  // The text that leaves least to its placeholders.
+  const [best] = matches.sort((a, b) => a.filled - b.filled);
+  return best
+    ? tx(best.key, Object.fromEntries(best.names.map((name, at) => [name, best.values[at] ?? ''])))
+    : tx(text);
 }

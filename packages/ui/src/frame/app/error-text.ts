@@ -1,4 +1,4 @@
-import { filledKeyPatterns, getLang, mt, tx } from '@lumivane/core/i18n';
+import { inOwnLanguage, mt, tx } from '@lumivane/core/i18n';
 
 const full = () => tx('磁盘满了，请腾出一些空间');
 const forbidden = () => tx('没有访问的权限，请检查文件和文件夹的权限');
@@ -35,20 +35,6 @@ const unreached: Record<string, () => string> = {
 function explainCode(code: string): string {
   const reason = unreached[code]?.();
   return reason ? mt(`${code}（${reason}）`, `${code} (${reason})`) : code;
-}
-
-/** A text of a computer that speaks Chinese, in this page's own language. */
-function inOwnLanguage(text: string): string {
-  if (getLang() === 'zh' || !/\p{Script=Han}/u.test(text)) return text;
-  const matches = filledKeyPatterns().flatMap(({ re, key, names }) => {
-    const values = re.exec(text)?.slice(1);
-    return values ? [{ key, names, values, filled: values.join('').length }] : [];
-  });
-  // The text that leaves least to its placeholders.
-  const [best] = matches.sort((a, b) => a.filled - b.filled);
-  return best
-    ? tx(best.key, Object.fromEntries(best.names.map((name, at) => [name, best.values[at] ?? ''])))
-    : tx(text);
 }
 
 /** An error's text as people should read it: without what the page channel puts before it, and in their language. */

@@ -1,5 +1,5 @@
 import type { Approval, AskAnswers, Decision } from '@lumivane/core/channels';
-import { mt, tx } from '@lumivane/core/i18n';
+import { inOwnLanguage, mt, tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { cleanErrorText, mayDo } from '../../../frame/app/index.ts';
 import {
@@ -82,7 +82,15 @@ export function queueApproval(key: string, id: number, approval: Approval, refre
     platform().agent.approve(id, 'allow').catch(toastError);
     return;
   }
-  const card: ApprovalCard = { ...approval, id, status: 'wait' };
+  const { title, note, allLabel } = approval;
+  const card: ApprovalCard = {
+    ...approval,
+    title: inOwnLanguage(title),
+    note: note && inOwnLanguage(note),
+    allLabel: allLabel && inOwnLanguage(allLabel),
+    id,
+    status: 'wait',
+  };
   const { list } = useApprovalList.getState();
   if (!list.some((entry) => entry.card.id === id)) useApprovalList.setState({ list: [...list, { k: key, card }] });
   if (!shownAt.has(id)) shownAt.set(id, Date.now());

@@ -1,5 +1,5 @@
 import type { Decision } from '@lumivane/core/channels';
-import { tx } from '@lumivane/core/i18n';
+import { inOwnLanguage, tx } from '@lumivane/core/i18n';
 import { MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
 import { memo } from 'react';
 import { isSendKey, useAppStore, useMayApproveShells, useMayDo } from '../../../frame/app/index.ts';
@@ -102,7 +102,7 @@ function QuestionCard(props: CardProps) {
       <div className="card-options">
         {options?.map((option) => (
           <button key={option} type="button" className="btn s" onClick={() => answer(option)}>
-            {option}
+            {isPhone ? inOwnLanguage(option) : option}
           </button>
         ))}
       </div>

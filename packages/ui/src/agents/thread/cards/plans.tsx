@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { inOwnLanguage, tx } from '@lumivane/core/i18n';
 import { ClipboardList } from 'lucide-react';
 import { forgetTypedWords, useMayDo, useTypedWords } from '../../../frame/app/index.ts';
 import {
@@ -102,7 +102,7 @@ export function PlanApprovalCard(props: CardProps) {
       <div className="card-options">
         {options.map((option, index) => (
           <button key={option} type="button" className="btn s" onClick={() => choose(option, index)}>
-            {option}
+            {inOwnLanguage(option)}
           </button>
         ))}
       </div>
