@@ -133,41 +133,135 @@ test('words that others have written in a card and this window has yet to hear o
   expect(vault.card('Trees/own')?.note).toBe('new words');
 });
 
-test('a kill at any moment of the move or of its undo leaves cards and source together', async () => {
-  for (const id of ['one', 'two']) await add(id, { source: dill });
-  await fs.writeText(`Herbs/${annotationPath(dill)}`, 'ink');
+/** The disk as it is before each write of this work, and after the last. */
+async function momentsOf(work: () => Promise<unknown>): Promise<MemoryFS[]> {
   const moments: MemoryFS[] = [];
-  for (const name of ['writeText', 'rename', 'remove'] as const) {
-    const work = fs[name].bind(fs) as (...args: unknown[]) => Promise<never>;
+  const copy = () => Object.assign(new MemoryFS(), { files: new Map(fs.files), dirs: new Set(fs.dirs) });
+  for (const name of ['writeText', 'writeBinary', 'rename', 'remove'] as const) {
+    const write = fs[name].bind(fs) as (...args: unknown[]) => Promise<never>;
     fs[name] = (...args: unknown[]) => {
-      moments.push(Object.assign(new MemoryFS(), { files: new Map(fs.files), dirs: new Set(fs.dirs) }));
-      return work(...args);
+      moments.push(copy());
+      return write(...args);
     };
   }
-  await move();
-  await vault.undo();
-  expect(moments.length).toBeGreaterThan(15);
-  for (const disk of [...moments, fs]) {
-    const next = new Vault(disk, true);
-    await next.load();
+  await work();
+  return [...moments, copy()];
+}
+
+/** What somebody finds who starts anew: all cards that a map of these sets shows, and those that none does. */
+async function foundOn(disk: MemoryFS) {
+  const next = new Vault(disk, true);
+  await next.load();
+  const places = next.allMaps().flatMap(({ root }) => root.children.map(({ card }) => card));
+  const questions = [...disk.files].flatMap(([path, text]) =>
+    path.includes('/items/') ? (JSON.parse(text as string) as { id: string; cards: string[] }[]) : [],
+  );
+  return {
+    next,
+    shown: places.map((key) => next.card(key)?.excerpt).sort(),
+    hidden: next.allCards().filter((card) => !next.referenced().has(cardKey(card))),
+    lost: questions.filter(({ cards }) => !next.card(cards[0]!)),
+    questions: questions.map(({ id }) => id),
+    journals: [...disk.files.keys()].filter((file) => file.includes('moving')),
+  };
+}
+const whole = { hidden: [], lost: [], journals: [] };
+
+/** Cards that name each other, with pictures whose names the other set uses for others, and a question about one. */
+async function addLinked(source?: string): Promise<string[]> {
+  const ids = ['one', 'two', 'three'];
+  for (const set of ['Herbs', 'Trees']) await fs.writeBinary(`${set}/assets/p.png`, bytes(set));
+  for (const [at, id] of ids.entries())
+    await add(id, { source, image: 'assets/p.png', links: [{ to: `Herbs/${ids[(at + 1) % 3]}`, v: 'C' }] });
+  await fs.writeText('Herbs/practice/items/a.json', JSON.stringify([{ id: 'q1', prompt: '?', cards: ['Herbs/one'] }]));
+  return ids.map((id) => `Herbs/${id}`);
+}
+
+const copiesOf = (files: MemoryFS['files'], key: string) =>
+  [...files].filter(([path]) => path.endsWith(`/cards/${key.split('/')[1]}.md`));
+
+/** Moves them into the map of the other set. */
+async function paste(keys: string[]): Promise<void> {
+  const [from, to] = [vault.mapsOf('Herbs')[0]!, vault.mapsOf('Trees')[0]!];
+  await vault.edit('Paste', (overlay) => {
+    overlay.putMap({ ...from, root: { ...from.root, children: [] } });
+    for (const key of keys) addChildNode(overlay, mapKey(to), to.root.node, key);
+  });
+  await vault.adoptCards(keys, 'Trees', vault.lastChange!);
+}
+
+test('a kill at any moment of the move or of its undo leaves cards and source together', async () => {
+  await addLinked(dill);
+  await fs.writeText(`Herbs/${annotationPath(dill)}`, 'ink');
+  const moments = await momentsOf(() => move().then(() => vault.undo()));
+  expect(moments.length).toBeGreaterThan(30);
+  for (const disk of moments) {
+    const { next, ...found } = await foundOn(disk);
+    expect(found).toEqual({ ...whole, shown: ['one', 'three', 'two'], questions: ['q1'] });
     const [source] = [...next.sets.values()].flatMap(({ sources }) =>
       sources.filter(({ name }) => name === 'dill.pdf'),
     );
     const cards = next.allCards().filter((card) => card.source);
-    expect(cards.map((card) => [card.id, card.set, card.source]).sort()).toEqual([
-      ['one', source!.set, source!.path],
-      ['two', source!.set, source!.path],
-    ]);
-    expect(
-      next
-        .mapsOf('Herbs')[0]!
-        .root.children.map(({ card }) => card)
-        .sort(),
-    ).toEqual(cards.map(cardKey).sort());
-    expect([...disk.files.keys()].filter((file) => /\.ink$|moving/.test(file))).toEqual([
+    expect(cards.map((card) => [card.id, card.set, card.source]).sort()).toEqual(
+      ['one', 'three', 'two'].map((id) => [id, source!.set, source!.path]),
+    );
+    expect([...disk.files.keys()].filter((file) => file.endsWith('.ink'))).toEqual([
       `${source!.set}/${annotationPath(source!.path)}`,
     ]);
   }
+});
+
+test('a kill at any moment while chosen cards go to another set, or come back, leaves each in sight, and in one set', async () => {
+  const keys = await addLinked();
+  const moments = await momentsOf(() => paste(keys).then(() => vault.undo()));
+  expect(moments.length).toBeGreaterThan(20);
+  for (const disk of moments) {
+    const { next, shown, ...found } = await foundOn(disk);
+    expect(found).toEqual({ ...whole, questions: ['q1'] });
+    // Between the writes of two maps, both show them.
+    expect([...new Set(shown)]).toEqual(['one', 'three', 'two']);
+    const cards = next.allCards().filter(({ excerpt }) => excerpt);
+    expect(cards.flatMap(({ links }) => links?.map(({ to }) => next.card(to)?.excerpt)).sort()).toEqual([
+      ...new Set(shown),
+    ]);
+  }
+});
+
+test('words that were written in either copy of a card since a move was cut off stay together', async () => {
+  const keys = await addLinked();
+  const moments = await momentsOf(() => paste(keys));
+  const cutOff = moments.filter(({ files }) => keys.every((key) => copiesOf(files, key).length === 2));
+  expect(cutOff.length).toBeGreaterThan(1);
+  for (const disk of cutOff) {
+    for (const [path, text] of copiesOf(disk.files, 'Herbs/two'))
+      await disk.writeText(path, `${text}\nWords in ${path.slice(0, 5)}.\n`);
+    const { next, hidden, shown } = await foundOn(disk);
+    expect([hidden, new Set(shown).size]).toEqual([[], 3]);
+    const notes = next.allCards().flatMap(({ note }) => note || []);
+    expect(notes).toEqual([expect.stringMatching(/Words in (Herbs|Trees).*Words in (?!\1)(Herbs|Trees)/s)]);
+  }
+});
+
+test('a window that opens while another one moves cards leaves them to that one', async () => {
+  const keys = await addLinked();
+  for (const disk of await momentsOf(() => paste(keys))) {
+    const list = disk.list.bind(disk);
+    disk.list = async (path) => (await list(path)).map((entry) => ({ ...entry, mtime: Date.now() + 1000 }));
+    const files = new Map(disk.files);
+    await new Vault(disk, true).load();
+    expect(disk.files).toEqual(files);
+  }
+});
+
+test('a list of moves that is old or made up joins no cards that are not one', async () => {
+  for (const id of ['one', 'two']) await add(id);
+  const other = { ...vault.card('Herbs/one')!, set: 'Trees', excerpt: 'oak', created: '2026-01-05T09:30:00.000Z' };
+  await vault.edit('Add', (overlay) => overlay.putCard(other));
+  const files = new Map(fs.files);
+  const moves = ['Trees/one', 'Trees/gone', 'Herbs/two', '../x'].map((now) => ({ card: 'one', now }));
+  await fs.writeText('Herbs/.moving.json', JSON.stringify([...moves, { card: '../Trees/one', now: 'Herbs/two' }]));
+  await foundOn(fs);
+  expect(fs.files).toEqual(files);
 });
 
 test('cards that only another set shows any more belong to that one, unless their source stays', async () => {

@@ -22,12 +22,18 @@ export type Companions = (
   moved: { cards: MovedCards; sources: ReadonlyMap<string, string> },
 ) => Promise<VaultPatch[]>;
 
-/** Has all maps and cards name the cards by their new keys. */
-function renameCards(overlay: EditOverlay, moved: MovedCards): void {
-  const keys = new Set(moved.keys());
+/** The card with links to where other cards are now. */
+export function withLinksTo(card: Card, moved: MovedCards): Card {
   const now = (key: string) => moved.get(key) ?? key;
-  for (const card of overlay.cardsLinkedTo(keys))
-    overlay.putCard({ ...card, links: card.links?.map((link) => ({ ...link, to: now(link.to), v: now(link.v) })) });
+  return card.links
+    ? { ...card, links: card.links.map((link) => ({ ...link, to: now(link.to), v: now(link.v) })) }
+    : card;
+}
+
+/** Has all maps and cards name the cards by their new keys. */
+export function renameCards(overlay: EditOverlay, moved: MovedCards): void {
+  for (const card of overlay.cardsLinkedTo(new Set(moved.keys()))) overlay.putCard(withLinksTo(card, moved));
+  const now = (key: string) => moved.get(key) ?? key;
   const follow = (map: MindMap) =>
     changeNodes(map, (node) => (moved.has(node.card) ? { ...node, card: now(node.card) } : node));
   for (const map of overlay.allMaps()) {
@@ -63,7 +69,7 @@ const cardsOf = (vault: Vault, set: string, source: string): Card[] =>
   });
 
 /** Each card as it is in the other set, with its pictures there. */
-async function cardsThere(
+export async function cardsThere(
   vault: Vault,
   cards: readonly Card[],
   target: string,
@@ -78,7 +84,8 @@ async function cardsThere(
 }
 
 /** What others have written in the cards that this window has yet to hear of. */
-const lookAtCards = (vault: Vault, cards: readonly Card[]): Promise<void> => vault.reloadPaths(cards.map(cardPath));
+export const lookAtCards = (vault: Vault, cards: readonly Card[]): Promise<void> =>
+  vault.reloadPaths(cards.map(cardPath));
 
 interface Place {
   set: string;
@@ -139,7 +146,7 @@ const companions = new Set<Companions>();
 /** Has what belongs to cards go with them to another set. */
 export const registerCompanions = (find: Companions): unknown => companions.add(find);
 
-async function companionsOf(
+export async function companionsOf(
   vault: Vault,
   set: string,
   target: string,

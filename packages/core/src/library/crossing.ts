@@ -1,8 +1,8 @@
-import { parseJson, type SetMeta } from '../formats/index.ts';
+import { type Card, parseJson, type SetMeta } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
 import { moveSourceFile } from './moving.ts';
 import { joinPath } from './paths.ts';
-import { isGone } from './reading.ts';
+import { isGone, TRIES, writeOver } from './reading.ts';
 import { changeMeta } from './set-meta.ts';
 import { addEntry, dropEntry, inSources, needSet } from './source-list.ts';
 import { sourceAt } from './source-scan.ts';
@@ -10,9 +10,16 @@ import type { SourceEntry, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 
 type Crossing = Extract<VaultPatch, { kind: 'move' }>;
+export type CardPatch = Extract<VaultPatch, { kind: 'card' }>;
 
 /** Names the moves that are under way in a set, until every card has followed. */
 export const MOVES_FILE = '.moving.json';
+
+/** A card of the set on its way to another one, by its id and the key that it gets. */
+export interface CardMove {
+  card: string;
+  now: string;
+}
 
 /** What a set says of a source, and says again when the source comes back. */
 export interface Seat {
@@ -105,15 +112,51 @@ export async function crossOver(vault: Vault, { before, after }: Crossing): Prom
   );
 }
 
-/** Before a source leaves its set. After a crash its cards follow at the next start, unless the result was called. */
-export async function noteCrossing(vault: Vault, { before, after }: Crossing): Promise<() => Promise<unknown>> {
-  const [source, arrived] = [entryOf(before as string), entryOf(after as string)];
-  const file = joinPath(source.set, MOVES_FILE);
-  const listed = parseJson((await vault.read(file)) ?? '');
-  const others = Array.isArray(listed) ? listed : [];
-  await vault.fs.writeText(file, JSON.stringify([...others, [source.path, arrived.path, arrived.set]]));
-  const clear = async () =>
-    others.length > 0 ? vault.fs.writeText(file, JSON.stringify(others)) : vault.fs.remove(file);
-  // One that stays does no harm: its moves are found done.
-  return () => clear().catch(() => {});
+/** For cards that these patches move to another set: what takes each away, by the key that it gets. */
+export function departuresOf(vault: Vault, patches: readonly VaultPatch[]): Map<string, CardPatch> {
+  const leaving = patches.filter((patch) => patch.kind === 'card' && patch.before && !patch.after) as CardPatch[];
+  const departures = new Map<string, CardPatch>();
+  if (leaving.length === 0) return departures;
+  const byKey = new Map(leaving.map((patch) => [patch.key, patch]));
+  const byNewKey = new Map(leaving.map((patch) => [vault.movedCards.get(patch.key), patch]));
+  for (const { kind, key, before } of patches) {
+    const found = byNewKey.get(key) ?? byKey.get(vault.movedCards.get(key) ?? '');
+    if (kind === 'card' && !before && found) departures.set(key, found);
+  }
+  return departures;
+}
+
+async function changeJournal(vault: Vault, set: string, change: (moves: unknown[]) => unknown[]): Promise<void> {
+  const file = joinPath(set, MOVES_FILE);
+  for (let tries = 1; ; tries++) {
+    const text = await vault.read(file);
+    const listed = parseJson(text ?? '');
+    const moves = change(Array.isArray(listed) ? listed : []);
+    if (moves.length === 0) return void (await vault.fs.remove(file));
+    if (await writeOver(vault.fs, file, JSON.stringify(moves), tries < TRIES ? text : undefined)) return;
+  }
+}
+
+/** Before a source or cards leave their set. After a crash the next start finishes that, unless the result was called. */
+export async function noteCrossing(vault: Vault, patches: readonly VaultPatch[]): Promise<() => Promise<void>> {
+  const sources = patches.flatMap(({ kind, before, after }) => {
+    if (kind !== 'move') return [];
+    const [source, arrived] = [entryOf(before as string), entryOf(after as string)];
+    return { set: source.set, move: [source.path, arrived.path, arrived.set] };
+  });
+  const cards = Array.from(departuresOf(vault, patches), ([now, { before }]) => {
+    const { set, id } = before as Card;
+    return { set, move: { card: id, now } satisfies CardMove };
+  });
+  const bySet = Map.groupBy([...sources, ...cards], ({ set }) => set);
+  for (const [set, own] of bySet)
+    await changeJournal(vault, set, (moves) => [...moves, ...own.map(({ move }) => move)]);
+  return async () => {
+    for (const [set, own] of bySet) {
+      const done = new Set(own.map(({ move }) => JSON.stringify(move)));
+      const isUnderWay = (move: unknown) => !done.has(JSON.stringify(move));
+      // One that stays does no harm: its moves are found done.
+      await changeJournal(vault, set, (moves) => moves.filter(isUnderWay)).catch(() => {});
+    }
+  };
 }

@@ -1,5 +1,6 @@
 import { type Card, cardPath, type MindMap } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
+import { type CardPatch, departuresOf } from './crossing.ts';
 import { VaultError } from './errors.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMap3 } from './merge-maps.ts';
@@ -80,21 +81,7 @@ const turned = (patches: readonly VaultPatch[]): VaultPatch[] =>
     })
     .reverse();
 
-type CardPatch = Extract<VaultPatch, { kind: 'card' }>;
 type ItemPatch = Extract<VaultPatch, { kind: 'card' | 'map' }>;
-
-/** For cards that these patches move to another set: what takes each away, by the key that it gets. */
-function departuresOf(vault: Vault, patches: readonly VaultPatch[]): Map<string, CardPatch> {
-  const leaving = patches.filter((patch) => patch.kind === 'card' && patch.before && !patch.after) as CardPatch[];
-  const byKey = new Map(leaving.map((patch) => [patch.key, patch]));
-  const byNewKey = new Map(leaving.map((patch) => [vault.movedCards.get(patch.key), patch]));
-  const departures = new Map<string, CardPatch>();
-  for (const { kind, key, before } of patches) {
-    const found = byNewKey.get(key) ?? byKey.get(vault.movedCards.get(key) ?? '');
-    if (kind === 'card' && !before && found) departures.set(key, found);
-  }
-  return departures;
-}
 
 /** Takes the next step back, or does it again, and moves it onto the other stack. */
 export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {

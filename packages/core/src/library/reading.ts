@@ -75,9 +75,13 @@ export class TextReader {
  * What lies in the folder. A failed request looks like an empty folder, so an empty answer is asked for again: too
  * much would be given up for it.
  */
-export async function listWell(fs: Pick<VaultFS, 'list'>, folder: string): Promise<ListEntry[]> {
-  const entries = await fs.list(folder);
-  return entries.length > 0 ? entries : fs.list(folder);
+export async function listWell(
+  fs: Pick<VaultFS, 'list'>,
+  folder: string,
+  options?: { times?: boolean },
+): Promise<ListEntry[]> {
+  const entries = await fs.list(folder, options);
+  return entries.length > 0 ? entries : fs.list(folder, options);
 }
 
 /** True when the path is surely missing: its folder, or the one above that, can be listed and doesn't show it. */

@@ -1,12 +1,13 @@
-import { isInnerPath, parseJson } from '../formats/index.ts';
+import { isInnerPath, isRecord, parseJson } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
 import { cardsFollowing } from './card-moves.ts';
 import { withMovedSources } from './citations.ts';
-import { followSource, MOVES_FILE } from './crossing.ts';
+import { type CardMove, followSource, MOVES_FILE } from './crossing.ts';
+import { joinCutOffCards } from './cut-off-cards.ts';
 import { clearHistory } from './history.ts';
 import { insist, moveSourceFile } from './moving.ts';
 import { baseName, joinPath } from './paths.ts';
-import { isThere } from './reading.ts';
+import { isThere, listWell } from './reading.ts';
 import { changeEntry, changeMeta, renamedIn } from './set-meta.ts';
 import { listSources, needSet, withParents } from './source-list.ts';
 import { sortedFolders, sortedSources, sourceAt } from './source-scan.ts';
@@ -63,6 +64,9 @@ const isMove = (value: unknown): value is Move =>
 const isCrossing = (value: unknown): value is [...Move, target: string] =>
   Array.isArray(value) && value.length === 3 && isMove(value.slice(0, 2)) && typeof value[2] === 'string';
 
+const isCardMove = (value: unknown): value is CardMove =>
+  isRecord(value) && typeof value.card === 'string' && typeof value.now === 'string';
+
 /** Has the cards follow a source to the set that it has reached. */
 async function finishCrossing(vault: Vault, set: string, [from, to, target]: [...Move, string]): Promise<void> {
   if (!vault.sets.has(target)) return;
@@ -76,8 +80,9 @@ async function finishCrossing(vault: Vault, set: string, [from, to, target]: [..
   await writePatches(vault, await cardsFollowing(vault, { set, path: from }, { set: target, path: to }));
 }
 
-async function finishRelocation(vault: Vault, set: string): Promise<void> {
-  if (!(await isThere(vault.fs, joinPath(set, MOVES_FILE)))) return;
+async function finishRelocation(vault: Vault, set: string, before = Infinity): Promise<void> {
+  const journal = (await listWell(vault.fs, set, { times: true })).find(({ name }) => name === MOVES_FILE);
+  if (!journal || (journal.mtime ?? 0) > before) return;
   const listed = parseJson((await vault.read(joinPath(set, MOVES_FILE))) ?? '');
   await listSources(vault, set);
   const has = (path: string) => needSet(vault, set).sources.some((source) => source.path === path);
@@ -90,14 +95,19 @@ async function finishRelocation(vault: Vault, set: string): Promise<void> {
     await listSources(vault, set);
   }
   await followMoves(vault, set, new Map(moves.filter(([from, to]) => !has(from) && has(to))));
-  for (const crossing of Array.isArray(listed) ? listed.filter(isCrossing) : [])
-    await finishCrossing(vault, set, crossing);
+  const crossings = Array.isArray(listed) ? listed.filter(isCrossing) : [];
+  const cards = Array.isArray(listed) ? listed.filter(isCardMove) : [];
+  await joinCutOffCards(vault, set, cards, new Map(crossings.map(([from, to]) => [from, to])));
+  for (const crossing of crossings) await finishCrossing(vault, set, crossing);
   await dropJournal(vault, set);
 }
 
-/** Finishes the moves that a crash cut short. What can't be written now waits for the next start. */
-export async function finishRelocations(vault: Vault): Promise<void> {
-  await Promise.allSettled([...vault.sets.keys()].map((set) => finishRelocation(vault, set)));
+/**
+ * Finishes the moves that a crash cut short. What can't be written now waits for the next start, and so does what has begun
+ * since the time `before`: another window may be at it.
+ */
+export async function finishRelocations(vault: Vault, before: number): Promise<void> {
+  await Promise.allSettled([...vault.sets.keys()].map((set) => finishRelocation(vault, set, before)));
 }
 
 /** Lists sources whose files have moved under their new paths. */

@@ -210,6 +210,7 @@ export class Vault {
    */
   load(outlined: () => Promise<unknown> = async () => {}): Promise<void> {
     return this.takeTurn(async () => {
+      const start = Date.now();
       this.isLoading = true;
       const end = async () => {
         this.isLoading = false;
@@ -217,7 +218,7 @@ export class Vault {
       };
       await load(this, outlined, this.mapsRead.resolve).finally(() => this.turns.take(EARLY_EDITS, end));
       this.isWhole = true;
-      await finishRelocations(this);
+      await finishRelocations(this, start);
       await dropLateLinks(this);
       this.announce();
     });

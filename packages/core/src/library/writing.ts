@@ -25,13 +25,20 @@ import type { Vault } from './vault.ts';
 
 type ItemPatch = Extract<VaultPatch, { kind: 'card' | 'map' }>;
 
-/** Sources first, then new cards before the maps that show them, and no card goes before the maps that showed it. */
+const showsMore = ({ before, after }: VaultPatch): boolean =>
+  cardsShown(after as MindMap).difference(before ? cardsShown(before as MindMap) : new Set()).size > 0;
+
+/**
+ * Sources first, then new cards before the maps that show them, and no card goes before the maps that showed it. What
+ * goes from one map to another is there before it leaves.
+ */
 function inSafeOrder(patches: readonly VaultPatch[]): VaultPatch[] {
   const stays = new Map(patches.map(({ kind, key, after }) => [`${kind} ${key}`, after !== null]));
-  function rank({ kind, key }: VaultPatch): number {
+  function rank(patch: VaultPatch): number {
+    const { kind, key, after } = patch;
     if (kind === 'move') return 0;
-    if (kind === 'map') return 2;
-    return stays.get(`${kind} ${key}`) ? 1 : 3;
+    if (kind === 'map') return after && showsMore(patch) ? 2 : 3;
+    return stays.get(`${kind} ${key}`) ? 1 : 4;
   }
   return patches.toSorted((a, b) => rank(a) - rank(b));
 }
@@ -71,8 +78,7 @@ export async function writePatches(
   patches: readonly VaultPatch[],
   { since = vault.seq, written = new Map(), undoing = false }: Writing = {},
 ): Promise<void> {
-  const crossing = patches.find((patch) => patch.kind === 'move');
-  const arrive = crossing && (await noteCrossing(vault, crossing));
+  const arrive = await noteCrossing(vault, patches);
   async function write(patch: VaultPatch): Promise<void> {
     if (patch.kind === 'source') await writeMerged(vault, patch.key, patch.merge.apply);
     else if (patch.kind === 'move') await crossOver(vault, patch);
@@ -87,7 +93,7 @@ export async function writePatches(
     written.set(patch, vault.seq);
   }
   for (const turn of inTurns(patches)) await inParallel(turn, CARDS_AT_ONCE, write);
-  await arrive?.();
+  await arrive();
 }
 
 /** The cards that a map shows beyond the version of others that it met: they may have deleted those. */

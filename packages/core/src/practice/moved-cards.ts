@@ -1,5 +1,5 @@
 import { isRecord, newId, parseJson, toJsonFile } from '../formats/index.ts';
-import { baseName, type Companions, type VaultPatch } from '../library/index.ts';
+import { baseName, type Companions, type VaultFS, type VaultPatch } from '../library/index.ts';
 import { itemsFolder, linesOf, practiceFolder, readBatches, readLogs } from './files.ts';
 
 type Entry = Record<string, unknown> & { id: string; cards: unknown[] };
@@ -20,6 +20,16 @@ const change = (key: string, apply: (text: string | null) => string, revert: (te
     after: null,
     merge: { apply: async (text) => apply(text), revert: async (text) => revert(text) },
   }) satisfies VaultPatch;
+
+/** Of a question: one of the same id in a copied set asks about another card. */
+const identityOf = ({ id, cards }: Entry) => `${id} ${cards[0]}`;
+
+/** What a move that was cut off has brought to a set already: questions by their identity, and lines of the logs. */
+async function findKnown(fs: VaultFS, set: string): Promise<ReadonlySet<string>> {
+  const [batches, logs] = await Promise.all([readBatches(fs, set), readLogs(fs, set)]);
+  const questions = [...batches.values()].flatMap(entriesIn).filter(isEntry).map(identityOf);
+  return new Set([...questions, ...[...logs.values()].flatMap(linesOf)]);
+}
 
 /** Questions about cards that go to another set go along, and so does what is known of the answers. */
 export const practiceOfMovedCards: Companions = async ({ fs }, set, target, { cards, sources }) => {
@@ -43,9 +53,12 @@ export const practiceOfMovedCards: Companions = async ({ fs }, set, target, { ca
     const leave = (now: string | null) => toJsonFile(others(now));
     patches.push(change(path, leave, (now) => toJsonFile([...others(now), ...own])));
   }
-  if (leaving.size > 0) {
-    const text = toJsonFile([...leaving.values()].map(follow));
-    patches.push(
+  const known = await findKnown(fs, target);
+  const arriving = [...leaving.values()].map(follow).filter((entry) => !known.has(identityOf(entry)));
+  if (arriving.length > 0) {
+    const text = toJsonFile(arriving);
+    // Before they leave: a crash in between must not lose them.
+    patches.unshift(
       change(
         `${itemsFolder(target)}/${newId()}.json`,
         () => text,
@@ -61,8 +74,9 @@ export const practiceOfMovedCards: Companions = async ({ fs }, set, target, { ca
     if (!leaving.has(event.item) && !quotes.has(event.item)) return [];
     // The user's rating belongs to the set.
     const { elo: _, ...rest } = event;
-    const known = Array.isArray(rest.cards) && { cards: rest.cards.map((card) => cards.get(String(card)) ?? card) };
-    return JSON.stringify({ ...rest, ...known, item: quotes.get(event.item) ?? event.item });
+    const asked = Array.isArray(rest.cards) && { cards: rest.cards.map((card) => cards.get(String(card)) ?? card) };
+    const moved = JSON.stringify({ ...rest, ...asked, item: quotes.get(event.item) ?? event.item });
+    return known.has(moved) ? [] : moved;
   });
   if (events.length > 0) {
     const text = `${[...new Set(events)].join('\n')}\n`;

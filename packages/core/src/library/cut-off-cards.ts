@@ -1,0 +1,69 @@
+import type { Card } from '../formats/index.ts';
+import { cardsThere, companionsOf, lookAtCards, renameCards, withLinksTo } from './card-moves.ts';
+import type { CardMove } from './crossing.ts';
+import { itemOf } from './items.ts';
+import { mergeFields } from './merge-fields.ts';
+import { EditOverlay } from './overlay.ts';
+import type { Vault } from './vault.ts';
+import { writePatches } from './writing.ts';
+
+/** Whether these are one card, whatever was written in either since it was copied. */
+const areCopies = (one: Card, other: Card): boolean =>
+  one.created === other.created &&
+  one.kind === other.kind &&
+  (one.id === other.id || (one.title === other.title && one.excerpt === other.excerpt));
+
+/** The key by which each card is known that was on its way from the set, by the one under which nothing lies. */
+function presentKeys(vault: Vault, moves: readonly CardMove[], set: string): Map<string, string> {
+  const present = new Map<string, string>();
+  const isUnread = (key: string) => {
+    const { path } = itemOf('card', key);
+    return vault.missed.has(path) || vault.unreadable.has(path);
+  };
+  for (const { card, now } of moves) {
+    const former = `${set}/${card}`;
+    const [left, there] = [vault.cards.get(former), vault.cards.get(now)];
+    if (isUnread(former) || isUnread(now) || (left && there && !areCopies(left, there))) continue;
+    if (there) present.set(former, now);
+    else if (left) present.set(now, former);
+  }
+  return present;
+}
+
+/**
+ * For cards whose way from the set to another one was cut off: one that lies in both becomes one again, there, with all
+ * that either copy says. Maps, links and what else belongs to cards follow each to where it is. `sources` have moved
+ * along with them.
+ */
+export async function joinCutOffCards(
+  vault: Vault,
+  set: string,
+  moves: readonly CardMove[],
+  sources: ReadonlyMap<string, string>,
+): Promise<void> {
+  const keys = moves.flatMap(({ card, now }) => [`${set}/${card}`, now]);
+  await lookAtCards(
+    vault,
+    keys.flatMap((key) => vault.cards.get(key) ?? []),
+  );
+  const present = presentKeys(vault, moves, set);
+  const arrived = [...present].filter(([former]) => former.startsWith(`${set}/`));
+  const overlay = new EditOverlay(vault);
+  for (const [former, now] of arrived) {
+    const left = vault.cards.get(former);
+    if (!left) continue;
+    const there = withLinksTo(vault.cards.get(now)!, present);
+    const brought = (await cardsThere(vault, [left], there.set, sources)).get(former)!;
+    const copy = withLinksTo({ ...brought, id: there.id }, present);
+    const isNewer = (copy.updated ?? '') > (there.updated ?? '');
+    const [older, newer] = isNewer ? [there, copy] : [copy, there];
+    overlay.putCard(mergeFields<Partial<Card>>({}, older, newer) as Card);
+    overlay.deleteCard(former);
+    vault.noteMovedCard(former, now);
+  }
+  renameCards(overlay, present);
+  const patches = overlay.toPatches();
+  for (const [target, cards] of Map.groupBy(arrived, ([, now]) => now.slice(0, now.indexOf('/'))))
+    patches.push(...(await companionsOf(vault, set, target, new Map(cards), sources)));
+  await writePatches(vault, patches);
+}
