@@ -32,7 +32,6 @@ function attach(host: BotHost, { page, load }: Sender, window: AppWindow): void 
     id: `wc:${page}`,
     device: isPhone ? `remote:${virtualDevice(page) ?? page}` : LOCAL_DEVICE,
     send: (event: HostEvent) => sendTo(window, 'bot:event', event),
-    ...(isPhone && { ephemeral: true }),
     ...(flow && { frame: flow.push }),
   });
   attached.set(page, { load, flow, detach: end });

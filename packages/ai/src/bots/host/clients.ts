@@ -20,8 +20,6 @@ export interface HostClient {
   /** `LOCAL_DEVICE`, or "remote:" and the paired device's id. */
   device: string;
   send(event: HostEvent): void;
-  /** Its transport keeps no events that are numbered 0. */
-  ephemeral?: boolean;
   frame?(frame: BotFrame): void;
   /** Opens a value that the client sealed with its device's key. */
   unseal?(botId: BotId, cardId: string, sealed: string): Promise<string | null>;

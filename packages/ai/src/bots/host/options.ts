@@ -70,5 +70,4 @@ export interface HostOptions {
   /** What bots that are set up from elsewhere can choose from. */
   catalog?(): unknown;
   devices?(): unknown;
-  revoke?(device: string): void | Promise<void>;
 }
