@@ -75,6 +75,18 @@ it('says so when the keychain of the stored keys is missing, and leaves them alo
   expect(readFileSync(sandbox.path('data/credentials.bin'), 'utf8')).toBe(stored);
 });
 
+it('says so when the key to what is stored is damaged, until there is a new one', async () => {
+  const files = { 'data/credentials.bin': `LV1F${'x'.repeat(40)}`, 'data/storage.key': 'damaged' };
+  const { page, sandbox } = await startApplication({ files });
+  await openModelSettings(page);
+  const warning = page.getByRole('alert').getByText('读不出来了');
+  await warning.waitFor();
+  await page.evaluate(() => window.kq.ai.setKey('openai', 'new'));
+  await warning.waitFor({ state: 'detached' });
+  const aside = readdirSync(sandbox.path('data')).filter((name) => name.startsWith('storage.key.unreadable-'));
+  expect(aside.map((name) => readFileSync(sandbox.path('data', name), 'utf8'))).toEqual(['damaged']);
+});
+
 it('loads no model library until it is needed, then signs in and out', async () => {
   const app = await startApplication({
     env: watched,

@@ -58,11 +58,26 @@ it.each(['decrypt', 'encrypt'] as const)('changes nothing when the keychain refu
 it.each(['!damaged', btoa('[]'), btoa('{')])('sets the unreadable file %s aside, once', async (content) => {
   writeFileSync(path, content);
   const store = new EncryptedStore(path, keychain());
-  expect(await store.list()).toEqual([]);
+  expect([await store.list(), store.isUnreadable]).toEqual([[], true]);
   await store.modify('a', key('1'));
   await store.modify('b', key('2'));
+  expect(store.isUnreadable).toBe(false);
   const aside = readdirSync(folder).filter((name) => name.includes('.unreadable-'));
   expect(aside.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([content]);
+});
+
+it('reads what is stored again once its key is back', async () => {
+  await new EncryptedStore(path, keychain()).modify('a', key('1'));
+  const chain = keychain();
+  chain.decrypt.mockResolvedValueOnce(null);
+  const store = new EncryptedStore(path, chain);
+  expect([await store.list(), store.isUnreadable]).toEqual([[], true]);
+  await store.modify('b', key('2'));
+  expect([(await store.list()).length, store.isUnreadable, readdirSync(folder)]).toEqual([
+    2,
+    false,
+    ['credentials.bin'],
+  ]);
 });
 
 it('sets unreadable settings aside, and keeps a sound device id', () => {

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { AuthOperationOptions, Credential, CredentialInfo, CredentialStore } from '@earendil-works/pi-ai';
+import { unreadableCopy } from '@lumivane/core/formats';
 import { inOrder } from '../save/index.ts';
 
 export interface Keychain {
@@ -33,6 +34,11 @@ export class EncryptedStore implements CredentialStore {
     this.#path = path;
     this.#keychain = keychain;
     this.#readOnly = readOnly;
+  }
+
+  /** Whether what is stored can't be read, with the key as it is. The next save keeps it aside. */
+  get isUnreadable(): boolean {
+    return this.#unreadable;
   }
 
   async read(provider: string, options?: AuthOperationOptions): Promise<Credential | undefined> {
@@ -86,16 +92,19 @@ export class EncryptedStore implements CredentialStore {
       if (error.code !== 'ENOENT') throw error;
     });
     const credentials = bytes ? parse(await this.#keychain.decrypt(bytes)) : new Map();
+    // Saved anew in the meantime.
+    if (this.#loaded) return this.#loaded;
     this.#unreadable = !credentials;
-    this.#loaded = credentials ?? new Map();
-    return this.#loaded;
+    // The file or its key may still be put back, so nothing is remembered of one that is damaged.
+    if (credentials) this.#loaded = credentials;
+    return credentials ?? new Map();
   }
 
   async #save(credentials: Credentials): Promise<void> {
     if (this.#readOnly) throw new Error('read-only credential store');
     const bytes = await this.#keychain.encrypt(JSON.stringify(Object.fromEntries(credentials)));
     await inOrder([this.#path], async ({ save, copy }) => {
-      if (this.#unreadable) await copy(this.#path, `${this.#path}.unreadable-${Date.now()}`);
+      if (this.#unreadable) await copy(this.#path, unreadableCopy(this.#path));
       await save(this.#path, bytes, { mode: 0o600 });
     });
     this.#loaded = credentials;

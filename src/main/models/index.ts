@@ -60,7 +60,8 @@ export function registerAi(): void {
     // A page asks when it shows a conversation, in which the user is about to write.
     if (!isWarm) setTimeout(async () => (await service()).warmUp().catch(() => {}), WARM_UP_MS).unref();
     isWarm = true;
-    return { ...status, keyStorage: storage };
+    const { hasLostCredentials } = await service();
+    return { ...status, keyStorage: storage, ...(hasLostCredentials() && { credentialsLost: true }) };
   });
   handle('ai:setKey', async (_, provider, key) => (await service()).setKey(provider, key));
   handle('ai:logout', async (_, provider) => (await service()).logout(provider));

@@ -21,16 +21,21 @@ export type ModelService = ReturnType<typeof createModelService>;
 
 export function createModelService(local: AiPorts['local']) {
   const folder = getFolder('userData');
+  const credentials = new EncryptedStore(join(folder, 'credentials.bin'), {
+    encrypt: (text) => encryptString(text).catch(explainRefusal),
+    decrypt: (bytes) => decryptStored(bytes).catch(explainRefusal),
+  });
   const core = createAiCore({
     ...modelFiles(folder),
-    credentials: new EncryptedStore(join(folder, 'credentials.bin'), {
-      encrypt: (text) => encryptString(text).catch(explainRefusal),
-      decrypt: (bytes) => decryptStored(bytes).catch(explainRefusal),
-    }),
+    credentials,
     fetch,
     env: process.env,
     local,
     onModelsChanged: () => broadcast('ai:models-changed'),
   });
-  return { ...core, signIn: createSignIn({ login: core.login, openInBrowser: openOutside }) };
+  return {
+    ...core,
+    signIn: createSignIn({ login: core.login, openInBrowser: openOutside }),
+    hasLostCredentials: () => credentials.isUnreadable,
+  };
 }

@@ -57,6 +57,8 @@ export interface AiStatus {
   effective: Record<Exclude<ModelKind, 'review'>, ModelRef | null>;
   /** Where the key to the stored credentials lies: in the system's keychain, or for want of one in a private file. */
   keyStorage?: 'keychain' | 'file';
+  /** What was stored can't be read any more, as its file or the key to it is damaged. */
+  credentialsLost?: boolean;
 }
 
 export interface ProviderInfo {

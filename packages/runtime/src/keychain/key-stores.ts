@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events';
-import { readFile, rename, writeFile } from 'node:fs/promises';
+import { copyFile, readFile } from 'node:fs/promises';
+import { savePrivately } from '../application/index.ts';
 import { KEY_BYTES, KeychainRefused, type KeyStore } from './encryption.ts';
 
 const SECRET_SERVICE = 'org.freedesktop.secrets';
@@ -51,7 +52,7 @@ export function keyInKeychain(service: string): KeyStore {
   };
 }
 
-/** A file that only its owner may read. */
+/** A file that only its owner may read. One that holds no key is kept aside. */
 export const keyInFile = (path: () => string): KeyStore => ({
   read: () =>
     readFile(path(), 'utf8').then(decodeKey, (error: NodeJS.ErrnoException) => {
@@ -59,7 +60,9 @@ export const keyInFile = (path: () => string): KeyStore => ({
       throw error;
     }),
   async write(key) {
-    await writeFile(`${path()}.partial`, key.toString('base64'), { mode: 0o600, flush: true });
-    await rename(`${path()}.partial`, path());
+    await copyFile(path(), `${path()}.unreadable-${Date.now()}`).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT') throw error;
+    });
+    await savePrivately(path(), key.toString('base64'));
   },
 });

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { readFile, rename, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { getFolder } from '../application/index.ts';
+import { getFolder, savePrivately } from '../application/index.ts';
 import { isFull } from '../browser/index.ts';
 import type { Page } from './page.ts';
 
@@ -53,9 +53,7 @@ export async function restoringScript(): Promise<string> {
   first ??= readCopy();
   const begun = await first;
   mark ??= begun.mark;
-  // Later windows find it whole, unless the disk was full meanwhile.
-  const isWhole = latest !== undefined && mark === begun.mark;
-  const copy = JSON.stringify({ mark: begun.mark, entries: isWhole ? undefined : (latest ?? begun.entries) });
+  const copy = JSON.stringify({ mark: begun.mark, entries: latest ?? begun.entries });
   return `(${restore})(${JSON.stringify(MARK)}, JSON.parse(${JSON.stringify(copy)}));`;
 }
 
@@ -68,8 +66,7 @@ async function copyNow(page: Page): Promise<void> {
   latest = entries;
   const text = JSON.stringify({ mark, entries } satisfies Copy);
   if (text === written) return;
-  await writeFile(`${place()}.partial`, text, { mode: 0o600, flush: true });
-  await rename(`${place()}.partial`, place());
+  await savePrivately(place(), text);
   written = text;
 }
 

@@ -118,6 +118,8 @@ export default {
   识图模型: 'Vision model',
   '请在浏览器里完成登录。': 'Finish signing in in your browser.',
   '请在这个网页上输入下面的验证码：': 'Enter the code below on this page:',
+  '以前保存的 key 和登录读不出来了：存放它们的文件或密钥坏了。请重新登录或填写；旧文件会留在数据文件夹里。':
+    'Your saved keys and sign-ins can’t be read any more: their file or the key to it is damaged. Sign in or enter them again; the old file stays in the data folder.',
   '这里没有系统钥匙串可用：key 和登录仍然加密保存，但解密用的密钥就放在数据文件夹里，能读你文件的人或程序也能解开它们。':
     'No system keychain is available here. Keys and sign-ins are still encrypted, but the key to them lies in the data folder, so anyone or any program that can read your files can unlock them.',
   '退出 {name} 的登录？': 'Sign out of {name}?',

@@ -124,6 +124,17 @@ export function ProvidersSection({ status }: { status: AiStatus }) {
           : tx('key 和登录加密保存在这台电脑上，密钥由系统钥匙串保管。')
       }
     >
+      {status.credentialsLost && (
+        <Row
+          label={
+            <span role="alert">
+              {tx(
+                '以前保存的 key 和登录读不出来了：存放它们的文件或密钥坏了。请重新登录或填写；旧文件会留在数据文件夹里。',
+              )}
+            </span>
+          }
+        />
+      )}
       {connected.map((provider) => (
         <div key={provider.id} className="model-row">
           <Row label={provider.name} note={describe(provider)}>
