@@ -253,6 +253,47 @@ test('a window that opens while another one moves cards leaves them to that one'
   }
 });
 
+test('cards that a full disk stopped half-way, and a kill on their way back, are whole at the next start', async () => {
+  const keys = await addLinked();
+  const start = new Map(fs.files);
+  for (let room = 3; room < 16; room++) {
+    fs = Object.assign(new MemoryFS(), { files: new Map(start) });
+    vault = new Vault(fs, true);
+    await vault.load();
+    let isFull = false;
+    for (const name of ['writeText', 'writeBinary'] as const) {
+      const write = fs[name].bind(fs) as (...args: unknown[]) => Promise<never>;
+      let left = room;
+      fs[name] = async (...args: unknown[]) => {
+        if (isFull && left-- <= 0) throw new Error('ENOSPC');
+        return write(...args);
+      };
+    }
+    isFull = true;
+    await paste(keys).catch(() => {});
+    isFull = false;
+    for (const disk of await momentsOf(() => vault.undo())) {
+      const { shown, next, ...found } = await foundOn(disk);
+      expect(found).toEqual({ ...whole, questions: ['q1'] });
+      expect([...new Set(shown)]).toEqual(['one', 'three', 'two']);
+    }
+  }
+});
+
+test('cards whose other set can not be read now wait with the rest of their move', async () => {
+  const keys = await addLinked();
+  const moments = await momentsOf(() => paste(keys));
+  for (const disk of moments) {
+    const file = disk.files.get('Trees/.set.json')!;
+    disk.files.set('Trees/.set.json', '{');
+    await new Vault(disk, true).load();
+    disk.files.set('Trees/.set.json', file);
+    const { shown, next, ...found } = await foundOn(disk);
+    expect(found).toEqual({ ...whole, questions: ['q1'] });
+    expect([...new Set(shown)]).toEqual(['one', 'three', 'two']);
+  }
+});
+
 test('a list of moves that is old or made up joins no cards that are not one', async () => {
   for (const id of ['one', 'two']) await add(id);
   const other = { ...vault.card('Herbs/one')!, set: 'Trees', excerpt: 'oak', created: '2026-01-05T09:30:00.000Z' };

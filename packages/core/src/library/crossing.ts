@@ -130,11 +130,28 @@ async function changeJournal(vault: Vault, set: string, change: (moves: unknown[
   const file = joinPath(set, MOVES_FILE);
   for (let tries = 1; ; tries++) {
     const text = await vault.read(file);
-    const listed = parseJson(text ?? '');
-    const moves = change(Array.isArray(listed) ? listed : []);
+    const moves = change(movesIn(text));
     if (moves.length === 0) return void (await vault.fs.remove(file));
     if (await writeOver(vault.fs, file, JSON.stringify(moves), tries < TRIES ? text : undefined)) return;
   }
+}
+
+export function movesIn(journal: string | null): unknown[] {
+  const listed = parseJson(journal ?? '');
+  return Array.isArray(listed) ? listed : [];
+}
+
+/** Lists moves in the set's journal, where another window may have some too, until the result is called. */
+export async function noteMoves(vault: Vault, set: string, own: readonly unknown[]): Promise<() => Promise<void>> {
+  await changeJournal(vault, set, (moves) => [...moves, ...own]);
+  return () => dropMoves(vault, set, own);
+}
+
+/** One that stays does no harm: its moves are found done. */
+export async function dropMoves(vault: Vault, set: string, done: readonly unknown[]): Promise<void> {
+  const texts = new Set(done.map((move) => JSON.stringify(move)));
+  const isUnderWay = (move: unknown) => !texts.has(JSON.stringify(move));
+  await changeJournal(vault, set, (moves) => moves.filter(isUnderWay)).catch(() => {});
 }
 
 /** Before a source or cards leave their set. After a crash the next start finishes that, unless the result was called. */
@@ -148,15 +165,16 @@ export async function noteCrossing(vault: Vault, patches: readonly VaultPatch[])
     const { set, id } = before as Card;
     return { set, move: { card: id, now } satisfies CardMove };
   });
-  const bySet = Map.groupBy([...sources, ...cards], ({ set }) => set);
-  for (const [set, own] of bySet)
-    await changeJournal(vault, set, (moves) => [...moves, ...own.map(({ move }) => move)]);
+  const ends: (() => Promise<void>)[] = [];
+  for (const [set, own] of Map.groupBy([...sources, ...cards], ({ set }) => set))
+    ends.push(
+      await noteMoves(
+        vault,
+        set,
+        own.map(({ move }) => move),
+      ),
+    );
   return async () => {
-    for (const [set, own] of bySet) {
-      const done = new Set(own.map(({ move }) => JSON.stringify(move)));
-      const isUnderWay = (move: unknown) => !done.has(JSON.stringify(move));
-      // One that stays does no harm: its moves are found done.
-      await changeJournal(vault, set, (moves) => moves.filter(isUnderWay)).catch(() => {});
-    }
+    for (const end of ends) await end();
   };
 }

@@ -4,6 +4,7 @@ import type { CardMove } from './crossing.ts';
 import { itemOf } from './items.ts';
 import { mergeFields } from './merge-fields.ts';
 import { EditOverlay } from './overlay.ts';
+import { isUnreadSet } from './set-meta.ts';
 import type { Vault } from './vault.ts';
 import { writePatches } from './writing.ts';
 
@@ -13,17 +14,27 @@ const areCopies = (one: Card, other: Card): boolean =>
   one.kind === other.kind &&
   (one.id === other.id || (one.title === other.title && one.excerpt === other.excerpt));
 
-/** The key by which each card is known that was on its way from the set, by the one under which nothing lies. */
-function presentKeys(vault: Vault, moves: readonly CardMove[], set: string): Map<string, string> {
-  const present = new Map<string, string>();
+const setOf = (key: string) => key.slice(0, key.indexOf('/'));
+
+/** The moves that have to wait: nobody can tell now what these cards say, or if they are there. */
+async function findUnread(vault: Vault, set: string, moves: readonly CardMove[]): Promise<CardMove[]> {
+  const away = new Set<string>();
+  for (const target of new Set(moves.map(({ now }) => setOf(now))))
+    if (await isUnreadSet(vault, target)) away.add(target);
   const isUnread = (key: string) => {
     const { path } = itemOf('card', key);
     return vault.missed.has(path) || vault.unreadable.has(path);
   };
+  return moves.filter(({ card, now }) => away.has(setOf(now)) || isUnread(`${set}/${card}`) || isUnread(now));
+}
+
+/** The key by which each card is known that was on its way from the set, by the one under which nothing lies. */
+function presentKeys(vault: Vault, moves: readonly CardMove[], set: string): Map<string, string> {
+  const present = new Map<string, string>();
   for (const { card, now } of moves) {
     const former = `${set}/${card}`;
     const [left, there] = [vault.cards.get(former), vault.cards.get(now)];
-    if (isUnread(former) || isUnread(now) || (left && there && !areCopies(left, there))) continue;
+    if (left && there && !areCopies(left, there)) continue;
     if (there) present.set(former, now);
     else if (left) present.set(now, former);
   }
@@ -33,19 +44,21 @@ function presentKeys(vault: Vault, moves: readonly CardMove[], set: string): Map
 /**
  * For cards whose way from the set to another one was cut off: one that lies in both becomes one again, there, with all
  * that either copy says. Maps, links and what else belongs to cards follow each to where it is. `sources` have moved
- * along with them.
+ * along with them. Gives the moves that have to wait.
  */
 export async function joinCutOffCards(
   vault: Vault,
   set: string,
-  moves: readonly CardMove[],
+  listed: readonly CardMove[],
   sources: ReadonlyMap<string, string>,
-): Promise<void> {
-  const keys = moves.flatMap(({ card, now }) => [`${set}/${card}`, now]);
+): Promise<CardMove[]> {
+  const keys = listed.flatMap(({ card, now }) => [`${set}/${card}`, now]);
   await lookAtCards(
     vault,
     keys.flatMap((key) => vault.cards.get(key) ?? []),
   );
+  const waiting = await findUnread(vault, set, listed);
+  const moves = listed.filter((move) => !waiting.includes(move));
   const present = presentKeys(vault, moves, set);
   const arrived = [...present].filter(([former]) => former.startsWith(`${set}/`));
   const overlay = new EditOverlay(vault);
@@ -63,7 +76,8 @@ export async function joinCutOffCards(
   }
   renameCards(overlay, present);
   const patches = overlay.toPatches();
-  for (const [target, cards] of Map.groupBy(arrived, ([, now]) => now.slice(0, now.indexOf('/'))))
+  for (const [target, cards] of Map.groupBy(arrived, ([, now]) => setOf(now)))
     patches.push(...(await companionsOf(vault, set, target, new Map(cards), sources)));
   await writePatches(vault, patches);
+  return waiting;
 }

@@ -1,14 +1,15 @@
-import { isInnerPath, isRecord, parseJson } from '../formats/index.ts';
+import { isInnerPath, isRecord } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
 import { cardsFollowing } from './card-moves.ts';
 import { withMovedSources } from './citations.ts';
-import { type CardMove, followSource, MOVES_FILE } from './crossing.ts';
+import { type CardMove, dropMoves, followSource, MOVES_FILE, movesIn, noteMoves } from './crossing.ts';
 import { joinCutOffCards } from './cut-off-cards.ts';
 import { clearHistory } from './history.ts';
+import { itemAt, itemOf } from './items.ts';
 import { insist, moveSourceFile } from './moving.ts';
 import { baseName, joinPath } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
-import { changeEntry, changeMeta, renamedIn } from './set-meta.ts';
+import { changeEntry, changeMeta, isUnreadSet, renamedIn } from './set-meta.ts';
 import { listSources, needSet, withParents } from './source-list.ts';
 import { sortedFolders, sortedSources, sourceAt } from './source-scan.ts';
 import type { VaultPatch } from './types.ts';
@@ -31,7 +32,7 @@ export async function relocate(
   moveAll?: () => Promise<void>,
 ): Promise<void> {
   await finishRelocation(vault, set);
-  await vault.fs.writeText(joinPath(set, MOVES_FILE), JSON.stringify(moves));
+  const arrive = await noteMoves(vault, set, moves);
   await moveAll?.();
   const moved = new Map<string, string>();
   const failures: unknown[] = [];
@@ -46,15 +47,9 @@ export async function relocate(
   }
   followSources(vault, set, moved);
   vault.announce();
-  await followMoves(vault, set, moved).then(
-    () => dropJournal(vault, set),
-    (error) => failures.push(error),
-  );
+  await followMoves(vault, set, moved).then(arrive, (error) => failures.push(error));
   if (failures.length > 0) throw failures[0];
 }
-
-/** One that stays does no harm: its moves are found done. */
-const dropJournal = (vault: Vault, set: string) => vault.fs.remove(joinPath(set, MOVES_FILE)).catch(() => {});
 
 const isMove = (value: unknown): value is Move =>
   Array.isArray(value) &&
@@ -62,14 +57,25 @@ const isMove = (value: unknown): value is Move =>
   value.every((path) => typeof path === 'string' && path.startsWith('sources/') && isInnerPath(path));
 
 const isCrossing = (value: unknown): value is [...Move, target: string] =>
-  Array.isArray(value) && value.length === 3 && isMove(value.slice(0, 2)) && typeof value[2] === 'string';
+  Array.isArray(value) &&
+  value.length === 3 &&
+  isMove(value.slice(0, 2)) &&
+  typeof value[2] === 'string' &&
+  !/^\.|[/\\]/.test(value[2]);
 
-const isCardMove = (value: unknown): value is CardMove =>
-  isRecord(value) && typeof value.card === 'string' && typeof value.now === 'string';
+const isCardKey = (key: string): boolean => itemAt(itemOf('card', key).path) !== undefined;
+
+/** Whether a card leaves the set for another one. */
+const isCardMove = (value: unknown, set: string): value is CardMove =>
+  isRecord(value) &&
+  typeof value.card === 'string' &&
+  typeof value.now === 'string' &&
+  isCardKey(`${set}/${value.card}`) &&
+  isCardKey(value.now) &&
+  !value.now.startsWith(`${set}/`);
 
 /** Has the cards follow a source to the set that it has reached. */
 async function finishCrossing(vault: Vault, set: string, [from, to, target]: [...Move, string]): Promise<void> {
-  if (!vault.sets.has(target)) return;
   const [source, arrived] = [joinPath(set, from), joinPath(target, to)];
   const isAhead =
     (await isThere(vault.fs, annotationPath(arrived))) && !(await isThere(vault.fs, annotationPath(source)));
@@ -80,14 +86,18 @@ async function finishCrossing(vault: Vault, set: string, [from, to, target]: [..
   await writePatches(vault, await cardsFollowing(vault, { set, path: from }, { set: target, path: to }));
 }
 
-async function finishRelocation(vault: Vault, set: string, before = Infinity): Promise<void> {
+async function hasBegun(vault: Vault, set: string, before = Infinity): Promise<boolean> {
   const journal = (await listWell(vault.fs, set, { times: true })).find(({ name }) => name === MOVES_FILE);
-  if (!journal || (journal.mtime ?? 0) > before) return;
-  const listed = parseJson((await vault.read(joinPath(set, MOVES_FILE))) ?? '');
+  return journal !== undefined && (journal.mtime ?? 0) <= before;
+}
+
+async function finishRelocation(vault: Vault, set: string): Promise<void> {
+  if (!(await hasBegun(vault, set))) return;
+  const listed = movesIn(await vault.read(joinPath(set, MOVES_FILE)));
   await listSources(vault, set);
   const has = (path: string) => needSet(vault, set).sources.some((source) => source.path === path);
   const hasNotes = (path: string) => isThere(vault.fs, annotationPath(joinPath(set, path)));
-  const moves = Array.isArray(listed) ? listed.filter(isMove) : [];
+  const moves = listed.filter(isMove);
   for (const [from, to] of moves) {
     // A source's notes go ahead of it.
     if (!has(from) || has(to) || !(await hasNotes(to)) || (await hasNotes(from))) continue;
@@ -95,11 +105,18 @@ async function finishRelocation(vault: Vault, set: string, before = Infinity): P
     await listSources(vault, set);
   }
   await followMoves(vault, set, new Map(moves.filter(([from, to]) => !has(from) && has(to))));
-  const crossings = Array.isArray(listed) ? listed.filter(isCrossing) : [];
-  const cards = Array.isArray(listed) ? listed.filter(isCardMove) : [];
-  await joinCutOffCards(vault, set, cards, new Map(crossings.map(([from, to]) => [from, to])));
-  for (const crossing of crossings) await finishCrossing(vault, set, crossing);
-  await dropJournal(vault, set);
+  const crossings = listed.filter(isCrossing);
+  const cards = listed.filter((move) => isCardMove(move, set));
+  const waiting = new Set<unknown>(
+    await joinCutOffCards(vault, set, cards, new Map(crossings.map(([from, to]) => [from, to]))),
+  );
+  for (const crossing of crossings) {
+    const target = crossing[2];
+    if (vault.sets.has(target)) await finishCrossing(vault, set, crossing);
+    else if (await isUnreadSet(vault, target)) waiting.add(crossing);
+  }
+  const done = listed.filter((move) => !waiting.has(move));
+  await dropMoves(vault, set, done);
 }
 
 /**
@@ -107,7 +124,10 @@ async function finishRelocation(vault: Vault, set: string, before = Infinity): P
  * since the time `before`: another window may be at it.
  */
 export async function finishRelocations(vault: Vault, before: number): Promise<void> {
-  await Promise.allSettled([...vault.sets.keys()].map((set) => finishRelocation(vault, set, before)));
+  const sets = [...vault.sets.keys()];
+  const begun = await Promise.all(sets.map((set) => hasBegun(vault, set, before)));
+  // One by one: a card whose way back was cut off, too, is listed in two sets.
+  for (const set of sets.filter((_, at) => begun[at])) await finishRelocation(vault, set).catch(() => {});
 }
 
 /** Lists sources whose files have moved under their new paths. */

@@ -1,10 +1,14 @@
 import { parseSetMeta, SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
 import { joinPath } from './paths.ts';
-import { TRIES, writeOver } from './reading.ts';
+import { isGone, TRIES, writeOver } from './reading.ts';
 import type { SetEntry } from './types.ts';
 import type { Vault } from './vault.ts';
 
 export const setFilePath = (set: string): string => joinPath(set, SET_FILE);
+
+/** Whether the set may well be there although it could not be read. */
+export const isUnreadSet = async (vault: Vault, set: string): Promise<boolean> =>
+  !vault.sets.has(set) && !(await isGone(vault.fs, setFilePath(set)));
 
 export function changeEntry(vault: Vault, set: string, change: Partial<SetEntry>): void {
   const entry = vault.sets.get(set);
