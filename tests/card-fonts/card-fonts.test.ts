@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { bookWith, openBook } from '../harness/book.ts';
 import { createSandbox, needPeer, startApplication } from '../harness/index.ts';
+import { isRunning } from '../harness/processes.ts';
 
 const font = readFileSync(new URL(import.meta.resolve('katex/dist/fonts/KaTeX_Typewriter-Regular.woff2')));
 const cards = Array.from({ length: 5 }, (_, n) => ({
@@ -15,7 +16,7 @@ const cards = Array.from({ length: 5 }, (_, n) => ({
 }));
 const files = bookWith({ 'sources/a.md': '# A' }, cards);
 
-/** Stands for npm: offline at first, then it installs any of our fonts. */
+/** Stands for npm: offline at first, then very slow, then it installs any of our fonts. */
 const npm = `#!/bin/sh
 for last; do :; done
 echo "$last" >> "$HOME/asked"
@@ -26,6 +27,12 @@ fi
 name=\${last#@fontsource/}
 name=\${name%@*}
 mkdir -p "node_modules/@fontsource/$name/files"
+if [ "$(wc -l < "$HOME/asked")" = 2 ]; then
+  head -c 1353832 /dev/zero > "node_modules/@fontsource/$name/files/half"
+  sleep 600 &
+  echo "$! $PWD" > "$HOME/slow"
+  wait
+fi
 for part in latin-400 latin-ext-400 latin-700 latin-ext-700; do
   cp "$HOME/font.woff2" "node_modules/@fontsource/$name/files/$name-$part-normal.woff2"
 done
@@ -41,7 +48,7 @@ const latinFont = (page: Page) => page.getByRole('combobox', { name: /^Latin/ })
 const titleWidth = (page: Page) =>
   page.locator('#map-node-n0 .card-title > span').evaluate((title: HTMLElement) => title.offsetWidth);
 
-it('has npm fetch a font, tells why that failed, and keeps it over a restart without a network', async () => {
+it('has npm fetch a font, tells why that failed, can be stopped, and keeps it over a restart without a network', async () => {
   const sandbox = createSandbox();
   writeFileSync(sandbox.path('home/font.woff2'), font);
   const application = await startApplication({ sandbox, files, language: 'en', programs: { npm } });
@@ -52,10 +59,16 @@ it('has npm fetch a font, tells why that failed, and keeps it over a restart wit
   await page.getByRole('alert').getByText("can't be reached").waitFor();
   expect(await latinFont(page).inputValue()).toBe('sans');
   await latinFont(page).selectOption('literata');
+  const progress = page.getByRole('progressbar');
+  await expect.poll(() => progress.evaluate((bar: HTMLProgressElement) => bar.position)).toBeCloseTo(0.5, 2);
+  const [, pid, folder] = /^(\d+) (.+)\n/.exec(readFileSync(sandbox.path('home/slow'), 'utf8'))!;
+  await page.getByRole('button', { name: 'Cancel', exact: true }).click();
+  await expect.poll(() => isRunning(Number(pid)) || existsSync(folder!)).toBe(false);
+  await latinFont(page).selectOption('literata');
   await expect.poll(() => titleWidth(page)).toBeGreaterThan(narrow * 1.5);
   ({ page } = await application.restart());
   await expect.poll(() => titleWidth(page), { timeout: 20_000 }).toBeGreaterThan(narrow * 1.5);
-  expect(readFileSync(sandbox.path('home/asked'), 'utf8')).toMatch(/^(@fontsource\/literata@[\d.]+\n){2}$/);
+  expect(readFileSync(sandbox.path('home/asked'), 'utf8')).toMatch(/^(@fontsource\/literata@[\d.]+\n){3}$/);
 }, 120_000);
 
 it('downloads a font once, keeps it over a restart without the site, and prints with it', async (test) => {

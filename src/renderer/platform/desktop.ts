@@ -98,7 +98,7 @@ const shared = (kq: Api) => ({
   onVaultChanged: kq.onVaultChanged,
   onSourceMoved: kq.onSourceMoved,
   deviceHome: kq.deviceHome,
-  fetchFonts: kq.fetchFonts,
+  fonts: kq.fonts,
   windowButtons: kq.windowButtons,
   setThemeSource: (source: Parameters<Api['setThemeSource']>[0]) => tell(kq.setThemeSource(source)),
   // A record of its own, whose members can be replaced; the bridge's are read-only.

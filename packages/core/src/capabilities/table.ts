@@ -27,7 +27,7 @@ export const capabilities = {
   savePack: request('i18n:savePack'),
   deletePack: request('i18n:deletePack'),
 
-  fetchFonts: request('fonts:fetch'),
+  fonts: { ...requests('fonts', 'fetch', 'cancel'), onProgress: event('fonts:progress') },
 
   openFiles: request('dialog:openFiles'),
   copyIn: request('fs:copyIn'),

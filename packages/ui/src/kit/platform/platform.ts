@@ -183,7 +183,7 @@ export interface Platform {
   setLang?: Api['setLang'];
   savePack?: Api['savePack'];
   deletePack?: Api['deletePack'];
-  fetchFonts?: Api['fetchFonts'];
+  fonts?: Api['fonts'];
 
   agent?: Api['agent'];
   ai?: Api['ai'];

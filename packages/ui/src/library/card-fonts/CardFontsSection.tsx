@@ -42,7 +42,7 @@ export default function CardFontsSection() {
   const { selection, size } = cardFonts.use();
   const { busy, got, total, error, have } = useFontDownloads();
   const site = downloadSite.use();
-  const canFetch = useAppStore(({ platform }) => platform?.fetchFonts !== undefined) || site !== '';
+  const canFetch = useAppStore(({ platform }) => platform?.fonts !== undefined) || site !== '';
   useEffect(() => void findDownloadedFonts(), []);
 
   const options = (script: Script) =>
