@@ -1,6 +1,6 @@
 import type { NotionPick } from '@lumivane/core/channels';
 import { isRecord, type JsonRecord } from '@lumivane/core/formats';
-import { mt } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { type Calls, createCalls, dataOf, listOf, type Role, recordOf, textOf } from './calls.ts';
 import type { NotionIO } from './io.ts';
 import { notionId, pageAddress, propertyValue, unwrap } from './markup/index.ts';
@@ -9,7 +9,7 @@ const PAGE_SIZE = 100;
 const MAX_LIST_CALLS = 200;
 const MAX_ROW_CALLS = 1000;
 
-export const untitled = (): string => mt('无标题', 'Untitled');
+export const untitled = (): string => tx('无标题');
 export const titleOf = (value: unknown): string => [propertyValue(value) ?? ''].flat().join('').trim();
 export const idOf = ({ url, id }: JsonRecord) => notionId(textOf(url)) ?? notionId(textOf(id));
 

@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net';
 import type { CliTurnRequest } from '@lumivane/core/channels';
-import { mt } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import {
   type AppMsg,
   CLI_SESSION_CLIENT,
@@ -119,10 +119,9 @@ export function createBridge(ports: BridgePorts) {
     const { project, interactive } = request;
     if (projectsOf(stillAllowed(client)).includes(project)) return;
     if (!interactive) throw new Error('Open lumivane interactively in this project to authorize CLI tasks first');
-    const title = mt('允许命令行在此项目运行 AI 任务', 'Allow the CLI to run AI tasks in this project');
-    const terms = mt(
+    const title = tx('允许命令行在此项目运行 AI 任务');
+    const terms = tx(
       '任务最高以「自动」权限运行，不会用完全权限。授权对这个项目的后续任务有效，可在设置 › 外部 agent 里按项目撤销。',
-      'Tasks run with Auto permission at most, never Full access. This applies to future tasks in this project; revoke it per project in Settings › External agents.',
     );
     reply(conn, { t: 'cli_event', text: mt('请在 Lumivane 里允许这个项目…\n', 'Allow this project in Lumivane…\n') });
     const outcome = await ask({ kind: 'confirm', client: client.name, title, detail: `${project}\n${terms}` }, signal);

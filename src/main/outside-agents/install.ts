@@ -4,7 +4,7 @@ import { access, lstat, mkdir, open, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { mt } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { SCRIPT_RUNNER } from '../../agent-socket/index.ts';
 import { inOrder } from '../save/index.ts';
 
@@ -83,12 +83,7 @@ async function mayTake(path: string): Promise<boolean> {
 /** Gives the script's path. */
 export async function installCli(): Promise<string> {
   if (isTranslocated(process.execPath))
-    throw new Error(
-      mt(
-        '请先把 Lumivane 拖进「应用程序」文件夹，再从那里打开并安装命令行',
-        'Drag Lumivane into the Applications folder first, then open it from there and install the command line',
-      ),
-    );
+    throw new Error(tx('请先把 Lumivane 拖进「应用程序」文件夹，再从那里打开并安装命令行'));
   const script = fileURLToPath(new URL('../../../dist/cli/index.cjs', import.meta.url));
   const isolated = process.env.KQ_USER_DATA;
   const body = cliBody(process.execPath, script, isolated && resolve(isolated), onWindows);
@@ -97,7 +92,7 @@ export async function installCli(): Promise<string> {
     await inOrder([path], ({ save }) => save(path, body, { mode: 0o755 }));
     return path;
   }
-  throw new Error(mt('找不到能写入的命令目录', 'No writable folder for the command was found'));
+  throw new Error(tx('找不到能写入的命令目录'));
 }
 
 export async function uninstallCli(): Promise<void> {

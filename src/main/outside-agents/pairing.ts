@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mt } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import { type AppMsg, CLI_SESSION_CLIENT, sha } from '../../agent-socket/index.ts';
 import type { AskOutcome, AskUser } from './cards.ts';
 import type { Client, ClientStore } from './store.ts';
@@ -57,14 +57,11 @@ const REFUSALS = {
 const pairingCard = (name: string) => ({
   kind: 'pair' as const,
   client: name,
-  title: mt(`「${name}」想连接 Lumivane`, `"${name}" wants to connect to Lumivane`),
+  title: tx('「{name}」想连接 Lumivane', { name }),
   detail:
     name === CLI_SESSION_CLIENT
-      ? mt(
-          '允许后它能查看和修改你的书库，并在你另行同意的项目里运行 AI 任务',
-          'Once allowed, it can view and change your library, and run AI tasks in projects you separately approve',
-        )
-      : mt('允许后它能查看和修改你的书库', 'Once allowed, it can view and change your library'),
+      ? tx('允许后它能查看和修改你的书库，并在你另行同意的项目里运行 AI 任务')
+      : tx('允许后它能查看和修改你的书库'),
 });
 
 /** Asks the user to allow a new client. Gives neither client nor refusal when the signal ended the question. */

@@ -1,6 +1,6 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import type { PermMode } from '@lumivane/core/channels';
-import { mt } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 
 export const PLAN_TOOL = 'exit_plan_mode';
 
@@ -28,10 +28,10 @@ interface PlanPorts {
 export function planToolDecl({ ask, setMode }: PlanPorts): AgentTool {
   async function submit(plan: string, signal?: AbortSignal): Promise<string> {
     const approvals = new Map<string, PermMode>([
-      [mt('批准，用自动模式做', 'Approve and use auto mode'), 'auto'],
-      [mt('批准，每次修改都问我', 'Approve and ask before each change'), 'manual'],
+      [tx('批准，用自动模式做'), 'auto'],
+      [tx('批准，每次修改都问我'), 'manual'],
     ]);
-    const keepPlanning = mt('继续规划', 'Keep planning');
+    const keepPlanning = tx('继续规划');
     const answer = (await ask(plan, [...approvals.keys(), keepPlanning], signal)) ?? '';
     const mode = approvals.get(answer);
     if (mode) {

@@ -4,7 +4,7 @@ import { dirname, extname, join, resolve } from 'node:path';
 import { filesNamedBy, normalizePerm, type PermCall } from '@lumivane/ai/guard';
 import type { EgressSource } from '@lumivane/core/channels';
 import type { JsonRecord } from '@lumivane/core/formats';
-import { mt, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { realOf } from '../../workspace/index.ts';
 import type { KvDeps, Send, TurnRequest } from '../adapter/index.ts';
 import { asksItself, isReadTool } from '../mcp/index.ts';
@@ -36,11 +36,7 @@ const REASONS = {
 /** The levels that the first two options lead to. */
 const PLAN_LEVELS = ['auto', 'manual'] as const;
 
-const planOptions = () => [
-  mt('批准，用自动模式做', 'Approve and use auto mode'),
-  mt('批准，每次修改都问我', 'Approve and ask before each change'),
-  mt('继续规划', 'Keep planning'),
-];
+const planOptions = () => [tx('批准，用自动模式做'), tx('批准，每次修改都问我'), tx('继续规划')];
 
 /** What the turn knows of its shell. */
 interface ShellState {

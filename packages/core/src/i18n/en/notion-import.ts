@@ -1,4 +1,5 @@
 export default {
+  无标题: 'Untitled',
   导入已停止: 'The import was stopped',
   什么都没能导入: 'Nothing could be imported',
   导入完成: 'The import is done',

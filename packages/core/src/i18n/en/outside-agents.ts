@@ -1,5 +1,12 @@
 export default {
   '外部 agent': 'External agents',
+  '「{name}」想连接 Lumivane': '"{name}" wants to connect to Lumivane',
+  允许后它能查看和修改你的书库: 'Once allowed, it can view and change your library',
+  '允许后它能查看和修改你的书库，并在你另行同意的项目里运行 AI 任务':
+    'Once allowed, it can view and change your library, and run AI tasks in projects you separately approve',
+  '允许命令行在此项目运行 AI 任务': 'Allow the CLI to run AI tasks in this project',
+  '任务最高以「自动」权限运行，不会用完全权限。授权对这个项目的后续任务有效，可在设置 › 外部 agent 里按项目撤销。':
+    'Tasks run with Auto permission at most, never Full access. This applies to future tasks in this project; revoke it per project in Settings › External agents.',
   '{client} 想要：{what}': '{client} wants to: {what}',
   '装好后可以在终端里用 lumivane 查看和修改书库': 'Install it to read and change your library from a terminal',
   '{path}（已失效，需要重新安装）': '{path} (no longer works; reinstall it)',
@@ -11,6 +18,9 @@ export default {
   '{name} 还没有准备好，稍后再试': '{name} is not ready yet; try again shortly',
   '命令行任务不用完全权限：这个对话改成了「自动」，可以在窗口里改回去':
     'Command-line tasks never have Full access: this chat is now on Auto; you can change it back in the window',
+  '请先把 Lumivane 拖进「应用程序」文件夹，再从那里打开并安装命令行':
+    'Drag Lumivane into the Applications folder first, then open it from there and install the command line',
+  找不到能写入的命令目录: 'No writable folder for the command was found',
   卸载: 'Uninstall',
   重新安装: 'Reinstall',
   'MCP 服务器': 'MCP server',

@@ -1,5 +1,5 @@
 import './inspector.css';
-import { mt, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
@@ -43,7 +43,7 @@ export function Inspector({ project }: { project: ProjectClient }) {
   return (
     <div className="mu-insp">
       {anyClip && (
-        <Fold id="clip" title={mt('片段', 'Clip')}>
+        <Fold id="clip" title={tx('片段⟨音乐⟩')}>
           <ClipFields project={project} />
         </Fold>
       )}
