@@ -9,26 +9,24 @@ export {
   setAppName,
   setFolder,
   setLoginItem,
-  systemLocales,
 } from './application/index.ts';
-export { browserProcesses, type Switches, setSwitches } from './browser/index.ts';
-export { type DialogTexts, setDialogTexts, showMessage, showOpenDialog, showSaveDialog } from './dialogs/index.ts';
+export { browserProcesses, setSwitches } from './browser/index.ts';
+export { setDialogTexts, showMessage, showOpenDialog, showSaveDialog } from './dialogs/index.ts';
 export { decryptStored, encryptString, KeychainRefused, keyStorage } from './keychain/index.ts';
 export { createReplayBuffer, handle, listen, wrapHandlers } from './messages/index.ts';
 export { type PrintOptions, printHtml } from './printing/index.ts';
 export { cursorPoint, displays, fromSystem, onDisplaysChanged, openBanner, toSystem } from './screen/index.ts';
-export { fromPageAddress, origins, serveEditor, serveScheme, toPageAddress } from './server/index.ts';
+export { origins, serveEditor, serveScheme, toPageAddress } from './server/index.ts';
 export { fileIcon, moveToTrash, openOutside, openPath, showInFolder } from './shell/index.ts';
 export { startRuntime } from './start.ts';
 export { NO_PROGRAMS_FROM_FOLDER, powershellPath, windowsFolder, windowsProgram } from './system-programs/index.ts';
-export { createTray, type TrayOptions } from './tray/index.ts';
+export { createTray } from './tray/index.ts';
 export type * from './types.ts';
 export { startUtility } from './utility/index.ts';
 export {
   allWindows,
   focusedWindow,
   idleSeconds,
-  isDark,
   keepAwake,
   openWindow,
   replaceWindowList,

@@ -17,7 +17,7 @@ import { createBackgroundMode } from './mode.ts';
 import { trayImages } from './tray-images.ts';
 import { trayMenu, trayState } from './tray-menu.ts';
 
-export type { BotTray, Duties } from './duties.ts';
+export type { BotTray } from './duties.ts';
 
 const duties: Duties = { ...noDuties };
 let openWindow = (): void => {

@@ -15,8 +15,6 @@ import { standIn } from './missing.ts';
 import { createNews, type LibraryChange } from './news.ts';
 import { createRoots, noteDisk, requireFolder } from './roots.ts';
 
-export type { AfterWrite, WriteKind } from './files.ts';
-export type { LibraryChange } from './news.ts';
 export { plainPathIn, requireFolder } from './roots.ts';
 
 /** A source or a folder of them, by its set and its path there. */

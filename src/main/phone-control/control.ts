@@ -204,5 +204,3 @@ export function createPhoneControl({ hub, createRunner, isOn, mayOperate, chosen
     dispose: stopListening,
   };
 }
-
-export type PhoneControl = ReturnType<typeof createPhoneControl>;

@@ -24,4 +24,4 @@ export type { PiBare, PiTool } from './launch.ts';
 export { piPath } from './paths.ts';
 export { proAvailable, proInstall, proInstalled, proMissing, stormReads } from './runtime.ts';
 export type { ProHooks } from './turn.ts';
-export { type StormOptions, type StormResult, stormRun } from './worker.ts';
+export { stormRun } from './worker.ts';

@@ -9,7 +9,7 @@ import { createProjectWatches } from './watch.ts';
 
 export { allowProjectRoot } from './roots.ts';
 export { skipDir, skipped } from './skip.ts';
-export { type Fingerprints, HEAD_KEY, sameSourceChanges, TREE_HEAD, treeSnapshot } from './snapshot.ts';
+export { HEAD_KEY, sameSourceChanges, TREE_HEAD, treeSnapshot } from './snapshot.ts';
 
 /** Whether a path lies in a registered project, or in one that the open library knows. */
 export const projectFileAllowedKnown = (path: string): boolean => projectFileAllowedIn(currentVaultRoot(), path);

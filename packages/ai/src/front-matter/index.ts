@@ -1,1 +1,1 @@
-export { type FrontMatter, parseFrontMatter, parseFrontMatterTexts } from './front-matter.ts';
+export { parseFrontMatter, parseFrontMatterTexts } from './front-matter.ts';

@@ -221,5 +221,3 @@ export function createPermGuard(ports: GuardPorts) {
     },
   };
 }
-
-export type PermGuard = ReturnType<typeof createPermGuard>;

@@ -21,21 +21,20 @@ export {
   pressLines,
   withinSight,
 } from './actions/page.ts';
-export { type PageFacts, PageHeld, type PagePort } from './actions/page-port.ts';
+export { PageHeld, type PagePort } from './actions/page-port.ts';
 export { aroundStep, linesAround, type ShownWindow } from './actions/program-around.ts';
 export { fingerprint, impossible, meaningOf, onFloor } from './actions/surface.ts';
-export { changeAround, type FieldAround, type Surroundings, surroundingsLines } from './actions/surroundings.ts';
+export { changeAround, surroundingsLines } from './actions/surroundings.ts';
 export { hostOfUrl, isPrivateHost, isPrivateIp, parseIpv4, parseIpv6 } from './addresses.ts';
 export { approvalDetail, cardListText, importText, relationText } from './card-texts.ts';
-export { filesNamedBy, type PermQuestion, permDecide, type Verdict } from './decide.ts';
+export { filesNamedBy, permDecide, type Verdict } from './decide.ts';
 export { gitMissingHint } from './git-hint.ts';
-export { type CheckOptions, createPermGuard, type GuardPorts, type PermGuard } from './guard.ts';
+export { createPermGuard } from './guard.ts';
 export {
   allowedBy,
   asText,
   type CardAnswer,
   DEFAULT_PERM,
-  type Denial,
   denialReason,
   NO_RULES,
   normalizePerm,
@@ -43,7 +42,7 @@ export {
   type PermCard,
   UserDenied,
 } from './levels.ts';
-export { type GuardedArea, libraryGuard } from './library-guard.ts';
+export { libraryGuard } from './library-guard.ts';
 export { extNeedsAsk } from './outside-agents.ts';
 export { below, isProtectedPath, normalizeAbsPath } from './paths.ts';
 export type { Disk } from './places.ts';
@@ -58,11 +57,5 @@ export { readOnlyCommand } from './shell/read-only.ts';
 export { dangerousRemoval } from './shell/removal.ts';
 export { splitShell } from './shell/scan.ts';
 export { unquoteWord } from './shell/unquote.ts';
-export {
-  MUSIC_READ_TOOL_NAMES,
-  type MusicToolClass,
-  type MusicToolSpecs,
-  musicToolClass,
-  setMusicToolSpecs,
-} from './tool-kinds.ts';
+export { MUSIC_READ_TOOL_NAMES, type MusicToolSpecs, musicToolClass, setMusicToolSpecs } from './tool-kinds.ts';
 export { pathPatternMatches } from './wildcard.ts';

@@ -1,5 +1,5 @@
 /* What agents are told of the music engine's tools, and what the user is asked about their calls. */
-export { type CardNames, musicCallSummary, musicCard } from './card.ts';
+export { musicCallSummary, musicCard } from './card.ts';
 export { type MusicDecl, musicDeclsFromSpecs, ORCH_TOOL_NAMES } from './declarations.ts';
 export {
   applyHistoryView,

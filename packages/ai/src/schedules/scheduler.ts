@@ -140,5 +140,3 @@ export function createScheduler(store: SchedulerStore) {
     },
   };
 }
-
-export type Scheduler = ReturnType<typeof createScheduler>;

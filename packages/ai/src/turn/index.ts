@@ -3,6 +3,6 @@ export { llmMessages, restoredMessages, withoutImages } from './history.ts';
 export { createLoop, type Loop, type LoopOptions, type LoopSetup, wireSessionId } from './loop.ts';
 export { outputOf } from './progress.ts';
 export { createRequestProbe } from './request-probe.ts';
-export { createSteering, type Steering } from './steering.ts';
-export { createStreamGuard, type GuardLimits, type StreamGuard } from './stream-guard.ts';
+export { createSteering } from './steering.ts';
+export { createStreamGuard, type GuardLimits } from './stream-guard.ts';
 export { createTurnRules } from './turn-rules.ts';

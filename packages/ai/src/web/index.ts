@@ -1,2 +1,2 @@
-export { BROWSER_UA, FetchBlocked, type FetchOptions, webFetchText } from './fetch.ts';
+export { BROWSER_UA, FetchBlocked, webFetchText } from './fetch.ts';
 export { duckDuckGoText, resultAddresses } from './search.ts';

@@ -5,26 +5,8 @@ export { writeFrontMatter } from './front-matter.ts';
 export * from './id.ts';
 export { isInnerPath } from './inner-path.ts';
 export { isRecord, type JsonRecord, parseJson, toJsonFile } from './json.ts';
-export {
-  groupKey,
-  isUnreadableLib,
-  LIB_FILE,
-  type LibDoc,
-  type LibGroup,
-  libToJson,
-  libToV2,
-  parseLib,
-  type SetKey,
-} from './lib-file.ts';
-export {
-  type FloatNode,
-  type MapNode,
-  type MindMap,
-  mapKey,
-  mapPath,
-  mapToJson,
-  parseMapJson,
-} from './map.ts';
+export { isUnreadableLib, LIB_FILE, type LibDoc, libToJson, libToV2, parseLib, type SetKey } from './lib-file.ts';
+export { type FloatNode, type MapNode, type MindMap, mapKey, mapPath, mapToJson, parseMapJson } from './map.ts';
 export { dissolveSetNode, moveSetsTo } from './move-sets.ts';
 export { isFromAgent, parseSetMeta, SET_FILE, type SetMeta, setMetaToJson } from './set-file.ts';
 export { buildSetTree, kidsOf, type SetTree, type SetTreeRow, setTreeRows } from './set-tree.ts';

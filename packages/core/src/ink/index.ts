@@ -1,11 +1,11 @@
 export * from './board.ts';
-export { type InkDelta, inkDelta } from './delta.ts';
+export { inkDelta } from './delta.ts';
 export type * from './documents.ts';
-export { canonicalText, inkHash } from './hash.ts';
+export { inkHash } from './hash.ts';
 export { cutStroke, insidePolygon, strokeHit } from './hit.ts';
 export { type IncomingInk, inkText, mergeableInk, mergeIncomingInk, mergeInkDelta, mergeInkDoc } from './merge.ts';
 export { resampleStroke, strokeOutline } from './outline.ts';
-export { DEFAULT_ASPECT, GAP_MAX, GAP_MIN, gapFactor, paperSizeFactor } from './paper.ts';
+export { GAP_MAX, GAP_MIN, gapFactor, paperSizeFactor } from './paper.ts';
 export { isUnreadableInk, newNotebook, parseAnnotations, parseInkbook, parseInkCanvas } from './read.ts';
 export { rebaseInk } from './rebase.ts';
 export { reconcileInk } from './reconcile.ts';

@@ -19,22 +19,19 @@ export { cardIn, isUnreadableFile } from './items.ts';
 export {
   cardsShown,
   changeNodes,
-  type FoundNode,
   findNode,
   insertNodes,
   isInSubtree,
   removeNodes,
   topmostNodes,
-  unplaced,
   walkMapNodes,
-  withFloats,
   withNodesOf,
 } from './map-tree.ts';
 export { MemoryFS } from './memory-fs.ts';
 export { mergePart } from './merge-fields.ts';
 export { mergeMap3 } from './merge-maps.ts';
 export { noteHistoryFolder } from './moving.ts';
-export { cleanName, foldName, freeFileName, isSameName, nameWithEnding, withoutReserved } from './names.ts';
+export { cleanName, foldName, freeFileName, isSameName, nameWithEnding } from './names.ts';
 export { addChildNode, moveNode, moveNodes, nodesToFloats, setCollapsedByDepth } from './node-edits.ts';
 export type { RepeatableChange } from './optimistic-edits.ts';
 export { EditOverlay, type OverlayBase } from './overlay.ts';

@@ -1,3 +1,3 @@
-export { formatClock, parseClock } from './clock.ts';
+export { formatClock } from './clock.ts';
 export { type Cue, cueTextAt, cueTextBetween, parseCues } from './cues.ts';
-export { nameForMedia, parseSubtitleName, type SubtitleName, stemOf, subtitlesOf } from './subtitle-names.ts';
+export { nameForMedia, parseSubtitleName, stemOf, subtitlesOf } from './subtitle-names.ts';

@@ -108,5 +108,3 @@ export type EngineEvent =
   | { ev: 'library'; event: { event: string } & Record<string, unknown> }
   | { ev: 'separate'; event: { event: string; jobId: string } & Record<string, unknown> }
   | { ev: 'engine'; state: 'stopping' | 'stopped' };
-
-export type Topic = EngineEvent['ev'];

@@ -1,6 +1,6 @@
-export { type DeletionImpact, deletionImpact } from './deletion.ts';
-export { type DistanceEntry, relationDistances } from './distances.ts';
-export { addLink, flipLink, hasLink, removeLink, replaceLink } from './edits.ts';
-export { type CardLibrary, type Ends, type Relation, type RelationGraph, relationGraph } from './graph.ts';
-export { inverseKind, RELATION_KINDS, type RelationKind } from './kinds.ts';
-export { type KinshipTitle, kinshipTitles } from './kinship.ts';
+export { deletionImpact } from './deletion.ts';
+export { relationDistances } from './distances.ts';
+export { addLink, flipLink, removeLink, replaceLink } from './edits.ts';
+export type { CardLibrary } from './graph.ts';
+export { inverseKind, RELATION_KINDS } from './kinds.ts';
+export { kinshipTitles } from './kinship.ts';

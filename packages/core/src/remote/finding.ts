@@ -249,5 +249,3 @@ export function createHostFinder<R extends FinderResponse>(ports: ClientPorts<R>
     },
   };
 }
-
-export type HostFinder = ReturnType<typeof createHostFinder>;

@@ -23,8 +23,6 @@ export interface HeldFrame {
   held: number;
 }
 
-export type PageFrame = CallFrame | PartFrame | { ack: number };
-
 /** What this computer offers beyond the ordinary calls. */
 export interface HostCapabilities {
   remoteKvrReply: boolean;

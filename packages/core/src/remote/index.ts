@@ -1,35 +1,14 @@
-export { type BotSealing, botSealing, pushTopic } from './bots.ts';
-export {
-  type ClientPorts,
-  createHostClient,
-  type HostAddr,
-  type HostClient,
-  type HostRequest,
-  type HostResponse,
-  type RequestResult,
-  type TicketResult,
-} from './client.ts';
-export {
-  baseOf,
-  createHostFinder,
-  DEFAULT_PORT,
-  distanceOf,
-  type FinderResponse,
-  type FoundHost,
-  type HostFinder,
-  type HostLink,
-  type PairedHost,
-} from './finding.ts';
+export { botSealing, pushTopic } from './bots.ts';
+export { createHostClient, type HostAddr, type HostClient } from './client.ts';
+export { baseOf, createHostFinder, DEFAULT_PORT, distanceOf, type HostLink, type PairedHost } from './finding.ts';
 export { type FramePiece, framePieces, openFrame, withBytes } from './frame-text.ts';
 export type {
   CallFrame,
   DeviceRights,
-  EventFrame,
   HeldFrame,
   HelloFrame,
   HostCapabilities,
   HostFrame,
-  PageFrame,
   PartFrame,
   ReplyFrame,
 } from './frames.ts';
@@ -51,5 +30,5 @@ export {
   sha256Hex,
   wsMsg,
 } from './login.ts';
-export { answerSealer, type PairingKeys, pairingKeys, type SealedAnswer } from './pairing.ts';
+export { answerSealer, pairingKeys, type SealedAnswer } from './pairing.ts';
 export { type Announcement, openAnnouncement, rendezvousTopic, sealAnnouncement } from './rendezvous.ts';

@@ -1,4 +1,4 @@
-export { becomeReady, isReady, onApp, tellApp } from './events.ts';
+export { becomeReady, onApp, tellApp } from './events.ts';
 export { getFolder, setFolder } from './folders.ts';
 export { getAppName, isPackaged, setAppName, systemLocales } from './identity.ts';
 export { releaseInstanceLock, takeInstanceLock } from './lock.ts';

@@ -7,7 +7,7 @@ import { showMessagePage } from './message.ts';
 import { scriptedAnswer } from './scripted.ts';
 import { type SystemDialogs, systemDialogs } from './system.ts';
 
-export { type DialogTexts, setDialogTexts } from './texts.ts';
+export { setDialogTexts } from './texts.ts';
 
 /** The system's dialog, or our own where there is none or it fails. */
 async function ask<T>(system: (dialogs: SystemDialogs) => Promise<T>, own: () => Promise<T>): Promise<T> {

@@ -3,7 +3,7 @@ import { getFolder } from '../application/index.ts';
 import { createEncryption, type KeyStorage } from './encryption.ts';
 import { hasKeychain, keyInFile, keyInKeychain } from './key-stores.ts';
 
-export { KeychainRefused, type KeyStorage } from './encryption.ts';
+export { KeychainRefused } from './encryption.ts';
 
 let keychainFound = false;
 

@@ -1,3 +1,3 @@
 export { answersSettled, handle, listen, wrapHandlers } from './handlers.ts';
-export { acceptSocket, hasLine, type Line, openLine } from './lines.ts';
+export { acceptSocket, hasLine, openLine } from './lines.ts';
 export { createReplayBuffer } from './replay-buffer.ts';

@@ -8,7 +8,7 @@ import { keepPage } from './links.ts';
 import { learnPaths } from './paths.ts';
 import { joinUtilities } from './utilities.ts';
 
-export type { Ipc, PageEvent, PageListener } from './channel.ts';
+export type { Ipc } from './channel.ts';
 export { pathFor } from './paths.ts';
 
 /** Joins the page to the main process. The bridge calls it once, before the page's own scripts run. */

@@ -1,5 +1,4 @@
 /** Both sides of a program of ours that runs in a process of its own. Such a program imports nothing else of the runtime. */
 
-export type { UtilityPort } from '../types.ts';
-export { connectParent, type Parent } from './parent.ts';
+export { connectParent } from './parent.ts';
 export { type OwnUtility, startUtility } from './start.ts';

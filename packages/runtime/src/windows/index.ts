@@ -18,5 +18,5 @@ export { workAreas } from './placement.ts';
 export { idleSeconds, keepAwake, showNotification } from './presence.ts';
 export { answerOwnRequests } from './requests.ts';
 export { expectPage, giveKey, hearSession, openStage, type Stage, stage, type Target } from './stage.ts';
-export { isDark, setThemeSource } from './theme.ts';
+export { setThemeSource } from './theme.ts';
 export type { OwnWindow } from './window.ts';

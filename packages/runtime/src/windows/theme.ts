@@ -3,7 +3,6 @@ import type { Page } from './page.ts';
 export type ThemeSource = 'system' | 'light' | 'dark';
 
 let source: ThemeSource = 'system';
-let systemDark = false;
 const pages = new Set<Page>();
 
 const apply = (page: Page) => {
@@ -19,8 +18,6 @@ export function setThemeSource(chosen: ThemeSource): void {
   for (const page of pages) apply(page).catch(() => {});
 }
 
-export const isDark = (): boolean => (source === 'system' ? systemDark : source === 'dark');
-
 /** Keeps a page in the chosen colours. */
 export function followTheme(page: Page): Promise<unknown> {
   pages.add(page);
@@ -28,11 +25,3 @@ export function followTheme(page: Page): Promise<unknown> {
 }
 
 export const leaveTheme = (page: Page): void => void pages.delete(page);
-
-/** The system's own choice is known only to the browser. */
-export async function askSystemTheme(page: Page): Promise<void> {
-  if (source !== 'system') return;
-  systemDark = Boolean(
-    await page.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`).catch(() => systemDark),
-  );
-}

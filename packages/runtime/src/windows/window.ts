@@ -13,7 +13,7 @@ import { habits } from './habits.ts';
 import { openPage, type Page } from './page.ts';
 import { copyStorage } from './page-storage.ts';
 import { giveKey, stage } from './stage.ts';
-import { askSystemTheme, followTheme, leaveTheme } from './theme.ts';
+import { followTheme, leaveTheme } from './theme.ts';
 import { zoomWindow } from './zoom.ts';
 
 /** What the list of windows needs beyond what the application sees. */
@@ -55,7 +55,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
 
   const loaded = async () => {
     if (title) window.setTitle(title);
-    await arrived.promise.then(askSystemTheme).catch(() => {});
+    await arrived.promise.catch(() => {});
     tell('loaded');
   };
 

@@ -1,7 +1,7 @@
 import { connectX11, type X11 } from './connection.ts';
 import { findWindow, numbers, request, withdraw } from './windows.ts';
 
-export { connectX11, type X11 } from './connection.ts';
+export { connectX11 } from './connection.ts';
 export * from './windows.ts';
 
 /** Only X11 lets a program move another's window. */

@@ -1,8 +1,3 @@
-export {
-  createEngineHost,
-  type EngineHost,
-  type EngineHostOptions,
-  type HostedEngine,
-} from './engine-host.ts';
+export { createEngineHost } from './engine-host.ts';
 export { isWithinRoot, normaliseHostPath, PATH_PARAMS } from './paths.ts';
 export { type FromHost, type HostParent, runHost, type ToHost } from './run.ts';

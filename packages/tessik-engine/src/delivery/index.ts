@@ -12,7 +12,7 @@ import { stemsTool } from './stems.ts';
 import { syncTool } from './sync.ts';
 import { vocalLevelTool } from './vocal-level.ts';
 
-export { freeName, inFolder } from '../engine/index.ts';
+export { inFolder } from '../engine/index.ts';
 export { encodeWav } from '../signal/index.ts';
 export { singersIn } from './credits.ts';
 export { encode } from './encoder.ts';

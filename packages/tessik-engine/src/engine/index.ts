@@ -6,5 +6,5 @@ export { freeName, freePlace, inFolder, makeFolderFor } from './free-name.ts';
 export { oneOf, pair, unused } from './kinds.ts';
 export { oneLine } from './one-line.ts';
 export { errorRecord, issueOf, Refusal, type Remark, refusal } from './refusal.ts';
-export { signatureOf, signaturesOf } from './signature.ts';
+export { signaturesOf } from './signature.ts';
 export { toolOf } from './tools.ts';

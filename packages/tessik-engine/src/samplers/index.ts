@@ -14,5 +14,5 @@ export {
   type Value,
   type Wave,
 } from './region.ts';
-export { type Preparing, type Sampled, Samplers } from './samplers.ts';
+export { type Sampled, Samplers } from './samplers.ts';
 export type { Tempo } from './slices.ts';

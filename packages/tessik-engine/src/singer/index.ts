@@ -2,9 +2,9 @@ export { creditOf, describeVoice, holdsVoice, type VoiceDescription, versionOfVo
 export { BUILT_IN_VOICE, BUILT_IN_VOICE_FOLDER, bankOf, placeOfAsset } from './built-in.ts';
 export { VOCAL_CAPABILITIES } from './capabilities.ts';
 export { lintLyrics } from './lint.ts';
-export { isMeasured, knownRange, measureRange, type VocalRange } from './measure.ts';
+export { isMeasured, knownRange, measureRange } from './measure.ts';
 export { makeSinging } from './part.ts';
-export { HOP, LEAD, type SungPhrase } from './phrase.ts';
+export { LEAD } from './phrase.ts';
 export { type PlacedPhrase, phrasesOf } from './phrases.ts';
 export { soundOfPhrase } from './sound.ts';
 export { PitchLane } from './tools/gestures.ts';

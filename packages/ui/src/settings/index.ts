@@ -1,1 +1,1 @@
-export { installedLangs, switchLang, useLangPackStore } from './general/language-packs.ts';
+export { useLangPackStore } from './general/language-packs.ts';

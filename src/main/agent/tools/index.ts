@@ -15,7 +15,7 @@ import type { Asker, ToolOccasion } from './tool.ts';
 
 export { todosOf } from './progress.ts';
 export { bareInfo, setBareConfig } from './settings.ts';
-export type { Asker, ToolDetails } from './tool.ts';
+export type { Asker } from './tool.ts';
 
 /** A conversation's tools for its next turn, or those of one of its subagents. They run one at a time unless they say otherwise. */
 export async function makeTools(

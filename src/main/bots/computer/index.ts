@@ -13,16 +13,7 @@ import { storm } from './storm.ts';
 
 export { botJobs, onBotJobs, tellCutJobs } from './commands.ts';
 export { clearHomes } from './environment.ts';
-export {
-  bindBot,
-  defaultWorkspace,
-  extraReadOk,
-  inBotRoots,
-  outside,
-  rootsOf,
-  unbindBot,
-  workspaceOk,
-} from './folders.ts';
+export { bindBot, defaultWorkspace, extraReadOk, inBotRoots, outside, unbindBot, workspaceOk } from './folders.ts';
 
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'windows' };
 

@@ -407,5 +407,3 @@ export function createUndoLedger(folderOf: (root: string) => string) {
     },
   };
 }
-
-export type UndoLedger = ReturnType<typeof createUndoLedger>;

@@ -1,6 +1,6 @@
 export { cipher } from './cipher.ts';
 export { createClock } from './clock.ts';
-export { type HostIdentity, hostIdentity } from './identity.ts';
+export { hostIdentity } from './identity.ts';
 export { knowledgeTools, skillText } from './knowledge.ts';
 export { mcpPort } from './mcp.ts';
 export { botCatalog, createModelPort } from './models.ts';

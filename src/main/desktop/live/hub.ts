@@ -45,5 +45,3 @@ export function createLiveHub(shots: LiveScreen, stream: ScreenStream | null) {
     size: () => subs.size,
   };
 }
-
-export type LiveHub = ReturnType<typeof createLiveHub>;

@@ -96,5 +96,3 @@ export async function runPowerShell(
   });
   return promise;
 }
-
-export type RunPowerShell = typeof runPowerShell;

@@ -46,5 +46,3 @@ export function createRecord(file: string, log: (...values: unknown[]) => void) 
     },
   };
 }
-
-export type MovedRecord = ReturnType<typeof createRecord>;

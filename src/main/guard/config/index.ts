@@ -1,7 +1,7 @@
 export { isVibeSid as isVibe } from '@lumivane/ai/plan';
 export { argumentsText } from './card-text.ts';
 export { configs, guardSetting, kernelName, levelOf, modelKind, winOf } from './conversations.ts';
-export { type DelegationLimits, holdDelegation, withinDelegation } from './delegations.ts';
+export { holdDelegation, withinDelegation } from './delegations.ts';
 export { disk } from './disk.ts';
 export { isAgentsFile, isChosenFolder, rememberFolder } from './folders.ts';
 export { isOwnLevel } from './levels.ts';

@@ -209,5 +209,3 @@ export function createRemoteServer(ports: ServerPorts) {
     },
   };
 }
-
-export type RemoteServer = ReturnType<typeof createRemoteServer>;

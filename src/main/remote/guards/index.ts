@@ -1,5 +1,4 @@
 export {
-  type BackoffOptions,
   type BotWords,
   botWords,
   createBackoff,
@@ -9,7 +8,6 @@ export {
   EXPIRED_PURGE_MS,
   graceStep,
   idleExpired,
-  type LimiterOptions,
   mergeableDelta,
   retryAfterSec,
   type TicketMeta,

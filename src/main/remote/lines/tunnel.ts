@@ -185,5 +185,3 @@ export function createTunnel({ folder, fetch, start, released }: TunnelPorts) {
     },
   };
 }
-
-export type Tunnel = ReturnType<typeof createTunnel>;

@@ -15,7 +15,6 @@ import type { AnswerCall } from './calls.ts';
 import { createVirtualWindow, type VirtualWindow } from './virtual-window.ts';
 
 export { type AuditRecord, type CallPorts, createCalls, type GateVerdict } from './calls.ts';
-export type { VirtualWindow } from './virtual-window.ts';
 
 const BEAT_MS = 15_000;
 /** The close code of a page that was left or loaded anew, unlike that of a line that broke. */

@@ -2,8 +2,6 @@ export { AVATAR_COLORS, AVATAR_SHAPES, readAvatar, readBotFile, writeAvatar, wri
 export {
   coreOf,
   type Memories,
-  type MemoryProblem,
-  type MemoryRequest,
   memoryLine,
   memoryProblem,
   memoryPrompt,

@@ -1,2 +1,2 @@
-export { createGateway, type GatewayOptions } from './gateway.ts';
+export { createGateway } from './gateway.ts';
 export { ownerNamedTarget } from './named-target.ts';

@@ -1,4 +1,4 @@
-export { importRules, normalizeBook, type RuleChange, type RuleInput, upsertRule } from './book.ts';
+export { importRules, normalizeBook, type RuleInput, upsertRule } from './book.ts';
 export { deedsOf } from './deeds.ts';
 export { type ReadRule, type RuleReader, ruleFromText } from './from-text.ts';
 export { compileRuleMatch, type RuleContext, type RuleList } from './match.ts';

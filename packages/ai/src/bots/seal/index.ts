@@ -1,2 +1,2 @@
-export { brokenText, createSealedRules, type SealedRules, type SealOptions } from './sealed-rules.ts';
-export { type SealedStoreOptions, sealedRecords } from './sealed-store.ts';
+export { brokenText, createSealedRules, type SealedRules } from './sealed-rules.ts';
+export { sealedRecords } from './sealed-store.ts';

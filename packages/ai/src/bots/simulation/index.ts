@@ -1,1 +1,1 @@
-export { playDeaths, playSeed, type Settle } from './simulation.ts';
+export { playDeaths, playSeed } from './simulation.ts';

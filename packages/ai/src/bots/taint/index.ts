@@ -1,9 +1,1 @@
-export {
-  callTaint,
-  libraryProvenance,
-  memoryTaint,
-  mergeTaint,
-  type RunStart,
-  readOutside,
-  runTaint,
-} from './taint.ts';
+export { callTaint, libraryProvenance, memoryTaint, mergeTaint, readOutside, runTaint } from './taint.ts';

@@ -1,5 +1,5 @@
-export { appToolArgs, type LibraryScope } from './library-arguments.ts';
-export type { MemoryPort } from './memory.ts';
+export { appToolArgs } from './library-arguments.ts';
+
 export { endBotPhone } from './phone.ts';
-export { type BotTool, botTool, type ResultDetails } from './tool.ts';
-export { createToolset, type ToolsetOptions } from './toolset.ts';
+export { type BotTool, botTool } from './tool.ts';
+export { createToolset } from './toolset.ts';

@@ -1,10 +1,3 @@
-export { type BotClient, type BotClientOptions, createBotClient, type WsLike } from './client.ts';
-export type { Base64, Credential } from './protocol.ts';
-export {
-  createWireServer,
-  type DeviceLogin,
-  type FrameFlow,
-  type ServedHost,
-  type WireServer,
-  type WireSink,
-} from './server.ts';
+export { type BotClient, createBotClient, type WsLike } from './client.ts';
+export type { Base64 } from './protocol.ts';
+export { createWireServer, type ServedHost, type WireServer } from './server.ts';

@@ -1,7 +1,5 @@
 export {
   createMusicHarness,
-  type HarnessEngine,
-  type HarnessProject,
   type HarnessState,
   type MusicHarness,
   type MusicHarnessOpts,

@@ -11,7 +11,7 @@ import { type SongFacts, songFactsOf } from './song.ts';
 import { type Blob, noteOf } from './sung-note.ts';
 import { reverseEcho, type TransitionJob, transitionSound } from './transition.ts';
 
-export type { BandName, Profile } from './profile.ts';
+export type { Profile } from './profile.ts';
 export { TAIL_SECONDS } from './transition.ts';
 export type { Blob, HeardNote, LoopFacts, Pieces, Place, SamplerFacts, SongFacts, VoiceFacts };
 export { noteOf, Unreadable };

@@ -1,3 +1,3 @@
 export { Capture } from './capture.ts';
-export { FrameClock } from './frame-clock.ts';
-export type { CapturedFile, Gap, InputPlan, Levels } from './messages.ts';
+
+export type { CapturedFile, InputPlan } from './messages.ts';

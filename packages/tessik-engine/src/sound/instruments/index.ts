@@ -1,2 +1,2 @@
-export { CONTROLLERS, type Controller, controllerOf } from './controllers.ts';
+export { CONTROLLERS, controllerOf } from './controllers.ts';
 export { builtInBank, choosePreset, DRUMS, type Preset, type Program, readPresets } from './presets.ts';

@@ -1,5 +1,5 @@
 export type { FromPlayer, PlayerOptions, Position, ToPlayer } from './messages.ts';
-export type { MonitoredInput } from './monitor.ts';
+
 export { planChange } from './plan-changes.ts';
 export type { ReferencePlan } from './reference.ts';
 

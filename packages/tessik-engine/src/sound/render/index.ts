@@ -2,7 +2,7 @@ import { Worker } from 'node:worker_threads';
 import type { FromRenderer, Measured, RenderJob, Share } from './job.ts';
 import { sharesOf } from './shares.ts';
 
-export type { Measured, Output, RenderJob } from './job.ts';
+export type { Output } from './job.ts';
 export { lostIn } from './shares.ts';
 
 interface Watch {

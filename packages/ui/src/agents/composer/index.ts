@@ -1,7 +1,7 @@
 import './composer.css';
 
 export { focusComposer } from '../thread/index.ts';
-export { AttachmentStrip } from './AttachmentStrip.tsx';
+
 export { attachFiles, removeChatPictures, shrinkAttachedImage, storePictures, uploadFiles } from './attachments.ts';
 export { attempt, sendInOrder } from './attempt.ts';
 export { ChatViews } from './ChatViews.tsx';
@@ -10,7 +10,6 @@ export { ContextRing } from './ContextRing.tsx';
 export { shortSpan, timeAgo, useMinute } from './clock.ts';
 export { Dial, DialItem } from './Dial.tsx';
 export {
-  type Attachment,
   addAttachments,
   type Draft,
   draftOf,
@@ -32,7 +31,7 @@ export { EffortPicker, ModelPicker, useChatModel } from './ModelPicker.tsx';
 export { PermPicker, permLevels } from './PermPicker.tsx';
 export { Pill, type PillAction } from './Pill.tsx';
 export { QueueBar } from './QueueBar.tsx';
-export { type QueuedMessage, QueueList } from './QueueList.tsx';
+export { QueueList } from './QueueList.tsx';
 export { RewindUndoBar } from './RewindUndoBar.tsx';
 export { parseSlash, slashWord, useSlashItems } from './slash.ts';
 export { showUnderway, Underway } from './Underway.tsx';

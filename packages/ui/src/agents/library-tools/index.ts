@@ -1,21 +1,19 @@
 export { normalizeCardRef, resolveCard, resolveNodeRef } from './card-lookups.ts';
 export { asKnown, forgetKnownCards, knownBy, noteKnownCard, noteProposedCard, recallCards } from './known-cards.ts';
 export { type Args, holdPictures, library } from './library.ts';
-export { readingSourceRef, resolveColor, resolveMapRef, resolveSetRef } from './lookups.ts';
+export { readingSourceRef, resolveMapRef, resolveSetRef } from './lookups.ts';
 export {
   applyPartExcerpts,
   excerptOf,
-  type Placement,
   parsePlace,
   placedFields,
   placeMoreQuotes,
   placementReport,
   placeQuote,
   placeStatusText,
-  type QuotePlace,
 } from './quotes.ts';
 export { runLibraryTool } from './run.ts';
-export { type SourceText, withSourceText } from './source-text.ts';
+
 export { cardBrief, cardDetailText, mapOutlineText, placeLabel, splitViewLine } from './texts.ts';
 export { type CardSpec, changedFields, parseSpecs } from './tools/cards.ts';
 export { readSource } from './tools/reading.ts';

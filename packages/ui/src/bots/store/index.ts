@@ -33,13 +33,4 @@ export {
   selectFromList,
   shownChat,
 } from './selection.ts';
-export {
-  type BotsFields,
-  botsState,
-  type ChatView,
-  type HostView,
-  hostOf,
-  LOCAL_HOST,
-  useBotsStore,
-  useHostOfBot,
-} from './store.ts';
+export { botsState, type ChatView, type HostView, hostOf, LOCAL_HOST, useBotsStore, useHostOfBot } from './store.ts';

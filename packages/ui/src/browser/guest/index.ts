@@ -1,3 +1,3 @@
-export { GuestView, type GuestViewProps } from './GuestView.tsx';
-export { forwardInput, type InputTarget } from './input.ts';
-export { createGuestPage, type GuestPage, type GuestPageState } from './page.ts';
+export { GuestView } from './GuestView.tsx';
+export { forwardInput } from './input.ts';
+export { createGuestPage, type GuestPage } from './page.ts';

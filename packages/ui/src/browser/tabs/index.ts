@@ -37,5 +37,4 @@ export {
   pageOf,
   paneLinks,
   reopenTab,
-  tabOfGuest,
 } from './tabs.ts';

@@ -3,7 +3,7 @@ import './themes.css';
 import './base.css';
 
 export { type BadgeShape, roundedPolygonPath, themeBadgeShape } from './badge-shapes.ts';
-export { CARD_COLORS, type CardColor, COLOR_NAMES, type ColorName } from './card-colors.ts';
+export { CARD_COLORS, COLOR_NAMES, type ColorName } from './card-colors.ts';
 export { appearanceChoice, paletteChoice, regionChoice, themeChoice, variantChoices } from './choices.ts';
 export { installAppearance, onThemeChange } from './follow.ts';
 export { fontAvailable, fontMissing } from './font-available.ts';
@@ -11,11 +11,10 @@ export { installFontLoader, loadFallbackGlyphs } from './font-loader.ts';
 export { probeHighlightSupport } from './highlight-support.ts';
 export { isNarrow, onLayoutChange, onPixelRatioChange, reduceMotion, safeAreaTop, useNarrow } from './layout.ts';
 export { applyPalette } from './palette.ts';
-export { PALETTES, type Palette } from './palettes.ts';
+export { PALETTES } from './palettes.ts';
 export { followPointer, lookAt } from './pointer-tilt.ts';
 export {
   applyTheme,
-  currentTheme,
   currentVariant,
   onThemeApplied,
   setAppearance,
@@ -32,7 +31,6 @@ export {
   type Swatch,
   THEMES,
   type Theme,
-  type ThemeVariant,
 } from './themes.ts';
 export { WinControls } from './WinControls.tsx';
 export { installWindowsFontFaces } from './windows-fonts.ts';

@@ -1,2 +1,2 @@
-export { BUILD, type BuildStamp, hostOutdated, parseBuild } from './build-stamp.ts';
+export { BUILD, hostOutdated, parseBuild } from './build-stamp.ts';
 export { installTapRescue } from './tap-rescue.ts';

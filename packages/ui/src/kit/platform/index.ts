@@ -16,13 +16,10 @@ export type { PencilSurface } from './pencil.ts';
 export type {
   AdblockBridge,
   LinuxProgress,
-  PairingStore,
   PhoneExtras,
-  PhoneLinux,
   PhoneNav,
   Platform,
   PreviewTurn,
-  WebPane,
   WebPaneEvent,
   WinControls,
 } from './platform.ts';

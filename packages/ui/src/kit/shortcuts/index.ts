@@ -1,9 +1,9 @@
 export { keyName, writesSign } from '@lumivane/core/shortcuts';
 export { bindingOf, defaultBinding, matchShortcut, ownBindings, setBinding } from './bindings.ts';
-export { groupTitle, SHORTCUT_CATALOG, type ShortcutEntry, type ShortcutGroup } from './catalog.ts';
+export { groupTitle, SHORTCUT_CATALOG, type ShortcutEntry } from './catalog.ts';
 export { comboOf, isMac, placeOf } from './combo.ts';
-export { findShortcutConflict, type ShortcutFeatures } from './conflicts.ts';
+export { findShortcutConflict } from './conflicts.ts';
 export { formatShortcut } from './format.ts';
-export { type GuestKeys, guestKeyLists } from './guest-keys.ts';
+export { guestKeyLists } from './guest-keys.ts';
 export { withKeys } from './key-hints.ts';
 export { keepTyping } from './typing.ts';

@@ -1,6 +1,6 @@
 import './cards.css';
 
-export { type AddedCard, addExcerptCard, addToMap, addTopicCard, type Excerpt, titlePassage } from './add-card.ts';
+export { addExcerptCard, addToMap, addTopicCard, titlePassage } from './add-card.ts';
 export { anchorPlace, pageMark } from './anchor-place.ts';
 export { CardNodeMenu } from './CardNodeMenu.tsx';
 export {
@@ -13,14 +13,14 @@ export {
   textOf,
 } from './change-card.ts';
 export { copyCardInto } from './clip/copy-card.ts';
-export { type ClipNode, clipOutlineText, copyMapNodes, type MapClip, type MapSource } from './clip/map-clip.ts';
-export { type PasteTarget, pasteClipTrees, pasteCut } from './clip/paste.ts';
+export { type ClipNode, clipOutlineText, copyMapNodes, type MapClip } from './clip/map-clip.ts';
+export { pasteClipTrees, pasteCut } from './clip/paste.ts';
 export { copyCards, pasteCards, useCardClipboard } from './clipboard.ts';
 export { type ImportFile, importSourceFile } from './import-file.ts';
 export { importFiles } from './import-files.ts';
 export { keepImageAfterOcr } from './keep-image.ts';
 export { pasteAsCard, pasteFromClipboard, pictureName } from './paste-as-card.ts';
-export { type CardPlace, freePlace, newCardPlace, pastePlace, placeAfter } from './placement.ts';
+export { freePlace, newCardPlace, pastePlace, placeAfter } from './placement.ts';
 export { ocrCard, toBase64 } from './recognise.ts';
 export { TagChips } from './TagChips.tsx';
 export { textName } from './text-name.ts';

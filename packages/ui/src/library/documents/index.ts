@@ -1,5 +1,5 @@
 export { loadSourceDoc } from './converters/load-source.ts';
-export { converterFor, type DocConverter } from './converters/registry.ts';
+export { converterFor } from './converters/registry.ts';
 export { requireText, textOfFile } from './converters/text-of-file.ts';
 export { default as DocReader } from './reader/DocReader.tsx';
 export { findAnchor } from './reader/highlights.ts';

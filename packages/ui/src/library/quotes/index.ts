@@ -1,3 +1,3 @@
-export { findPassageInDoc, findQuoteInDoc, type QuoteInSection, readableText } from './in-document.ts';
+export { findPassageInDoc, findQuoteInDoc, readableText } from './in-document.ts';
 export { type Match, matchQuote } from './match.ts';
-export { cleanQuote, type Normalised, normalise, SHORTEST_QUOTE } from './normalise.ts';
+export { cleanQuote, normalise, SHORTEST_QUOTE } from './normalise.ts';

@@ -2,7 +2,7 @@ import './reading-tools.css';
 
 export { ContentsRow } from './drawer/ContentsRow.tsx';
 export { type DrawerTab, ReadingDrawer } from './drawer/ReadingDrawer.tsx';
-export { hitCount, SearchResults, type ShownHit } from './drawer/SearchResults.tsx';
+export { hitCount, SearchResults } from './drawer/SearchResults.tsx';
 export { ExcerptChoices, ExcerptColors, ExcerptPopup, type PopupPlace } from './excerpt/ExcerptPopup.tsx';
 export { lastColor } from './excerpt/last-color.ts';
 export { followSelectionKeys, selectShown } from './excerpt/selection-keys.ts';

@@ -6,12 +6,12 @@ export {
   registerAssistant,
   type SourceSelection,
 } from './ask.tsx';
-export { type CardSourceLink, cardSourceLink, cardToPdf, pdfToCard } from './card-source-link.ts';
-export { registerSetPane, type SetPane, setPane } from './panes.ts';
+export { cardToPdf, pdfToCard } from './card-source-link.ts';
+export { registerSetPane } from './panes.ts';
 export { epubTurning, readBar } from './reader-preferences.ts';
 export { canRead, type ReaderProps, readerFor, registerReader } from './readers.ts';
 export { CARD_W, FOLD_LINE, INK_UNITS, MAP_GAP_X, MAP_GAP_Y, ROW_STEP } from './sizes.ts';
-export { registerSourceAction, type SourceAction, sourceActions } from './source-actions.ts';
+export { registerSourceAction, sourceActions } from './source-actions.ts';
 export { documentPlaces, mediaPlaces, moveSourceMemory, pdfPlaces, sourcePasswords } from './source-memory.ts';
 export {
   closeSplitPane,

@@ -62,12 +62,6 @@ function showCard(key: string): void {
   }
 }
 
-/** Shows a card in its set, from whatever the window shows. */
-export function openCard(key: string): void {
-  showSet(key.slice(0, key.indexOf('/')));
-  showCard(key);
-}
-
 /** Shows a hit in the library. The readers look for the quote themselves; `words` are those of the query. */
 export function openHit({ item }: SemHit, words?: RegExp | null): void {
   const { set, card, source, page, section, preview } = item;

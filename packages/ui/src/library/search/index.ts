@@ -1,4 +1,3 @@
-export { openCard } from './hits.ts';
 export { connectQueryVectors } from './page-index.ts';
 export { RelatedCards } from './RelatedCards.tsx';
 export { startPdfService } from './service/start.ts';

@@ -1,8 +1,8 @@
-export { AddToSetRow, type AddToSetRowProps } from './AddToSetRow.tsx';
+export { AddToSetRow } from './AddToSetRow.tsx';
 export { uploadCover, useCoverUrl } from './covers/cover-url.ts';
 export { loadLibFile } from './lib-file/load.ts';
 export { MoveSourceToSetDialog } from './orphans/MoveSourceToSetDialog.tsx';
 export { setsWithOwnContent } from './own-content.ts';
-export { type SetRow, useSetList } from './set-list.ts';
+export { useSetList } from './set-list.ts';
 export { useShelfStore } from './shelf-store.ts';
 export { useNear } from './use-near.ts';

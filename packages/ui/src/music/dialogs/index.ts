@@ -3,7 +3,7 @@ import './dialogs.css';
 export { ExportPathLine } from './ExportPathLine.tsx';
 export { FilesField, fileName } from './FilesField.tsx';
 export { DialogNumberField, DialogSelectField } from './fields.tsx';
-export { MusicDialog, type MusicDialogProps } from './MusicDialog.tsx';
+export { MusicDialog } from './MusicDialog.tsx';
 export { MusicDialogRouter } from './MusicDialogRouter.tsx';
 export { RangedNumberRow } from './RangedNumberRow.tsx';
 export { ToolProgress, useToolRun } from './tool-run.tsx';

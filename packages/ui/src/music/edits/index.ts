@@ -2,7 +2,6 @@ export { commitEdit, commitGuardedEdit, projectTransport } from './commit.ts';
 export {
   CommitQueue,
   EDIT_CONFLICT,
-  type EditIntent,
   type EditJob,
   type EditRejection,
   type EditRequest,
@@ -10,5 +9,5 @@ export {
   narrowIntent,
 } from './commit-queue.ts';
 export { editErrorText } from './error-text.ts';
-export { IssueIndex, issuePlace } from './issue-index.ts';
-export { ScriptedTransport, type ScriptStep } from './scripted-transport.ts';
+export { IssueIndex } from './issue-index.ts';
+export { ScriptedTransport } from './scripted-transport.ts';

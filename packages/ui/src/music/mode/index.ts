@@ -1,2 +1,2 @@
 export { MusicScreen } from './MusicScreen.tsx';
-export { type ProjectOpener, projectNavigation } from './navigation.ts';
+export { projectNavigation } from './navigation.ts';

@@ -1,3 +1,3 @@
 export { clickedTick } from './clicked-tick.ts';
-export { draggedLoop, dragLoopOnRuler, type LoopPart, type LoopRow, loopPartAt, setLoopRegion } from './loop-drag.ts';
-export { barInView, EDITOR_RULER, paintRuler, type RulerScene } from './paint.ts';
+export { dragLoopOnRuler, type LoopPart, type LoopRow, setLoopRegion } from './loop-drag.ts';
+export { barInView, EDITOR_RULER, paintRuler } from './paint.ts';

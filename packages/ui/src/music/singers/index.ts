@@ -4,7 +4,6 @@ export {
   capsFromListing,
   knownCapabilities,
   useVocalCapabilities,
-  type VocalCapabilities,
   vocalCapabilities,
 } from './capabilities.ts';
 export { ampInsertLabel } from './insert-labels.ts';

@@ -17,11 +17,9 @@ export { type Arrangement, currentArrangement, type DropTarget, showArrangement 
 export {
   type AudioToolsState,
   type BackendSummary,
-  type ChainStep,
   type ModelRole,
   type SeparationEstimate,
   type SeparationForm,
-  type SeparationMode,
   type SeparationModel,
   type SeparationResult,
   type SeparationTarget,
@@ -31,7 +29,6 @@ export {
   useAudioTools,
 } from './audio-tools.ts';
 export {
-  type AutomationClipboard,
   type LaneRef,
   type LaneTool,
   loadAutomationLanes,
@@ -51,9 +48,7 @@ export {
 } from './deliver-view.ts';
 export * from './dimensions.ts';
 export {
-  BUS_ROW,
   FOLDER_TAB,
-  type FolderTabInfo,
   isBusRow,
   isFolderTab,
   isTrackRow,
@@ -64,7 +59,6 @@ export {
 export {
   closeMixDialog,
   closeMixerPopover,
-  type MixDialog,
   type MixerPopoverRecord,
   openMixDialog,
   openMixerPopover,
@@ -78,7 +72,6 @@ export {
   loadRollView,
   moveRollView,
   type PianoRollState,
-  ROWS,
   rollTimeline,
   rollViewWasSaved,
   saveRollView,
@@ -96,13 +89,7 @@ export {
   openMusicDialog,
   useProducePanel,
 } from './produce-panel.ts';
-export {
-  type ArmActions,
-  normalizeRecordSettings,
-  type RecordSettings,
-  setRecordSettings,
-  useRecording,
-} from './recording.ts';
+export { normalizeRecordSettings, type RecordSettings, setRecordSettings, useRecording } from './recording.ts';
 export { currentRoll, type Roll, showRoll } from './roll.ts';
 export {
   lanesOfRow,
@@ -125,18 +112,14 @@ export type {
   Slicing,
 } from './sample-view.ts';
 export {
-  EDITOR_TABS,
   type EditorTab,
   loadPanelLayout,
   loadRollPrefs,
-  PANELS,
   type Panel,
-  type PanelLayout,
   perProject,
   QUANTIZE_DIVISIONS,
   type Quantize,
   ROLL_SNAPS,
-  type RollPrefs,
   type RollSnap,
   STRENGTHS,
 } from './stored.ts';
@@ -145,7 +128,6 @@ export {
   forgetVocalEditor,
   type SungBlob,
   useVocalEditor,
-  type VocalEditor,
   type VoiceConsent,
   type VoiceModel,
 } from './vocal-editor.ts';

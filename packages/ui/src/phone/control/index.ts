@@ -1,8 +1,1 @@
-export {
-  type PhoneControl,
-  type PhoneControlPanel,
-  type PhoneNative,
-  type PhoneProblem,
-  type PhoneStatus,
-  phoneControlPanel,
-} from './retry.ts';
+export { type PhoneNative, phoneControlPanel } from './retry.ts';

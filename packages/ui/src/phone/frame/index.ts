@@ -1,4 +1,4 @@
 export { PhoneModeBar } from './PhoneModeBar.tsx';
 export { PhoneSettingsIndex } from './PhoneSettingsIndex.tsx';
 export { resumePracticeFeed, startFlag, startSet } from './practice-start.ts';
-export { type OverlayGeometry, overlayGeometry, phoneWebCover, useOverlay } from './web-cover.ts';
+export { overlayGeometry, phoneWebCover, useOverlay } from './web-cover.ts';

@@ -1,6 +1,6 @@
 /*
  * Translations beside the paragraphs of a document. This also runs inside web pages, so it needs only the DOM.
  */
-export { type InPlaceOptions, type ParagraphItem, type ParagraphResult, translateInPlace } from './in-place.ts';
+export { type ParagraphItem, type ParagraphResult, translateInPlace } from './in-place.ts';
 export { isInTargetLanguage, languageName } from './languages.ts';
 export { standInFor } from './paragraph.ts';

@@ -18,7 +18,6 @@ export {
   onChatDeleted,
   onChatFile,
   onChatLoaded,
-  onChatRewound,
   onLocalRoute,
   onTurnEnd,
   registerSendContext,
@@ -39,16 +38,9 @@ export { handOverHistory, loadChat, readHistory } from './load.ts';
 export { copyChat, isUnbegun, newChat, newVibeChat, openChat, restoreVibeChat } from './open.ts';
 export { chooseEngine, sendConfig, sessionConfigOf, setChatOptions, useStormInstall } from './options.ts';
 export { usePhoneCopies } from './phone-copies.ts';
-export {
-  dropProposalPictures,
-  proposalsOf,
-  proposalsSettled,
-  reviewProposals,
-  setProposals,
-} from './proposals.ts';
+export { dropProposalPictures, proposalsOf, proposalsSettled, reviewProposals, setProposals } from './proposals.ts';
 export {
   promoteQueued,
-  type QueueOptions,
   returnToComposer,
   type SendOptions,
   takeRestored,
@@ -57,9 +49,9 @@ export {
 } from './queue.ts';
 export { takeRelayed } from './relayed.ts';
 export { branchTree, noteRestoredFiles, rewindChat, switchBranch, truncateChat, whileRewinding } from './rewind.ts';
-export { offerRewindUndo, type RewindUndo, rewindUndos, withdrawRewindUndo } from './rewind-undo.ts';
+export { offerRewindUndo, rewindUndos, withdrawRewindUndo } from './rewind-undo.ts';
 export { saveChat } from './save.ts';
 export { resumeQueue, retryTurn, sendTurn, steerOrQueue, stopTurn } from './send.ts';
-export { dropUnsent, keepUnsent, returnUnsent } from './unsent.ts';
+export { keepUnsent, returnUnsent } from './unsent.ts';
 export { setWidgetState, widgetPrompt } from './widgets.ts';
 export { wireAgentBridge } from './wire.ts';

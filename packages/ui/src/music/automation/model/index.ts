@@ -13,7 +13,7 @@ export {
   strokeEdit,
 } from './edits.ts';
 export { inForceText, useInForce, useMuted } from './in-force.ts';
-export { changedStretch, curveRuns, type LaneIndex, laneIndex, shiftLimits, signatureOf } from './lanes.ts';
+export { changedStretch, curveRuns, laneIndex, shiftLimits, signatureOf } from './lanes.ts';
 export {
   automationTargets,
   groupLabel,
@@ -24,6 +24,5 @@ export {
   laneSpecOf,
   parseLaneKey,
   type TargetEntry,
-  type TargetGroup,
   targetLabel,
 } from './targets.ts';

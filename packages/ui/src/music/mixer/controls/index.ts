@@ -5,4 +5,4 @@ export { LevelField } from './LevelField.tsx';
 export { formatDb, keyStep } from './levels.ts';
 export { useMomentarySolo } from './momentary-solo.ts';
 export { useDragValue } from './use-drag-value.ts';
-export { registerValueGesture, type ValueHandle, valueHandle } from './value-handle.ts';
+export { registerValueGesture, type ValueHandle } from './value-handle.ts';
