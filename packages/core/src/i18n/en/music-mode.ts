@@ -14,7 +14,6 @@ export default {
   未命名工程: 'Untitled song',
   新建工程: 'New song',
   '打开工程…': 'Open song…',
-  '片段⟨音乐⟩': 'Clip',
   编辑器: 'Editors',
   '选中一条轨，这里就有它的设置。': 'Select a track to see its settings here.',
   资源库: 'Library',
