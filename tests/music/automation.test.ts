@@ -27,8 +27,9 @@ it('draws a volume curve, and each press of a held arrow key moves a point on', 
     for (const [across, down] of way) await page.mouse.move(x + across * width, y + down * height, { steps: 8 });
     await page.mouse.up();
   };
-  await drawn('铅笔', [0.1, 0.8], [0.3, 0.2], [0.5, 0.6]);
+  await drawn('铅笔', [0.002, 0.8], [0.3, 0.2], [0.5, 0.6]);
   await expect.poll(async () => (await points()).length, soon).toBeGreaterThan(10);
+  expect((await points())[0].tick).toBe(0);
 
   // Under the pointer only a part of the curve is painted, which must look as all of it does afterwards.
   const pixels = () =>

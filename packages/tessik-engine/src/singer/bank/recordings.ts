@@ -61,6 +61,27 @@ function cutOut({ sound, sampleRate }: MonoSound, { offset, cutoff }: Entry): Cu
   return { sound: sound.slice(from, to), sampleRate, lead: start - from / sampleRate, length: end - start };
 }
 
+/** The beginning of what an entry holds of its vowel. */
+function vowelOf({ preutterance, fixed }: Entry, { sound, sampleRate, lead, length }: Cut): MonoSound {
+  const start = lead + Math.min(Math.max(preutterance, fixed) / 1000, length / 2);
+  const end = Math.min(start + SAMPLED_SECONDS, lead + length);
+  return { sound: sound.subarray(start * sampleRate, end * sampleRate), sampleRate };
+}
+
+/** In Hz; undefined for a sound without voice. */
+function pitchOf({ sound, sampleRate }: MonoSound): number | undefined {
+  const { hz, voiced } = lookAt(sound, sampleRate, WIDEST.lowest, WIDEST.highest);
+  const pitches = hz.filter((_, look) => voiced[look] > 0.5);
+  return pitches.length > hz.length / 4 ? quantile(pitches, 0.5) : undefined;
+}
+
+/** One that was sung far below the others is measured at a pitch of its own; a breath has none. */
+function measureVoice(entry: Entry, cut: Cut, calibration: Calibration, isVoiceless: boolean): Recording {
+  const recording = measure(entry, cut, calibration, isVoiceless);
+  const hz = recording.hasVoice ? undefined : pitchOf(vowelOf(entry, cut));
+  return hz ? measure(entry, cut, { ...calibration, hz }, isVoiceless) : recording;
+}
+
 /** Reads, measures and remembers the recordings of one voice: those that were used last, up to a fixed room. */
 export class Recordings {
   private readonly entries: Entry[];
@@ -79,7 +100,7 @@ export class Recordings {
     if (!this.known.has(entry)) {
       const calibration = await this.calibrationOf(entry);
       const cut = calibration && (await this.cut(entry));
-      recording = cut && measure(entry, cut, calibration, isVoiceless);
+      recording = cut && measureVoice(entry, cut, calibration, isVoiceless);
     }
     keep(this.known, entry, recording, MOST_SAMPLES);
     return recording;
@@ -117,17 +138,14 @@ export class Recordings {
   }
 
   private async calibrate(entries: Entry[]): Promise<Calibration | undefined> {
-    const vowels: (Cut & { pitch: number })[] = [];
+    const vowels: (MonoSound & { pitch: number })[] = [];
     for (let i = 0; i < SAMPLED; i++) {
       const entry = entries[Math.floor(((i + 0.5) * entries.length) / SAMPLED)];
       const cut = await this.cut(entry);
       if (!cut) continue;
-      const start = cut.lead + Math.min(Math.max(entry.preutterance, entry.fixed) / 1000, cut.length / 2);
-      const end = Math.min(start + SAMPLED_SECONDS, cut.lead + cut.length);
-      const sound = cut.sound.subarray(start * cut.sampleRate, end * cut.sampleRate);
-      const { hz, voiced } = lookAt(sound, cut.sampleRate, WIDEST.lowest, WIDEST.highest);
-      const pitches = hz.filter((_, look) => voiced[look] > 0.5);
-      if (pitches.length > hz.length / 4) vowels.push({ ...cut, sound, pitch: quantile(pitches, 0.5) });
+      const vowel = vowelOf(entry, cut);
+      const pitch = pitchOf(vowel);
+      if (pitch) vowels.push({ ...vowel, pitch });
     }
     if (vowels.length === 0) return undefined;
     const hz = quantile(

@@ -1,7 +1,8 @@
-import { cpSync, writeFileSync } from 'node:fs';
+import { cpSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { folderWith } from '../../../../../tests/harness/folder.ts';
+import { soundFile } from '../../../../../tests/harness/sound-file.ts';
 import { checkPhrase } from '../check.ts';
 import { curvesOf } from '../curves.ts';
 import { LEAD, type SungNote, type SungPhrase } from '../phrase.ts';
@@ -55,6 +56,17 @@ it('sings all but the syllable whose file is broken', async () => {
   const levels = [0, 0.4, 0.8].map((on) => levelOf(sung, on + 0.1, on + 0.3));
   expect(levels.map((level) => level > 0.05)).toEqual([true, false, true]);
   expect(await checkPhrase({ ...sung.phrase, bank: folder })).toEqual([{ note: 1, kind: 'silent' }]);
+});
+
+it('brings a syllable to its note that was recorded far below the others', async () => {
+  const folder = folderWith();
+  cpSync(ERITHACUS, folder, { recursive: true });
+  rmSync(join(folder, 'so.ogg'));
+  const low = (second: number) =>
+    [1, 2, 3, 4].reduce((sum, tone) => sum + Math.sin(2 * Math.PI * 80 * tone * second) / (8 * tone), 0);
+  writeFileSync(join(folder, 'so.wav'), soundFile(1, low, 44_100));
+  const sung = await sing(folder, phraseOf('か そ か'));
+  expect(pitchErrors(sung).filter((cents) => !(Math.abs(cents) < 10))).toEqual([]);
 });
 
 it('finds the vowel where the marks of a recording lie far off', async () => {

@@ -46,6 +46,8 @@ export interface LaneHost {
 const CLICK = 3;
 const LOCK_AFTER = 4;
 const ERASER_STEP = 4;
+/** In pixels: who begins a stroke so near to a line of the grid means that line. */
+const BESIDE = 4;
 /** Drawn points are this far apart, in pixels. */
 const DRAWN_APART = 6;
 
@@ -193,7 +195,8 @@ export class LanePointDrag {
       const base = signatureOf(points, sel);
       const free = isFree(event);
       this.#drag = { kind: 'move', grab: hit, sel, base, from: spot, at: spot, free, shift, toggleOff: shift && known };
-    } else if (tool === 'pencil') this.#drag = { kind: 'draw', trail: [{ tick, value }], moved: false };
+    } else if (tool === 'pencil')
+      this.#drag = { kind: 'draw', trail: [{ tick: this.#besideGrid(tick, event), value }], moved: false };
     else if (tool === 'line') {
       const a = { tick: this.#snap(tick, event), value };
       this.#drag = { kind: 'line', a, b: a };
@@ -338,6 +341,12 @@ export class LanePointDrag {
   }
 
   #label = (usual: string) => this.#host.label?.(usual) ?? usual;
+
+  /** A stroke that began a hair behind the beat would let through how loud the fader stands. */
+  #besideGrid(tick: number, event: PointerEvent): number {
+    const line = this.#snap(tick, event);
+    return Math.abs(line - tick) * this.#host.view().pxPerTick <= BESIDE ? line : tick;
+  }
 
   #snap(tick: number, event: PointerEvent): number {
     return snapTick(tick, this.#host.barMap(), this.#host.view(), isFree(event) ? 'off' : 'smart');
