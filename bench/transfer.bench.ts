@@ -37,34 +37,49 @@ export default async function* transferBench() {
     exclusive: (_, operation) => operation(),
   });
 
-  async function measured(work: () => unknown) {
-    const [times, stalls]: [number[], number[]] = [[], []];
-    for (let round = 0; round < 5; round++) {
-      const pauses = monitorEventLoopDelay({ resolution: 1 });
-      pauses.enable();
-      times.push(await timed(work));
-      pauses.disable();
-      stalls.push(pauses.max / 1e6);
-    }
-    return { value: median(times), stall: median(stalls) };
-  }
-
-  const { value: baseline } = await measured(() =>
-    readFileSync(file, 'utf8')
-      .split('\n')
-      .map((line) => line && JSON.parse(line)),
-  );
-  const moved = await measured(async () => {
-    const result = await service.transfer({ sid: randomUUID(), root, from: { shell: 'claude', session }, to: 'codex' });
-    if (!result.ok || result.mode !== 'session') throw new Error(JSON.stringify(result).slice(0, 300));
-  });
-  const name = `a session of ${Math.round(bytes / 1e6)} MB from Claude Code to Codex, against parsing its lines`;
-  yield { name, value: moved.value, baseline, aim: 3, unit: 'ms' };
-  yield { name: "the event loop's longest pause meanwhile", value: moved.stall, aim: 100, unit: 'ms' };
-
   service.handoff.note('chat', 'claude', session, root);
-  const paged = await measured(() => service.threadRead('chat', { turn: 1000 }));
-  yield { name: 'one page of it for the model', value: paged.value, baseline, aim: 3, unit: 'ms' };
-  yield { name: "the event loop's longest pause meanwhile", value: paged.stall, aim: 100, unit: 'ms' };
+
+  const works = {
+    parsed: () =>
+      readFileSync(file, 'utf8')
+        .split('\n')
+        .map((line) => line && JSON.parse(line)),
+    async moved() {
+      const request = { sid: randomUUID(), root, from: { shell: 'claude', session }, to: 'codex' };
+      const result = await service.transfer(request);
+      if (!result.ok || result.mode !== 'session') throw new Error(JSON.stringify(result).slice(0, 300));
+    },
+    paged: () => service.threadRead('chat', { turn: 1000 }),
+  };
+  const rounds: Record<keyof typeof works, { time: number; stall: number }>[] = [];
+  async function measured(work: () => unknown) {
+    const pauses = monitorEventLoopDelay({ resolution: 1 });
+    pauses.enable();
+    const time = await timed(work);
+    pauses.disable();
+    return { time, stall: pauses.max / 1e6 };
+  }
+  // By turns, so that all meet the same load.
+  for (let round = 0; round < 7; round++)
+    rounds.push({
+      parsed: await measured(works.parsed),
+      moved: await measured(works.moved),
+      paged: await measured(works.paged),
+    });
+
+  const rowsOf = (name: string, work: 'moved' | 'paged') => [
+    {
+      ...{ name, aim: 3, unit: 'ms' },
+      value: median(rounds.map((round) => round[work].time)),
+      baseline: median(rounds.map(({ parsed }) => parsed.time)),
+    },
+    {
+      ...{ name: "the event loop's longest pause meanwhile", aim: 100, unit: 'ms' },
+      value: median(rounds.map((round) => round[work].stall)),
+    },
+  ];
+  const size = Math.round(bytes / 1e6);
+  yield* rowsOf(`a session of ${size} MB from Claude Code to Codex, against parsing its lines`, 'moved');
+  yield* rowsOf('one page of it for the model', 'paged');
   await box.remove();
 }

@@ -11,6 +11,8 @@ const HEADER_NAME = /^([ \t+-]*(?:(?:Proxy-)?Authorization|(?:Set-)?Cookie|X-Api
 const HEADER = new RegExp(String.raw`${HEADER_NAME}\S.*`, 'gim');
 /** With a value of its own, where code has an expression or a string. */
 const SURE_HEADER = new RegExp(String.raw`${HEADER_NAME}(?=(?:[a-z]+ +)?[\w.~+/%-]{0,200}(?:\d|=(?![=>]))).*`, 'gim');
+/** Quick to try, and true wherever `SURE_HEADER` could match. */
+const MAY_HOLD_HEADER = /(?:Authorization|Cookie|-Key|-Token)[ \t]*:/i;
 /** But for a template's or a shell's variable. */
 const ADDRESS_PASSWORD = /(:\/\/[^\s/@:]*:)(?![$%]?[{<(]|\$[A-Z_]+@|%s)[^\s/@]+@/g;
 /** What follows must be more than a word, as in "Basic settings". */
@@ -18,6 +20,8 @@ const BEARER = /\b(Bearer|Basic)\s+(?=[\w.~+/=-]{0,99}?(?:[\d=]|[a-z][A-Z]))[\w.
 /** In JSON a line may begin behind the letter of an escape. */
 const TOKEN =
   /(?:\b|(?<=\\[nrt]))(?:sk-(?=[\w-]{0,60}\d)[\w-]{8,}|(?:glpat-|xox[abprs]-|hf_)[\w-]{8,}|(?:[srp]k_(?:live|test)|gh[pousr]|github_pat)_\w{8,}|A[KS]IA[A-Z\d]{12,}|AIza[\w-]{20,})/g;
+/** Quick to try, and true wherever `TOKEN` could match. */
+const MAY_HOLD_TOKEN = /[-_](?<=sk-|glpat-|xox[abprs]-|hf_|k_(?:live|test)_|gh[pousr]_|github_pat_)|A[KS]IA|AIza/;
 /** The first part is taken in any case, so that the search goes on behind it. */
 const WEB_TOKEN = /(?:\b|(?<=\\[nrt]))eyJ[\w-]{5,}(\.[\w-]{5,}\.[\w-]*)?/g;
 const ASSIGNMENT =
@@ -26,17 +30,20 @@ const ASSIGNMENT =
 const MAY_ASSIGN = /(?:SECRET|TOKEN|PASSW|PWD|KEY|CREDENTIAL|AUTH|COOKIE|SESSION)(?:\w{0,64}\s*=|\w{65})/i;
 const SECRET_QUERY = /[?&](?=[\w.-]*=)[\w.-]*?(?:auth|token|key|secret|pass|sig|credential)/i;
 
-const maskTokens = (text: string) => text.replace(TOKEN, '***').replace(WEB_TOKEN, (all, rest) => (rest ? '***' : all));
+const maskTokens = (text: string) =>
+  (MAY_HOLD_TOKEN.test(text) ? text.replace(TOKEN, '***') : text).replace(WEB_TOKEN, (all, rest) =>
+    rest ? '***' : all,
+  );
 
 /** Only what is surely a secret, so that a diff of source code stays readable. */
-export const redactTokens = (text: string): string =>
-  maskTokens(
-    text
-      .replace(KEY_BLOCK, '[PRIVATE KEY REDACTED]')
-      .replace(SURE_HEADER, '$1***')
+export function redactTokens(text: string): string {
+  const rest = text.replace(KEY_BLOCK, '[PRIVATE KEY REDACTED]');
+  return maskTokens(
+    (MAY_HOLD_HEADER.test(rest) ? rest.replace(SURE_HEADER, '$1***') : rest)
       .replace(ADDRESS_PASSWORD, '$1***@')
       .replace(BEARER, '$1 ***'),
   );
+}
 
 /** Also whatever is assigned to a secret-looking name. */
 export function redactOutput(text: string): string {

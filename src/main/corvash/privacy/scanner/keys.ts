@@ -84,12 +84,17 @@ const SLACK_WEBHOOK = /hooks\.slack\.com\/(?:services|workflows|triggers)\/[\w/]
 const SENDGRID = /SG\.[\w-]{22}\.[\w-]{43}(?![\w-])/y;
 
 const MARKS = [...PREFIXES.flatMap(([prefixes]) => prefixes), 'eyJ', 'SG.', 'hooks.slack.com/'];
-/** One look spares most texts a search for each. */
-const MAY_HOLD_KEY = new RegExp(MARKS.map((mark) => mark.replaceAll('.', '\\.')).join('|'));
+const anyOf = (marks: string[]) => marks.map((mark) => mark.replaceAll('.', '\\.')).join('|');
+const endsInLine = (mark: string) => /[-_]$/.test(mark);
+/** Two looks spare most texts a search for each mark. Those that end in a line are found soonest by it. */
+const MAY_HOLD_KEY = [
+  new RegExp(`[-_](?<=${anyOf(MARKS.filter(endsInLine))})`),
+  new RegExp(anyOf(MARKS.filter((mark) => !endsInLine(mark)))),
+];
 
 export function scanApiKey(sink: Sink): void {
   const { text } = sink;
-  if (!MAY_HOLD_KEY.test(text)) return;
+  if (!MAY_HOLD_KEY.some((marks) => marks.test(text))) return;
   const eachToken = (prefix: string, endOf: (at: number) => number | false) =>
     sink.eachPlace(prefix, (at) => {
       const end = !isAt(text, at - 1, B64U) && endOf(at);

@@ -1,7 +1,7 @@
 // Secrets that are known by their shape and by the words before them.
 import { isPlaceholder, mixesLettersAndDigits } from './assignments.ts';
 import { isIdCard } from './checks.ts';
-import { DIGIT, HEX, hasRun, type PrivacyRule, type Sink } from './sink.ts';
+import { HEX, hasRun, type PrivacyRule, type Sink } from './sink.ts';
 
 interface Shape {
   rule: PrivacyRule;
@@ -13,10 +13,13 @@ interface Shape {
   len?: number;
 }
 
+/** Written out, it is found three times sooner than with a count. */
+const EIGHT_DIGITS = /\d\d\d\d\d\d\d\d/;
+
 const SHAPES: Shape[] = [
   {
     rule: 'api_key',
-    mayMatch: (text) => text.includes('earer'),
+    mayMatch: (text) => /[Bb]earer/.test(text),
     pattern: /\b[Bb]earer[ \t]+([\w.~+/=-]{20,512})/g,
     test: (token) => mixesLettersAndDigits(token) && !isPlaceholder(token),
   },
@@ -30,7 +33,7 @@ const SHAPES: Shape[] = [
   // A Telegram bot's token.
   {
     rule: 'api_key',
-    mayMatch: (text) => hasRun(text, DIGIT, 8),
+    mayMatch: (text) => EIGHT_DIGITS.test(text),
     pattern: /(?<![\w:])(\d{8,10}:[\w-]{35})(?![\w-])/g,
     test: () => true,
   },
@@ -50,7 +53,7 @@ const SHAPES: Shape[] = [
   },
   {
     rule: 'id_card',
-    mayMatch: (text) => hasRun(text, DIGIT, 8),
+    mayMatch: (text) => EIGHT_DIGITS.test(text),
     pattern: /\b([1-9]\d{5}[ -]\d{8}[ -]\d{3}[\dXx])\b/g,
     test: (groups) => isIdCard(groups.replace(/[ -]/g, '')),
     len: 18,

@@ -59,8 +59,8 @@ function evalChain(sink: Sink, first: number, end: number, groups: number): void
 }
 
 /** All that `scanTokens` finds has one of these, or the length of a wallet's key. */
-const LONG_NUMBER = /\d{10}|\d{4}[ -]\d{4}/;
-const mayHoldToken = (text: string) => hasRun(text, ALNUM, 51) || (hasRun(text, DIGIT, 4) && LONG_NUMBER.test(text));
+const LONG_NUMBER = /\d\d\d\d(?:\d{6}|[ -]\d{4})/;
+const mayHoldToken = (text: string) => LONG_NUMBER.test(text) || hasRun(text, ALNUM, 51);
 
 /** One pass over the runs of letters and digits. Short numbers with one blank or hyphen between them form a chain. */
 export function scanTokens(sink: Sink): void {
