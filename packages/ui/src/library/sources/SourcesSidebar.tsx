@@ -70,7 +70,7 @@ function SourcesOf({ set }: { set: SetEntry }) {
       <header>
         <button type="button" className="btn s sources-add" disabled={busy} onClick={() => void add()}>
           <FileDown size={15} aria-hidden />
-          {tx('导入原文')}
+          <span>{tx('导入原文')}</span>
         </button>
         <IconButton label={tx('新建')} aria-haspopup="menu" onClick={openMenu(tx('新建'), more)}>
           <Plus size={16} aria-hidden />
