@@ -1,17 +1,35 @@
 import { existsSync } from 'node:fs';
-import { rmdir } from 'node:fs/promises';
+import { readdir, readFile, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 /**
- * Codex's sandbox on Linux holds these places in a project with empty folders, so that no command can make them. When it is
- * ended hard, they stay behind.
+ * Codex's sandbox on Linux holds these places with empty folders wherever commands may write, so that none can make them.
+ * When it is ended hard, they stay behind.
  */
 const NAMES = ['.git', '.agents', '.codex', '.aws'];
+/** A sandbox that was ended takes a moment to be gone. */
+const PAUSE_MS = 200;
+const TRIES = 10;
 
-/** Gives what removes those that are not there yet, as long as they are empty. */
-export function placeholdersIn(root: string): () => Promise<void> {
-  const places = NAMES.map((name) => join(root, name)).filter((place) => !existsSync(place));
+/** The arguments of all programs that run. A sandbox has the places there that it holds. */
+async function givenArguments(): Promise<Set<string>> {
+  const processes = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+  const lines = await Promise.all(processes.map((id) => readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')));
+  return new Set(lines.flatMap((line) => line.split('\0')));
+}
+
+/** Gives what removes those that are not there yet, as long as they are empty and no other command's sandbox holds them. */
+export function placeholdersIn(root: string, { TMPDIR }: NodeJS.ProcessEnv): () => Promise<void> {
+  if (process.platform !== 'linux') return async () => {};
+  const folders = new Set([root, '/tmp', TMPDIR || '/tmp']);
+  let places = [...folders].flatMap((folder) => NAMES.map((name) => join(folder, name)));
+  places = places.filter((place) => !existsSync(place));
   return async () => {
-    await Promise.all(places.map((place) => rmdir(place).catch(() => {})));
+    for (let tries = 0; places.some(existsSync) && tries < TRIES; tries++) {
+      if (tries > 0) await sleep(PAUSE_MS, undefined, { ref: false });
+      const given = await givenArguments();
+      await Promise.all(places.map((place) => given.has(place) || rmdir(place).catch(() => {})));
+    }
   };
 }

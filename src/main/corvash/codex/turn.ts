@@ -59,7 +59,7 @@ export async function runCodexTurn(
   let { session } = turn;
   let isClosed = false;
   let isSettingGoal = false;
-  const removePlaceholders = placeholdersIn(root);
+  const removePlaceholders = placeholdersIn(root, deps.env);
   /** Codex has been asked for the turn. */
   let isAsked = false;
   let marking: ReturnType<typeof conn.markTurn> | undefined;
@@ -266,7 +266,14 @@ export async function runCodexTurn(
     await mayWork();
     return approve(...request);
   };
-  conn.turn = { onNote, onReq, onExit: () => fail(() => [crashOf(conn)]) };
+  conn.turn = {
+    onNote,
+    onReq,
+    onExit() {
+      fail(() => [crashOf(conn)]);
+      void conn.reaped.then(removePlaceholders);
+    },
+  };
   conn.subTurns.release();
   // An older turn's start or end would take this one over.
   const dropped = conn.offq.drain().length;

@@ -167,7 +167,8 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
       for (const card of turn.of('tool_end')) expect(card).toMatchObject({ isError: true, detail: '已中止' });
       await until(async () => !(await chat.processes()).some(({ command }) => command.includes(ENDLESS)));
       await expectNothingLeft(chat);
-      await expect.poll(() => readdirSync(chat.root), { timeout: 10_000 }).toEqual([]);
+      const hidden = () => readdirSync(chat.deps.env.TMPDIR!).filter((name) => name.startsWith('.'));
+      await test.expect.poll(() => [...readdirSync(chat.root), ...hidden()], { timeout: 10_000 }).toEqual([]);
       await expectGoesOn(chat);
     });
 
