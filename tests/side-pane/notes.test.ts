@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gate, textOf } from '../harness/fake-model.ts';
@@ -76,6 +77,19 @@ it('follows a note that is renamed while it is typed in, with its versions', asy
   await button(page, 'Version history').click();
   await page.locator('.note-versions .pane-row').nth(1).waitFor();
   expect([stored(), readdirSync(join(notes, '.ai/notes'))]).toEqual(['', ['Beds.md']]);
+
+  await button(page, 'Close').click();
+  await editor(page).click();
+  await page.keyboard.press('Control+End');
+  const more = '. Then look at the roots in the morning';
+  // As the file manager does it.
+  const renamed = sleep(1000).then(() => renameSync(file, join(notes, 'sources/Rows.md')));
+  await page.keyboard.type(more, { delay: 60 });
+  await renamed;
+  const here = () => readFileSync(join(notes, 'sources/Rows.md'), 'utf8');
+  await expect.poll(here, soon).toContain(`Water at dawn${words}${more}`);
+  expect(readdirSync(join(notes, 'sources'))).toEqual(['Rows.md']);
+  expect(readdirSync(join(notes, '.ai/notes'))).toEqual(['Rows.md']);
 });
 
 it('keeps what two windows type at once, and what is typed as the window closes', async () => {

@@ -4,7 +4,7 @@ import { cardsShown } from './map-tree.ts';
 import { joinPath } from './paths.ts';
 import { isGone, listWell } from './reading.ts';
 import { changeEntry, readSetMeta, setFilePath } from './set-meta.ts';
-import { inSources, listSources } from './source-list.ts';
+import { inSources, listSources, noteLostSources } from './source-list.ts';
 import { scanSources } from './source-scan.ts';
 import type { Vault } from './vault.ts';
 
@@ -44,7 +44,9 @@ function enter(vault: Vault, set: string, read: SetMeta): Promise<void> {
   return inSources(vault, set, async () => {
     const found = await scanSources(vault.fs, set, latest() ?? read);
     const meta = latest();
-    if (meta) vault.sets.set(set, { id: set, meta, ...found });
+    if (!meta) return;
+    noteLostSources(vault, set, found.sources);
+    vault.sets.set(set, { id: set, meta, ...found });
   });
 }
 

@@ -61,7 +61,8 @@ export async function moveSourceFile(fs: VaultFS, from: string, to: string): Pro
 export const noteHistoryFolder = (file: string): string =>
   joinPath(file.split('/')[0] ?? '', '.ai/notes', baseName(file));
 
-async function moveHistory(fs: VaultFS, from: string, to: string): Promise<void> {
+/** Has the versions of a quick note follow it from one library path to another. */
+export async function moveHistory(fs: VaultFS, from: string, to: string): Promise<void> {
   const [history, there] = [noteHistoryFolder(from), noteHistoryFolder(to)];
   const staysNote = /^[^/]+\/sources\/.+\.md$/i.test(to);
   if (!staysNote || history === there || (await fs.list(history)).length === 0) return;

@@ -19,11 +19,21 @@ export const inSources = <Result>(vault: Vault, set: string, work: () => Promise
     }
   });
 
+/** Before the set's sources are listed anew, as `found`. */
+export function noteLostSources(vault: Vault, set: string, found: readonly { path: string }[]): void {
+  const known = new Set(vault.sets.get(set)?.sources.map(({ path }) => path));
+  const present = new Set(found.map(({ path }) => path));
+  for (const path of known.difference(present)) vault.lostSources.set(joinPath(set, path), known);
+  if (vault.lostSources.size > 0) for (const path of present) vault.lostSources.delete(joinPath(set, path));
+}
+
 /** Lists the set's sources as they are on disk. */
 export async function listSources(vault: Vault, set: string): Promise<void> {
   const meta = vault.sets.get(set)?.meta;
   if (!meta) return;
-  changeEntry(vault, set, await scanSources(vault.fs, set, meta));
+  const found = await scanSources(vault.fs, set, meta);
+  noteLostSources(vault, set, found.sources);
+  changeEntry(vault, set, found);
   vault.announce();
 }
 

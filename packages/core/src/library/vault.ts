@@ -14,6 +14,7 @@ import { baseName, joinPath } from './paths.ts';
 import * as pictures from './pictures.ts';
 import { TextReader } from './reading.ts';
 import { finishRelocations, followSources } from './relocate.ts';
+import { followRenamed } from './renamed-outside.ts';
 import * as sets from './sets.ts';
 import * as files from './source-files.ts';
 import * as folders from './source-folders.ts';
@@ -57,6 +58,8 @@ export class Vault {
   readonly sourceVersions = new Map<string, number>();
   /** Where sources went that this window renamed or put into another folder, by library path. */
   readonly movedSources = new Map<string, string>();
+  /** Sources that others have removed or renamed, by library path, with the paths of all that their set held until then. */
+  readonly lostSources = new Map<string, ReadonlySet<string>>();
   /** What sources that left a set had there, by the library path that they had. */
   readonly leftSeats = new Map<string, Seat>();
   /** The other keys that cards have had in this window, since they went to another set or came back. */
@@ -587,6 +590,11 @@ export class Vault {
     const set = file.slice(0, file.indexOf('/'));
     const here = joinPath(set, this.presentPath(set, file.slice(set.length + 1)));
     return this.isSource(here) ? here : this.movedTo(file);
+  }
+
+  /** Goes after a source that others have renamed, where one that has come since holds this `text` of it. */
+  followRenamed(file: string, text: string): Promise<boolean> {
+    return followRenamed(this, file, text);
   }
 
   private isSource(file: string): boolean {

@@ -144,6 +144,7 @@ export async function writeMerged(
     for (let tries = 0; tries < MERGE_TRIES; tries++) {
       const found = (await fs.readText(key)) ?? decoded(await fs.readBinary(key));
       if (found === null && !(await isGone(fs, key))) break;
+      if (found === null && known?.before) await vault.followRenamed(key, known.before);
       const moved = found === null ? movedSources.get(key) : undefined;
       if (moved !== undefined) {
         key = moved;

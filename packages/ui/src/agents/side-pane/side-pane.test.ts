@@ -181,6 +181,28 @@ it('saves what is being typed in a note under the name that it gets meanwhile', 
   ]);
 });
 
+it.each([
+  ['another name', { 'b.md': 'one' }, { 'b.md': 'one two' }],
+  ['another folder', { 'old/a.md': 'one' }, { 'old/a.md': 'one two' }],
+  ['another name, and other words', { 'b.md': 'won' }, { 'a.md': 'one two', 'b.md': 'won' }],
+  ['another name, and a copy', { 'b.md': 'one', 'c.md': 'one' }, { 'a.md': 'one two', 'b.md': 'one', 'c.md': 'one' }],
+  ['the trash', {}, { 'a.md': 'one two' }],
+])('saves what is being typed in a note that another program gives %s', async (_, files, saved) => {
+  const fs = new MemoryFS();
+  const vault = new Vault(fs);
+  await vault.createSet('Notes');
+  for (const name of ['a.md', 'like-a.md']) await vault.importSource('Notes', name, new TextEncoder().encode('one'));
+  const draft = (await loadDraft(vault, note))!;
+  draft.type('one two');
+  await fs.remove(note);
+  for (const [name, text] of Object.entries(files)) await fs.writeText(`Notes/sources/${name}`, text);
+  await draft.save();
+  const texts = [...fs.files].flatMap(([path, text]) =>
+    path.startsWith('Notes/sources/') && typeof text === 'string' ? [[path.slice(14), text]] : [],
+  );
+  expect(Object.fromEntries(texts)).toEqual(saved);
+});
+
 it('gives the model a long note’s beginning under its Windows path, and nothing of other files', async () => {
   const fs = new MemoryFS();
   await fs.writeText(note, 'x'.repeat(MOST_NOTE_LENGTH + 1));

@@ -200,6 +200,7 @@ export class EditedSource<Value> {
       const former = await this.#read();
       if (former === null) await this.vault.settled();
       if (this.key !== key) continue;
+      if (former === null && this.#file && (await this.vault.followRenamed(key, this.#file.text))) continue;
       const value = this.value as Value;
       const text = this.#format.write(value);
       const isNeeded = former === null ? this.#hasTyped : text !== former;

@@ -149,7 +149,7 @@ export class NoteDraft {
       }
       // It may be getting another name just now, and must not come back under this one.
       await this.#vault.settled();
-      if (this.ref !== ref) expected = this.#base;
+      if (this.ref !== ref || (await this.#vault.followRenamed(ref, replaced))) expected = this.#base;
     }
   }
 }

@@ -1,0 +1,27 @@
+import { moveHistory } from './moving.ts';
+import { extOf, joinPath } from './paths.ts';
+import { followSources } from './relocate.ts';
+import { readSourceText } from './source-text.ts';
+import type { Vault } from './vault.ts';
+
+/**
+ * Goes after a source that others have renamed or put into another folder while this window still had words for it.
+ * `text` is what it last held. False where no file, or more than one, can be it: a file of that text that came once it
+ * had gone.
+ */
+export async function followRenamed(vault: Vault, file: string, text: string): Promise<boolean> {
+  await vault.reloadPaths([file]);
+  const known = vault.lostSources.get(file);
+  if (!known || text.trim() === '') return false;
+  const set = file.slice(0, file.indexOf('/'));
+  const same: string[] = [];
+  for (const { path } of vault.sets.get(set)?.sources ?? []) {
+    if (known.has(path) || extOf(path) !== extOf(file)) continue;
+    if ((await readSourceText(vault, set, path)) === text) same.push(path);
+  }
+  if (same.length !== 1) return false;
+  await moveHistory(vault.fs, file, joinPath(set, same[0]!)).catch(() => {});
+  followSources(vault, set, new Map([[file.slice(set.length + 1), same[0]!]]));
+  vault.announce();
+  return true;
+}
