@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { APP_TOOL_DECLS } from '@lumivane/ai/library-tools';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
-import { launch } from '../harness/index.ts';
+import { dragFilesTo, launch } from '../harness/index.ts';
 import { renewedApplication } from '../harness/vitest/shared.ts';
 import { libraryFiles, toolCaller } from './agent.ts';
 
@@ -206,6 +207,30 @@ it.runIf(process.platform === 'linux')(
     expect(await call('app_undo')).toBe('Undone: Add 5 cards');
   },
 );
+
+it('takes in a note with the pictures beside it, whether a tool brings it or the user drops it', async () => {
+  const text = '# Owls\n\n![](pics/owl.svg)\n\n![](../photo.png)\n';
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"/>';
+  const notes = { 'home/notes/a.md': text, 'home/notes/b.md': text, 'home/notes/pics/owl.svg': svg };
+  const app = await renewed({ files: { ...notes, 'home/photo.png': 'x' } });
+  const call = toolCaller(app, app.model);
+  const { page, sandbox } = app;
+  const pictures = () => Object.keys(libraryFiles(app)).filter((path) => /svg|png/.test(path));
+  const shown = page.locator('.doc-section img').first();
+  const isDrawn = () => shown.evaluate((image) => (image as HTMLImageElement).naturalWidth);
+  await call('app_create_set', { name: set });
+  await call('app_import_source', { set, path: 'notes/a.md' });
+  expect(pictures()).toEqual(['Birds/sources/pics/owl.svg']);
+  await call('app_open', { set, source: 'a.md' });
+  await expect.poll(isDrawn).toBe(40);
+
+  rmSync(join(sandbox.library, 'Birds/sources/pics'), { recursive: true });
+  const { x, y } = (await page.locator('.source-list').boundingBox())!;
+  await dragFilesTo(page, x + 20, y + 20, [join(sandbox.home, 'notes/b.md')]);
+  await page.locator('.source-open[aria-current]', { hasText: 'b.md' }).waitFor();
+  await expect.poll(isDrawn).toBe(40);
+  expect(pictures()).toEqual(['Birds/sources/pics/owl.svg']);
+});
 
 it('shows what an agent has brought or written without the network, until the user lets it load', async () => {
   const picture = '<img alt="Map" src="https://pictures.test/map.png?d=secret">';

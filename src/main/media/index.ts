@@ -7,10 +7,12 @@ import { changed, resolveInVault } from '../library/index.ts';
 import { copyIn } from './copy-in.ts';
 import { libraryMedia } from './library-media.ts';
 import { pickedFile } from './pick.ts';
+import { picturesBeside } from './pictures-beside.ts';
 
 export { allowCopy } from './copy-in.ts';
 export { recordingTypes } from './library-media.ts';
 export { allowedAsset, imageTypes, mdImageRefs, normalizeRel } from './note-images.ts';
+export { picturesBeside } from './pictures-beside.ts';
 export { serveFile } from './serve-file.ts';
 export { assertSourceDest } from './source-destination.ts';
 
@@ -28,6 +30,7 @@ export function registerImportDialog(): void {
       });
     return Promise.all(paths.map(pick));
   });
+  handle('fs:picturesBeside', (_, source) => picturesBeside(source));
 }
 
 /** Serves audio and video of the library, and copies picked files into it. */

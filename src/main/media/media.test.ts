@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
@@ -98,9 +98,11 @@ describe('copying in', () => {
   });
 
   it('brings along the pictures that a note shows from beside it', async () => {
-    put('note.md', '![](<img/a b.png>) ![](../secret.png) ![](https://x.example/c.png) ![](gone.png)');
-    put('img/a b.png', 'picture');
-    const { pictures } = await pickedFile(join(root, 'note.md'));
+    put('notes/a.md', '![](<img/a b.png>) ![](../secret.png) ![](link.png) ![](https://x.example/c.png) ![](gone.png)');
+    put('notes/img/a b.png', 'picture');
+    put('secret.png', 'secret');
+    symlinkSync(join(root, 'secret.png'), join(root, 'notes/link.png'));
+    const { pictures } = await pickedFile(join(root, 'notes/a.md'));
     expect(pictures).toEqual([{ path: 'img/a b.png', data: Buffer.from('picture') }]);
   });
 

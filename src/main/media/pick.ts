@@ -15,7 +15,7 @@ export async function pickedFile(path: string): Promise<PickedFile> {
   const kind = sourceKindOf(path);
   if (kind !== 'audio' && kind !== 'video' && (await stat(path)).size <= largest) {
     const data = await readRegular(path);
-    const pictures = kind === 'tex' || kind === 'md' ? await picturesBeside(path, data, kind) : [];
+    const pictures = await picturesBeside(path, data);
     return { ...file, data, ...(pictures.length > 0 && { pictures }) };
   }
   allowCopy(path);

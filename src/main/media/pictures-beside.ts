@@ -1,5 +1,7 @@
-import { dirname, join } from 'node:path';
+import { realpath } from 'node:fs/promises';
+import { dirname, join, sep } from 'node:path';
 import type { FileBeside } from '@lumivane/core/channels';
+import { type SourceKind, sourceKindOf } from '@lumivane/core/library';
 import { decodeText, texPictureNames, texPicturePaths } from '@lumivane/core/text';
 import { readRegular } from '../regular-files/index.ts';
 import { mdImageRefs } from './note-images.ts';
@@ -7,21 +9,31 @@ import { mdImageRefs } from './note-images.ts';
 /** Bytes; what lies beyond is left behind, since pages get these at once. */
 const MOST = 128 * 1024 * 1024;
 
-/** The pictures that a text shows and that lie beside it, without which it isn't whole. */
-export async function picturesBeside(path: string, source: Uint8Array, kind: 'md' | 'tex'): Promise<FileBeside[]> {
-  const text = decodeText(source);
-  const wanted =
-    kind === 'tex'
-      ? texPictureNames(text).map((name) => texPicturePaths(name, text))
-      : Array.from(mdImageRefs(text), (place) => [place]);
+/** The places where a text looks for each picture that it shows, from its own folder. */
+const lookups: Partial<Record<SourceKind, (text: string) => string[][]>> = {
+  md: (text) => Array.from(mdImageRefs(text), (place) => [place]),
+  tex: (text) => texPictureNames(text).map((name) => texPicturePaths(name, text)),
+};
+
+/** Null for a file that is not in the folder: a link may lead anywhere. */
+async function readBelow(folder: string, place: string): Promise<Uint8Array | null> {
+  const [root, file] = await Promise.all([realpath(folder), realpath(join(folder, place))]);
+  return file.startsWith(root.endsWith(sep) ? root : root + sep) ? readRegular(file) : null;
+}
+
+/** The pictures that a source shows and that lie beside it, without which it isn't whole. `data` is what it holds. */
+export async function picturesBeside(path: string, data?: Uint8Array): Promise<FileBeside[]> {
+  const look = lookups[sourceKindOf(path) ?? 'text'];
+  if (!look) return [];
+  const wanted = look(decodeText(data ?? (await readRegular(path))));
   const found: FileBeside[] = [];
   let room = MOST;
   for (const places of wanted)
     for (const place of places) {
-      const data = await readRegular(join(dirname(path), place)).catch(() => null);
-      if (!data) continue;
-      room -= data.length;
-      if (room > 0) found.push({ path: place, data });
+      const picture = await readBelow(dirname(path), place).catch(() => null);
+      if (!picture) continue;
+      room -= picture.length;
+      if (room > 0) found.push({ path: place, data: picture });
       break;
     }
   return found;

@@ -143,6 +143,10 @@ function windowPlatform(kq: Api): Platform {
   return {
     ...shared(kq),
     shell: 'desktop',
+    async picturesBeside(file) {
+      const path = kq.guests?.pathFor(file);
+      return path ? kq.picturesBeside(path) : [];
+    },
     mediaUrl,
     local: kq.local,
     music: desktopMusic(kq.music, connectWindow),

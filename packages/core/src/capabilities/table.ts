@@ -31,6 +31,7 @@ export const capabilities = {
 
   openFiles: request('dialog:openFiles'),
   copyIn: request('fs:copyIn'),
+  picturesBeside: request('fs:picturesBeside'),
   onVaultChanged: event('vault:changed'),
   onSourceMoved: event('vault:sourceMoved'),
 

@@ -55,6 +55,8 @@ export interface LibraryRequests {
   'fs:rename': (from: string, to: string) => void;
   'fs:copyIn': (source: string, target: string) => void;
   'dialog:openFiles': () => PickedFile[];
+  /** What a file of the computer shows that lies in its folder. */
+  'fs:picturesBeside': (source: string) => FileBeside[];
   'export:save': (name: string, bytes: Uint8Array) => string | null;
   'export:pdf': (html: string, options?: PdfOpts) => Uint8Array;
   'export:cancel': (id: string) => void;
@@ -81,6 +83,7 @@ export const rights: Rights<LibraryRequests> = {
   // Its source may lie anywhere on the computer.
   'fs:copyIn': 'never',
   'dialog:openFiles': 'never',
+  'fs:picturesBeside': 'never',
   'export:save': 'operate',
   'export:pdf': 'operate',
   'export:cancel': 'operate',

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { basename, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { IMPORT_EXT } from '@lumivane/ai/library-tools';
 import { mt } from '@lumivane/core/i18n';
+import { picturesBeside } from '../../media/index.ts';
 
 const MAX_FILES = 50;
 const MAX_FILE_BYTES = 300 * 2 ** 20;
@@ -68,4 +69,9 @@ export async function importNeedsConfirm(paths: string[], home: string): Promise
 
 /** As bytes: in base64, a full batch would be longer than a string can be. */
 export const readImports = (paths: string[]) =>
-  Promise.all(paths.map(async (path) => ({ name: basename(path), data: await readFile(path) })));
+  Promise.all(
+    paths.map(async (path) => {
+      const data = await readFile(path);
+      return { name: basename(path), data, pictures: await picturesBeside(path, data) };
+    }),
+  );

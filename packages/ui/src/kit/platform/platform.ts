@@ -1,6 +1,6 @@
 import type { AndroidFilters, WebKitRule } from '@lumivane/core/ad-filters';
 import type { Api } from '@lumivane/core/capabilities';
-import type { FolderListing, PhoneChatRequests, RemoteChatRow, ThemeSource } from '@lumivane/core/channels';
+import type { FileBeside, FolderListing, PhoneChatRequests, RemoteChatRow, ThemeSource } from '@lumivane/core/channels';
 import type { VaultFS } from '@lumivane/core/library';
 import type { MusicBridge } from './music.ts';
 import type { PencilSurface } from './pencil.ts';
@@ -153,6 +153,8 @@ export interface Platform {
   chooseVault: Api['vault']['choose'];
   openFiles: Api['openFiles'];
   copyIn?: Api['copyIn'];
+  /** The pictures that a dropped text shows and that lie in its folder on the computer. */
+  picturesBeside?(file: File): Promise<FileBeside[]>;
   /** Writes a blob to a library path without reading it into the page's memory. */
   writeBlob?(path: string, blob: Blob): Promise<void>;
   onVaultChanged?: Api['onVaultChanged'];

@@ -40,9 +40,13 @@ export async function importSourceFile(set: string, file: ImportFile, folder?: s
     return source;
   }
   if (blob) {
-    const { writeBlob } = platform;
-    if (writeBlob) return vault.addSource(set, name, (target) => writeBlob(target, blob), folder);
-    return vault.importSource(set, name, await blob.bytes(), folder);
+    const { writeBlob, picturesBeside } = platform;
+    const pictures = blob instanceof File && (await picturesBeside?.(blob).catch(() => null));
+    const source = writeBlob
+      ? await vault.addSource(set, name, (target) => writeBlob(target, blob), folder)
+      : await vault.importSource(set, name, await blob.bytes(), folder);
+    if (pictures) await addPictures(vault, source, pictures);
+    return source;
   }
   const { copyIn } = platform;
   if (!path || !copyIn) throw new VaultError(tx('读不到文件：{name}', { name }));

@@ -1,5 +1,6 @@
 import { mt, tx } from '@lumivane/core/i18n';
 import { cleanName, joinPath, type SourceEntry } from '@lumivane/core/library';
+import { type ImportFile, importSourceFile } from '../../../library/cards/index.ts';
 import { isReadable } from '../../../library/sources/index.ts';
 import { type Action, fileStep, partlyDone } from '../file-steps.ts';
 import { type Args, library, setName, setOf } from '../library.ts';
@@ -68,15 +69,15 @@ export async function importSource(args: Args): Promise<string> {
   const set = resolveSetRef(args.set, 'change');
   const folder = folderToFill(set, args.folder);
   await requireInside(joinPath(set, 'sources', folder));
-  const files = requiredList(args.files, 'paths') as { name: string; data: Uint8Array }[];
+  const files = requiredList(args.files, 'paths') as ImportFile[];
   const unreadable = files.map(({ name }) => name).filter((name) => !isReadable(name));
   if (unreadable.length > 0) throw new Error(tx('暂不支持的格式：{name}', { name: listed(unreadable) }));
 
   const imported: SourceEntry[] = [];
   await fileStep(
     tx('导入原文'),
-    files.map(({ name, data }) => async () => {
-      const source = await library().importSource(set, name, data, folder || undefined, true);
+    files.map((file) => async () => {
+      const source = await importSourceFile(set, { ...file, fromAgent: true }, folder || undefined);
       imported.push(source);
       return trashUnchanged(source);
     }),
