@@ -1,4 +1,4 @@
-import { mt } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import type { PhoneDirection, PhoneEl, PhoneStep } from '../native.ts';
 import { inBrackets, nameOf } from './elements.ts';
 import { isNamed, textTarget } from './find.ts';
@@ -13,15 +13,20 @@ export const SCROLL_DIRECTION_TEXT = (): string =>
     'Where the content you want is: down shows what is below (further down a list; newer messages in a chat), up shows what is above (earlier in a list; older chat history). It names the content, not the finger (the finger moves the other way)',
   );
 
-const SIDES: Record<PhoneDirection, string> = { up: '上面', down: '下面', left: '左边', right: '右边' };
-export const sideText = (direction: PhoneDirection = 'down'): string => mt(SIDES[direction], direction);
+const SIDES: Record<PhoneDirection, () => string> = {
+  up: () => tx('上面⟨滚动⟩'),
+  down: () => tx('下面⟨滚动⟩'),
+  left: () => tx('左边⟨滚动⟩'),
+  right: () => tx('右边⟨滚动⟩'),
+};
+export const sideText = (direction: PhoneDirection = 'down'): string => SIDES[direction]();
 
 function objectOf(step: PhoneStep, element: PhoneEl | null | undefined): string {
   const target = textTarget(step);
   if (target) {
     // "Delete" may have found "Delete all".
     const found = element && !isNamed(element, target) ? `: ${inBrackets(nameOf(element))}` : '';
-    return inBrackets(target) + mt('（按字找）', ' (by text)') + found;
+    return inBrackets(target) + tx('（按字找）') + found;
   }
   if (element) return inBrackets(nameOf(element) || `e${element.i}`);
   if (step.at) return `@${step.at.slice(0, 2).map(Math.round).join()}`;
@@ -32,10 +37,10 @@ function conditionsOf({ expect, expect_gone, expect_app, wait_stable }: PhoneSte
   const given = (text?: string) => (typeof text === 'string' ? text.trim() : '');
   const [shows, gone, app] = [given(expect), given(expect_gone), given(expect_app)];
   return [
-    shows && mt(`「${shows}」出现`, `"${shows}" appears`),
-    gone && mt(`「${gone}」消失`, `"${gone}" is gone`),
-    app && mt(`换到「${app}」`, `"${app}" is in front`),
-    wait_stable === true ? mt('界面稳住', 'the UI settles') : '',
+    shows && tx('「{text}」出现', { text: shows }),
+    gone && tx('「{text}」消失', { text: gone }),
+    app && tx('换到「{app}」', { app }),
+    wait_stable === true ? tx('界面稳住') : '',
   ].filter(Boolean);
 }
 
@@ -45,31 +50,27 @@ export function describePhoneStep(step: PhoneStep, element?: PhoneEl | null): st
   const text = (step.text ?? '').slice(0, LONGEST_STEP_TEXT);
   switch (step.action) {
     case 'tap':
-      return mt(`点 ${object}`, `Tap ${object}`);
+      return tx('点 {object}', { object });
     case 'long_press':
-      return mt(`长按 ${object}`, `Long-press ${object}`);
+      return tx('长按 {object}', { object });
     case 'type':
-      return mt(`在 ${object} 里填「${text}」`, `Type "${text}" into ${object}`);
+      return tx('在 {object} 里填「{text}」', { object, text });
     case 'scroll': {
       const side = sideText(step.direction);
-      return mt(
-        `滚动${object ? ` ${object}` : '整屏'}（看${side}的）`,
-        `Scroll ${object || 'the screen'} (to see what is ${side})`,
-      );
+      return object ? tx('滚动 {object}（看{side}的）', { object, side }) : tx('滚动整屏（看{side}的）', { side });
     }
     case 'swipe': {
       const [from, to] = [step.from?.join() ?? '', step.to?.join() ?? ''];
-      return mt(`从 ${from} 滑到 ${to}`, `Swipe from ${from} to ${to}`);
+      return tx('从 {from} 滑到 {to}', { from, to });
     }
     case 'back':
-      return mt('返回', 'Back');
+      return tx('返回');
     case 'enter':
-      return mt('按回车', 'Press Enter');
+      return tx('按回车');
     case 'wait': {
       const conditions = conditionsOf(step);
-      if (step.ms !== undefined || conditions.length === 0)
-        return mt(`等 ${step.ms ?? 1000} 毫秒`, `Wait ${step.ms ?? 1000} ms`);
-      return mt('等到', 'Wait until ') + conditions.join(mt('、', ', '));
+      if (step.ms !== undefined || conditions.length === 0) return tx('等 {ms} 毫秒', { ms: step.ms ?? 1000 });
+      return tx('等到{conditions}', { conditions: conditions.join(tx('、')) });
     }
   }
 }
