@@ -104,8 +104,10 @@ async function reloadItems(vault: Vault, refs: readonly ItemRef[], mapsRead?: ()
 
 async function reloadSet(vault: Vault, set: string): Promise<void> {
   const meta = await readSetMeta(vault, set);
-  if (meta) await loadSet(vault, set, meta);
-  else await dropIfGone(vault, set);
+  if (!meta) return dropIfGone(vault, set);
+  const before = JSON.stringify(vault.sets.get(set));
+  await loadSet(vault, set, meta);
+  if (JSON.stringify(vault.sets.get(set)) !== before) vault.touch(set);
 }
 
 async function dropIfGone(vault: Vault, set: string): Promise<void> {

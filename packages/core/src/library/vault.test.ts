@@ -47,6 +47,15 @@ test('the hidden files that some disks get beside each file are no cards or maps
   expect((await openAgain()).unreadable.size).toBe(0);
 });
 
+test('views hear of a set that another device has renamed, also when its whole folder is told of', async () => {
+  const other = await openAgain();
+  await fs.writeText('Reading/.set.json', JSON.stringify({ ...vault.sets.get('Reading')?.meta, name: 'Kyoto' }));
+  const told = vi.fn(() => other.sets.get('Reading')?.meta.name);
+  other.subscribe(told);
+  await other.reloadPaths(['Reading/.set.json', 'Reading']);
+  expect(told).toHaveReturnedWith('Kyoto');
+});
+
 describe('edits', () => {
   test('of one passage of typing are one step, unless another stands between them', async () => {
     const card = cardKey(await vault.edit('Add', hangUp('a')));
