@@ -70,6 +70,10 @@ export function installFontLoader(): void {
   installed = true;
   let texts: Texts = new Map();
   let scheduled = false;
+  /** What is too far from the view to be laid out. Asking for its style would take long, and it may never be seen. */
+  const farAway = new WeakSet<Element>();
+  const isFarAway = (element: Element | null): boolean =>
+    element !== null && (farAway.has(element) || isFarAway(element.parentElement));
 
   const collectText = (node: Node) => {
     const { parentElement, textContent } = node;
@@ -87,9 +91,9 @@ export function installFontLoader(): void {
     scheduled = true;
     setTimeout(() => {
       scheduled = false;
-      const collected = texts;
+      const collected = [...texts].filter(([element]) => !isFarAway(element));
       texts = new Map();
-      loadFallbackGlyphs(collected);
+      loadFallbackGlyphs(new Map(collected));
     }, PAUSE);
   };
 
@@ -100,6 +104,19 @@ export function installFontLoader(): void {
     }
     schedule();
   }).observe(document.body, { childList: true, subtree: true, characterData: true });
+
+  document.addEventListener(
+    'contentvisibilityautostatechange',
+    (event) => {
+      const { target, skipped } = event as ContentVisibilityAutoStateChangeEvent;
+      if (skipped) farAway.add(target as Element);
+      else if (farAway.delete(target as Element)) {
+        collect(target as Element);
+        schedule();
+      }
+    },
+    true,
+  );
 
   const fonts = () => {
     const style = getComputedStyle(document.documentElement);

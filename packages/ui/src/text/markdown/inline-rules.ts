@@ -45,13 +45,31 @@ const urlBeforeAsianMark = new RegExp(`(?:://|www\\.)[^\\s<]*[${asianMarks}]`, '
 /** An address in running text ends before Chinese punctuation. */
 const endingUrl = (rule: RegExp): RegExp => new RegExp(rule.source.replace('[^\\s<]*', `[^\\s<${asianMarks}]*`), 'u');
 
-/** Splits a markdown text into tokens, with rules that suit Chinese texts. */
-export function lexMarkdown(text: string, options?: MarkedOptions): Token[] {
+/** The rules for the words of a text, made from the usual ones. */
+type RulesOfText = (usual: InlineRules) => InlineRules;
+
+/** The rules that suit Chinese texts, where it is one. */
+export function rulesFor(text: string): RulesOfText {
+  if (!/[^\0-\u2000]/.test(text)) return (usual) => usual;
+  const endsUrls = urlBeforeAsianMark.test(text);
+  return (usual) => ({ ...usual, ...asianRules, ...(endsUrls && { url: endingUrl(usual.url) }) });
+}
+
+export type Links = Lexer['tokens']['links'];
+
+/** What a part of a text has to know of the whole. */
+export interface WholeText {
+  rules: RulesOfText;
+  /** The addresses of its reference links. */
+  links: Links;
+}
+
+/** Splits a markdown text into tokens. */
+export function lexMarkdown(text: string, options: MarkedOptions & { whole?: WholeText } = {}): Token[] {
+  const { rules, links } = options.whole ?? { rules: rulesFor(text) };
   const lexer = new Lexer(options);
-  const rules = lexer.tokenizer.rules;
-  if (/[^\0-\u2000]/.test(text)) {
-    rules.inline = { ...rules.inline, ...asianRules };
-    if (urlBeforeAsianMark.test(text)) rules.inline.url = endingUrl(rules.inline.url);
-  }
+  const own = lexer.tokenizer.rules;
+  own.inline = rules(own.inline);
+  Object.assign(lexer.tokens.links, links);
   return lexer.lex(text);
 }

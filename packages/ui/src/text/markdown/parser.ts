@@ -5,7 +5,7 @@ import { diagramContainer } from './diagram-html.ts';
 import { decodeEntities, escapeAroundEntities } from './html.ts';
 import { imageHtml } from './image-html.ts';
 import { inlineExtensions, inlinePass } from './inline-passes.ts';
-import { lexMarkdown } from './inline-rules.ts';
+import { type Links, lexMarkdown, type WholeText } from './inline-rules.ts';
 import { svgBlockExtension, svgImageHtml } from './svg/index.ts';
 import { keepUnknownTags } from './unknown-tags.ts';
 
@@ -68,15 +68,19 @@ function passInside(token: Token, pass: (tokens: Token[]) => Token[]): void {
 
 const inlineParents = new Set(['paragraph', 'heading', 'text', 'strong', 'em', 'del', 'link']);
 
-/** The HTML of a markdown text, not yet cleaned. With `breaks` every line end counts. */
-export function parseMarkdown(text: string, breaks: boolean): string {
+/** The HTML of a markdown text, or of a part of the `whole`, not yet cleaned. With `breaks` every line end counts. */
+export function parseMarkdown(text: string, breaks: boolean, whole?: WholeText): string {
   const pass = inlinePass(text);
-  return marked.parse(text, {
-    async: false,
-    breaks,
-    walkTokens: pass && ((token: Token) => passInside(token, pass)),
-  });
+  const options = { breaks, whole, walkTokens: pass && ((token: Token) => passInside(token, pass)) };
+  return marked.parse(text, { ...options, async: false });
 }
 
 /** The top-level blocks of a markdown text, what is inside them unread. */
 export const lexBlocks = (text: string): Token[] => new Lexer(marked.defaults).blockTokens(text);
+
+/** The addresses that a markdown text gives for reference links. */
+export function linksOf(text: string): Links {
+  const lexer = new Lexer(marked.defaults);
+  lexer.blockTokens(text);
+  return lexer.tokens.links;
+}

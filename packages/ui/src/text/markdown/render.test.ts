@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, test } from 'vitest';
 import { loadTypesetter } from '../../kit/typeset/index.ts';
-import { mdToHtml } from './index.ts';
+import { mdToHtml, mdToHtmlParts } from './index.ts';
 
 beforeAll(async () => void (await loadTypesetter()));
 
@@ -134,5 +134,38 @@ describe('in conversations', () => {
     expect(page.querySelector<HTMLElement>('.md-orig')?.dataset.path).toBe('one.png');
     expect(page.querySelector('.md-gallery')?.children).toHaveLength(2);
     expect(page.querySelector<HTMLElement>('p:last-of-type .md-video')?.dataset.video).toBe('v/film.webm');
+  });
+});
+
+describe('a long text in parts', () => {
+  const blocks = [
+    'Words with [a link][one], ==a mark==, “**字**”后 and $x_1$.\nMore [two].',
+    '## Heading\nwith words below',
+    '- item\n\n  its second paragraph\n- [ ] task [one]\n\n1. first\n\n$$a$$\n\n2. second',
+    '```js\ncode\n\n[one]: inside\n\nText in it\n```',
+    '- ```\n  open in its item\n\nWords after it',
+    '| a | b |\n| --- | --- |\n| `x` | [two] |',
+    '> quoted\ngoing on\n\n> [!note] Title\n> [one]',
+    '<div>\n\nInside [^1]\n\n</div>',
+    '<!-- hidden\n\nText -->',
+    '    indented\n\n    code',
+    '[^1]: A note with words\n\n[two]: /late "T"',
+    '　　缩进的段落',
+    '$$\na\n\n+b\n$$',
+  ];
+  const textOf = (html: string) =>
+    new DOMParser().parseFromString(`<body>${html}</body>`, 'text/html').body.textContent;
+
+  test('says the same, character for character', () => {
+    // Each block stands before and after every other.
+    const all = blocks.flatMap((one) => blocks.flatMap((other) => [one, other]));
+    const text = `${all.join('\n\n')}\n\n[one]:\n  <https://example.org/last>`;
+    const whole = mdToHtml(text);
+    for (const size of [200, 333, 1000]) {
+      const parts = [...mdToHtmlParts(text, false, size)].filter(Boolean);
+      expect(parts.length).toBeGreaterThan(10);
+      expect(parts.map(textOf).join('')).toBe(textOf(whole));
+      expect(parts.join('')).toContain('href="https://example.org/last"');
+    }
   });
 });

@@ -5,9 +5,11 @@ import { cleanHtml } from './clean.ts';
 import { unfinishedDiagram } from './diagram-html.ts';
 import { cutFormulas, type Formula, fillPlaceholders, findFormulas } from './formulas.ts';
 import { iconHtml, isIconName } from './icons.ts';
+import { rulesFor, type WholeText } from './inline-rules.ts';
 import { withPlainLineEnds } from './line-ends.ts';
 import { indentListMath } from './list-formulas.ts';
 import { parseMarkdown } from './parser.ts';
+import { cutIntoParts } from './parts.ts';
 import { propertiesLength } from './properties.ts';
 
 export interface MarkdownOptions {
@@ -21,9 +23,26 @@ const codeOrPlaceholder = /<code[ >][\s\S]*?<\/code>|MATHPH(\d+)X/g;
 /** For texts that write the placeholders themselves, perhaps where they would end up in a tag. */
 const codeTagOrPlaceholder = /<code[ >][\s\S]*?<\/code>|<[^>"]*(?:"[^"]*"[^>"]*)*>|MATHPH(\d+)X/g;
 
+/** A text with a placeholder for each of its formulas, ready for the parser. */
+interface Prepared {
+  source: string;
+  formulas: readonly Formula[];
+  /** Finds the placeholders that stand for formulas, and the code that may hold some. */
+  placeholders: RegExp;
+}
+
+function prepare(text: string): Prepared {
+  const formulas = findFormulas(text);
+  return {
+    source: indentListMath(cutFormulas(text, formulas)),
+    formulas,
+    placeholders: text.includes('MATHPH') ? codeTagOrPlaceholder : codeOrPlaceholder,
+  };
+}
+
 /** Puts the formulas where their placeholders are; code gets their source back. */
-const fillFormulas = (html: string, text: string, formulas: readonly Formula[]): string =>
-  html.replace(text.includes('MATHPH') ? codeTagOrPlaceholder : codeOrPlaceholder, (found, index) => {
+const fillFormulas = (html: string, { formulas, placeholders }: Prepared): string =>
+  html.replace(placeholders, (found, index) => {
     if (found.startsWith('<code')) {
       return fillPlaceholders(found, (at) => formulas[at] && escapeHtml(formulas[at].source));
     }
@@ -35,21 +54,41 @@ const fillFormulas = (html: string, text: string, formulas: readonly Formula[]):
 const fillIcons = (html: string): string =>
   html.replace(/<i [^>]*data-icon="([a-z]+)"[^>]*><\/i>/g, (_, name) => (isIconName(name) ? iconHtml(name) : ''));
 
-/** The HTML of a markdown text, safe to insert. Images wait with their address in `data-src`. */
-export function mdToHtml(written: string, { chat = false, breaks = chat }: MarkdownOptions = {}): string {
-  const lines = withPlainLineEnds(written);
-  const text = chat ? lines : lines.slice(propertiesLength(lines));
-  const formulas = findFormulas(text);
-  const parsed = parseMarkdown(indentListMath(cutFormulas(text, formulas)), breaks);
+/** The finished HTML of what the parser made of a text or a part of it. */
+function finish(parsed: string, prepared: Prepared): string {
   const clean = cleanHtml(parsed, (value, isAddress) =>
     fillPlaceholders(value, (index) => {
-      const source = formulas[index]?.source;
+      const source = prepared.formulas[index]?.source;
       return isAddress ? source?.replace(/\\([!-/:-@[-`{-~])/g, '$1') : source;
     }),
   );
   let html = fillIcons(clean);
-  if (html.includes('MATHPH')) html = fillFormulas(html, text, formulas);
+  if (html.includes('MATHPH')) html = fillFormulas(html, prepared);
+  return html.replace(/<li>(?=(?:<p>)?\s*<input )/g, '<li class="md-task">');
+}
+
+/** The HTML of a markdown text, safe to insert. Images wait with their address in `data-src`. */
+export function mdToHtml(written: string, { chat = false, breaks = chat }: MarkdownOptions = {}): string {
+  const lines = withPlainLineEnds(written);
+  const text = chat ? lines : lines.slice(propertiesLength(lines));
+  const prepared = prepare(text);
+  let html = finish(parseMarkdown(prepared.source, breaks), prepared);
   if (text.endsWith(unfinishedDiagram)) html = html.replace(/ mmd-busy(?![\s\S]* mmd-busy)/, '');
-  html = html.replace(/<li>(?=(?:<p>)?\s*<input )/g, '<li class="md-task">');
   return chat ? linkChatFiles(decorateChatHtml(html)) : html;
+}
+
+/**
+ * The same HTML in parts, for a text so long that its reader should pause in between. The first ones are empty, since
+ * links may need what stands at the text's end.
+ */
+export function* mdToHtmlParts(written: string, breaks = false, size?: number): Generator<string, void> {
+  const lines = withPlainLineEnds(written);
+  const prepared = prepare(lines.slice(propertiesLength(lines)));
+  const whole: WholeText = { rules: rulesFor(prepared.source), links: {} };
+  const parts: string[] = [];
+  for (const part of cutIntoParts(prepared.source, whole.links, size)) {
+    parts.push(part);
+    yield '';
+  }
+  for (const part of parts) yield finish(parseMarkdown(part, breaks, whole), prepared);
 }

@@ -1,6 +1,7 @@
 import type { Message } from '@lumivane/ai/messages';
 import type { ChatPart } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { nextTurn } from '../../../kit/platform/index.ts';
 import { pickFields, SAVED_FIELDS } from './fields.ts';
 import { defaultPerm } from './preferences.ts';
 import { isRecord, mendChat } from './shape.ts';
@@ -63,12 +64,7 @@ export async function encodeList(list: readonly (ChatMessage | Message)[]): Prom
   const encoder = new TextEncoder();
   let sliceEnd = performance.now() + SLICE_TIME;
   async function pause(): Promise<void> {
-    await new Promise((resolve) => {
-      // Unlike a timer, a message is not held back in a hidden window.
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = () => resolve(port1.close());
-      port2.postMessage(null);
-    });
+    await nextTurn();
     sliceEnd = performance.now() + SLICE_TIME;
   }
   const parts: Uint8Array[] = [];

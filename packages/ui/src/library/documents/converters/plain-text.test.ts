@@ -1,10 +1,7 @@
 import { expect, it } from 'vitest';
 import { plainTextToHtml } from './plain-text.ts';
 
-const blocks = (text: string) =>
-  plainTextToHtml(text)
-    .replace(/^<div class="plain-text">|<\/div>$/g, '')
-    .split('\n');
+const blocks = (text: string) => [...plainTextToHtml(text)].join('').split('\n');
 /** A text of 100 lines, of which so many are blank. */
 const lines = (blank: number) =>
   Array.from({ length: 100 }, (_, at) => (at > 0 && at <= blank * 2 && at % 2 ? '' : 'a'));

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { decodeText } from '@lumivane/core/text';
 import { escapeHtml } from '../../../kit/typeset/index.ts';
-import { docFromHtml } from '../sections/from-html.ts';
+import { docFromParts } from '../sections/from-html.ts';
 import type { SourceDoc } from '../sections/source-doc.ts';
 
 /** Longer lines are sentences, whatever they begin with. */
@@ -12,30 +12,42 @@ const HEADING =
 /** In a text with fewer blank lines, one in so many, every line is a paragraph. */
 const LINES_FOR_BLANK = 20;
 
+const PART = 60_000;
+
 const isHeading = (line: string): boolean => line.length <= LONGEST_HEADING && HEADING.test(line);
 
-/** A plain text as HTML: its paragraphs, and the headings of its chapters. */
-export function plainTextToHtml(text: string): string {
+function* blocksOf(text: string): Generator<string, void> {
   const lines = text.replace(/\r\n?/g, '\n').split('\n');
   const compact = lines.filter((line) => line.trim() === '').length < lines.length / LINES_FOR_BLANK;
-  const blocks: string[] = [];
   let paragraph: string[] = [];
   const end = () => {
     const written = escapeHtml(paragraph.join('\n').trim()).replaceAll('\n', '<br>');
-    if (written) blocks.push(`<p>${written}</p>`);
     paragraph = [];
+    return written ? [`<p>${written}</p>`] : [];
   };
   for (const line of lines) {
     const trimmed = line.trim();
     if (isHeading(trimmed)) {
-      end();
-      blocks.push(`<h2>${escapeHtml(trimmed)}</h2>`);
+      yield* end();
+      yield `<h2>${escapeHtml(trimmed)}</h2>`;
     } else if (trimmed) paragraph.push(line);
-    if (!trimmed || compact) end();
+    if (!trimmed || compact) yield* end();
   }
-  end();
-  return `<div class="plain-text">${blocks.join('\n') || `<p>${escapeHtml(tx('（空文件）'))}</p>`}</div>`;
+  yield* end();
 }
 
-export const convert = (bytes: Uint8Array, name: string): SourceDoc =>
-  docFromHtml(plainTextToHtml(decodeText(bytes)), 'md', name);
+/** A plain text as HTML, its paragraphs and the headings of its chapters, in parts of about `PART` characters. */
+export function* plainTextToHtml(text: string): Generator<string, void> {
+  let part = '';
+  for (const block of blocksOf(text)) {
+    if (part.length > PART) {
+      yield `${part}\n`;
+      part = '';
+    }
+    part += part ? `\n${block}` : block;
+  }
+  yield part || `<p>${escapeHtml(tx('（空文件）'))}</p>`;
+}
+
+export const convert = (bytes: Uint8Array, name: string): Promise<SourceDoc> =>
+  docFromParts(plainTextToHtml(decodeText(bytes)), name);

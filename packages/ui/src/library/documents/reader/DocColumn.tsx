@@ -52,6 +52,16 @@ export function DocColumn() {
   );
 }
 
+/** Milliseconds between two looks at a text that is still being put into the page. */
+const GROWING = 400;
+
+/** Whether a change only adds to the end of the text, or of a section. */
+const isAddition = ({ type, target, removedNodes, nextSibling }: MutationRecord): boolean =>
+  type === 'childList' &&
+  removedNodes.length === 0 &&
+  nextSibling === null &&
+  (target as Element).matches('.doc-inner, .doc-section');
+
 /** Shows the document, and has what depends on its text follow every change of it. */
 function useText(reading: DocReading): void {
   const doc = useDocState((state) => state.doc);
@@ -59,19 +69,31 @@ function useText(reading: DocReading): void {
   useLayoutEffect(() => {
     const root = reading.text.current;
     if (!root || !doc) return;
-    const changed = () => {
-      reading.texts.clear();
+    let waiting: ReturnType<typeof setTimeout> | undefined;
+    const tell = () => {
+      clearTimeout(waiting);
+      waiting = undefined;
       reading.store.setState(({ texts }) => ({ texts: texts + 1 }));
     };
-    const { reach, ready, letGo } = showDocument(root, doc, reading.set, held ? onHeld : undefined);
-    Object.assign(reading, { reach, ready });
-    changed();
+    const changed = (records: MutationRecord[]) => {
+      if (records.every(isAddition)) {
+        waiting ??= setTimeout(tell, GROWING);
+        return;
+      }
+      reading.texts.clear();
+      tell();
+    };
+    const { letGo, ...shown } = showDocument(root, doc, reading.set, held ? onHeld : undefined);
+    Object.assign(reading, shown);
+    reading.texts.clear();
+    tell();
     restorePlace(reading);
     lookAround(reading);
     const watching = new MutationObserver(changed);
     watching.observe(root, { childList: true, characterData: true, subtree: true });
     return () => {
       watching.disconnect();
+      clearTimeout(waiting);
       letGo();
     };
   }, [reading, doc, held, onHeld]);

@@ -38,10 +38,10 @@ function makeChunk(nodes: ChildNode[]): void {
   chunk.append(...nodes);
 }
 
-/** Divides a long text into pieces that the browser lays out only when they come near the view. */
-export function divideLongSection(section: Element): void {
+/** Divides a long text, or a part of one, into pieces that the browser lays out only when they come near the view. */
+export function divideLongSection(section: Element, isPart = false): void {
   divideTables(section);
-  if (section.textContent.length < LONG) return;
+  if (!isPart && section.textContent.length < LONG) return;
   const pieces: ChildNode[][] = [];
   let length = CHUNK;
   for (const node of frameOf(section).childNodes) {

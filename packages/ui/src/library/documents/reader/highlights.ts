@@ -51,7 +51,8 @@ export function useHighlights(): void {
           if (image) undo.push(markImage(image, colour, card));
           continue;
         }
-        const place = text && findAnchor(text, anchor);
+        if (!text || (anchor.end > text.length && !reading.isWhole(section))) continue;
+        const place = findAnchor(text, anchor);
         if (!place) continue;
         const range = text.range(place.start, place.end);
         ranges.push(range);

@@ -69,6 +69,8 @@ export interface DocReading {
   readonly texts: Map<number, SectionText>;
   /** Has a section shown that the page has not come to yet. */
   reach(section: number): void;
+  /** Whether all of a section is in the page; the rest of a long one follows. */
+  isWhole(section: number): boolean;
   /** Places in the text hold from then on: formulas that are still to be set count among its characters. */
   ready: Promise<void>;
   /** What is searched for, or is to be once the text is ready. */
@@ -103,6 +105,7 @@ export function createReading(set: string, path: string, pane: string | undefine
     text: createRef(),
     texts: new Map(),
     reach() {},
+    isWhole: () => true,
     ready: Promise.resolve(),
     highlights: [],
     place: null,
@@ -116,6 +119,7 @@ export const sectionElement = ({ text }: DocReading, section: number): HTMLEleme
 
 export function sectionText(reading: DocReading, section: number): SectionText | null {
   const known = reading.texts.get(section);
+  known?.grow();
   if (known) return known;
   const element = sectionElement(reading, section);
   if (!element) return null;

@@ -1,7 +1,8 @@
 import { fillFormulas } from '../../../kit/typeset/index.ts';
-import { connectMarkdown } from '../../../text/markdown/index.ts';
+import { answerClicks, drawDiagrams, dressMarkdown } from '../../../text/markdown/index.ts';
 import type { DocSection, SourceDoc } from '../sections/source-doc.ts';
 import { holdWebPictures } from '../sections/web-pictures.ts';
+import { isBlock } from '../text/blocks.ts';
 import { divideLongSection } from './chunks.ts';
 
 /** Links have no address, so that no click can leave the page; the keyboard and a screen reader know them all the same. */
@@ -26,28 +27,32 @@ function findPicture(image: HTMLImageElement): void {
   image.addEventListener('load', found, { once: true });
 }
 
-/** A copy of a section, ready to be put into the page. */
-function copyOf({ el }: DocSection, onHeld?: () => void): HTMLElement {
-  // A first copy in the section's own document, where nothing loads.
-  const own = onHeld ? (el.cloneNode(true) as HTMLElement) : el;
-  if (onHeld && holdWebPictures(own)) onHeld();
-  const section = document.importNode(own, true);
+/** Copies of some neighbours in a section, ready to be put into the page. */
+function copyOf({ el }: DocSection, nodes: readonly Node[], set: string, onHeld?: () => void): HTMLElement {
+  // In the section's own document at first, where nothing loads.
+  const copy = el.ownerDocument.createElement('div');
+  for (const node of nodes) copy.append(node.cloneNode(true));
+  if (onHeld && holdWebPictures(copy)) onHeld();
+  document.adoptNode(copy);
   // Before it is in the page, which would lay out the whole first.
-  divideLongSection(section);
-  for (const image of section.querySelectorAll('img')) {
+  divideLongSection(copy, nodes.length < el.childNodes.length);
+  for (const image of copy.querySelectorAll('img')) {
     image.decoding = 'async';
     image.draggable = false;
     // Whoever keeps a picture need not know who reads the text.
     image.referrerPolicy = 'no-referrer';
     if (image.dataset.rel !== undefined) findPicture(image);
   }
-  nameLinks(section);
-  return section;
+  nameLinks(copy);
+  dressMarkdown(copy, { set });
+  return copy;
 }
 
 /** How many sections are shown before the first frame, and behind one that is asked for, so that it can be scrolled to. */
 const FIRST = 3;
 const BEHIND = 6;
+/** About how many characters of a section are put into the page together. */
+const PART = 100_000;
 /** So many characters fill the view, and the first frame waits for no further section. */
 const VIEW_FULL = 10_000;
 /** Milliseconds: the wait for the first frame, and the longest stretch of adding sections. */
@@ -57,6 +62,8 @@ const SLICE = 12;
 export interface ShownDocument {
   /** Has a section shown now, with all before it. */
   reach(section: number): void;
+  /** Whether all of a section is in the page. */
+  isWhole(section: number): boolean;
   /** Until then the text of some sections may still change. */
   ready: Promise<void>;
   letGo(): void;
@@ -75,14 +82,34 @@ export function showDocument(
   root.replaceChildren();
   let isGone = false;
   const connections: (() => void)[] = [];
+  /** What of the last section in the page comes next. */
+  let next: Node | null = null;
+  const isShownUpTo = (count: number) => !next && root.childElementCount >= Math.min(count, sections.length);
+  const showNext = () => {
+    if (!next) {
+      const { el } = sections[root.childElementCount]!;
+      connections.push(answerClicks(root.appendChild(document.importNode(el, false)), { set }));
+      next = el.firstChild;
+    }
+    const nodes: Node[] = [];
+    // What is in a line with its neighbours can't be parted from them.
+    for (let length = 0; next && (length < PART || !isBlock(next)); next = next.nextSibling) {
+      nodes.push(next);
+      length += next.textContent?.length ?? 0;
+    }
+    const place = root.lastElementChild!;
+    const copy = copyOf(sections[root.childElementCount - 1]!, nodes, set, onHeld);
+    const hasDiagrams = copy.querySelector('.md-mmd') !== null;
+    place.append(...copy.childNodes);
+    if (hasDiagrams) drawDiagrams(place);
+  };
   const showUpTo = (count: number) => {
-    for (const section of sections.slice(root.childElementCount, count))
-      connections.push(connectMarkdown(root.appendChild(copyOf(section, onHeld)), { set }));
+    while (!isShownUpTo(count)) showNext();
   };
   const showMore = () => {
     const end = performance.now() + SLICE;
-    while (root.childElementCount < sections.length && performance.now() < end) showUpTo(root.childElementCount + 1);
-    if (root.childElementCount < sections.length) timer = setTimeout(showMore);
+    while (!isShownUpTo(sections.length) && performance.now() < end) showNext();
+    if (!isShownUpTo(sections.length)) timer = setTimeout(showMore);
   };
   /** Sections that somebody asked for before the typesetter was there keep their finished text from now on. */
   const fillEarly = () => Promise.all(sections.slice(0, root.childElementCount).map(({ el }) => fillFormulas(el)));
@@ -97,10 +124,11 @@ export function showDocument(
     if (!isGone) showMore();
   };
   const first = readyRest ? 1 : FIRST;
-  for (let count = 1; count <= first && root.textContent.length < VIEW_FULL; count++) showUpTo(count);
+  while (!isShownUpTo(first) && root.textContent.length < VIEW_FULL) showNext();
   let timer = setTimeout(showRest, PAUSE);
   return {
     reach: (section) => showUpTo(section + 1 + BEHIND),
+    isWhole: (section) => section < root.childElementCount - (next ? 1 : 0),
     ready: ready.promise,
     letGo() {
       isGone = true;

@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
-import { headingName } from '../../../text/markdown/index.ts';
+import { nextTurn } from '../../../kit/platform/index.ts';
+import { headingName, isPlainHtml } from '../../../text/markdown/index.ts';
 import { cleanTree } from './clean.ts';
 import { markCodeBlocks } from './code-blocks.ts';
 import { contentsOf } from './contents.ts';
@@ -50,12 +51,16 @@ function writeTicks(body: HTMLElement): void {
   }
 }
 
-function renderedText(body: HTMLElement): void {
+/** What the renderer or a converter of ours made. In plain text there is nothing to clean, which would take longer than all else. */
+function renderedText(html: string): HTMLElement {
+  const { body } = new DOMParser().parseFromString(`<body>${html}</body>`, 'text/html');
+  writeTicks(body);
   setPictures(body);
   markCodeBlocks(body);
   for (const link of body.querySelectorAll<HTMLElement>('.wikilink[data-target]'))
     link.dataset.wiki = link.dataset.target;
-  cleanTree(body);
+  if (!isPlainHtml(html)) cleanTree(body);
+  return body;
 }
 
 /** Links to headings name them by their text. */
@@ -77,28 +82,52 @@ function linkHeadings(body: HTMLElement): void {
 
 /** A piece of what a converter of ours made, cleaned as in a document, for a view that shows it by itself. */
 export function cleanedText(html: string): HTMLElement {
-  const { body } = new DOMParser().parseFromString(`<body>${html}</body>`, 'text/html');
-  writeTicks(body);
-  renderedText(body);
+  const body = renderedText(html);
   for (const link of body.querySelectorAll('a')) setLink(link, () => null);
   return body;
 }
 
 const withoutExtension = (name: string): string => name.replace(/(?!^)\.[^.]*$/, '');
 
+function docOf(body: HTMLElement, title: string, isSavedPage = false): SourceDoc {
+  if (!body.textContent.trim() && !body.querySelector('img')) body.textContent = tx('（读不到文字）');
+  const toc = contentsOf(body, 0);
+  if (!isSavedPage) linkHeadings(body);
+  return { sections: [{ title, el: makeDocSection(0, body) }], toc, dispose() {} };
+}
+
 /**
  * A document of one section: from the whole of an HTML source (`html`), or from the body that the markdown renderer or a
  * converter of ours made (`md`), which keeps its classes.
  */
 export function docFromHtml(text: string, kind: 'html' | 'md', name: string): SourceDoc {
-  const parsed = new DOMParser().parseFromString(kind === 'md' ? `<body>${text}</body>` : text, 'text/html');
-  const { body } = parsed;
-  const title = (kind === 'html' && parsed.title) || withoutExtension(name);
+  if (kind === 'md') return docOf(renderedText(text), withoutExtension(name));
+  const { title, body } = new DOMParser().parseFromString(text, 'text/html');
   writeTicks(body);
-  if (kind === 'html') savedPage(body);
-  else renderedText(body);
-  if (!body.textContent.trim() && !body.querySelector('img')) body.textContent = tx('（读不到文字）');
-  const toc = contentsOf(body, 0);
-  if (kind === 'md') linkHeadings(body);
-  return { sections: [{ title, el: makeDocSection(0, body) }], toc, dispose() {} };
+  savedPage(body);
+  return docOf(body, title || withoutExtension(name), true);
+}
+
+/** Milliseconds for which the window may be kept waiting while a text is read. */
+const SLICE = 12;
+
+/** The same (`md`) from parts that are made one after another, while the window goes on answering. `finish` works on each. */
+export async function docFromParts(
+  parts: Iterable<string>,
+  name: string,
+  finish?: (part: HTMLElement) => Promise<unknown>,
+): Promise<SourceDoc> {
+  const { body } = new DOMParser().parseFromString('', 'text/html');
+  let sliceEnd = performance.now() + SLICE;
+  for (const html of parts) {
+    if (html) {
+      const part = renderedText(html);
+      await finish?.(part);
+      body.append(...part.childNodes);
+    }
+    if (performance.now() < sliceEnd) continue;
+    await nextTurn();
+    sliceEnd = performance.now() + SLICE;
+  }
+  return docOf(body, withoutExtension(name));
 }

@@ -91,6 +91,7 @@ export function makeDocSection(index: number, body?: HTMLElement | null): HTMLEl
   const section = (body?.ownerDocument ?? document).createElement('section');
   section.className = 'doc-section md';
   section.dataset.section = String(index);
-  if (body) section.append(...body.childNodes);
+  // A long text has too many for one call.
+  while (body?.firstChild) section.append(body.firstChild);
   return section;
 }

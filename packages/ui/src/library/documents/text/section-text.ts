@@ -3,9 +3,12 @@ import { lastWhere } from './last-where.ts';
 /** What the page writes into a shown section: it does not count, since places are stored for the converted text. */
 const ADDED = '.md-mmd summary, .md-mmd-err';
 
-/** The text of a section as it is shown, with the way between offsets and places in it. */
+/**
+ * The text of a section as it is shown, with the way between offsets and places in it. After any change but an addition at
+ * the end, it has to be made anew.
+ */
 export class SectionText {
-  readonly length: number;
+  length = 0;
   readonly #section: Element;
   readonly #nodes: Text[] = [];
   readonly #starts: number[] = [];
@@ -13,16 +16,23 @@ export class SectionText {
 
   constructor(section: Element) {
     this.#section = section;
-    const added = section.querySelector(ADDED) !== null;
-    const walker = document.createTreeWalker(section, NodeFilter.SHOW_TEXT);
-    let length = 0;
-    for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
+    this.grow();
+  }
+
+  /** Takes in what was added at the section's end. */
+  grow(): void {
+    const walker = document.createTreeWalker(this.#section, NodeFilter.SHOW_TEXT);
+    walker.currentNode = this.#nodes.at(-1) ?? this.#section;
+    let node = walker.nextNode() as Text | null;
+    if (!node) return;
+    this.#text = undefined;
+    const added = this.#section.querySelector(ADDED) !== null;
+    for (; node; node = walker.nextNode() as Text | null) {
       if (added && node.parentElement?.closest(ADDED)) continue;
       this.#nodes.push(node);
-      this.#starts.push(length);
-      length += node.length;
+      this.#starts.push(this.length);
+      this.length += node.length;
     }
-    this.length = length;
   }
 
   toString(): string {

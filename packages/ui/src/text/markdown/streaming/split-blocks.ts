@@ -2,8 +2,8 @@ import type { Token, Tokens } from 'marked';
 import { cutFormulas, fillPlaceholders, findFormulas } from '../formulas.ts';
 import { withPlainLineEnds } from '../line-ends.ts';
 import { indentListMath } from '../list-formulas.ts';
+import { joinOpenMarkup } from '../open-markup.ts';
 import { lexBlocks } from '../parser.ts';
-import { joinOpenMarkup } from './open-markup.ts';
 
 export interface StreamState {
   /** The whole text so far, its lines ended by line feeds. */

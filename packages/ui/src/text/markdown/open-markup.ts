@@ -1,5 +1,5 @@
 import type { Token } from 'marked';
-import { codeRanges } from '../code-ranges.ts';
+import { codeRanges } from './code-ranges.ts';
 
 /** Elements that go on over empty lines until they are closed. Others end by themselves or are no markup here. */
 const lasting =
