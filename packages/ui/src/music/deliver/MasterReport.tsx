@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { decimalText, tx } from '@lumivane/core/i18n';
 import { DELIVERY_PRESETS } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { TriangleAlert } from 'lucide-react';
@@ -57,7 +57,7 @@ export function DiffusionTag({ project, d: given }: { project: ProjectClient; d?
 }
 
 const level = (value: number | undefined, unit: string) =>
-  value === undefined ? tx('没有声音') : `${value.toFixed(1)} ${unit}`;
+  value === undefined ? tx('没有声音') : `${decimalText(value, 1, { exact: true })} ${unit}`;
 
 function Checks({ report }: { report: DeliveryReport }) {
   const { settings } = useDeliverView();
@@ -74,7 +74,9 @@ function Checks({ report }: { report: DeliveryReport }) {
       loudness !== undefined &&
       !report.heldBy &&
       Math.abs(loudness - target) > 1 &&
-      tx('离响度目标差 {n} LU；要调到目标，选“静态增益”。', { n: Math.abs(loudness - target).toFixed(1) }),
+      tx('离响度目标差 {n} LU；要调到目标，选“静态增益”。', {
+        n: decimalText(Math.abs(loudness - target), 1, { exact: true }),
+      }),
   ].filter((one): one is string => typeof one === 'string');
   if (warnings.length === 0) return null;
   return (

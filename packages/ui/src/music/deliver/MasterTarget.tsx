@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { decimalText, tx } from '@lumivane/core/i18n';
 import type { DeliveryPreset, ReleaseMetadata } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useMemo } from 'react';
@@ -79,7 +79,7 @@ function Options({ preset }: { preset: DeliveryPreset }) {
         value={settings.sampleRate ?? 0}
         options={[
           [0, tx('按预设')],
-          [44_100, '44.1 kHz'],
+          [44_100, `${decimalText(44.1, 1)} kHz`],
           [48_000, '48 kHz'],
           [96_000, '96 kHz'],
         ]}

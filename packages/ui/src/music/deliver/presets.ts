@@ -1,4 +1,4 @@
-import { translated, tx } from '@lumivane/core/i18n';
+import { decimalText, translated, tx } from '@lumivane/core/i18n';
 import { DELIVERY_PRESETS, type DeliveryOutput, type DeliveryPreset } from '@lumivane/core/music';
 
 export interface PresetTable {
@@ -31,7 +31,7 @@ function outputText({ format, bitDepth, bitRateKbps, sampleRate }: DeliveryOutpu
     format.toUpperCase(),
     bitDepth && `${depthText(bitDepth)} bit`,
     bitRateKbps && `${bitRateKbps} kbps`,
-    sampleRate && `${sampleRate / 1000} kHz`,
+    sampleRate && `${decimalText(sampleRate / 1000, 1)} kHz`,
   ]
     .filter(Boolean)
     .join(' ');
@@ -41,8 +41,8 @@ function outputText({ format, bitDepth, bitRateKbps, sampleRate }: DeliveryOutpu
 export function presetSpecs({ loudness, outputs }: DeliveryPreset): string {
   const { targetLufs, maxTruePeakDbtp } = loudness;
   return [
-    targetLufs === undefined ? tx('不设响度目标') : `${targetLufs} LUFS`,
-    maxTruePeakDbtp !== undefined && tx('真峰值 ≤ {v}', { v: `${maxTruePeakDbtp} dBTP` }),
+    targetLufs === undefined ? tx('不设响度目标') : `${decimalText(targetLufs, 1)} LUFS`,
+    maxTruePeakDbtp !== undefined && tx('真峰值 ≤ {v}', { v: `${decimalText(maxTruePeakDbtp, 1)} dBTP` }),
     outputs.map(outputText).join(' + '),
   ]
     .filter(Boolean)

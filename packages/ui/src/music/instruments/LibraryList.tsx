@@ -130,37 +130,39 @@ const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
       {isPack && pack.favorite && (
         <Star className="mu-lib-star" size={12} fill="currentColor" aria-label={tx('已收藏')} />
       )}
+      <span className="mu-lib-tools">
+        {isUsable && (
+          <IconButton
+            label={tx('用到工程里')}
+            className="mu-lib-more"
+            tabIndex={-1}
+            onPointerDown={(event) => event.stopPropagation()}
+            onDoubleClick={(event) => event.stopPropagation()}
+            onClick={(event) => {
+              event.stopPropagation();
+              applySpot(spotOf(row));
+            }}
+          >
+            <ListPlus size={14} aria-hidden />
+          </IconButton>
+        )}
+        {isPack && (
+          <IconButton
+            label={tx('更多')}
+            className="mu-lib-more"
+            tabIndex={-1}
+            onPointerDown={(event) => event.stopPropagation()}
+            onClick={(event) => {
+              event.stopPropagation();
+              const { left, bottom } = event.currentTarget.getBoundingClientRect();
+              onMenu({ x: left, y: bottom + 2, pack: row.pack });
+            }}
+          >
+            <Ellipsis size={14} aria-hidden />
+          </IconButton>
+        )}
+      </span>
       {isPack && count > 1 && <span className="mu-lib-count">{count}</span>}
-      {isUsable && (
-        <IconButton
-          label={tx('用到工程里')}
-          className="mu-lib-more"
-          tabIndex={-1}
-          onPointerDown={(event) => event.stopPropagation()}
-          onDoubleClick={(event) => event.stopPropagation()}
-          onClick={(event) => {
-            event.stopPropagation();
-            applySpot(spotOf(row));
-          }}
-        >
-          <ListPlus size={14} aria-hidden />
-        </IconButton>
-      )}
-      {isPack && (
-        <IconButton
-          label={tx('更多')}
-          className="mu-lib-more"
-          tabIndex={-1}
-          onPointerDown={(event) => event.stopPropagation()}
-          onClick={(event) => {
-            event.stopPropagation();
-            const { left, bottom } = event.currentTarget.getBoundingClientRect();
-            onMenu({ x: left, y: bottom + 2, pack: row.pack });
-          }}
-        >
-          <Ellipsis size={14} aria-hidden />
-        </IconButton>
-      )}
       <InstallButton spot={spotOf(row)} instrument={isPack ? undefined : instrument} />
     </div>
   );

@@ -1,4 +1,4 @@
-import { percentText, tx } from '@lumivane/core/i18n';
+import { decimalText, percentText, tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useSyncExternalStore } from 'react';
 import { useStripList } from '../model/index.ts';
@@ -17,7 +17,7 @@ export interface Probe {
 type Quality = NonNullable<ReturnType<typeof readMixQuality>>;
 
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
-const decimal = (value: number, digits = 1) => value.toFixed(digits).replace('-', '−');
+const decimal = (value: number, digits = 1) => decimalText(value, digits, { exact: true }).replace('-', '−');
 const shown = (value: number | null | undefined, unit: string) => (isNumber(value) ? `${decimal(value)} ${unit}` : '—');
 
 interface Fact {

@@ -1,5 +1,7 @@
-import { tx } from '@lumivane/core/i18n';
+import { decimalText, tx } from '@lumivane/core/i18n';
 import { useRapTools } from './tools.ts';
+
+const one = (value: number) => decimalText(value, 1, { exact: true });
 
 /** What the engine found in the rap of a range. */
 export function RapAnalysis() {
@@ -13,12 +15,12 @@ export function RapAnalysis() {
       'density',
       tx('密度'),
       density &&
-        `${density.perBeat.toFixed(1)} ${tx('个 / 拍')} · ${tx('最快')} ${density.maxPerSecond.toFixed(1)} ${tx('个 / 秒')}`,
+        `${one(density.perBeat)} ${tx('个 / 拍')} · ${tx('最快')} ${one(density.maxPerSecond)} ${tx('个 / 秒')}`,
     ],
     [
       'breaths',
       tx('气口'),
-      breaths && `${tx('{n} 句', { n: breaths.phrases })} · ${tx('最长')} ${breaths.longestPhraseSeconds.toFixed(1)} s`,
+      breaths && `${tx('{n} 句', { n: breaths.phrases })} · ${tx('最长')} ${one(breaths.longestPhraseSeconds)} s`,
     ],
     [
       'stress',
