@@ -1,5 +1,5 @@
-import { Worker } from 'node:worker_threads';
 import type { DeliveryOutput, ReleaseMetadata } from '@lumivane/core/music';
+import { inThread } from '../threads/index.ts';
 
 export interface EncodeJob {
   /** Interleaved stereo floats. */
@@ -16,22 +16,9 @@ export interface EncodeJob {
 }
 
 /** A WAV file, made in a thread of its own. */
-export async function encode(job: EncodeJob, signal: AbortSignal): Promise<Uint8Array> {
-  signal.throwIfAborted();
-  const worker = new Worker(new URL('./encoder-worker.ts', import.meta.url), { workerData: job });
-  const stop = () => void worker.terminate();
-  signal.addEventListener('abort', stop);
-  try {
-    return await new Promise<Uint8Array>((resolve, reject) => {
-      worker.on('message', resolve);
-      worker.on('error', reject);
-      worker.on('exit', () => reject(new Error('The encoder has ended')));
-    });
-  } catch (error) {
-    signal.throwIfAborted();
-    throw error;
-  } finally {
-    signal.removeEventListener('abort', stop);
-    stop();
-  }
-}
+export const encode = (job: EncodeJob, signal: AbortSignal): Promise<Uint8Array> =>
+  inThread(new URL('./encoder-worker.ts', import.meta.url), {
+    workerData: job,
+    signal,
+    hear: (file: Uint8Array, made) => made(file),
+  });

@@ -1,4 +1,4 @@
-import { Worker } from 'node:worker_threads';
+import { inThread } from '../../threads/index.ts';
 import type { FromRenderer, Measured, RenderJob, Share } from './job.ts';
 import { sharesOf } from './shares.ts';
 
@@ -17,27 +17,19 @@ interface Watch {
  * one ends sooner, silence follows.
  */
 export async function render(job: RenderJob, { signal, progress, cores }: Watch): Promise<Measured> {
-  signal.throwIfAborted();
   const shares = sharesOf(job, cores);
-  const workers: Worker[] = [];
   const done = shares.map(() => 0);
-  const run = (share: Share, index: number) =>
-    new Promise<Measured>((resolve, reject) => {
-      const worker = new Worker(new URL('./worker.ts', import.meta.url), { workerData: share });
-      workers.push(worker);
-      worker.on('message', (message: FromRenderer) => {
-        if ('done' in message) {
-          done[index] = message.done;
-          progress(Math.min(...done));
-        } else resolve(message.measured);
-      });
-      worker.on('error', reject);
-      worker.on('exit', () => reject(new Error('The renderer has ended')));
+  const failure = new AbortController();
+  const run = (share: Share, index: number): Promise<Measured> =>
+    inThread(new URL('./worker.ts', import.meta.url), {
+      workerData: share,
+      signal: AbortSignal.any([signal, failure.signal]),
+      hear(message: FromRenderer, made) {
+        if ('measured' in message) return made(message.measured);
+        done[index] = message.done;
+        progress(Math.min(...done));
+      },
     });
-  const stop = () => {
-    for (const worker of workers) void worker.terminate();
-  };
-  signal.addEventListener('abort', stop);
   try {
     const measured = await Promise.all(shares.map(run));
     // Each output came from one of the shares.
@@ -48,11 +40,8 @@ export async function render(job: RenderJob, { signal, progress, cores }: Watch)
       }) as Measured[What];
     const frames = Math.max(...measured.map((share) => share.frames));
     return { frames, loudness: gather('loudness'), spectra: gather('spectra') };
-  } catch (error) {
-    signal.throwIfAborted();
-    throw error;
   } finally {
-    signal.removeEventListener('abort', stop);
-    stop();
+    // Where one fails, the others would work for nothing.
+    failure.abort();
   }
 }

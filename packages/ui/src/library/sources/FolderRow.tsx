@@ -1,10 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
-import { ChevronRight, Ellipsis, Folder, FolderOpen } from 'lucide-react';
+import { ChevronRight, Folder, FolderOpen } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
-import { IconButton, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
+import type { MenuItem } from '../../kit/controls/index.ts';
 import { useDropTarget } from './drag/drag-state.ts';
 import { InlineNameInput } from './InlineNameInput.tsx';
 import { pickAndImport } from './import-readable.ts';
+import { RowMenu } from './RowMenu.tsx';
 import { dissolveFolder, nameSomething, orSay, renameFolder } from './sidebar-commands.ts';
 import { askName, askNameNow, toggleFolder, useSidebarState } from './sidebar-state.ts';
 
@@ -75,19 +76,7 @@ export function FolderRow({ set, folder, name, depth, count, children }: FolderR
           <small>{count}</small>
           <ChevronRight className="source-chevron" size={13} aria-hidden />
         </button>
-        <IconButton
-          className="source-more"
-          label={tx('更多操作')}
-          tabIndex={-1}
-          aria-haspopup="menu"
-          onClick={(event) => {
-            const { right, bottom } = event.currentTarget.getBoundingClientRect();
-            setMenu({ x: right - 200, y: bottom + 4 });
-          }}
-        >
-          <Ellipsis size={15} aria-hidden />
-        </IconButton>
-        {menu && <PopupMenu {...menu} items={items} onClose={() => setMenu(null)} />}
+        <RowMenu at={menu} onMove={setMenu} items={() => items} />
       </div>
       {children}
     </>

@@ -1,14 +1,14 @@
 import { tx } from '@lumivane/core/i18n';
 import { joinPath, type SourceEntry } from '@lumivane/core/library';
-import { Ellipsis } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { IconButton, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
+import type { MenuItem } from '../../kit/controls/index.ts';
 import { sourceActions } from '../reading/index.ts';
 import { onSourcePointerDown } from './drag/drag-source.ts';
 import { drag, useDropTarget } from './drag/drag-state.ts';
 import { InlineNameInput } from './InlineNameInput.tsx';
 import { KindIcon } from './kind-icon.tsx';
+import { RowMenu } from './RowMenu.tsx';
 import { moveToFolder, nameSomething, orSay, renameSource } from './sidebar-commands.ts';
 import { askName, askNameNow, useSidebarState } from './sidebar-state.ts';
 import { askAboutSource } from './source-dialog.ts';
@@ -112,19 +112,7 @@ export function SourceRow({ source, depth }: { source: SourceEntry; depth: numbe
         <KindIcon kind={kind} />
         <span>{sourceName(source)}</span>
       </button>
-      <IconButton
-        className="source-more"
-        label={tx('更多操作')}
-        tabIndex={-1}
-        aria-haspopup="menu"
-        onClick={(event) => {
-          const { right, bottom } = event.currentTarget.getBoundingClientRect();
-          setMenu({ x: right - 200, y: bottom + 4 });
-        }}
-      >
-        <Ellipsis size={15} aria-hidden />
-      </IconButton>
-      {menu && <PopupMenu {...menu} items={menuItems(source)} onClose={() => setMenu(null)} />}
+      <RowMenu at={menu} onMove={setMenu} items={() => menuItems(source)} />
     </div>
   );
 }

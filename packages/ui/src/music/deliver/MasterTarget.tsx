@@ -5,7 +5,7 @@ import { useMemo } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { DialogNumberField, DialogSelectField, FilesField } from '../dialogs/index.ts';
 import { canRunMusicTools, useMissingCapability } from '../session/index.ts';
-import { setDelivery, setReleaseMetadata, useDeliverView } from '../state/index.ts';
+import { BIT_DEPTHS, setDelivery, setReleaseMetadata, useDeliverView } from '../state/index.ts';
 import { CustomNumberField } from './CustomNumberField.tsx';
 import { DeliveryPresets } from './DeliveryPresets.tsx';
 import { ExportAction } from './ExportAction.tsx';
@@ -88,14 +88,9 @@ function Options({ preset }: { preset: DeliveryPreset }) {
       <DialogSelectField
         f="bitDepth"
         label={tx('位深')}
-        value={String(settings.bitDepth ?? 0)}
-        options={[
-          ['0', tx('按预设')],
-          ['16', '16 bit'],
-          ['24', '24 bit'],
-          ['32f', '32 bit float'],
-        ]}
-        onChange={(depth) => setDelivery({ bitDepth: depth === '32f' ? depth : (Number(depth) as 0 | 16 | 24) })}
+        value={settings.bitDepth ?? 0}
+        options={[[0, tx('按预设')], ...BIT_DEPTHS]}
+        onChange={(bitDepth) => setDelivery({ bitDepth })}
       />
       <DialogSelectField
         f="dither"

@@ -13,7 +13,6 @@ interface SelectFieldProps<T extends number | string> {
 
 export function DialogSelectField<T extends number | string>(props: SelectFieldProps<T>) {
   const { label, value, options, onChange, f, disabled } = props;
-  const read = (text: string) => (typeof value === 'number' ? Number(text) : text) as T;
   return (
     <label className="mu-dl-field" data-f={f}>
       <span>{label}</span>
@@ -22,7 +21,7 @@ export function DialogSelectField<T extends number | string>(props: SelectFieldP
         aria-label={label}
         value={String(value)}
         disabled={disabled}
-        onChange={(event) => onChange(read(event.target.value))}
+        onChange={(event) => onChange(options[event.target.selectedIndex]![0])}
       >
         {options.map(([option, text]) => (
           <option key={option} value={String(option)}>

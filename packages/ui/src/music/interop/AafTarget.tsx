@@ -4,7 +4,7 @@ import { useEffect, useRef } from 'react';
 import { ExportAction } from '../deliver/ExportAction.tsx';
 import { DialogSelectField } from '../dialogs/index.ts';
 import { canRunMusicTools } from '../session/index.ts';
-import { AAF_RATES, type AafForm, useProducePanel } from '../state/index.ts';
+import { AAF_RATES, type AafForm, BIT_DEPTHS, useProducePanel } from '../state/index.ts';
 import { AafResult } from './AafResult.tsx';
 import { aafRequest, cancelAaf, exportAaf, isTimecode, useAafResult } from './aaf.ts';
 import { songTitle } from './run.ts';
@@ -145,13 +145,9 @@ export function AafTarget({ project }: { project: ProjectClient }) {
       <DialogSelectField
         f="bitDepth"
         label={tx('渲染位深')}
-        value={String(form.bitDepth)}
-        options={[
-          ['16', '16 bit'],
-          ['24', '24 bit'],
-          ['32f', '32 bit float'],
-        ]}
-        onChange={(depth) => setForm({ bitDepth: depth === '32f' ? depth : (Number(depth) as 16 | 24) })}
+        value={form.bitDepth}
+        options={BIT_DEPTHS}
+        onChange={(bitDepth) => setForm({ bitDepth })}
       />
       <label className="mu-dl-check">
         <input

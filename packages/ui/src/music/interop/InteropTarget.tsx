@@ -4,7 +4,7 @@ import { useAppStore } from '../../frame/app/index.ts';
 import { bindingOf, formatShortcut } from '../../kit/shortcuts/index.ts';
 import { DialogSelectField } from '../dialogs/index.ts';
 import { canEditProject, missingCapability } from '../session/index.ts';
-import { type InteropForm, useProducePanel } from '../state/index.ts';
+import { BIT_DEPTHS, type InteropForm, useProducePanel } from '../state/index.ts';
 import { INTEROP_FORMATS } from './exports.ts';
 import { InteropResult } from './InteropResult.tsx';
 import { importUstx, songTitle, useInteropResult } from './run.ts';
@@ -81,13 +81,9 @@ export function InteropTarget({ project }: { project: ProjectClient }) {
           <DialogSelectField
             f="bitDepth"
             label={tx('位深')}
-            value={String(bitDepth)}
-            options={[
-              ['16', '16 bit'],
-              ['24', '24 bit'],
-              ['32f', '32 bit float'],
-            ]}
-            onChange={(depth) => setForm({ bitDepth: depth === '32f' ? depth : (Number(depth) as 16 | 24) })}
+            value={bitDepth}
+            options={BIT_DEPTHS}
+            onChange={(bitDepth) => setForm({ bitDepth })}
           />
           {bitDepth !== '32f' && (
             <label className="mu-dl-check">

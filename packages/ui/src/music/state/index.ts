@@ -82,6 +82,7 @@ export {
 export {
   AAF_RATES,
   type AafForm,
+  BIT_DEPTHS,
   closeMusicDialog,
   type DialogRecord,
   type InteropForm,

@@ -15,6 +15,12 @@ export interface InteropForm {
   dither: boolean;
 }
 
+export const BIT_DEPTHS = [
+  [16, '16 bit'],
+  [24, '24 bit'],
+  ['32f', '32 bit float'],
+] as const;
+
 export const AAF_RATES = [23.976, 24, 25, 29.97, 30] as const;
 
 export interface AafForm {
