@@ -62,7 +62,7 @@ it('runs the cells of a notebook in one namespace, beside its file', async (test
   kernels.move('a.ipynb', 'c.ipynb');
   expect((await run('print(neighbour.answer)', 'c.ipynb')).printed).toBe('42\n');
   expect((await run('x', 'a.ipynb')).others[0]).toMatchObject({ ename: 'NameError' });
-}, 60_000);
+});
 
 it('outlives errors, exits, and programs that print or read', async (test) => {
   const { run } = start(test);
@@ -73,7 +73,7 @@ it('outlives errors, exits, and programs that print or read', async (test) => {
   expect((await run('raise SystemExit')).others).toMatchObject([{ ename: 'SystemExit' }, { ok: false }]);
   const both = await Promise.all([run('import os\n_ = os.system("printf abc; cat")'), run('print(1)')]);
   expect(both.map(({ printed }) => printed)).toEqual(['abc', '1\n']);
-}, 60_000);
+});
 
 it('is interrupted only while a cell runs, and ends with all that it started', async (test) => {
   const { kernels, heard, run } = start(test);
@@ -90,7 +90,7 @@ it('is interrupted only while a cell runs, and ends with all that it started', a
   expect(heard.at(-1)).toEqual({ type: 'dead', code: null });
   expect(isRunning(Number(printed))).toBe(false);
   expect((await run('child')).others).toMatchObject([{ ename: 'NameError' }, { count: 1 }]);
-}, 60_000);
+});
 
 it('passes over a Python that only offers to install one', async () => {
   const folder = folderWith({

@@ -23,25 +23,20 @@ async function compileIn(
   return result;
 }
 
-it.for(['latexmk', 'pdflatex'] as const)(
-  '%s makes a PDF, or names the line that it fails at',
-  { timeout: 60_000 },
-  async (engine, test) => {
-    const { pdf } = await compileIn(test, engine, {
-      '论文 1.tex': article('\\input{part}\\include{parts/deep/one}'),
-      'part.tex': 'Hello',
-      'parts/deep/one.tex': 'One',
-    });
-    expect(String(pdf?.subarray(0, 5))).toBe('%PDF-');
-    expect((await compileIn(test, engine, { 'OLD.TEX': article('Hello') })).ok).toBe(true);
-    const failed = await compileIn(test, engine, { 'a.tex': article('One page\\newpage\n\\oops') });
-    expect(failed).toEqual({ ok: false, engine, log: expect.stringContaining('l.4 \\oops') });
-  },
-);
+it.for(['latexmk', 'pdflatex'] as const)('%s makes a PDF, or names the line that it fails at', async (engine, test) => {
+  const { pdf } = await compileIn(test, engine, {
+    '论文 1.tex': article('\\input{part}\\include{parts/deep/one}'),
+    'part.tex': 'Hello',
+    'parts/deep/one.tex': 'One',
+  });
+  expect(String(pdf?.subarray(0, 5))).toBe('%PDF-');
+  expect((await compileIn(test, engine, { 'OLD.TEX': article('Hello') })).ok).toBe(true);
+  const failed = await compileIn(test, engine, { 'a.tex': article('One page\\newpage\n\\oops') });
+  expect(failed).toEqual({ ok: false, engine, log: expect.stringContaining('l.4 \\oops') });
+});
 
 it.for(['a.tex', '-pdflatex=touch X;.tex', 'a`touch X`.tex'])(
   'runs neither a settings file nor the name %s',
-  { timeout: 60_000 },
   async (name, test) => {
     await compileIn(test, 'latexmk', { [name]: article('Hello'), latexmkrc: 'system("touch X");' });
   },
@@ -67,14 +62,13 @@ describe('for a phone', () => {
     '\\newread\\r \\openin\\r=../../secret.txt \\read\\r to\\z \\message{\\meaning\\z}',
     `\\immediate\\pdfobj stream file {../../secret.txt}${catalog}`,
     '\\immediate\\write18{cat ../../secret.txt}',
-  ])('reads nothing outside the source’s set by %s', { timeout: 60_000 }, async (body, test) => {
+  ])('reads nothing outside the source’s set by %s', async (body, test) => {
     vi.stubEnv('shell_escape', 't');
     expect((await compileFrom(test, body)).all).not.toContain('found-it');
   });
 
   it.for(['latexmk', 'pdflatex'] as const)(
     '%s reads the whole set, and TeX’s packages and fonts',
-    { timeout: 60_000 },
     async (engine, test) => {
       const body = `\\immediate\\pdfobj stream file {../own.txt}${catalog}\\input{../own.txt}`;
       expect(await compileFrom(test, body, engine)).toEqual({ ok: true, all: expect.stringContaining('own-text') });
@@ -87,7 +81,7 @@ it('takes no cut PDF from a run that was stopped', async (test) => {
   expect(await compileIn(test, 'latexmk', { 'a.tex': endless }, AbortSignal.timeout(3000))).toMatchObject({
     ok: false,
   });
-}, 60_000);
+});
 
 it('knows documents that need XeLaTeX', () => {
   const sources = ['\\documentclass[UTF8]{ctexart}', '\\usepackage{amsmath,fontspec}', '\\usepackage{a} ctex'];

@@ -113,7 +113,7 @@ describe('what a model may write', () => {
       }
     }
     expect(faults).toEqual([]);
-  }, 60_000);
+  });
 });
 
 it('streams a call from its title on, throttled, and ends it at once', () => {

@@ -116,7 +116,7 @@ function node(d: Dice, depth = 0): MapNode {
   });
 }
 
-describe('files read back as they were written', { timeout: 30_000 }, () => {
+describe('files read back as they were written', () => {
   it('cards', () => {
     for (let seed = 0; seed < 400; seed++) {
       const made = card(dice(seed));

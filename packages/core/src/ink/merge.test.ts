@@ -85,7 +85,7 @@ describe('merging a document that a device sends', () => {
   });
 });
 
-describe('two devices', { timeout: 30_000 }, () => {
+describe('two devices', () => {
   const KINDS: [path: string, empty: Doc, lists: string[]][] = [
     ['a.inkcanvas', { ink: [], texts: [] }, ['ink', 'texts']],
     ['.a.pdf.ink', { ink: [], folds: [], bands: [] }, ['ink', 'folds', 'bands']],

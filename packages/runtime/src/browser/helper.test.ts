@@ -19,7 +19,7 @@ function newProfile(): string {
 const flags = ['--headless=new', '--no-sandbox', '--remote-debugging-pipe', '--enable-unsafe-extension-debugging'];
 const open = (profile: string) => launchWith(profile, [`--user-data-dir=${profile}`, ...flags, 'about:blank']);
 
-it('runs the worker of this version, not the one that the profile remembers', { timeout: 60_000 }, async () => {
+it('runs the worker of this version, not the one that the profile remembers', async () => {
   const profile = newProfile();
   for (const version of ['old', 'new']) {
     const browser = open(profile);
@@ -30,7 +30,7 @@ it('runs the worker of this version, not the one that the profile remembers', { 
   }
 });
 
-it('comes up also when a busy computer has kept its worker waiting', { timeout: 60_000 }, async () => {
+it('comes up also when a busy computer has kept its worker waiting', async () => {
   const profile = newProfile();
   const browser = open(profile);
   onTestFinished(() => browser.close());
@@ -43,7 +43,7 @@ it('comes up also when a busy computer has kept its worker waiting', { timeout: 
   expect(await helper.evaluate('chrome.runtime.getManifest().name')).toBe('Lumivane');
 });
 
-it('looks for the next worker when the one that it found has ended', { timeout: 60_000 }, async () => {
+it('looks for the next worker when the one that it found has ended', async () => {
   const profile = newProfile();
   const browser = open(profile);
   onTestFinished(() => browser.close());
@@ -62,7 +62,7 @@ it('looks for the next worker when the one that it found has ended', { timeout: 
   expect(found).toBeGreaterThan(1);
 });
 
-it('leaves a worker whose place another one has taken', { timeout: 60_000 }, async () => {
+it('leaves a worker whose place another one has taken', async () => {
   const profile = newProfile();
   const browser = open(profile);
   onTestFinished(() => browser.close());
@@ -84,7 +84,7 @@ it('leaves a worker whose place another one has taken', { timeout: 60_000 }, asy
   expect(await helper.evaluate('chrome.windows.getAll().then((all) => all.length)')).toBe(1);
 });
 
-it('gives up where its worker can’t start for want of room', { timeout: 60_000 }, async () => {
+it('gives up where its worker can’t start for want of room', async () => {
   isFull.mockReturnValueOnce(true);
   const send = () => sleep(1, { id: 'helper', targetInfos: [] });
   await expect(loadHelper({ send, on: () => () => {} }, newProfile(), () => {})).rejects.toThrow('The disk is full.');

@@ -106,7 +106,7 @@ test('notes are cut and joined, and stay so wherever their recording goes', asyn
   await music.call('project.undo');
   expect(await notes(take)).toHaveLength(3);
   expect(await surgery({ id: second.id, cutSeconds: 1.01 })).toMatchObject({ issues: [{ code: 'surgery.too_short' }] });
-}, 60_000);
+});
 
 test('a voice that is built anew keeps its colour', async () => {
   voice('voice.wav', 2, [{ at: 0.2, seconds: 1.5, pitch: 52 }]);
@@ -134,7 +134,7 @@ test('a voice that is built anew keeps its colour', async () => {
   expect(await colour()).toBeLessThan(0.5);
   await tool('surgery_vocal', { trackId: 'voice', blobEdits: [{ id }], resynth: true });
   expect(await colour()).toBeGreaterThan(2);
-}, 60_000);
+});
 
 test('a harmony sings together with the leading voice', async () => {
   const late = [0.07, -0.06, 0.09, -0.08, 0.05, -0.09, 0.08, 0];
@@ -169,7 +169,7 @@ test('a harmony sings together with the leading voice', async () => {
   await expectTogether(150 / 120);
   await tool('align_harmony', { trackId: 'voice', reset: true });
   expect((await clips()).every(({ timing }) => timing === undefined)).toBe(true);
-}, 60_000);
+});
 
 test('a note that was made another one is put right where it is now', async () => {
   voice('voice.wav', 2, [{ at: 0.2, seconds: 1.5, pitch: 57.3 }]);
@@ -183,7 +183,7 @@ test('a note that was made another one is put right where it is now', async () =
   expect(await correct(50)).toBeCloseTo(-15, -1);
   await surgery({ id, centerCents: 5930 });
   expect(await correct(100)).toBeCloseTo(170, -1);
-}, 60_000);
+});
 
 test('slices of a voice whose notes were changed sound as it does', async () => {
   voice('voice.wav', 3, [
@@ -214,7 +214,7 @@ test('slices of a voice whose notes were changed sound as it does', async () => 
     dryRun: true,
   });
   expect(sampler).toMatchObject({ rootKey: 62 });
-}, 60_000);
+});
 
 test('takes become one recording that sounds the same, whose notes can be edited', async () => {
   voice('one.wav', 3, [{ at: 0, seconds: 2.9, pitch: 57 }]);
@@ -252,4 +252,4 @@ test('takes become one recording that sounds the same, whose notes can be edited
   expect(await notes(clip)).toHaveLength(2);
   await music.call('project.undo');
   expect((await clips())[0].comp).toHaveLength(2);
-}, 60_000);
+});

@@ -372,7 +372,7 @@ test('killed while it saves, a song is whole, has all that was saved, and can be
     song.redo();
     await songs.close(song.id);
   }
-}, 60_000);
+});
 
 test('shows a song before its notes, and as another version if its file has changed until they are read', async () => {
   const notes = Array.from({ length: 4000 }, (_, at) => ({

@@ -52,7 +52,7 @@ test('a vocal track is heard in an export, at its pitches and with its words', a
     const heard = pitchAt(samples, beat * 0.4 + 0.12);
     expect(Math.abs(heard - 60 - beat), `note ${beat}`).toBeLessThan(0.1);
   }
-}, 30_000);
+});
 
 test('what is sung can be listened to and moved like a recording', async () => {
   const { call } = await start();
@@ -72,7 +72,7 @@ test('what is sung can be listened to and moved like a recording', async () => {
   expect(Math.abs(moved.centerCents - 6500)).toBeLessThan(15);
   await tool('surgery_vocal', { blobEdits: [{ id: moved.id, reset: true }] });
   expect(await notes()).toEqual(heard);
-}, 30_000);
+});
 
 test('an edit is heard while the song plays, which tells of it, and keys sound at once', async () => {
   const { call, until, events } = await start();
@@ -94,7 +94,7 @@ test('an edit is heard while the song plays, which tells of it, and keys sound a
     const levels = new Float32Array(event.bin!.slice().buffer);
     return levels[named.strips!.indexOf('voice') * 4] > 0.01;
   });
-}, 30_000);
+});
 
 test('nothing is kept of what should be sung by a voice that has gone meanwhile', async () => {
   const folder = folderWith();
@@ -128,4 +128,4 @@ test('the first word that is sung swells in from its own echo', async () => {
   expect([before, after]).toEqual([0, 0]);
   expect(swells).toBeGreaterThan(0.01);
   expect(swells).toBeGreaterThan(4 * begins);
-}, 30_000);
+});

@@ -234,7 +234,7 @@ it('leads a model through all eight stages, and never passes one without the use
   const { items } = await call<{ items: HistoryItem[] }>('project.history', { project });
   expect(items).toHaveLength(1);
   await stop();
-}, 60_000);
+});
 
 it('lets the singing end only when its words can be read, it was listened to, and the user accepts what is left', async () => {
   const { project, call, stage, tool, stop } = await start();
@@ -289,7 +289,7 @@ it('lets the singing end only when its words can be read, it was listened to, an
   expect(again).toMatchObject({ stage: 'vocal_synth', takenOver: { reason: 'Too cold' } });
   expect(again.vocalSynth?.conclusion).toBeUndefined();
   await stop();
-}, 60_000);
+});
 
 it('finds a tune whose notes are all equally long', async () => {
   const { project, call, stage, stop } = await start();

@@ -95,4 +95,4 @@ it('tells those who know the token where the song plays, and nobody once it is o
   const closed = once(socket, 'close');
   expect(await stream({ on: false })).toEqual({ enabled: false });
   await closed;
-}, 30_000);
+});

@@ -50,7 +50,7 @@ it.each([
   ['for (;;) agent("more")', { limit: 'agents' }],
   ['const all = []; for (;;) all.push(new Uint8Array(1e7))', { limit: 'memory' }],
   ['const all = []; for (;;) all.push({ a: [1, 2, 3] })', { limit: 'memory' }],
-])('ends with an error: %s', { timeout: 60_000 }, async (script, error) => {
+])('ends with an error: %s', async (script, error) => {
   expect((await run(script)).at(-1)).toMatchObject({ t: 'error', ...error });
 });
 

@@ -130,7 +130,7 @@ it('never reads what a command swaps in meanwhile', async () => {
     expect(text ?? '').not.toContain('secret');
   }
   expect([read, refused].every((count) => count > 5)).toBe(true);
-}, 15_000);
+});
 
 it('neither lists, searches nor writes where a command leads a folder meanwhile', async () => {
   mkdirSync(at('work/own'));
@@ -152,7 +152,7 @@ it('neither lists, searches nor writes where a command leads a folder meanwhile'
   expect(await fs.grep({ pattern: 'mine: 潮' }, bot)).toBe('./a.txt:2:mine: 潮');
   expect(listed).toBeGreaterThan(0);
   expect(readdirSync(at('elsewhere'))).toEqual(['key']);
-}, 15_000);
+});
 
 it('replaces files whole, with their permissions, and leaves nothing behind that failed', async () => {
   writeFileSync(at('work/run.sh'), 'old');

@@ -45,7 +45,7 @@ it('lets nothing but texts into the menu of models', () => {
   ]);
 });
 
-it('learns commands and models from one probe, which sends no message', { timeout: 60_000 }, async (test) => {
+it('learns commands and models from one probe, which sends no message', async (test) => {
   const { adapter, deps, target, sent, processesGone } = await openAcpChat(test);
   const ask = () =>
     Promise.all([

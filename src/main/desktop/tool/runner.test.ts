@@ -44,7 +44,7 @@ it('hands arguments over as they are, and none of the user’s own session', asy
   expect(readFileSync(join(folder, 'given'), 'utf8').split('\n')).toEqual(given);
 });
 
-it('stops a command in time, and the tool behind a launcher that hangs', { timeout: 20_000 }, async () => {
+it('stops a command in time, and the tool behind a launcher that hangs', async () => {
   const pressing = join(folder, 'pressing');
   // Neither of the two ends when asked.
   const bin = script(`trap '' TERM; while :; do date >"${pressing}"; sleep 0.05; done`);

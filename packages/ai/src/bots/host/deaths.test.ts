@@ -109,7 +109,7 @@ it('loses and repeats nothing of a day, wherever the application dies', async ()
   const { faults, writes } = await play(0);
   expect(faults).toEqual([]);
   for (let at = 1; at <= writes; at++) expect([at, (await play(at)).faults]).toEqual([at, []]);
-}, 60_000);
+});
 
 it('works on after a write for which the disk had no room, wherever that was', async () => {
   const { writes } = await play(0);
@@ -119,4 +119,4 @@ it('works on after a write for which the disk had no room, wherever that was', a
     const { faults } = await play(0, at);
     expect([at, faults.filter((fault) => !excused.includes(fault))]).toEqual([at, []]);
   }
-}, 60_000);
+});

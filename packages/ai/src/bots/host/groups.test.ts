@@ -127,7 +127,7 @@ it('answers the owner once for each member, wherever the application dies', asyn
   const { faults, writes } = await play(0);
   expect(faults).toEqual([]);
   for (let at = 1; at <= writes; at++) expect([at, (await play(at)).faults]).toEqual([at, []]);
-}, 60_000);
+});
 
 it('changes its members and title, and goes with the chat', async () => {
   const { process, chatId, members, world } = await createGroup((name) => name);

@@ -151,7 +151,7 @@ it('answers each handed task once, wherever the application dies', async () => {
   const { faults, writes } = await play(0);
   expect(faults).toEqual([]);
   for (let at = 1; at <= writes; at++) expect([at, (await play(at)).faults]).toEqual([at, []]);
-}, 60_000);
+});
 
 it('gives one answer after all bots were stopped, the application restarted and all resumed', async () => {
   let writes = 1;
@@ -172,7 +172,7 @@ it('gives one answer after all bots were stopped, the application restarted and 
     expect([at, count(await linesOf(process, chats.Ada!), 'text Rain')]).toEqual([at, 1]);
     writes = at === 1 ? 60 : writes;
   }
-}, 60_000);
+});
 
 it('stops all that came out of a chat, and only that', async () => {
   const waiting: Reply = (last, all, name) =>

@@ -15,7 +15,7 @@ it('loses and repeats nothing, wherever the application dies', async () => {
   // Only between an act and its outcome may it be unsure, two points for each of the six acts, and in the two runs that
   // act, once the run's file says that there is a record and before its first line is written.
   expect(unsure).toBeLessThanOrEqual(14);
-}, 60_000);
+});
 
 /** Those that once found a fault are played besides the first 200. */
 const FAULTY = [313, 365, 617, 638, 701, 868, 1032, 2411, 5950, 6392, 7106];
@@ -23,4 +23,4 @@ const FAULTY = [313, 365, 617, 638, 701, 868, 1032, 2411, 5950, 6392, 7106];
 it('keeps its promises through a life of messages, answers, stops, clock changes, full disks and deaths', async () => {
   for (const seed of [...Array(200).keys(), ...FAULTY])
     expect([seed, await playSeed(seed, settle)]).toEqual([seed, []]);
-}, 60_000);
+});

@@ -155,7 +155,7 @@ test('a song sounds from its AAF file as it does here, with sounds beside it and
     expect(worst).toBeLessThan(1e-5);
   }
   expect((await readdir(join(music.folder, 'aaf'))).sort()).toEqual(['beside Media', 'beside.aaf', 'within.aaf']);
-}, 60_000);
+});
 
 test('clips that overlap crossfade, and what does not fit is told', async () => {
   const voice = await record('voice.wav', 30_000, 1);

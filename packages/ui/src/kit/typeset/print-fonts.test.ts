@@ -17,7 +17,7 @@ test('a patched font differs from the original only in its embedding permission'
   expect(patched.equals(original)).toBe(true);
 });
 
-test('the print style sheet names each face as formulas ask for it', { timeout: 30_000 }, () => {
+test('the print style sheet names each face as formulas ask for it', () => {
   const rules = mathPrintCss().split('\n');
   expect(rules).toHaveLength(20);
   const start = (family: string) =>

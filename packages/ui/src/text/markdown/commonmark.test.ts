@@ -43,7 +43,7 @@ function plain(html: string): string {
     .trim();
 }
 
-test('the published examples of CommonMark render as it says, but for our own ways', { timeout: 30_000 }, () => {
+test('the published examples of CommonMark render as it says, but for our own ways', () => {
   const differing = examples.filter(({ markdown, html }) => {
     const [source, expected] = [markdown, html].map((text) => text.replaceAll('→', '\t')) as [string, string];
     return plain(mdToHtml(source)) !== plain(cleanHtml(keepUnknownTags(expected)));

@@ -113,4 +113,4 @@ it('sees nothing in the application’s own sources but quoted texts under a sec
     ...scan(text.replace(undecidable, ''), { rules: ['env_secret'] }),
   ];
   expect(files.flatMap((file) => hitsIn(readFileSync(file, 'utf8')).map((hit) => ({ file, ...hit })))).toEqual([]);
-}, 60_000);
+});

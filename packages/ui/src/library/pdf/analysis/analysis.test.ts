@@ -17,7 +17,7 @@ import { charToTex } from './tex.ts';
 
 vi.mock('../document/open.ts', () => ({ loadPdfLibrary: () => import('pdfjs-dist/legacy/build/pdf.mjs') }));
 
-it('reads a paper in two columns as TeX was given it', { timeout: 60_000 }, async (test) => {
+it('reads a paper in two columns as TeX was given it', async (test) => {
   const folder = mkdtempSync(join(tmpdir(), 'paper-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   copyFileSync('tests/pdf-bands/paper.tex', join(folder, 'paper.tex'));

@@ -83,20 +83,16 @@ function grow(
   return { root, written };
 }
 
-test.each([1, 2, 3, 4, 5, 6, 7, 8])(
-  'text %i in pieces shows no stray marks and ends as the whole text',
-  { timeout: 60_000 },
-  (seed) => {
-    const next = random(seed);
-    const text = Array.from({ length: 14 }, () => parts[next(parts.length)]).join('\n\n');
-    const { root } = grow(text, next, 24, (added, end) =>
-      expect(strayMarks.exec(visibleText(added))?.input, `after …${end}`).toBeUndefined(),
-    );
-    expect(plain(root)).toBe(plain(whole(text)));
-  },
-);
+test.each([1, 2, 3, 4, 5, 6, 7, 8])('text %i in pieces shows no stray marks and ends as the whole text', (seed) => {
+  const next = random(seed);
+  const text = Array.from({ length: 14 }, () => parts[next(parts.length)]).join('\n\n');
+  const { root } = grow(text, next, 24, (added, end) =>
+    expect(strayMarks.exec(visibleText(added))?.input, `after …${end}`).toBeUndefined(),
+  );
+  expect(plain(root)).toBe(plain(whole(text)));
+});
 
-test('a text in small pieces shows at every step what its beginning alone would show', { timeout: 60_000 }, () => {
+test('a text in small pieces shows at every step what its beginning alone would show', () => {
   const words = [
     'Open **Makefile words 中文** and README here, 1986 was',
     'a_b and _em words_ on *c* d, see cart.js now',
@@ -125,7 +121,7 @@ test.each([
   ['list', (at: number) => `${at + 1}. item **${at}**\n   - inner\n`, ''],
   ['loose list', (at: number) => `- item ${at}\n\n  more\n\n`, ''],
   ['table', (at: number) => `| ${at} | **b** |\n`, '| a | b |\n| --- | --- |\n'],
-])('of a long %s only the end is drawn again', { timeout: 60_000 }, (_, line, head) => {
+])('of a long %s only the end is drawn again', (_, line, head) => {
   const text = `before\n\n${head}${Array.from({ length: 120 }, (_item, at) => line(at)).join('')}\nafter`;
   const { root, written } = grow(text, random(1), 60);
   expect(plain(root)).toBe(plain(whole(text)));
