@@ -11,7 +11,7 @@ import { picturesBeside } from './pictures-beside.ts';
 
 export { allowCopy } from './copy-in.ts';
 export { recordingTypes } from './library-media.ts';
-export { allowedAsset, imageTypes, mdImageRefs, normalizeRel } from './note-images.ts';
+export { allowedAsset, imageTypes } from './note-images.ts';
 export { picturesBeside } from './pictures-beside.ts';
 export { serveFile } from './serve-file.ts';
 export { assertSourceDest } from './source-destination.ts';

@@ -2,9 +2,8 @@ import { realpath } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import type { FileBeside } from '@lumivane/core/channels';
 import { type SourceKind, sourceKindOf } from '@lumivane/core/library';
-import { decodeText, texPictureNames, texPicturePaths } from '@lumivane/core/text';
+import { decodeText, mdImageRefs, texPictureNames, texPicturePaths } from '@lumivane/core/text';
 import { readRegular } from '../regular-files/index.ts';
-import { mdImageRefs } from './note-images.ts';
 
 /** Bytes; what lies beyond is left behind, since pages get these at once. */
 const MOST = 128 * 1024 * 1024;

@@ -2,10 +2,10 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import { mdImageRefs, normalizeRel } from '@lumivane/core/text';
 import type { SchemeResponse } from '@lumivane/runtime';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { cpuTimeOf } from '../../../tests/harness/cpu-time.ts';
-import { mdImageRefs, normalizeRel } from '../media/index.ts';
 import { filesFromArgv } from './arguments.ts';
 import { isQuickEditable, isQuickText, quickKindOf } from './kinds.ts';
 import { quickFiles } from './serve.ts';
@@ -68,8 +68,8 @@ it('finds the images of a note in all their forms', () => {
 ![far](https://x.example/x.png) ![up](../up.png)
 
   [ref]: ./ref.gif
-<img alt="x" src="h.svg"> <IMG SRC='h2.webp'/> <img src=h3.bmp>`;
-  expect([...mdImageRefs(note)]).toEqual(['a.png', 'b c.jpg', 'ref.gif', 'h.svg', 'h2.webp', 'h3.bmp']);
+![[e f.png|300]] ![[note]] <img alt="x" src="h.svg"> <IMG SRC='h2.webp'/> <img src=h3.bmp>`;
+  expect([...mdImageRefs(note)]).toEqual(['a.png', 'b c.jpg', 'ref.gif', 'e f.png', 'h.svg', 'h2.webp', 'h3.bmp']);
 });
 
 it('looks through a hostile note in linear time', () => {

@@ -1,7 +1,8 @@
 import { basename } from 'node:path';
 import { extOf } from '@lumivane/core/library';
+import { mdImageRefs } from '@lumivane/core/text';
 import type { SchemeHandler, SchemeResponse } from '@lumivane/runtime';
-import { allowedAsset, imageTypes, mdImageRefs, recordingTypes, serveFile } from '../media/index.ts';
+import { allowedAsset, imageTypes, recordingTypes, serveFile } from '../media/index.ts';
 import { readRegular } from '../regular-files/index.ts';
 import { textFile } from '../text-file/index.ts';
 import { quickKindOf } from './kinds.ts';

@@ -4,6 +4,7 @@ import { practiceOfMovedCards } from '../practice/index.ts';
 import {
   addChildNode,
   annotationPath,
+  baseName,
   type CardFields,
   createCard,
   MemoryFS,
@@ -48,7 +49,7 @@ const move = () => vault.moveSourceToSet('Herbs', dill, 'Trees');
 test('a source takes its cards along, maps and links follow, and one undo brings all of it back', async () => {
   for (const set of ['Herbs', 'Trees']) await fs.writeBinary(`${set}/assets/p.png`, bytes(set));
   await fs.writeText(`Herbs/${annotationPath(dill)}`, 'ink');
-  const picture = { image: 'assets/p.png', note: '![](../assets/p.png)' };
+  const picture = { image: 'assets/p.png', note: '![](../assets/p.png) ![[p.png|P]]' };
   await add('own', { source: dill, anchor, parts: [{ source: dill }, { excerpt: 'x' }], ...picture });
   await add('mixed', { source: dill, anchor, parts: [{ source: 'sources/in/mint.pdf' }] });
   await add('other', { source: 'sources/in/mint.pdf', links: [{ to: 'Herbs/own', v: 'C' }] });
@@ -67,7 +68,7 @@ test('a source takes its cards along, maps and links follow, and one undo brings
   expect([vault.card('Herbs/own'), vault.presentCard('Herbs/own')]).toEqual([undefined, 'Trees/own']);
   const own = vault.card('Trees/own')!;
   expect(own).toMatchObject({ source: path, anchor, parts: [{ source: path }, { excerpt: 'x' }] });
-  expect(own.note).toBe(`![](../${own.image})`);
+  expect(own.note).toBe(`![](../${own.image}) ![[${baseName(own.image!)}|P]]`);
   expect(await vault.readAsset('Trees', own.image!)).toEqual(bytes('Herbs'));
   expect(vault.card('Herbs/mixed')).toMatchObject({ origin: { set: 'Trees', source: path, anchor } });
   expect(vault.card('Herbs/other')?.links).toEqual([{ to: 'Trees/own', v: 'C' }]);
@@ -90,6 +91,15 @@ test('a source takes its cards along, maps and links follow, and one undo brings
   expect(vault.sets.get('Herbs')?.meta.sourceAdded).toMatchObject({ ...added, 'dill.pdf': expect.any(String) });
   await vault.redo();
   expect(stored()).toEqual(after);
+});
+
+test('a note and a card take the pictures along that lie beside them or are only named', async () => {
+  await vault.importSource('Herbs', 'note.md', bytes('![](pics/a.png) ![[b.png]] ![](../up.png)'), 'in');
+  for (const name of ['pics/a.png', 'b.png', 'c.png']) await fs.writeBinary(`Herbs/sources/in/${name}`, bytes(name));
+  await add('own', { source: 'sources/in/note.md', note: '![[c.png]]' });
+  await vault.moveSourceToSet('Herbs', 'sources/in/note.md', 'Trees');
+  const there = [...fs.files.keys()].filter((path) => /^Trees.*png$/.test(path));
+  expect(there.sort()).toEqual(['Trees/assets/c.png', 'Trees/sources/b.png', 'Trees/sources/pics/a.png']);
 });
 
 test('a source that is renamed after its move comes back all the same, under that name', async () => {

@@ -36,6 +36,7 @@ export { addChildNode, moveNode, moveNodes, nodesToFloats, setCollapsedByDepth }
 export type { RepeatableChange } from './optimistic-edits.ts';
 export { EditOverlay, type OverlayBase } from './overlay.ts';
 export { baseName, extOf, joinPath, parentOf } from './paths.ts';
+export { pictureFolders } from './pictures.ts';
 export { mergeRuns, type Run } from './runs.ts';
 export { renamedIn } from './set-meta.ts';
 export { type SourceKind, sourceExtensions, sourceKindOf } from './source-kinds.ts';

@@ -1,8 +1,8 @@
-import { type Card, newId } from '../formats/index.ts';
-import { decodeText } from '../text/index.ts';
+import { type Card, isInnerPath, newId } from '../formats/index.ts';
+import { decodeText, mdImageRefs } from '../text/index.ts';
 import { annotationPath } from './annotations.ts';
-import { cleanName, freeFileName } from './names.ts';
-import { baseName, joinPath } from './paths.ts';
+import { cleanName, freeFileName, isSameName } from './names.ts';
+import { baseName, joinPath, parentOf } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
 import { changeMeta } from './set-meta.ts';
 import { readSource } from './source-files.ts';
@@ -31,13 +31,19 @@ const isSame = (one: Uint8Array, other: Uint8Array) =>
   one.length === other.length && one.every((byte, at) => byte === other[at]);
 
 /** Copies a picture to another set and gives its path there, which is another one where a different picture has the name. */
-async function bringPicture(vault: Vault, set: string, picture: string, target: string): Promise<string> {
+async function bringPicture(
+  vault: Vault,
+  set: string,
+  picture: string,
+  target: string,
+  place = picture,
+): Promise<string> {
   const bytes = await vault.readAsset(set, picture);
-  if (!bytes) return picture;
-  const there = await vault.readAsset(target, picture);
-  if (there && !isSame(there, bytes)) return writeAsset(vault, target, baseName(picture), bytes);
-  if (!there) await vault.fs.writeBinary(joinPath(target, picture), bytes);
-  return picture;
+  if (!bytes) return place;
+  const there = await vault.readAsset(target, place);
+  if (there && !isSame(there, bytes)) return writeAsset(vault, target, baseName(place), bytes);
+  if (!there) await vault.fs.writeBinary(joinPath(target, place), bytes);
+  return place;
 }
 
 /** Copies the card's pictures to another set, and gives the card as it names them there. */
@@ -55,7 +61,16 @@ export async function bringPictures(vault: Vault, card: Card, target: string): P
       const there = await bring(meant);
       if (there !== meant) renamed.set(written, there);
     }
-    return renamed.size > 0 ? text.replace(PICTURE, (written) => renamed.get(written) ?? written) : text;
+    for (const written of new Set(text.match(NAMED))) {
+      const place = await findPicture(vault, card.set, written);
+      if (!place) continue;
+      const there = place.startsWith('assets/')
+        ? await bring(place)
+        : await bringPicture(vault, card.set, place, target, joinPath('assets', baseName(place)));
+      renamed.set(written, baseName(there));
+    }
+    const follow = (written: string) => renamed.get(written) ?? written;
+    return renamed.size > 0 ? text.replace(PICTURE, follow).replace(NAMED, follow) : text;
   }
   const follow = async <Piece extends { image?: string; excerpt?: string }>(piece: Piece): Promise<Piece> => ({
     ...piece,
@@ -69,7 +84,33 @@ export async function bringPictures(vault: Vault, card: Card, target: string): P
   };
 }
 
+/**
+ * The folders of a set in which a picture may lie that a text only names: the text's own, that of the cards' pictures, and
+ * those of the sources.
+ */
+export const pictureFolders = (vault: Vault, set: string, beside = 'assets'): Set<string> =>
+  new Set([
+    beside,
+    'assets',
+    'sources',
+    ...(vault.sets.get(set)?.folders ?? []).map((folder) => joinPath('sources', folder)),
+  ]);
+
+/** Where in the set the picture of this name lies. */
+export async function findPicture(vault: Vault, set: string, name: string): Promise<string | null> {
+  if (!isInnerPath(name)) return null;
+  for (const folder of pictureFolders(vault, set)) {
+    const place = joinPath(folder, name);
+    const entries = await vault.fs.list(joinPath(set, parentOf(place)));
+    const found = entries.find((entry) => !entry.dir && isSameName(entry.name, baseName(place)));
+    if (found) return joinPath(parentOf(place), found.name);
+  }
+  return null;
+}
+
 const WITH_PICTURES: SourceKind[] = ['md', 'inkbook', 'inkcanvas'];
+/** The names in `![[picture.png]]`. */
+const NAMED = /(?<=!\[\[)[^[\]|\n]+\.(?:png|jpe?g|gif|webp|avif|bmp|svg|ico)(?=[|\]])/gi;
 const PICTURE = /\bassets\/[^\s"'()<>{}\\]+/g;
 
 /** The paths that one in a text may stand for: links write some characters escaped. */
@@ -90,12 +131,24 @@ export async function copyPictures(vault: Vault, set: string, text: string, targ
   }
 }
 
-/** The same for a source and what is written over it. */
-export async function copyPicturesOf(vault: Vault, { set, path, kind }: SourceEntry, target: string): Promise<void> {
+/** The same for a source that goes to a folder there, with what is written over it and the pictures that lie beside it. */
+export async function copyPicturesOf(
+  vault: Vault,
+  { set, path, kind }: SourceEntry,
+  target: string,
+  folder: string,
+): Promise<void> {
   const files = [annotationPath(path), ...(WITH_PICTURES.includes(kind) ? [path] : [])];
   for (const file of files) {
     const bytes = await readSource(vault, set, file);
-    if (bytes) await copyPictures(vault, set, decodeText(bytes), target);
+    if (!bytes) continue;
+    const text = decodeText(bytes);
+    await copyPictures(vault, set, text, target);
+    for (const picture of file === path && kind === 'md' ? mdImageRefs(text) : []) {
+      const found = await vault.readAsset(set, joinPath(parentOf(path), picture));
+      const copy = joinPath(target, folder, picture);
+      if (found && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, found);
+    }
   }
 }
 

@@ -60,7 +60,7 @@ export async function moveSourceToSet(
   const there = await listWell(vault.fs, joinPath(target, place));
   const taken = [...needSet(vault, target).sources, ...there].map((entry) => entry.name);
   const to = joinPath(place, freeFileName(source.name, taken));
-  await copyPicturesOf(vault, source, target);
+  await copyPicturesOf(vault, source, target, place);
   const cards = await cardsFollowing(vault, source, { set: target, path: to });
   const [before, after] = [joinPath(set, path), joinPath(target, to)];
   const label = tx('移动原文「{name}」', { name: source.name });

@@ -444,6 +444,11 @@ export class Vault {
     return isInnerPath(path) ? this.fs.readBinary(joinPath(set, path)) : null;
   }
 
+  /** The path in the set of the picture that a card shows by its name. */
+  findPicture(set: string, name: string): Promise<string | null> {
+    return pictures.findPicture(this, set, name);
+  }
+
   /** Stores a picture and gives its path inside the set, as `Card.image` holds it. */
   writeAsset(set: string, name: string, bytes: Uint8Array): Promise<string> {
     return pictures.writeAsset(this, set, name, bytes);

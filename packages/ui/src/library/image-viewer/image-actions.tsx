@@ -10,6 +10,7 @@ import {
   saveBytes,
   useAppStore,
 } from '../../frame/app/index.ts';
+import { nameInAddress } from '../../text/markdown/index.ts';
 import { pictureName } from '../cards/index.ts';
 import { imageBlob, imagePng } from './image-data.ts';
 import { closeImage } from './open-image.ts';
@@ -51,7 +52,8 @@ export function saveImageToLibrary(image: HTMLImageElement): Promise<boolean> {
 
 /** A file name for a picture: that of its file where it is known, else its description. */
 function nameFor({ dataset, src, alt }: HTMLImageElement, type: string): string {
-  const address = dataset.src ?? src;
+  const written = dataset.src ?? src;
+  const address = nameInAddress(written) ?? written;
   const file = /^(?:data|blob):/.test(address) ? '' : (address.split(/[?#]/)[0]?.split('/').at(-1) ?? '');
   const name = (file.replace(/\.\w{1,5}$/, '') || alt)
     .replace(/[\\/:*?"<>|]/g, '-')

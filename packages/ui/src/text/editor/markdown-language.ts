@@ -2,6 +2,7 @@ import { commonmarkLanguage, markdown } from '@codemirror/lang-markdown';
 import type { Extension } from '@codemirror/state';
 import type { InlineContext, InlineParser, MarkdownConfig } from '@lezer/markdown';
 import { GFM } from '@lezer/markdown';
+import { isPictureName } from '@lumivane/core/text';
 import { codeLanguage } from './code-languages.ts';
 
 const $ = '$'.charCodeAt(0);
@@ -9,6 +10,7 @@ const asterisk = '*'.charCodeAt(0);
 const backslash = '\\'.charCodeAt(0);
 const bracket = '['.charCodeAt(0);
 const equals = '='.charCodeAt(0);
+const exclamation = '!'.charCodeAt(0);
 const less = '<'.charCodeAt(0);
 
 const formula = /\$\$[\s\S]+?\$\$|\$(?![\s$])[^$\n]*?[^\s$\\]\$(?!\d)|\\\([\s\S]+?\\\)|\\\[[\s\S]+?\\\]/y;
@@ -90,9 +92,21 @@ const wikiLink: InlineParser = {
   },
 };
 
+/** `![[picture.png]]`; of anything else it is a link after an exclamation mark. */
+const wikiImage: InlineParser = {
+  name: 'WikiImage',
+  before: 'Image',
+  parse(cx, next, pos) {
+    const found = next === exclamation && matchAt(cx, pos + 1, wikiTarget);
+    return found && isPictureName(found[1]!.trim())
+      ? cx.addElement(cx.elt('WikiImage', pos, pos + 1 + found[0].length))
+      : -1;
+  },
+};
+
 const ownMarks: MarkdownConfig = {
-  defineNodes: ['Formula', 'Highlight', 'HighlightMark', 'Underline', 'UnderlineMark', 'WikiLink'],
-  parseInline: [formulas, asianEmphasis, highlight, underline, wikiLink],
+  defineNodes: ['Formula', 'Highlight', 'HighlightMark', 'Underline', 'UnderlineMark', 'WikiLink', 'WikiImage'],
+  parseInline: [formulas, asianEmphasis, highlight, underline, wikiLink, wikiImage],
 };
 
 /** Markdown as the reading views understand it. */

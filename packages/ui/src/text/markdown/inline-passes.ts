@@ -1,13 +1,15 @@
+import { isPictureName } from '@lumivane/core/text';
 import type { RendererExtension, Token } from 'marked';
 import { escapeAroundEntities } from './html.ts';
+import { addressOfNamed } from './named-pictures.ts';
 import { deepestDrawing, svgImageHtml } from './svg/index.ts';
 
-/** Marks that the parser leaves as text: `==highlight==` and `[[link|label]]`. */
+/** Marks that the parser leaves as text: `==highlight==`, `[[link|label]]` and `![[picture.png]]`. */
 const ownMarks = /==(?!=)|\[\[([^[\]|\n]+)(?:\|([^[\]|\n]+))?\]\]/g;
 
 const textToken = (text: string): Token => ({ type: 'text', raw: text, text });
 
-function findMarks(tokens: Token[]): Token[] {
+function findMarks(tokens: Token[], showsPictures: boolean): Token[] {
   const found: Token[] = [];
   let open = -1;
   tokens.forEach((token, at) => {
@@ -24,10 +26,15 @@ function findMarks(tokens: Token[]): Token[] {
       const after = text[end] ?? (at < tokens.length - 1 ? 'x' : ' ');
       const closes = !target && open >= 0 && !/[\s=]/.test(before);
       if (!target && !closes && (open >= 0 || /\s/.test(after) || before === '=')) continue;
-      if (match.index > from) found.push(textToken(text.slice(from, match.index)));
+      const name = target?.trim() ?? '';
+      const isPicture = showsPictures && before === '!' && match.index > from && isPictureName(name);
+      const start = isPicture ? match.index - 1 : match.index;
+      if (start > from) found.push(textToken(text.slice(from, start)));
       from = end;
-      if (target) {
-        found.push({ type: 'wikilink', raw: mark, target: target.trim(), text: (label ?? target).trim() });
+      if (isPicture) {
+        found.push({ type: 'image', raw: `!${mark}`, href: addressOfNamed(name), title: null, text: label ?? name });
+      } else if (target) {
+        found.push({ type: 'wikilink', raw: mark, target: name, text: (label ?? target).trim() });
       } else if (closes) {
         const inner = found.splice(open + 1);
         found[open] = { type: 'highlight', raw: `==${inner.map(({ raw }) => raw).join('')}==`, tokens: inner };
@@ -71,13 +78,13 @@ function joinDrawings(tokens: Token[]): Token[] {
 }
 
 /** What of a text needs a pass over its inline tokens; null when nothing does. */
-export function inlinePass(text: string): ((tokens: Token[]) => Token[]) | null {
+export function inlinePass(text: string, showsPictures: boolean): ((tokens: Token[]) => Token[]) | null {
   const marks = /==|\[\[/.test(text);
   const drawings = /<svg[\s>]/i.test(text);
   if (!marks && !drawings) return null;
   return (tokens) => {
     const joined = drawings ? joinDrawings(tokens) : tokens;
-    return marks ? findMarks(joined) : joined;
+    return marks ? findMarks(joined, showsPictures) : joined;
   };
 }
 

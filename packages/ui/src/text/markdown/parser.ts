@@ -68,9 +68,16 @@ function passInside(token: Token, pass: (tokens: Token[]) => Token[]): void {
 
 const inlineParents = new Set(['paragraph', 'heading', 'text', 'strong', 'em', 'del', 'link']);
 
-/** The HTML of a markdown text, or of a part of the `whole`, not yet cleaned. With `breaks` every line end counts. */
-export function parseMarkdown(text: string, breaks: boolean, whole?: WholeText): string {
-  const pass = inlinePass(text);
+export interface ParserOptions {
+  /** Every line end counts. */
+  breaks: boolean;
+  /** Nobody could find a picture that is only named. */
+  chat?: boolean;
+}
+
+/** The HTML of a markdown text, or of a part of the `whole`, not yet cleaned. */
+export function parseMarkdown(text: string, { breaks, chat = false }: ParserOptions, whole?: WholeText): string {
+  const pass = inlinePass(text, !chat);
   const options = { breaks, whole, walkTokens: pass && ((token: Token) => passInside(token, pass)) };
   return marked.parse(text, { ...options, async: false });
 }

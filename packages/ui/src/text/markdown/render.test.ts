@@ -12,6 +12,23 @@ function render(text: string, chat = false): HTMLElement {
 const formulas = (root: Element): (string | null)[] =>
   [...root.querySelectorAll('annotation')].map((source) => source.textContent);
 
+test('a picture that is only named is shown, except in chats, and anything else is a link', () => {
+  const text = '**![[a b.png|An owl]]** ![[Owls]] \\![[c.png]] ==![[d.svg]]==';
+  const pictures = (root: Element) =>
+    Array.from(root.querySelectorAll('img'), ({ alt, dataset }) => [alt, dataset.src]);
+  const links = (root: Element) =>
+    Array.from(root.querySelectorAll<HTMLElement>('.wikilink'), (link) => link.dataset.target);
+  const page = render(text);
+  expect([pictures(page), links(page)]).toEqual([
+    [
+      ['An owl', '[[a b.png]]'],
+      ['d.svg', '[[d.svg]]'],
+    ],
+    ['Owls', 'c.png'],
+  ]);
+  expect([pictures(render(text, true)), links(render(text, true)).length]).toEqual([[], 4]);
+});
+
 describe('formulas', () => {
   test.each([
     ['$a$ and \\(b\\) in $$c$$ or \\[d\\]', ['a', 'b', 'c', 'd']],

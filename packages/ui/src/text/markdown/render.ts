@@ -72,7 +72,7 @@ export function mdToHtml(written: string, { chat = false, breaks = chat }: Markd
   const lines = withPlainLineEnds(written);
   const text = chat ? lines : lines.slice(propertiesLength(lines));
   const prepared = prepare(text);
-  let html = finish(parseMarkdown(prepared.source, breaks), prepared);
+  let html = finish(parseMarkdown(prepared.source, { breaks, chat }), prepared);
   if (text.endsWith(unfinishedDiagram)) html = html.replace(/ mmd-busy(?![\s\S]* mmd-busy)/, '');
   return chat ? linkChatFiles(decorateChatHtml(html)) : html;
 }
@@ -90,5 +90,5 @@ export function* mdToHtmlParts(written: string, breaks = false, size?: number): 
     parts.push(part);
     yield '';
   }
-  for (const part of parts) yield finish(parseMarkdown(part, breaks, whole), prepared);
+  for (const part of parts) yield finish(parseMarkdown(part, { breaks }, whole), prepared);
 }

@@ -35,13 +35,24 @@ it('finds the pictures that lie beside a note or in its set, however their names
   const vault = new Vault(new MemoryFS());
   await vault.load();
   await vault.createSet('s');
-  const files = ['assets/own.png', 'sources/2014/Bilder/Füße & 1.PNG'.normalize('NFD'), 'sources/near.png'];
-  for (const file of files) await vault.fs.writeBinary(`s/${file}`, encode('x'));
-  const note = '![](../assets/own.png) ![](Bilder/F%C3%BC%C3%9Fe%20%26%201.png) ![](<../near.png>) ![](gone.png)';
-  const { path } = await vault.importSource('s', 'a.md', encode(note), '2014');
+  await vault.createSourceFolder('s', '2013');
+  const stored = 'sources/2014/Bilder/Füße & 1.PNG'.normalize('NFD');
+  const places: [written: string, place: string][] = [
+    ['![](../assets/own.png)', 'assets/own.png'],
+    ['![](Bilder/F%C3%BC%C3%9Fe%20%26%201.png)', stored],
+    ['![](<../near.png>)', 'sources/near.png'],
+    // Left behind where the note was before.
+    ['![](Bilder/old.png)', 'sources/2013/Bilder/old.png'],
+    ['![[own.png]]', 'assets/own.png'],
+    ['![[NEAR.png|Near]]', 'sources/near.png'],
+  ];
+  for (const [, place] of places) await vault.fs.writeBinary(`s/${place}`, encode('x'));
+  const text = [...places.map(([written]) => written), '![](gone.png)', '![[gone.png]]'].join(' ');
+  const { path } = await vault.importSource('s', 'a.md', encode(text), '2014');
   useAppStore.setState({ vault });
   const { el } = (await loadSourceDoc('s', path)).sections[0]!;
-  expect(Array.from(el.querySelectorAll('img'), ({ dataset }) => dataset.rel)).toEqual([...files, 'gone.png']);
+  const found = Array.from(el.querySelectorAll('img'), ({ dataset }) => dataset.rel);
+  expect(found).toEqual([...places.map(([, place]) => place), 'gone.png', '[[gone.png]]']);
 });
 
 it('shows a note as it stands that is too much for the renderer', async () => {

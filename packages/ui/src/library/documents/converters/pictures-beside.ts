@@ -1,5 +1,7 @@
-import { isSameName, joinPath, parentOf } from '@lumivane/core/library';
+import { isInnerPath } from '@lumivane/core/formats';
+import { isSameName, joinPath, parentOf, pictureFolders } from '@lumivane/core/library';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { nameInAddress } from '../../../text/markdown/index.ts';
 
 /** The names that an address in a text may stand for: some characters are written escaped. */
 function meantBy(written: string): string[] {
@@ -44,11 +46,25 @@ export async function findPictures(root: ParentNode, { set, path }: { set: strin
     }
     return place.join('/');
   }
-  for (const image of images)
-    for (const written of meantBy(image.dataset.rel!)) {
-      const place = (await find('', written.replace(/^(?:\.\.?\/)+/, ''))) ?? (await find(parentOf(path), written));
+  /** Also where the text has been put into another folder without its pictures. */
+  async function findNamed(written: string): Promise<string | undefined> {
+    if (!isInnerPath(written)) return undefined;
+    for (const folder of pictureFolders(vault!, set, parentOf(path))) {
+      const place = await find(folder, written);
+      if (place) return place;
+    }
+  }
+  for (const image of images) {
+    const address = image.dataset.rel!;
+    const name = nameInAddress(address);
+    for (const written of name === undefined ? meantBy(address) : [name]) {
+      const place =
+        (name === undefined ? await find('', written.replace(/^(?:\.\.?\/)+/, '')) : undefined) ??
+        (await find(parentOf(path), written)) ??
+        (await findNamed(written));
       if (!place) continue;
       image.dataset.rel = place;
       break;
     }
+  }
 }

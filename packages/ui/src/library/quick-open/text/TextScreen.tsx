@@ -3,6 +3,7 @@ import { useEffect, useReducer, useState } from 'react';
 import { cleanErrorText } from '../../../frame/app/index.ts';
 import { toPageAddress } from '../../../kit/platform/index.ts';
 import type { NotePlace } from '../../../text/editor/index.ts';
+import { nameInAddress } from '../../../text/markdown/index.ts';
 import { WebPicturesBar } from '../../reading/index.ts';
 import { allSaved } from '../closing.ts';
 import type { QuickScreenProps } from '../screens.ts';
@@ -18,7 +19,7 @@ const picturesOf = ({ url, fromAgent }: QuickFile): NotePlace => ({
   async imageAddress(source) {
     // Only pictures that the file refers to are served.
     await allSaved();
-    const path = source.split('/').map((part) => encodeURIComponent(part));
+    const path = (nameInAddress(source) ?? source).split('/').map((part) => encodeURIComponent(part));
     return toPageAddress(`${url.replace(/\/file\/[^/]*$/, '/rel/')}${path.join('/')}`);
   },
 });

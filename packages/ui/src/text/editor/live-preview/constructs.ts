@@ -3,7 +3,7 @@ import type { SyntaxNode } from '@lezer/common';
 import { calloutTitle, calloutType } from '../../markdown/index.ts';
 import { BulletWidget } from './bullet-widget.ts';
 import { CalloutBadge } from './callout-badge.ts';
-import { address, image, link, wikiLink } from './links.ts';
+import { address, image, link, wikiImage, wikiLink } from './links.ts';
 import { type Construct, marksOf } from './pieces.ts';
 import { TableWidget } from './table-widget.ts';
 import { TaskWidget } from './task-widget.ts';
@@ -163,6 +163,7 @@ export const constructs: Record<string, Construct> = {
   Link: link,
   URL: address,
   WikiLink: wikiLink,
+  WikiImage: wikiImage,
   Image: image,
   Table: (_list, node) => node.node.parent?.name !== 'Document',
   HorizontalRule: rule,

@@ -1,5 +1,6 @@
 import type { Text } from '@codemirror/state';
 import { Decoration } from '@codemirror/view';
+import { addressOfNamed } from '../../markdown/index.ts';
 import { documentText } from '../document-math.ts';
 import { ImageWidget } from './image-widget.ts';
 import { notePlace } from './note-place.ts';
@@ -43,6 +44,12 @@ export const wikiLink: Construct = (list, node) => {
   const bar = inner.indexOf('|');
   const target = (bar < 0 ? inner : inner.slice(0, bar)).trim();
   list.link(node.from, node.to, { from: node.from + 3 + bar, to: node.to - 2 }, { 'data-target': target });
+};
+
+export const wikiImage: Construct = (list, node) => {
+  const [name = '', alt = name] = list.state.sliceDoc(node.from + 3, node.to - 2).split('|');
+  const widget = new ImageWidget(addressOfNamed(name.trim()), list.state.facet(notePlace).set, alt);
+  list.swap(node.from, node.to, widget, [Decoration.widget({ widget, side: 1 }).range(node.to)]);
 };
 
 export const image: Construct = (list, node) => {

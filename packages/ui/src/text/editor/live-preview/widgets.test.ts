@@ -42,6 +42,12 @@ test('marks are hidden, and what they mean shows', () => {
   expect(line(3).querySelector<HTMLElement>('.cm-callout-badge')?.dataset.callout).toBe('success');
 });
 
+test('a picture that is only named shows in the place of its mark', () => {
+  open('text\n\n![[a b.png|An owl]] ![[Owls]]');
+  expect(Array.from(view.dom.querySelectorAll<HTMLImageElement>('.cm-img'), ({ alt }) => alt)).toEqual(['An owl']);
+  expect(view.dom.querySelectorAll('.cm-line')[2]?.textContent).toBe(' ![[Owls]]');
+});
+
 test('only properties are taken for such, not a text between two rules', () => {
   open('---\nwords: of\n\nmore\n\n---\n\nend');
   expect(view.dom.querySelector('.cm-md-props')).toBeNull();

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { nameInAddress } from '../named-pictures.ts';
 
 const types: Record<string, string> = {
   svg: 'image/svg+xml',
@@ -45,8 +46,16 @@ export function assetUrl(set: string, path: string): Promise<string | null> {
 /** Whether a picture's address can be shown as it is written. */
 export const isWholeAddress = (written: string): boolean => /^(?:https?:|data:|blob:)/i.test(written);
 
-/** `assetUrl` for a path as texts write it: seen from their own file, perhaps with escaped characters. */
+/**
+ * `assetUrl` for a path as texts write it: seen from their own file, perhaps with escaped characters, or only the name of
+ * a picture.
+ */
 export async function writtenAssetUrl(set: string, written: string): Promise<string | null> {
+  const name = nameInAddress(written);
+  if (name !== undefined) {
+    const place = await useAppStore.getState().vault?.findPicture(set, name);
+    return place ? assetUrl(set, place) : null;
+  }
   const path = written.replace(/^(?:\.\.\/)+/, '').replace(/^\.\//, '');
   const url = await assetUrl(set, path);
   if (url || !path.includes('%')) return url;

@@ -22,6 +22,10 @@ test.each([
     '`**x** $y$` [[Notes|that note]] [[Plain]]',
     '<code>**x** $y$</code> <a class="wikilink">that note</a> <a class="wikilink">Plain</a>',
   ],
+  [
+    '![[a.png]] ![[b.jpg|c]]',
+    '<img class="md-img" alt="a.png" data-src="[[a.png]]"> <img class="md-img" alt="c" data-src="[[b.jpg]]">',
+  ],
   ['![a "[[b]]](x"onerror=1)', '![a &quot;<a class="wikilink">b</a>](x&quot;onerror=1)'],
   ['![**p** " q](a"b.png)', '<img class="md-img" alt="**p** &quot; q" data-src="a&quot;b.png">'],
 ])('the title %j shows its marks', (text, html) => {
@@ -46,16 +50,20 @@ test('a card carries its own classes and no copy buttons', () => {
 
 test('card pictures come from the set’s own folder, with the type of their file', async () => {
   const readAsset = vi.fn(async (_set: string, path: string) => (path.endsWith('.svg') ? new Uint8Array([60]) : null));
-  useAppStore.setState({ vault: { readAsset } as never });
+  const findPicture = async (_set: string, name: string) => `assets/${name}`;
+  useAppStore.setState({ vault: { readAsset, findPicture } as never });
   const made: string[] = [];
   URL.createObjectURL = (blob) => `blob:${made.push((blob as Blob).type)}`;
   const host = document.createElement('div');
-  const text = '![](../../assets/a%20b.svg) ![](https://example.com/c.png) ![](./assets/none.png)';
+  const text = '![](../../assets/a%20b.svg) ![](https://example.com/c.png) ![](./assets/none.png) ![[d.svg]]';
   await act(async () => createRoot(host).render(<MarkdownCard text={text} set="s1" className="note" />));
-  await vi.waitFor(() => expect(host.querySelectorAll('img[src]')).toHaveLength(2));
+  await vi.waitFor(() => expect(host.querySelectorAll('img[src]')).toHaveLength(3));
   const [own, web] = host.querySelectorAll('img');
-  expect([own?.getAttribute('src'), web?.getAttribute('src')]).toEqual(['blob:1', 'https://example.com/c.png']);
-  expect(made).toEqual(['image/svg+xml']);
+  expect([own?.getAttribute('src'), web?.getAttribute('src')]).toEqual([
+    expect.stringMatching(/^blob:/),
+    'https://example.com/c.png',
+  ]);
+  expect(made).toEqual(['image/svg+xml', 'image/svg+xml']);
   expect(readAsset.mock.calls.at(0)).toEqual(['s1', 'assets/a%20b.svg']);
   expect(host.firstElementChild?.className).toBe('note md-card');
 });

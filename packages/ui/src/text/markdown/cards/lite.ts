@@ -1,4 +1,6 @@
+import { isPictureName } from '@lumivane/core/text';
 import { escapeHtml, renderTex } from '../../../kit/typeset/index.ts';
+import { addressOfNamed } from '../named-pictures.ts';
 
 /** Code, display formulas and inline formulas, in the order in which they win. */
 const pieces =
@@ -24,10 +26,13 @@ const putBack = (html: string, kept: string[], open: string, close: string): str
 /** A short text with its inline marks as HTML: emphasis, strike, highlight, underline, code, pictures and wiki links. */
 export function liteMarks(text: string): string {
   const images: string[] = [];
-  let html = escapeHtml(text).replace(/!\[([^\]]*)\]\(([^\s)]+)\)/g, (_, alt, source) => {
-    images.push(`<img class="md-img" alt="${alt}" data-src="${source}">`);
-    return `\ue002${images.length - 1}\ue003`;
-  });
+  const keep = (alt: string, source: string) =>
+    `\ue002${images.push(`<img class="md-img" alt="${alt}" data-src="${source}">`) - 1}\ue003`;
+  let html = escapeHtml(text)
+    .replace(/!\[([^\]]*)\]\(([^\s)]+)\)/g, (_, alt, source) => keep(alt, source))
+    .replace(/!\[\[([^[\]|]+)(?:\|([^[\]]+))?\]\]/g, (whole, name, alt = name) =>
+      isPictureName(name) ? keep(alt, addressOfNamed(name)) : whole,
+    );
   for (const [mark, instead] of marks) html = html.replace(mark, instead);
   return putBack(html, images, '\ue002', '\ue003');
 }
