@@ -101,8 +101,9 @@ async function start(): Promise<GuestSession> {
 
 /** Starts the built-in browser on first use, and again after it has ended. */
 export function browserSession(): Promise<GuestSession> {
-  started ??= start().catch(({ message }) => {
+  started ??= start().catch(({ code, message: said }) => {
     started = undefined;
+    const message = code === 'ENOSPC' ? tx('磁盘满了，请腾出一些空间') : said;
     throw new Error(tx('内置浏览器没能启动：{message}', { message }));
   });
   return started;

@@ -3,7 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { onApp } from '../application/index.ts';
-import { type Fields, hasDisplay, loadHelper, type ProtocolEvent } from '../browser/index.ts';
+import { type Fields, hasDisplay, isFull, loadHelper, type ProtocolEvent } from '../browser/index.ts';
 import { createEmitter } from '../windows/index.ts';
 import { onX11 } from '../x11/index.ts';
 import { type Dock, openDock } from './dock.ts';
@@ -37,6 +37,8 @@ const seeActiveTab = `(active) => {
 
 /** Starts the browser of one partition. It ends with the application. */
 export async function startGuests(options: GuestSessionOptions): Promise<GuestSession> {
+  // The browser would throw away all that web sites have stored.
+  if (isFull(options.profile)) throw Object.assign(new Error('The disk is full.'), { code: 'ENOSPC' });
   await mkdir(options.downloads, { recursive: true });
   const dock = !options.unseen && hasDisplay() && onX11() ? await openDock().catch(() => undefined) : undefined;
   const launched = await launchGuestBrowser(options, dock?.windowClass);
