@@ -67,8 +67,7 @@ export function addSource(
     if (fromAgent) await noteAgents(vault, set, name);
     await write(joinPath(set, entry.path));
     addEntry(vault, entry);
-    if (!fromAgent) await noteAdded(vault, set, name);
-    vault.announce();
+    await noteAdded(vault, set, name, fromAgent);
     return entry;
   });
 }

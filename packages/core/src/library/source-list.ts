@@ -74,15 +74,57 @@ export function dropEntry(vault: Vault, { set, path }: SourceEntry): void {
   changeEntry(vault, set, { sources: needSet(vault, set).sources.filter((entry) => entry.path !== path) });
 }
 
-/** Records when a source came. That is worth no error: the file is in the library by then. */
-export async function noteAdded(vault: Vault, set: string, name: string): Promise<void> {
-  const time = new Date().toISOString();
-  await changeMeta(vault, set, (meta) => ({ ...meta, sourceAdded: { ...meta.sourceAdded, [name]: time } })).catch(
-    () => {},
-  );
+/** What has come into a set while many files are taken in, and is to be told together. */
+export interface Arrivals {
+  /** By name. */
+  times: Record<string, string>;
+  toldAt: number;
 }
 
-/** The same for what an agent brings, to be called before the file is there. */
+/** Milliseconds between two times that what has come is told. */
+const GATHERED = 500;
+
+/** Records when sources came, and shows them. That is worth no error: the files are in the library by then. */
+async function tellArrivals(vault: Vault, set: string, times: Record<string, string>): Promise<void> {
+  if (Object.keys(times).length > 0)
+    await changeMeta(vault, set, (meta) => ({ ...meta, sourceAdded: { ...meta.sourceAdded, ...times } })).catch(
+      () => {},
+    );
+  vault.announce();
+}
+
+async function tellGathered(vault: Vault, set: string, arrivals: Arrivals): Promise<void> {
+  const { times } = arrivals;
+  arrivals.times = {};
+  await tellArrivals(vault, set, times);
+  arrivals.toldAt = performance.now();
+}
+
+/** Tells that a source has come; one from an agent has its record already. */
+export async function noteAdded(vault: Vault, set: string, name: string, fromAgent = false): Promise<void> {
+  const times = fromAgent ? {} : { [name]: new Date().toISOString() };
+  const arrivals = vault.arrivals.get(set);
+  if (!arrivals) return tellArrivals(vault, set, times);
+  Object.assign(arrivals.times, times);
+  if (performance.now() - arrivals.toldAt > GATHERED) await tellGathered(vault, set, arrivals);
+}
+
+/**
+ * Runs work that takes many files into a set. The set's file and the view follow now and then, and when it is done, since
+ * doing so for each file would take longer than the files themselves.
+ */
+export async function addTogether<Result>(vault: Vault, set: string, work: () => Promise<Result>): Promise<Result> {
+  const arrivals = vault.arrivals.get(set) ?? { times: {}, toldAt: performance.now() };
+  vault.arrivals.set(set, arrivals);
+  try {
+    return await work();
+  } finally {
+    vault.arrivals.delete(set);
+    await tellGathered(vault, set, arrivals);
+  }
+}
+
+/** Records that an agent brings a source, before the file is there. */
 export async function noteAgents(vault: Vault, set: string, name: string): Promise<void> {
   const time = new Date().toISOString();
   await changeMeta(vault, set, (meta) => ({

@@ -47,6 +47,24 @@ describe('adding', () => {
     expect(Object.keys(meta().sourceAdded ?? {})).toEqual(added.map((source) => source.name));
   });
 
+  test('many files are told together, and a sudden end on the way keeps all that were taken in', async () => {
+    const before = vault.rev;
+    const names = Array.from({ length: 50 }, (_, at) => `${at}.pdf`);
+    await vault.addTogether(SET, async () => {
+      for (const name of names) {
+        const { path } = await vault.importSource(SET, name, bytes(name));
+        expect(fs.files.has(`${SET}/${path}`)).toBe(true);
+      }
+      const next = new Vault(fs, true);
+      await next.load();
+      expect(next.sets.get(SET)?.sources).toHaveLength(50);
+    });
+    expect(vault.rev - before).toBeLessThan(10);
+    const next = new Vault(fs, true);
+    await next.load();
+    expect(Object.keys(next.sets.get(SET)?.meta.sourceAdded ?? {}).sort()).toEqual(names.sort());
+  });
+
   test('a file that comes while its set is read anew stays listed', async () => {
     const { promise: isSlow, resolve: goOn } = Promise.withResolvers<void>();
     const list = fs.list.bind(fs);

@@ -91,9 +91,11 @@ export function installFontLoader(): void {
     scheduled = true;
     setTimeout(() => {
       scheduled = false;
-      const collected = [...texts].filter(([element]) => !isFarAway(element));
+      const collected = texts;
       texts = new Map();
-      loadFallbackGlyphs(new Map(collected));
+      // After two frames it is known what is far away.
+      const load = () => loadFallbackGlyphs(new Map([...collected].filter(([element]) => !isFarAway(element))));
+      requestAnimationFrame(() => requestAnimationFrame(load));
     }, PAUSE);
   };
 

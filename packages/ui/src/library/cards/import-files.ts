@@ -16,15 +16,18 @@ function refusal(reason: string, files: readonly string[]): string {
 export async function importFiles(set: string, files: readonly ImportFile[], folder?: string): Promise<SourceEntry[]> {
   const taken: SourceEntry[] = [];
   const refused = new Map<string, string[]>();
-  for (const file of files) {
-    try {
-      taken.push(await importSourceFile(set, file, folder));
-    } catch (error) {
-      const reason = cleanErrorText(error);
-      refused.set(reason, [...(refused.get(reason) ?? []), file.name]);
+  const { vault, showToast } = useAppStore.getState();
+  const takeAll = async () => {
+    for (const file of files) {
+      try {
+        taken.push(await importSourceFile(set, file, folder));
+      } catch (error) {
+        const reason = cleanErrorText(error);
+        refused.set(reason, [...(refused.get(reason) ?? []), file.name]);
+      }
     }
-  }
-  const { showToast } = useAppStore.getState();
+  };
+  await (vault ? vault.addTogether(set, takeAll) : takeAll());
   const lines = [...refused].map(([reason, names]) => (files.length > 1 ? refusal(reason, names) : reason));
   if (lines.length > 0) showToast(lines.join('\n'));
   else if (taken.length > 1) showToast(tx('已导入 {n} 份原文', { n: taken.length }));
