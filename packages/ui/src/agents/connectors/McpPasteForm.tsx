@@ -2,7 +2,7 @@ import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type FormEvent, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { Modal } from '../../kit/controls/index.ts';
+import { FormActions, Modal } from '../../kit/controls/index.ts';
 import { toastError, useMcp } from './use-mcp-rows.ts';
 
 const EXAMPLE = `{
@@ -66,14 +66,7 @@ export function McpPasteForm({ onDone }: { onDone: (added: boolean) => void }) {
             <input className="text-input" value={name} onChange={(event) => setName(event.currentTarget.value)} />
           </label>
         )}
-        <div className="modal-actions">
-          <button type="button" className="btn s" onClick={() => onDone(false)}>
-            {tx('取消')}
-          </button>
-          <button type="submit" className="btn p" disabled={!ready}>
-            {tx('添加')}
-          </button>
-        </div>
+        <FormActions ok={tx('添加')} disabled={!ready} onCancel={() => onDone(false)} />
       </form>
     </Modal>
   );

@@ -2,7 +2,7 @@ import type { ServerRecord } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { type FormEvent, useState } from 'react';
 import { cleanErrorText } from '../../frame/app/index.ts';
-import { Modal, Segments } from '../../kit/controls/index.ts';
+import { FormActions, Modal, Segments } from '../../kit/controls/index.ts';
 import { useMcp } from './use-mcp-rows.ts';
 
 interface ServerFormProps {
@@ -113,14 +113,7 @@ export function ServerForm({ stored, taken, onDone }: ServerFormProps) {
               field('headers', tx('请求头（一行一个）'), 'Name: value', 2),
             ]}
         {error && <p role="alert">{error}</p>}
-        <div className="modal-actions">
-          <button type="button" className="btn s" onClick={() => onDone(false)}>
-            {tx('取消')}
-          </button>
-          <button type="submit" className="btn p" disabled={!ready}>
-            {tx('保存')}
-          </button>
-        </div>
+        <FormActions ok={tx('保存')} disabled={!ready} onCancel={() => onDone(false)} />
       </form>
     </Modal>
   );

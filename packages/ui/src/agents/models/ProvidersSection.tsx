@@ -2,7 +2,7 @@ import type { AiStatus, ProviderInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { type FormEvent, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
-import { ConfirmDialog, Modal, Picker, Row, Section } from '../../kit/controls/index.ts';
+import { ConfirmDialog, FormActions, Modal, Picker, Row, Section } from '../../kit/controls/index.ts';
 import { SignInDialog, startSignIn } from './SignInDialog.tsx';
 import { modelService, useModels } from './store.ts';
 
@@ -49,14 +49,7 @@ function KeyDialog({ provider, signedIn, onClose }: DialogProps) {
             {error}
           </p>
         )}
-        <div className="modal-actions">
-          <button type="button" className="btn s" onClick={onClose}>
-            {tx('取消')}
-          </button>
-          <button type="submit" className="btn p" disabled={saving || !key.trim()}>
-            {tx('保存')}
-          </button>
-        </div>
+        <FormActions ok={tx('保存')} disabled={saving || !key.trim()} onCancel={onClose} />
       </form>
     </Modal>
   );

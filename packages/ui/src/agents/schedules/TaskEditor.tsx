@@ -5,7 +5,7 @@ import { tx } from '@lumivane/core/i18n';
 import { folderName } from '@lumivane/core/projects';
 import { type FormEvent, useState } from 'react';
 import { ApproversNote, cleanErrorText, useMayDo } from '../../frame/app/index.ts';
-import { ConfirmDialog, Modal, PickerRow, SwitchRow } from '../../kit/controls/index.ts';
+import { ConfirmDialog, FormActions, Modal, PickerRow, SwitchRow } from '../../kit/controls/index.ts';
 import { defaultPerm } from '../chat/index.ts';
 import { permLevels } from '../composer/index.ts';
 import { useAiStatus } from '../models/index.ts';
@@ -202,7 +202,7 @@ export function TaskEditor({ task, projects, project, onClose }: TaskEditorProps
           </p>
         )}
         <ApproversNote />
-        <div className="modal-actions">
+        <FormActions ok={tx('保存')} disabled={busy || !maySave} onCancel={onClose}>
           {task && (
             <span className="task-editor-actions">
               <button type="button" className="btn s" disabled={busy || !mayDelete} onClick={() => setAsking('delete')}>
@@ -213,13 +213,7 @@ export function TaskEditor({ task, projects, project, onClose }: TaskEditorProps
               </button>
             </span>
           )}
-          <button type="button" className="btn s" onClick={onClose}>
-            {tx('取消')}
-          </button>
-          <button type="submit" className="btn p" disabled={busy || !maySave}>
-            {tx('保存')}
-          </button>
-        </div>
+        </FormActions>
       </form>
       {asking === 'delete' && task && (
         <ConfirmDialog

@@ -2,7 +2,7 @@ import type { LinkInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { type FormEvent, useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { isComposing, Modal } from '../../kit/controls/index.ts';
+import { FormActions, isComposing, Modal } from '../../kit/controls/index.ts';
 import { botErrorCode, botErrorText, useBotsStore } from '../store/index.ts';
 
 /** Where the computers answer that run bots of this library, as they have written there themselves. */
@@ -75,14 +75,7 @@ export function ConnectComputerDialog({ onClose }: { onClose: () => void }) {
             {error}
           </p>
         )}
-        <div className="modal-actions">
-          <button type="button" className="btn s" onClick={onClose}>
-            {tx('取消')}
-          </button>
-          <button type="submit" className="btn p" disabled={busy || !isReady}>
-            {busy ? tx('正在连接…') : tx('连接')}
-          </button>
-        </div>
+        <FormActions ok={busy ? tx('正在连接…') : tx('连接')} disabled={busy || !isReady} onCancel={onClose} />
       </form>
     </Modal>
   );

@@ -2,7 +2,7 @@ import { AVATAR_COLORS, AVATAR_SHAPES } from '@lumivane/ai/bots/files';
 import { BOT_MAX } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { type FormEvent, useState } from 'react';
-import { isComposing, Modal } from '../../kit/controls/index.ts';
+import { FormActions, isComposing, Modal } from '../../kit/controls/index.ts';
 import { selectBot, tryBots } from '../store/index.ts';
 import { AvatarPicker } from './BotAvatar.tsx';
 
@@ -58,14 +58,7 @@ export function NewBotDialog({ onClose }: { onClose: () => void }) {
         <p className="note">
           {tx('它在自己的文件夹里干活，也能读写书库里的卡片。要紧的事它会先问你。职责以后随时能改。')}
         </p>
-        <div className="modal-actions">
-          <button type="button" className="btn s" onClick={onClose}>
-            {tx('取消')}
-          </button>
-          <button type="submit" className="btn p" disabled={busy || !name.trim()}>
-            {tx('创建')}
-          </button>
-        </div>
+        <FormActions ok={tx('创建')} disabled={busy || !name.trim()} onCancel={onClose} />
       </form>
     </Modal>
   );

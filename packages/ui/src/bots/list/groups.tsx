@@ -5,7 +5,7 @@ import { type FormEvent, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { timeAgo } from '../../agents/composer/index.ts';
 import { useMayDo } from '../../frame/app/index.ts';
-import { ConfirmDialog, type MenuItem, Modal, PromptDialog } from '../../kit/controls/index.ts';
+import { ConfirmDialog, FormActions, type MenuItem, Modal, PromptDialog } from '../../kit/controls/index.ts';
 import { selectBot, tryBots, useBotsStore } from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
 import { openDialog } from './dialog-state.ts';
@@ -136,14 +136,7 @@ export function MembersDialog({ chat, first, onClose }: { chat?: BotChat; first?
         <p className="note">
           {tx('想对谁说就 @ 谁；不 @，由刚才说话的那个回答。它们也能互相 @，来回几次后会停下来等你。')}
         </p>
-        <div className="modal-actions">
-          <button type="button" className="btn s" onClick={onClose}>
-            {tx('取消')}
-          </button>
-          <button type="submit" className="btn p" disabled={busy || members.length < 2}>
-            {chat ? tx('好') : tx('创建')}
-          </button>
-        </div>
+        <FormActions ok={chat ? tx('好') : tx('创建')} disabled={busy || members.length < 2} onCancel={onClose} />
       </form>
     </Modal>
   );

@@ -2,7 +2,7 @@ import type { BotListEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { type FormEvent, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { ConfirmDialog, copyText, isComposing, Modal } from '../../kit/controls/index.ts';
+import { ConfirmDialog, copyText, FormActions, isComposing, Modal } from '../../kit/controls/index.ts';
 import { askBots, askHost, botErrorText, LOCAL_HOST, selectBot, tryBots } from '../store/index.ts';
 import { claimHere } from './hosts.ts';
 
@@ -116,14 +116,11 @@ export function TakeOverDialog({ entry: { bot }, onClose }: DialogProps) {
             {error}
           </p>
         )}
-        <div className="modal-actions">
-          <button type="button" className="btn s" onClick={onClose}>
-            {tx('取消')}
-          </button>
-          <button type="submit" className="btn p" disabled={busy || code.replace(/[^A-Za-z0-9]/g, '').length < 12}>
-            {busy ? tx('正在接过来…') : tx('接过来')}
-          </button>
-        </div>
+        <FormActions
+          ok={busy ? tx('正在接过来…') : tx('接过来')}
+          disabled={busy || code.replace(/[^A-Za-z0-9]/g, '').length < 12}
+          onCancel={onClose}
+        />
       </form>
     </Modal>
   );

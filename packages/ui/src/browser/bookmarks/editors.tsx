@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { type FormEvent, type ReactNode, useState } from 'react';
-import { Modal } from '../../kit/controls/index.ts';
+import { FormActions, Modal } from '../../kit/controls/index.ts';
 import { webAddress } from '../addresses/index.ts';
 import { say } from '../controls/index.ts';
 import { moveBookmark, removeBookmark, renameBookmark, useBookmarks } from './bookmarks.ts';
@@ -71,19 +71,13 @@ function SiteEditDialog({ title, site, editsAddress, children, onDone, onDelete,
           </p>
         )}
         {children}
-        <div className="modal-actions">
+        <FormActions ok={tx('完成')} disabled={!isFilled} onCancel={onClose}>
           {onDelete && (
             <button type="button" className="btn s red" onClick={remove}>
               {tx('删除')}
             </button>
           )}
-          <button type="button" className="btn s" onClick={onClose}>
-            {tx('取消')}
-          </button>
-          <button type="submit" className="btn p" disabled={!isFilled}>
-            {tx('完成')}
-          </button>
-        </div>
+        </FormActions>
       </form>
     </Modal>
   );

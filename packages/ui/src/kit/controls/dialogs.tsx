@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { type FormEvent, type ReactNode, useId } from 'react';
+import { FormActions } from './FormActions.tsx';
 import { isComposing } from './layers.ts';
 import { Modal } from './Modal.tsx';
 
@@ -47,19 +48,13 @@ export function PromptDialog({ title, label, initial, placeholder, ok, aside, on
             if (event.key === 'Enter' && isComposing(event)) event.preventDefault();
           }}
         />
-        <div className="modal-actions">
+        <FormActions ok={ok} onCancel={() => onDone(null)}>
           {aside && (
             <button type="button" className="btn s aside" onClick={aside.run}>
               {aside.label}
             </button>
           )}
-          <button type="button" className="btn s" onClick={() => onDone(null)}>
-            {tx('取消')}
-          </button>
-          <button type="submit" className="btn p">
-            {ok}
-          </button>
-        </div>
+        </FormActions>
       </form>
     </Modal>
   );

@@ -7,6 +7,7 @@ export { copiedPicture, copyText, isCopiedText } from './clipboard.ts';
 export { followComposing, saveAfter, wordComposed } from './composing.ts';
 export { ConfirmDialog, PromptDialog } from './dialogs.tsx';
 export { ErrorBoundary } from './ErrorBoundary.tsx';
+export { FormActions } from './FormActions.tsx';
 export { firstFocusable, isWholePage, isWindowLeft, mayTakeFocus, useFocusInside } from './focus.ts';
 export { haptic, hapticsInstalled, hapticsOn, installHaptics } from './haptics.ts';
 export { IconButton } from './IconButton.tsx';

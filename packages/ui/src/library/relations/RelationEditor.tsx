@@ -5,7 +5,7 @@ import { RELATION_KINDS } from '@lumivane/core/relations';
 import { ArrowLeftRight } from 'lucide-react';
 import { type CSSProperties, type FormEvent, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
-import { IconButton, isComposing, Modal, Picker } from '../../kit/controls/index.ts';
+import { FormActions, IconButton, isComposing, Modal, Picker } from '../../kit/controls/index.ts';
 import { type RelationChoice, type RelationDraft, removeRelation, saveRelation } from './edit-relation.ts';
 import { cardName, relationColor, relationName, relationSentence } from './names.ts';
 
@@ -116,7 +116,11 @@ export function RelationEditor({ draft, onClose }: { draft: RelationDraft; onClo
             {failure}
           </p>
         )}
-        <div className="modal-actions">
+        <FormActions
+          ok={tx('保存')}
+          disabled={busy || ((v === null || choice.title !== undefined) && title.trim() === '')}
+          onCancel={onClose}
+        >
           {link && (
             <button
               type="button"
@@ -127,17 +131,7 @@ export function RelationEditor({ draft, onClose }: { draft: RelationDraft; onClo
               {tx('删除关系')}
             </button>
           )}
-          <button type="button" className="btn s" onClick={onClose}>
-            {tx('取消')}
-          </button>
-          <button
-            type="submit"
-            className="btn p"
-            disabled={busy || ((v === null || choice.title !== undefined) && title.trim() === '')}
-          >
-            {tx('保存')}
-          </button>
-        </div>
+        </FormActions>
       </form>
     </Modal>
   );

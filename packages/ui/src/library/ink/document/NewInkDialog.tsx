@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { type FormEvent, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
-import { isComposing, Modal, Segments } from '../../../kit/controls/index.ts';
+import { FormActions, isComposing, Modal, Segments } from '../../../kit/controls/index.ts';
 import { PatternChoice } from '../paper/PaperControls.tsx';
 import { PAPER_SIZES } from '../paper/paper.ts';
 import { defaultName, type InkKind, newInkSource } from './new-source.ts';
@@ -40,14 +40,7 @@ export function NewInkDialog({ set, kind, onClose }: { set: string; kind: InkKin
             onChange={setSize}
           />
         )}
-        <div className="modal-actions">
-          <button type="button" className="btn s" onClick={onClose}>
-            {tx('取消')}
-          </button>
-          <button type="submit" className="btn p">
-            {tx('创建')}
-          </button>
-        </div>
+        <FormActions ok={tx('创建')} onCancel={onClose} />
       </form>
     </Modal>
   );
