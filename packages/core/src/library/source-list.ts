@@ -97,7 +97,7 @@ async function tellGathered(vault: Vault, set: string, arrivals: Arrivals): Prom
   const { times } = arrivals;
   arrivals.times = {};
   await tellArrivals(vault, set, times);
-  arrivals.toldAt = performance.now();
+  arrivals.toldAt = Date.now();
 }
 
 /** Tells that a source has come; one from an agent has its record already. */
@@ -106,7 +106,7 @@ export async function noteAdded(vault: Vault, set: string, name: string, fromAge
   const arrivals = vault.arrivals.get(set);
   if (!arrivals) return tellArrivals(vault, set, times);
   Object.assign(arrivals.times, times);
-  if (performance.now() - arrivals.toldAt > GATHERED) await tellGathered(vault, set, arrivals);
+  if (Date.now() - arrivals.toldAt > GATHERED) await tellGathered(vault, set, arrivals);
 }
 
 /**
@@ -114,7 +114,7 @@ export async function noteAdded(vault: Vault, set: string, name: string, fromAge
  * doing so for each file would take longer than the files themselves.
  */
 export async function addTogether<Result>(vault: Vault, set: string, work: () => Promise<Result>): Promise<Result> {
-  const arrivals = vault.arrivals.get(set) ?? { times: {}, toldAt: performance.now() };
+  const arrivals = vault.arrivals.get(set) ?? { times: {}, toldAt: Date.now() };
   vault.arrivals.set(set, arrivals);
   try {
     return await work();
