@@ -20,8 +20,15 @@ async function readBelow(folder: string, place: string): Promise<Uint8Array | nu
   return file.startsWith(root.endsWith(sep) ? root : root + sep) ? readRegular(file) : null;
 }
 
-/** The pictures that a source shows and that lie beside it, without which it isn't whole. `data` is what it holds. */
-export async function picturesBeside(path: string, data?: Uint8Array): Promise<FileBeside[]> {
+/**
+ * The pictures that a source shows and that lie beside it, without which it isn't whole. `data` is what it holds; `read`
+ * reads what lies at a place below its folder.
+ */
+export async function picturesBeside(
+  path: string,
+  data?: Uint8Array,
+  read: typeof readBelow = readBelow,
+): Promise<FileBeside[]> {
   const look = lookups[sourceKindOf(path) ?? 'text'];
   if (!look) return [];
   const wanted = look(decodeText(data ?? (await readRegular(path))));
@@ -29,7 +36,7 @@ export async function picturesBeside(path: string, data?: Uint8Array): Promise<F
   let room = MOST;
   for (const places of wanted)
     for (const place of places) {
-      const picture = await readBelow(dirname(path), place).catch(() => null);
+      const picture = await read(dirname(path), place).catch(() => null);
       if (!picture) continue;
       room -= picture.length;
       if (room > 0) found.push({ path: place, data: picture });

@@ -1,7 +1,9 @@
 import type { FileHandle } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
 import { IMPORT_EXT } from '@lumivane/ai/library-tools';
+import type { FileBeside } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
+import { picturesBeside } from '../../media/index.ts';
 import { openRegular, placeOfOpen } from '../../regular-files/index.ts';
 import { inBotRoots, outside } from '../computer/index.ts';
 
@@ -14,27 +16,38 @@ function fail(zh: string, en: string): never {
 }
 
 /** The open file at a path, which a command of the bot may replace by a link at any moment. */
-async function openOwn(path: string): Promise<{ file: FileHandle; size: number; name: string }> {
+async function openOwn(path: string): Promise<{ file: FileHandle; size: number; place: string }> {
   const real = inBotRoots(path);
   if (!real) throw outside(path);
-  const ext = /\.([^./\\]+)$/.exec(real)?.[1]?.toLowerCase() ?? '';
-  if (!IMPORT_EXT.has(ext))
-    fail(`不支持导入 .${ext} 文件：${path}`, `Importing .${ext} files is not supported: ${path}`);
   const opened = await openRegular(real).catch(() => fail(`找不到文件：${path}`, `File not found: ${path}`));
   const { file, size } = opened;
   try {
     const place = placeOfOpen(real, file);
     if (place === null || inBotRoots(place) !== place) throw outside(path);
     if (size > MOST_FILE_BYTES) fail(`文件超过 300MB：${path}`, `File exceeds 300MB: ${path}`);
-    return { file, size, name: basename(real) };
+    return { file, size, place };
   } catch (error) {
     await file.close();
     throw error;
   }
 }
 
+function requireKnownKind(place: string, path: string): void {
+  const ext = /\.([^./\\]+)$/.exec(place)?.[1]?.toLowerCase() ?? '';
+  if (!IMPORT_EXT.has(ext))
+    fail(`不支持导入 .${ext} 文件：${path}`, `Importing .${ext} files is not supported: ${path}`);
+}
+
+/** Throws for what lies outside the bots' folders, as a link may. */
+async function readOwn(folder: string, name: string): Promise<Uint8Array> {
+  const { file } = await openOwn(join(folder, name));
+  return file.readFile().finally(() => file.close());
+}
+
 /** The files that a bot wants in the library, whole. They must lie in the bots' folders. */
-export async function readImports(given: unknown): Promise<{ name: string; data: Uint8Array }[]> {
+export async function readImports(
+  given: unknown,
+): Promise<{ name: string; data: Uint8Array; pictures: FileBeside[] }[]> {
   const paths = (Array.isArray(given) ? given : [])
     .filter((path) => typeof path === 'string')
     .map((path) => path.trim())
@@ -44,10 +57,19 @@ export async function readImports(given: unknown): Promise<{ name: string; data:
     fail('一次最多导入 50 份，分几次导入', 'At most 50 files can be imported at once; import in several batches');
   const files: Awaited<ReturnType<typeof openOwn>>[] = [];
   try {
-    for (const path of paths) files.push(await openOwn(path));
+    for (const path of paths) {
+      const own = await openOwn(path);
+      files.push(own);
+      requireKnownKind(own.place, path);
+    }
     if (files.reduce((sum, { size }) => sum + size, 0) > MOST_BYTES)
       fail('这一批加起来超过 600MB，分几次导入', 'This batch exceeds 600MB in total; import in several batches');
-    return await Promise.all(files.map(async ({ file, name }) => ({ name, data: await file.readFile() })));
+    return await Promise.all(
+      files.map(async ({ file, place }) => {
+        const data = await file.readFile();
+        return { name: basename(place), data, pictures: await picturesBeside(place, data, readOwn) };
+      }),
+    );
   } finally {
     for (const { file } of files) await file.close();
   }
