@@ -2,6 +2,7 @@ import { globSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { musicNames } from './music-names.ts';
+import { musicRefusals } from './music-refusals.ts';
 
 /** Chinese source text to translation. */
 export type Texts = Record<string, string>;
@@ -41,5 +42,9 @@ export async function englishByFeature(): Promise<Map<string, Texts>> {
     const { default: texts } = await import(new URL(`../../packages/core/src/i18n/en/${name}`, import.meta.url).href);
     return [basename(name, '.ts'), texts];
   });
-  return new Map([...(await Promise.all(features)), ['music-names', musicNames()]]);
+  const engine: [string, Texts][] = [
+    ['music-names', musicNames()],
+    ['music-refusals', musicRefusals()],
+  ];
+  return new Map([...(await Promise.all(features)), ...engine]);
 }

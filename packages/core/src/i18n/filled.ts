@@ -34,16 +34,42 @@ export function filledKeyPatterns(): FilledKey[] {
   return built.patterns;
 }
 
-/** A text of a computer that speaks Chinese, in this page's own language. */
-export function inOwnLanguage(text: string): string {
-  if (getLang() === 'zh' || !/\p{Script=Han}/u.test(text)) return text;
-  const matches = filledKeyPatterns().flatMap(({ re, key, names }) => {
+/** The text in the current language by the pattern that leaves least to its placeholders. */
+function refilled(patterns: readonly FilledKey[], text: string): string | null {
+  const matches = patterns.flatMap(({ re, key, names }) => {
     const values = re.exec(text)?.slice(1);
     return values ? [{ key, names, values, filled: values.join('').length }] : [];
   });
-  // The text that leaves least to its placeholders.
   const [best] = matches.sort((a, b) => a.filled - b.filled);
-  return best
-    ? tx(best.key, Object.fromEntries(best.names.map((name, at) => [name, best.values[at] ?? ''])))
-    : tx(text);
+  return best ? tx(best.key, Object.fromEntries(best.names.map((name, at) => [name, best.values[at] ?? '']))) : null;
+}
+
+/** A text of a computer that speaks Chinese, in this page's own language. */
+export function inOwnLanguage(text: string): string {
+  if (getLang() === 'zh' || !/\p{Script=Han}/u.test(text)) return text;
+  return refilled(filledKeyPatterns(), text) ?? tx(text);
+}
+
+let notes: { table: Dictionary; whole: Map<string, string>; patterns: FilledKey[] } | undefined;
+
+/** The English texts that a language pack names beside the Chinese ones: see `translated`. */
+function notesOf(table: Dictionary) {
+  const whole = new Map<string, string>();
+  const patterns: FilledKey[] = [];
+  for (const key of Object.keys(table)) {
+    const english = /⟨([^⟨]*)⟩$/.exec(key)?.[1];
+    const pattern = english && patternOf(english);
+    if (pattern) patterns.push({ ...pattern, key });
+    else if (english) whole.set(english, key);
+  }
+  return { table, whole, patterns };
+}
+
+/** What an engine says in English, in this page's own language where its pack knows the text. */
+export function fromEnglish(text: string): string {
+  const [own, english] = dictionaries();
+  if (!own || !english) return text;
+  if (notes?.table !== own) notes = notesOf(own);
+  const key = notes.whole.get(text);
+  return key === undefined ? (refilled(notes.patterns, text) ?? text) : tx(key);
 }

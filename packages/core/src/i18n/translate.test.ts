@@ -1,6 +1,7 @@
 import { afterEach, expect, it } from 'vitest';
 import {
   filledKeyPatterns,
+  fromEnglish,
   glyphShortcuts,
   langForLocale,
   mt,
@@ -106,4 +107,16 @@ it.each([
   ['nl', 'en'],
 ])('speaks to a %s system in %s', (tag, lang) => {
   expect(langForLocale(tag)).toBe(lang);
+});
+
+it('tells in the own language what an engine says in English, where the pack knows it', () => {
+  setPack('fr', {
+    '找不到文件：{a}⟨The file is not there: {a}⟩': 'Fichier introuvable : {a}',
+    '已取消⟨Cancelled⟩': 'Annulé',
+  });
+  const said = ['The file is not there: a.wav', 'Cancelled', 'Nobody knows this'];
+  setLang('en');
+  expect(said.map(fromEnglish)).toEqual(said);
+  setLang('fr');
+  expect(said.map(fromEnglish)).toEqual(['Fichier introuvable : a.wav', 'Annulé', 'Nobody knows this']);
 });

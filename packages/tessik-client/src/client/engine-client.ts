@@ -1,9 +1,10 @@
-import { tx } from '@lumivane/core/i18n';
+import { fromEnglish, tx } from '@lumivane/core/i18n';
 import {
   DEFAULT_PPQ,
   ENGINE_ERRORS,
   type EngineEvent,
   type EngineInfo,
+  type ErrorRecord,
   type LibraryReply,
   type NeutralMessage,
   type OpenProject,
@@ -357,7 +358,14 @@ export class EngineClient {
     const pending = this.#pending.get(message.id);
     this.#pending.delete(message.id);
     if (message.ok) pending?.resolve({ result: message.result, bin: message.bin });
-    else pending?.reject(TessikError.from(message.error));
+    else pending?.reject(this.#errorOf(message.error));
+  }
+
+  /** People read it in the page's language; models are told the engine's own words. */
+  #errorOf({ code, message, issues }: ErrorRecord): TessikError {
+    if (this.#options.role === 'main') return new TessikError(code, message, issues);
+    const told = issues?.map((issue) => ({ ...issue, message: fromEnglish(issue.message) }));
+    return new TessikError(code, fromEnglish(message), told);
   }
 
   #route(event: EngineEvent & { bin?: Uint8Array }): void {
