@@ -304,6 +304,25 @@ test('cards whose other set can not be read now wait with the rest of their move
   }
 });
 
+test('a window that takes a move for one that was cut off and finishes it leaves nothing twice, nor anything out', async () => {
+  const keys = await addLinked();
+  const start = new Map(fs.files);
+  for (let at = 0; at < 12; at++) {
+    fs = Object.assign(new MemoryFS(), { files: new Map(start) });
+    vault = new Vault(fs, true);
+    await vault.load();
+    let count = 0;
+    const list = fs.list.bind(fs);
+    fs.list = async (path) => {
+      if (count++ === at * 4) await new Vault(fs, true).load();
+      return list(path);
+    };
+    await paste(keys);
+    const { next, ...found } = await foundOn(fs);
+    expect(found).toEqual({ ...whole, shown: ['one', 'three', 'two'], questions: ['q1'] });
+  }
+});
+
 test('a list of moves that is old or made up joins no cards that are not one', async () => {
   for (const id of ['one', 'two']) await add(id);
   const other = { ...vault.card('Herbs/one')!, set: 'Trees', excerpt: 'oak', created: '2026-01-05T09:30:00.000Z' };

@@ -12,7 +12,9 @@ const entriesIn = (text: string | null): unknown[] => {
   return Array.isArray(found) ? found : [];
 };
 
-const change = (key: string, apply: (text: string | null) => string, revert: (text: string | null) => string) =>
+type Change = (text: string | null) => string | Promise<string>;
+
+const change = (key: string, apply: Change, revert: Change) =>
   ({
     kind: 'source',
     key,
@@ -30,6 +32,12 @@ async function findKnown(fs: VaultFS, set: string): Promise<ReadonlySet<string>>
   const questions = [...batches.values()].flatMap(entriesIn).filter(isEntry).map(identityOf);
   return new Set([...questions, ...[...logs.values()].flatMap(linesOf)]);
 }
+
+/** Adds to a file those that its set doesn't have yet: another window may have finished the move meanwhile. */
+const add = (fs: VaultFS, set: string, entries: readonly Entry[]) => async (text: string | null) => {
+  const known = await findKnown(fs, set);
+  return toJsonFile([...entriesIn(text), ...entries.filter((entry) => !known.has(identityOf(entry)))]);
+};
 
 /** Questions about cards that go to another set go along, and so does what is known of the answers. */
 export const practiceOfMovedCards: Companions = async ({ fs }, set, target, { cards, sources }) => {
@@ -51,20 +59,13 @@ export const practiceOfMovedCards: Companions = async ({ fs }, set, target, { ca
     const ids = new Set(own.map(({ id }) => id));
     const others = (now: string | null) => entriesIn(now).filter((entry) => !isEntry(entry) || !ids.has(entry.id));
     const leave = (now: string | null) => toJsonFile(others(now));
-    patches.push(change(path, leave, (now) => toJsonFile([...others(now), ...own])));
+    patches.push(change(path, leave, add(fs, set, own)));
   }
   const known = await findKnown(fs, target);
   const arriving = [...leaving.values()].map(follow).filter((entry) => !known.has(identityOf(entry)));
   if (arriving.length > 0) {
-    const text = toJsonFile(arriving);
     // Before they leave: a crash in between must not lose them.
-    patches.unshift(
-      change(
-        `${itemsFolder(target)}/${newId()}.json`,
-        () => text,
-        () => toJsonFile([]),
-      ),
-    );
+    patches.unshift(change(`${itemsFolder(target)}/${newId()}.json`, add(fs, target, arriving), () => toJsonFile([])));
   }
 
   const quotes = new Map([...cards].map(([from, to]) => [`quote-${baseName(from)}`, `quote-${baseName(to)}`]));
