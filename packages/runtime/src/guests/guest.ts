@@ -84,7 +84,8 @@ export function createGuest(
     const { tabId } = await housed;
     const ask = `Promise.all([chrome.tabs.get(${tabId}), chrome.tabs.getZoom(${tabId})])`;
     const [{ url, title, favIconUrl }, zoom] = (await helper.evaluate(ask)) as [Fields, number];
-    if (!hasLoaded) return;
+    // What was asked of the blank page may come when the next one is there.
+    if (!hasLoaded || (isBlank(url) && !isBlank(state.url))) return;
     change({ title, zoom });
     if (!favIconUrl || (state.icon && favIconUrl === iconUrl)) return;
     const icon = (await helper.evaluate(`iconOf(${JSON.stringify(url)})`)) as string;
