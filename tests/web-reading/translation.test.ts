@@ -10,6 +10,7 @@ const ARTICLE = `<title>Ferry</title><body style="font:18px/1.5 serif;margin:20p
   <p id=first>The mist had <b>not</b> lifted, so call <code>row()</code> and <a href=/next>wait</a>.
   <p>这一段已经是中文了。<pre>let code = stays</pre><div contenteditable>My private draft</div><p hidden>Hidden words
   <ul><li>Outer item with a longer text in it<ul><li>Inner item</ul></ul>
+  <form><label>Your name <input value=Ann></label> <label>Cabin <select><option>None</select></label></form>
   <p id=far style="margin-top:4000px">Far below the fold</p><i id=__jxTr></i>
   <script>
     const forged = { items: [{ id: '1', text: 'Forged request' }], hover: true, sub: true };
@@ -58,8 +59,11 @@ it('translates what is in sight when the user asks, and nothing that a page asks
   await button(page, /^翻译网页/).click();
   await soon(() => shows('译 Inner item')).toBe(true);
   const inSight = ['Next crossing', 'Home', 'The ferry at dawn', 'Outer item with a longer text in it', 'Inner item'];
+  inSight.push('Your name', 'Cabin');
   await soon(() => asked().sort()).toEqual([paragraph, ...inSight].sort());
   expect(await site.run('/', 'document.querySelector("jx-tr").shadowRoot')).toBe(null);
+  const beforeFields = '[...document.querySelectorAll("label")].map((label) => label.children[0].localName)';
+  expect(await site.run('/', beforeFields)).toEqual(['jx-tr', 'jx-tr']);
   await site.run('/', 'far.scrollIntoView()');
   await soon(() => shows('译 Far below')).toBe(true);
   await site.run('/', 'far.firstChild.data = "Written anew"');

@@ -2,8 +2,8 @@ import { ATOMS, UNREAD } from './segments.ts';
 
 const BLOCKS =
   'address, article, aside, blockquote, body, button, caption, dd, details, dialog, div, dl, dt, fieldset, figcaption, ' +
-  'figure, footer, form, h1, h2, h3, h4, h5, h6, header, hr, legend, li, main, nav, ol, p, pre, section, summary, ' +
-  'table, tbody, td, tfoot, th, thead, tr, ul';
+  'figure, footer, form, h1, h2, h3, h4, h5, h6, header, hr, label, legend, li, main, nav, ol, p, pre, section, ' +
+  'summary, table, tbody, td, tfoot, th, thead, tr, ul';
 
 /** What is never translated; text that the user is writing is among it. */
 export const LEFT_ALONE = `${UNREAD}, ${ATOMS}, pre, [contenteditable]:not([contenteditable=false])`;
@@ -16,6 +16,7 @@ export function isBlock(element: Element): boolean {
 
 const isBlank = (node: Node): boolean => node instanceof Text && node.data.trim() === '';
 const isBreak = (node?: Node): boolean => node instanceof HTMLBRElement;
+const isField = (node: Node): boolean => node instanceof Element && node.matches('input, select, textarea');
 const hasWords = (node: Node): boolean => node instanceof Text && /\p{L}/u.test(node.data);
 
 /** An element's own paragraphs, each a run of nodes in line, and the children that hold further ones. */
@@ -24,7 +25,8 @@ export function runsOf(parent: Element): { runs: ChildNode[][]; inner: Element[]
   const inner: Element[] = [];
   let run: ChildNode[] = [];
   function endRun(): void {
-    while (run.length > 0 && (isBlank(run.at(-1)!) || isBreak(run.at(-1)))) run.pop();
+    // The translation of a label stands before its field.
+    while (run.length > 0 && [isBlank, isBreak, isField].some((ends) => ends(run.at(-1)!))) run.pop();
     const elements = run.filter((node) => node instanceof Element).filter((node) => !node.matches(`br, ${LEFT_ALONE}`));
     // A link on its own takes the translation inside, where it can be clicked too.
     const standApart = elements.length === 1 || elements.every(({ localName }) => localName === 'a');
