@@ -280,11 +280,25 @@ export async function settleRoutineRuns(library: VaultState): Promise<void> {
   }
 }
 
+/**
+ * Whether its owner has seen meanwhile to what would now be tried again: by a run of their own, or in the conversation of
+ * one that failed. Else what was done there would be done twice.
+ */
+async function isSeenTo({ rt }: VaultState, { botId, next, runs }: BotRoutine): Promise<boolean> {
+  if (!runs.some(({ again }) => again === next)) return false;
+  const settled = runs.findLastIndex(({ again, scheduledAt }) => again === undefined && scheduledAt !== undefined);
+  const tries = runs.slice(runs.findIndex(({ again }, at) => at > settled && again !== undefined));
+  if (tries.some(({ again, status }) => again === undefined && status !== 'error')) return true;
+  const chats = new Set(tries.map(({ chatId }) => chatId));
+  const own = (await rt.list({ botId })).filter(({ run }) => chats.has(run.chatId));
+  return own.some(({ run }) => run.recorded || !isFinalRun(run.status));
+}
+
 /** A time that a clock, set back since, or a journey has moved. What has run already doesn't run again. */
 function soonestNext({ spec, next: planned, runs, created }: BotRoutine, now: number): number {
   const past = runs.filter(({ at, scheduledAt }) => scheduledAt !== undefined && at <= now).map(({ at }) => at);
   const last = Math.max(Date.parse(created), ...past);
-  const isRetry = runs.at(-1)?.again === planned;
+  const isRetry = runs.some(({ again }) => again === planned);
   const next = isRetry ? planned : nextAfterLast(spec, nextInZone(spec, planned, now, Math.max(0, ...past)), last, now);
   const isDone = (time: number) =>
     runs.some(({ scheduledAt = 0 }) => scheduledAt === time || (spec.kind === 'daily' && isSameDay(scheduledAt, time)));
@@ -324,6 +338,14 @@ export async function runDueRoutines(library: VaultState): Promise<void> {
   for (const stored of await vs.routines()) {
     if (!stored.enabled || stored.paused || stored.next <= 0 || !bots.get(stored.botId)?.mine) continue;
     const now = host.ports.clock.now();
+    if (stored.next <= now && (await isSeenTo(library, stored))) {
+      await changeOne(library, stored.id, (other) => ({
+        ...other,
+        next: nextRunAt(other.spec, now),
+        runs: other.runs.map(({ again: _, ...run }) => run),
+      }));
+      continue;
+    }
     const routine = { ...stored, next: soonestNext(stored, now) };
     const runs = (await vs.routines()).flatMap((other) => other.runs).filter(({ status }) => status !== 'skipped');
     const runsLastHour = runs.filter(({ at }) => at <= now && now - at < HOUR).length;

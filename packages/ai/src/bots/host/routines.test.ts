@@ -309,3 +309,18 @@ it.each([
   expect((await routineOf(process)).runs).toMatchObject([{ status: 'error' }]);
   expect(world.deleted.length).toBe(replies.length - 1);
 });
+
+it.each([false, true])('is not tried again when its owner has seen to it, by a run of their own: %s', async (isOwn) => {
+  const acting = [calls('delete_card', { card: 'a' }), says('Done.')];
+  const process = await world.start({ replies: [unreachable, ...acting, ...acting] });
+  const { botId } = await newBot(process);
+  const { id } = await newRoutine(process, botId, { spec: { kind: 'once', at: world.clock.now() + HOUR } });
+  await pass(HOUR);
+  const [failed] = (await routineOf(process)).runs;
+  expect(failed?.again).toBeGreaterThan(world.clock.now());
+  if (isOwn) await process.ask('routines.runNow', { id });
+  else await process.ask('chat.send', { chatId: failed!.chatId, text: 'Do it now' });
+  await settle();
+  await pass(6 * HOUR);
+  expect([world.deleted.length, (await routineOf(process)).next]).toEqual([1, 0]);
+});
