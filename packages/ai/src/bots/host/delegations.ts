@@ -1,5 +1,5 @@
 import type { BotId, NewBotLine, RunId } from '@lumivane/core/bots';
-import { mt, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { outsideContent } from '../texts/index.ts';
 import { appendChatLine, emitLine } from './chat-log.ts';
 import type { LiveChat, VaultState } from './engine.ts';
@@ -7,19 +7,25 @@ import { leaveInbox } from './inbox.ts';
 import type { DelegationReport } from './options.ts';
 import { queueWake } from './wakes.ts';
 
-const ENDED =
-  /^(Zarize 本轮已结束|Zarize turn finished|Zarize 任务失败|Zarize task failed|Zarize 任务已取消|Zarize task cancelled)(?=\s|$)/;
-const NEEDS_OWNER = /^(等待你在 Zarize 原会话中处理|Waiting for you in the original Zarize chat)(?= · |$)/;
-const WENT_ON = ['审批或提问已处理，会话已继续', 'Approval or question handled; the session continued'];
+/** How a report begins, with what the owner reads of it. */
+const REPORTS: [beginning: RegExp, line: () => string][] = [
+  [/^(Zarize 本轮已结束|Zarize turn finished)(?=\s|$)/, () => tx('Zarize 本轮已结束')],
+  [/^(Zarize 任务失败|Zarize task failed)(?=\s|$)/, () => tx('Zarize 任务失败')],
+  [/^(Zarize 任务已取消|Zarize task cancelled)(?=\s|$)/, () => tx('Zarize 任务已取消')],
+  [/^Zarize · /, () => tx('Zarize 任务未完成')],
+  [
+    /^(等待你在 Zarize 原会话中处理|Waiting for you in the original Zarize chat)(?= · |$)/,
+    () => tx('Zarize 需要你处理请求'),
+  ],
+  [
+    /^(审批或提问已处理，会话已继续|Approval or question handled; the session continued)$/,
+    () => tx('Zarize 已继续运行'),
+  ],
+];
 
 /** A report as one line of the chat. */
-export function zarizeNoticeLine(text: string): string {
-  const ended = ENDED.exec(text)?.[0];
-  if (ended) return ended;
-  if (text.startsWith('Zarize · ')) return mt('Zarize 任务未完成', 'Zarize task did not finish');
-  if (NEEDS_OWNER.test(text)) return mt('Zarize 需要你处理请求', 'Zarize needs your input');
-  return WENT_ON.includes(text) ? mt('Zarize 已继续运行', 'Zarize continued') : text;
-}
+export const zarizeNoticeLine = (text: string): string =>
+  REPORTS.find(([beginning]) => beginning.test(text))?.[1]() ?? text;
 
 /** Who may hand over work from a chat. */
 export const botsOf = ({ chat }: LiveChat): BotId[] => (chat.kind === 'group' ? (chat.members ?? []) : [chat.botId]);

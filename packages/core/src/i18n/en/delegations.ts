@@ -1,4 +1,10 @@
 export default {
+  'Zarize 本轮已结束': 'Zarize turn finished',
+  'Zarize 任务失败': 'Zarize task failed',
+  'Zarize 任务已取消': 'Zarize task cancelled',
+  'Zarize 任务未完成': 'Zarize task did not finish',
+  'Zarize 需要你处理请求': 'Zarize needs your input',
+  'Zarize 已继续运行': 'Zarize continued',
   'Bot 交来的任务': 'Task from a bot',
   只读: 'Read only',
   只改文件: 'Edits files only',
