@@ -178,11 +178,11 @@ async function foundOn(disk: MemoryFS) {
 const whole = { hidden: [], lost: [], journals: [] };
 
 /** Cards that name each other, with pictures whose names the other set uses for others, and a question about one. */
-async function addLinked(source?: string): Promise<string[]> {
+async function addLinked(source?: string, note = ''): Promise<string[]> {
   const ids = ['one', 'two', 'three'];
   for (const set of ['Herbs', 'Trees']) await fs.writeBinary(`${set}/assets/p.png`, bytes(set));
   for (const [at, id] of ids.entries())
-    await add(id, { source, image: 'assets/p.png', links: [{ to: `Herbs/${ids[(at + 1) % 3]}`, v: 'C' }] });
+    await add(id, { source, note, image: 'assets/p.png', links: [{ to: `Herbs/${ids[(at + 1) % 3]}`, v: 'C' }] });
   await fs.writeText('Herbs/practice/items/a.json', JSON.stringify([{ id: 'q1', prompt: '?', cards: ['Herbs/one'] }]));
   return ids.map((id) => `Herbs/${id}`);
 }
@@ -222,7 +222,7 @@ test('a kill at any moment of the move or of its undo leaves cards and source to
 });
 
 test('a kill at any moment while chosen cards go to another set, or come back, leaves each in sight, and in one set', async () => {
-  const keys = await addLinked();
+  const keys = await addLinked(undefined, 'Bark: ![[p.png]]');
   const moments = await momentsOf(() => paste(keys).then(() => vault.undo()));
   expect(moments.length).toBeGreaterThan(20);
   for (const disk of moments) {
@@ -234,6 +234,7 @@ test('a kill at any moment while chosen cards go to another set, or come back, l
     expect(cards.flatMap(({ links }) => links?.map(({ to }) => next.card(to)?.excerpt)).sort()).toEqual([
       ...new Set(shown),
     ]);
+    for (const { note } of cards) expect(note).toMatch(/^Bark: !\[\[p(?:-\d)?\.png\]\]$/);
   }
 });
 

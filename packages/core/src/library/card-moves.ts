@@ -68,16 +68,17 @@ const cardsOf = (vault: Vault, set: string, source: string): Card[] =>
     return cited.length > 0 && cited.every((path) => path === source);
   });
 
-/** Each card as it is in the other set, with its pictures there. */
+/** Each card as it is in the other set, with its pictures there. `copy` is what lies there of it already. */
 export async function cardsThere(
   vault: Vault,
   cards: readonly Card[],
   target: string,
   sources: ReadonlyMap<string, string> = new Map(),
+  copy?: Card,
 ): Promise<Map<string, Card>> {
   const there = new Map<string, Card>();
   for (const card of cards) {
-    const brought = await bringPictures(vault, card, target);
+    const brought = await bringPictures(vault, card, target, copy);
     there.set(cardKey(card), { ...(withMovedSources(brought, sources) ?? brought), set: target });
   }
   return there;

@@ -66,7 +66,7 @@ export async function joinCutOffCards(
     const left = vault.cards.get(former);
     if (!left) continue;
     const there = withLinksTo(vault.cards.get(now)!, present);
-    const brought = (await cardsThere(vault, [left], there.set, sources)).get(former)!;
+    const brought = (await cardsThere(vault, [left], there.set, sources, there)).get(former)!;
     const copy = withLinksTo({ ...brought, id: there.id }, present);
     const isNewer = (copy.updated ?? '') > (there.updated ?? '');
     const [older, newer] = isNewer ? [there, copy] : [copy, there];

@@ -46,14 +46,12 @@ async function bringPicture(
   return place;
 }
 
-/** Copies the card's pictures to another set, and gives the card as it names them there. */
-export async function bringPictures(vault: Vault, card: Card, target: string): Promise<Card> {
-  const known = new Map<string, Promise<string>>();
-  const bring = (picture: string): Promise<string> => {
-    const brought = known.get(picture) ?? bringPicture(vault, card.set, picture, target);
-    known.set(picture, brought);
-    return brought;
-  };
+/** Gives the card with other pictures: for the path of each, `bring` answers the new one. */
+async function withPictures(
+  vault: Vault,
+  card: Card,
+  bring: (picture: string, place?: string) => Promise<string>,
+): Promise<Card> {
   async function bringIn(text: string): Promise<string> {
     const renamed = new Map<string, string>();
     for (const written of new Set(text.match(PICTURE))) {
@@ -64,9 +62,7 @@ export async function bringPictures(vault: Vault, card: Card, target: string): P
     for (const written of new Set(text.match(NAMED))) {
       const place = await findPicture(vault, card.set, written);
       if (!place) continue;
-      const there = place.startsWith('assets/')
-        ? await bring(place)
-        : await bringPicture(vault, card.set, place, target, joinPath('assets', baseName(place)));
+      const there = await bring(place, place.startsWith('assets/') ? place : joinPath('assets', baseName(place)));
       renamed.set(written, baseName(there));
     }
     const follow = (written: string) => renamed.get(written) ?? written;
@@ -82,6 +78,33 @@ export async function bringPictures(vault: Vault, card: Card, target: string): P
     note: await bringIn(card.note),
     ...(card.parts && { parts: await Promise.all(card.parts.map(follow)) }),
   };
+}
+
+/**
+ * Copies the card's pictures to another set, and gives the card as it names them there: as `copy` does, where that card of
+ * the other set shows the same ones.
+ */
+export async function bringPictures(vault: Vault, card: Card, target: string, copy?: Card): Promise<Card> {
+  const shown = new Set<string>();
+  const note = async (picture: string) => {
+    shown.add(picture);
+    return picture;
+  };
+  if (copy) await withPictures(vault, copy, note);
+  async function bring(picture: string, place?: string): Promise<string> {
+    const bytes = shown.size > 0 ? await vault.readAsset(card.set, picture) : null;
+    for (const other of bytes ? shown : []) {
+      const there = await vault.readAsset(target, other);
+      if (there && isSame(there, bytes!)) return other;
+    }
+    return bringPicture(vault, card.set, picture, target, place);
+  }
+  const known = new Map<string, Promise<string>>();
+  return withPictures(vault, card, (picture, place) => {
+    const brought = known.get(picture) ?? bring(picture, place);
+    known.set(picture, brought);
+    return brought;
+  });
 }
 
 /**
