@@ -74,6 +74,7 @@ export function InkLayer(props: InkLayerProps) {
       style={{ width: unit }}
     >
       <Strokes ink={strokes} />
+      {writes && !stage && <div className="ink-surface" />}
       <div
         className={!paused && (!tool || tool === 'text') ? 'ink-texts editable' : 'ink-texts'}
         style={{ scale: unit / base }}
