@@ -1,3 +1,4 @@
+import { english } from '#english';
 import { type Dictionary, dictionaries, getLang, tx } from './translate.ts';
 
 /** Recognises one source text whose placeholders were already filled; its captures are the values of `names`. */
@@ -44,32 +45,37 @@ function refilled(patterns: readonly FilledKey[], text: string): string | null {
   return best ? tx(best.key, Object.fromEntries(best.names.map((name, at) => [name, best.values[at] ?? '']))) : null;
 }
 
-/** A text of a computer that speaks Chinese, in this page's own language. */
-export function inOwnLanguage(text: string): string {
-  if (getLang() === 'zh' || !/\p{Script=Han}/u.test(text)) return text;
-  return refilled(filledKeyPatterns(), text) ?? tx(text);
-}
+let spoken: { own: Dictionary | undefined; whole: Map<string, string>; patterns: FilledKey[] } | undefined;
 
-let notes: { table: Dictionary; whole: Map<string, string>; patterns: FilledKey[] } | undefined;
-
-/** The English texts that a language pack names beside the Chinese ones: see `translated`. */
-function notesOf(table: Dictionary) {
+/** By their English, the source texts; also those that the language's pack names beside the Chinese: see `translated`. */
+function spokenEnglish(own: Dictionary | undefined) {
   const whole = new Map<string, string>();
   const patterns: FilledKey[] = [];
-  for (const key of Object.keys(table)) {
-    const english = /⟨([^⟨]*)⟩$/.exec(key)?.[1];
-    const pattern = english && patternOf(english);
+  const add = (said: string, key: string) => {
+    const pattern = patternOf(said);
     if (pattern) patterns.push({ ...pattern, key });
-    else if (english) whole.set(english, key);
+    else whole.set(said, key);
+  };
+  for (const [key, said] of Object.entries(english)) add(said, key);
+  for (const key of Object.keys(own ?? {})) {
+    const note = /⟨([^⟨]*)⟩$/.exec(key)?.[1];
+    if (note) add(note, key);
   }
-  return { table, whole, patterns };
+  return { own, whole, patterns };
 }
 
-/** What an engine says in English, in this page's own language where its pack knows the text. */
+/** What an engine or another computer says in English, in this page's own language where that is known. */
 export function fromEnglish(text: string): string {
-  const [own, english] = dictionaries();
-  if (!own || !english) return text;
-  if (notes?.table !== own) notes = notesOf(own);
-  const key = notes.whole.get(text);
-  return key === undefined ? (refilled(notes.patterns, text) ?? text) : tx(key);
+  if (getLang() === 'en') return text;
+  const own = dictionaries().find((table) => table !== english);
+  if (!spoken || spoken.own !== own) spoken = spokenEnglish(own);
+  const key = spoken.whole.get(text);
+  return key === undefined ? (refilled(spoken.patterns, text) ?? text) : tx(key);
+}
+
+/** A text of a computer that speaks Chinese or English, in this page's own language. */
+export function inOwnLanguage(text: string): string {
+  if (getLang() === 'zh' || !/\p{Script=Han}/u.test(text)) return fromEnglish(text);
+  const known = refilled(filledKeyPatterns(), text) ?? tx(text);
+  return known === text ? fromEnglish(text) : known;
 }

@@ -3,6 +3,7 @@ import {
   filledKeyPatterns,
   fromEnglish,
   glyphShortcuts,
+  inOwnLanguage,
   langForLocale,
   mt,
   parsePack,
@@ -109,14 +110,13 @@ it.each([
   expect(langForLocale(tag)).toBe(lang);
 });
 
-it('tells in the own language what an engine says in English, where the pack knows it', () => {
-  setPack('fr', {
-    '找不到文件：{a}⟨The file is not there: {a}⟩': 'Fichier introuvable : {a}',
-    '已取消⟨Cancelled⟩': 'Annulé',
-  });
-  const said = ['The file is not there: a.wav', 'Cancelled', 'Nobody knows this'];
+it('puts what an engine or another computer says in English into the own language, where that is known', () => {
+  setPack('fr', { '找不到文件：{a}⟨The file is not there: {a}⟩': 'Fichier introuvable : {a}', 运行命令: 'Exécuter' });
+  const said = ['The file is not there: a.wav', 'Run command', 'Nobody knows this'];
   setLang('en');
   expect(said.map(fromEnglish)).toEqual(said);
   setLang('fr');
-  expect(said.map(fromEnglish)).toEqual(['Fichier introuvable : a.wav', 'Annulé', 'Nobody knows this']);
+  expect(said.map(inOwnLanguage)).toEqual(['Fichier introuvable : a.wav', 'Exécuter', 'Nobody knows this']);
+  setLang('zh');
+  expect(inOwnLanguage('Run command')).toBe('运行命令');
 });

@@ -1,4 +1,4 @@
-import { fromEnglish, tx } from '@lumivane/core/i18n';
+import { fromEnglish, getLang, tx } from '@lumivane/core/i18n';
 import {
   DEFAULT_PPQ,
   ENGINE_ERRORS,
@@ -361,9 +361,9 @@ export class EngineClient {
     else pending?.reject(this.#errorOf(message.error));
   }
 
-  /** People read it in the page's language; models are told the engine's own words. */
+  /** People read it in their language, also in one that the engine lacks; models are told its own words. */
   #errorOf({ code, message, issues }: ErrorRecord): TessikError {
-    if (this.#options.role === 'main') return new TessikError(code, message, issues);
+    if (this.#options.role === 'main' || getLang() === 'zh') return new TessikError(code, message, issues);
     const told = issues?.map((issue) => ({ ...issue, message: fromEnglish(issue.message) }));
     return new TessikError(code, fromEnglish(message), told);
   }
