@@ -4,6 +4,7 @@ import { jobAt, type Spot, useInstrumentBrowser } from './browser.ts';
 import { libraryErrorText, mayRetry } from './errors.ts';
 import { installPack, showFailure, steerJob } from './install.ts';
 import { installCellState } from './install-cell.ts';
+import { toggleExpanded } from './keys.ts';
 import type { Instrument } from './protocol.ts';
 
 const UNDER_WAY = new Set(['queued', 'installing', 'downloading', 'paused']);
@@ -63,7 +64,11 @@ export function InstallButton({ spot, instrument, large = false }: InstallButton
         if (job && (state === 'paused' || (state === 'failed' && error && mayRetry(error))))
           void steerJob('resume', job.id);
         else if (state === 'failed' && error) showFailure(spot, error);
-        else void installPack(spot);
+        else {
+          // Each of its instruments is then offered for the song.
+          toggleExpanded(spot.pack, true);
+          void installPack(spot);
+        }
       }}
     >
       {large ? withSize : label}
