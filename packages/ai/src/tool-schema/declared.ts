@@ -264,10 +264,18 @@ function createMending(root: Schema, anything: Schema, limitsOf = LIMITS) {
 }
 
 const known = new WeakMap<object, Schema>();
+/** By their text, since most agents declare the same tools in objects of their own. */
+const alike = new Map<string, Schema>();
+const MOST_ALIKE = 1000;
 
 /** A tool's arguments as every provider takes them. What the tool takes is valid by it too. */
 export function declaredSchema(schema: object): Schema {
-  const done = known.get(schema) ?? createMending(schema as Schema, ANYTHING)();
+  const same = known.get(schema);
+  if (same) return same;
+  const text = JSON.stringify(schema);
+  const done = alike.get(text) ?? createMending(schema as Schema, ANYTHING)();
+  if (alike.size === MOST_ALIKE) alike.clear();
+  alike.set(text, done);
   known.set(schema, done);
   return done;
 }

@@ -183,6 +183,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
     },
     prepareRequest: comparison.before(folding.before(compactionHook(compaction))),
   });
+  comparison.made(agent);
   const steering = createSteering(agent);
 
   function onReply(reply: AssistantMessage): void {
@@ -259,11 +260,13 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
       setSystemPrompt(agent, systemPrompt);
     },
     load(messages) {
-      const system = getCurrentSystemMessage(agent.state.messages);
+      const [first, ...others] = agent.state.messages.filter(({ role }) => role === 'system');
+      // What stays the same object isn't compared again.
+      const system = others.length > 0 ? getCurrentSystemMessage(agent.state.messages) : first;
       agent.state.messages = system ? [system, ...messages] : messages;
     },
     run: (...messages) => turn(() => comparison.start(agent, () => agent.prompt(messages))),
-    proceed: () => turn(() => agent.continue()),
+    proceed: () => turn(() => comparison.start(agent, () => agent.continue(), true)),
     steer(id, message, mode, cut) {
       const taken = steering.add(id, message, mode);
       if (taken && mode === 'steer') guard?.interjected(cut);

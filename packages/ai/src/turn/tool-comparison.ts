@@ -38,16 +38,23 @@ export function createToolComparison() {
   return {
     spare,
 
-    /** Starts a run, which takes the agent's state over at once. */
-    start({ state }: Agent, run: () => Promise<void>): Promise<void> {
+    /** A new agent has declared its tools itself. */
+    made({ state }: Agent): void {
+      compared = { tools: [...state.tools], declared: declared(state.messages) };
+    },
+
+    /** Starts a run, which takes the agent's state over at once. One that `goesOn` needs the last message for that. */
+    start({ state }: Agent, run: () => Promise<void>, goesOn = false): Promise<void> {
       const { messages, tools, isStreaming } = state;
-      const empty = isStreaming ? undefined : spare({ messages, tools });
+      const end = goesOn ? messages.length - 1 : messages.length;
+      const before = messages.slice(0, end);
+      const empty = isStreaming ? undefined : spare({ messages: before, tools });
       if (!empty) return run();
-      Object.assign(state, empty);
+      Object.assign(state, { ...empty, messages: messages.slice(end) });
       try {
         return run();
       } finally {
-        Object.assign(state, { tools, messages: [...messages, ...state.messages] });
+        Object.assign(state, { tools, messages: [...before, ...state.messages] });
       }
     },
 

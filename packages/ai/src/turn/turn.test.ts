@@ -2,7 +2,14 @@ import type { Agent, StreamFn } from '@earendil-works/pi-agent-core';
 import { createAssistantMessageEventStream, getCurrentTools } from '@earendil-works/pi-ai';
 import { describe, expect, it, vi } from 'vitest';
 import { type AssistantMessage, type Message, textOf, toolCallsOf, userMessage } from '../messages/index.ts';
-import { createLoop, createStreamGuard, createTurnRules, type LoopSetup, llmMessages } from './index.ts';
+import {
+  createLoop,
+  createStreamGuard,
+  createTurnRules,
+  type LoopOptions,
+  type LoopSetup,
+  llmMessages,
+} from './index.ts';
 import { prefixDelta, requestParts } from './request-parts.ts';
 import { leakedToolCall } from './turn-rules.ts';
 
@@ -300,7 +307,7 @@ it('has tools compared only when they have changed, and sends each request whole
     return events;
   };
   const more = setup('a', 'b');
-  const loop = createLoop(setup('a'), {
+  const options: LoopOptions = {
     sid: 's',
     stream,
     nextTools: async () => (requests.length === 2 ? more.tools : undefined),
@@ -308,19 +315,31 @@ it('has tools compared only when they have changed, and sends each request whole
     errorEvent: (message) => ({ type: 'error', message }),
     isSubscription: () => false,
     log() {},
-  });
+  };
+  const loop = createLoop(setup('a'), options);
+  parse.mockClear();
   await loop.run(userMessage('Go'));
   loop.refresh(setup('a', 'b'));
   await loop.run(userMessage('On'));
   loop.refresh(setup('b'));
   await loop.run(userMessage('Last'));
+  const restored = createLoop(setup('a', 'b'), options);
+  parse.mockClear();
+  restored.load([userMessage('Go')]);
+  await restored.proceed();
   const first = 'suatatsa';
   expect(requests).toEqual([
     ...['su a', 'suat a', 'suatats a,b'],
     ...[`${first}u a,b`, `${first}uat a,b`, `${first}uatat a,b`],
     ...[`${first}uatatasu b`, `${first}uatatasuat b`, `${first}uatatasuatat b`],
+    ...['su a,b', 'suat a,b', 'suatat a,b'],
   ]);
-  expect(compared).toEqual([true, false, true, false, false, false, true, false, false]);
+  expect(compared).toEqual([
+    ...[false, false, true],
+    ...[false, false, false],
+    ...[true, false, false],
+    ...[false, false, false],
+  ]);
   parse.mockRestore();
 });
 

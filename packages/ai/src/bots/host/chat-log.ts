@@ -4,6 +4,7 @@ import { isActiveRun } from '../lines/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { type LiveChat, saveChat, type VaultState } from './engine.ts';
 import { shownChat } from './inbox.ts';
+import { noteSaid } from './owner-words.ts';
 
 const PREVIEW = 200;
 
@@ -74,6 +75,7 @@ async function appendNumbered(
   chat.lastSeq = event.seq;
   const isStored = !strict && (await vs.chats.keep(chat.botId, chat.id, event));
   if (strict) await vs.chats.append(chat.botId, chat.id, [event]);
+  noteSaid(live, event);
   chat.updated = new Date(at).toISOString();
   if (library.active) {
     const isCard = event.t === 'card' || event.t === 'card_update';

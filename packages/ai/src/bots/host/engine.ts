@@ -87,6 +87,8 @@ export interface LiveChat {
   lines: Queue;
   /** `lastSeq` has been compared with the stored lines. */
   seqOk: boolean;
+  /** The ids of the messages that its log holds, once somebody has asked. */
+  said?: Promise<Set<string>>;
   /** A title was tried. */
   titling: boolean;
   /** Its record has changed since it was last stored. */

@@ -7,10 +7,30 @@ const KEPT = 20;
 /** How far back a message is looked for that may have come before. */
 const KNOWN_LINES = 1000;
 
-/** Whether the chat's log holds the message with this id. */
-export async function isSaid(library: VaultState, { chat }: LiveChat, id: string): Promise<boolean> {
+async function readSaid(library: VaultState, { chat }: LiveChat): Promise<Set<string>> {
   const lines = await library.vs.chats.events(chat.botId, chat.id, { limit: KNOWN_LINES });
-  return lines.some((line) => line.t === 'user' && line.id === id);
+  return new Set(lines.flatMap((line) => (line.t === 'user' && line.id) || []));
+}
+
+/** Whether the chat's log holds the message with this id. It is read once, and tells of its new lines by `noteSaid`. */
+export async function isSaid(library: VaultState, live: LiveChat, id: string): Promise<boolean> {
+  live.said ??= readSaid(library, live);
+  try {
+    return (await live.said).has(id);
+  } catch (error) {
+    live.said = undefined;
+    throw error;
+  }
+}
+
+/** For a line that was stored just now, though the log may be read at this moment. */
+export function noteSaid({ said }: LiveChat, line: BotEvent): void {
+  if (line.t !== 'user' || !line.id) return;
+  const { id } = line;
+  said?.then(
+    (ids) => ids.add(id),
+    () => {},
+  );
 }
 
 /** What the owner has written in a chat of late, oldest first. Nothing that a file has brought. */

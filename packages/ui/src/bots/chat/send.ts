@@ -165,7 +165,8 @@ function deliver(message: Outgoing, draft: Draft, isNew: boolean): void {
     stopShowing();
   };
   const order = message.chatId ?? botId;
-  const done = (underWay.get(order) ?? Promise.resolve()).then(work);
+  // At once where nothing is under way: the page is drawn anew only after this.
+  const done = underWay.get(order)?.then(work) ?? work();
   underWay.set(order, done);
   void done.then(() => underWay.get(order) === done && underWay.delete(order));
 }
