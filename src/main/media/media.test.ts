@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
@@ -98,7 +107,12 @@ describe('copying in', () => {
   });
 
   it('brings along the pictures that a note shows from beside it', async () => {
-    put('notes/a.md', '![](<img/a b.png>) ![](../secret.png) ![](link.png) ![](https://x.example/c.png) ![](gone.png)');
+    put(
+      'notes/a.md',
+      '![](huge.png) ![](<img/a b.png>) ![](../secret.png) ![](link.png) ![](https://x.example/c.png) ![](gone.png)',
+    );
+    put('notes/huge.png', '');
+    truncateSync(join(root, 'notes/huge.png'), 2 ** 28);
     put('notes/img/a b.png', 'picture');
     put('secret.png', 'secret');
     symlinkSync(join(root, 'secret.png'), join(root, 'notes/link.png'));

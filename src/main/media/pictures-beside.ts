@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import type { FileBeside } from '@lumivane/core/channels';
 import { type SourceKind, sourceKindOf } from '@lumivane/core/library';
@@ -14,10 +14,11 @@ const lookups: Partial<Record<SourceKind, (text: string) => string[][]>> = {
   tex: (text) => texPictureNames(text).map((name) => texPicturePaths(name, text)),
 };
 
-/** Null for a file that is not in the folder: a link may lead anywhere. */
-async function readBelow(folder: string, place: string): Promise<Uint8Array | null> {
+/** Null for a file that has more than `most` bytes, or is not in the folder: a link may lead anywhere. */
+async function readBelow(folder: string, place: string, most: number): Promise<Uint8Array | null> {
   const [root, file] = await Promise.all([realpath(folder), realpath(join(folder, place))]);
-  return file.startsWith(root.endsWith(sep) ? root : root + sep) ? readRegular(file) : null;
+  const isBelow = file.startsWith(root.endsWith(sep) ? root : root + sep);
+  return isBelow && (await stat(file)).size <= most ? readRegular(file) : null;
 }
 
 /**
@@ -36,10 +37,10 @@ export async function picturesBeside(
   let room = MOST;
   for (const places of wanted)
     for (const place of places) {
-      const picture = await read(dirname(path), place).catch(() => null);
+      const picture = await read(dirname(path), place, room).catch(() => null);
       if (!picture) continue;
       room -= picture.length;
-      if (room > 0) found.push({ path: place, data: picture });
+      found.push({ path: place, data: picture });
       break;
     }
   return found;

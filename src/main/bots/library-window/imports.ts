@@ -39,9 +39,13 @@ function requireKnownKind(place: string, path: string): void {
 }
 
 /** Throws for what lies outside the bots' folders, as a link may. */
-async function readOwn(folder: string, name: string): Promise<Uint8Array> {
-  const { file } = await openOwn(join(folder, name));
-  return file.readFile().finally(() => file.close());
+async function readOwn(folder: string, name: string, most: number): Promise<Uint8Array | null> {
+  const { file, size } = await openOwn(join(folder, name));
+  try {
+    return size <= most ? await file.readFile() : null;
+  } finally {
+    await file.close();
+  }
 }
 
 /** The files that a bot wants in the library, whole. They must lie in the bots' folders. */
