@@ -39,6 +39,7 @@ it('gives a phone nothing that acts on the computer itself', () => {
       'newWindow',
       'onConnection',
       'pageScript',
+      'picturesBeside',
     ],
     ...['quickMd', 'remoteHost', 'reveal', 'savePack', 'setLang', 'terminal', 'uihost', 'updater', 'winCommand'],
     ...['winControls', 'winCtl', 'windowButtonsY'],
