@@ -20,12 +20,18 @@ it('knows when tools were at work that may change files', () => {
   at(70, 'tool_start', 'edit', 'edit_file');
   times.note({ type: 'tool_result', id: 'edit', name: 'edit_file', diff: '--- a/src\\a.txt' });
   at(75, 'tool_end', 'edit', 'edit_file');
-  at(80, 'tool_start', 'open');
-  vi.setSystemTime(90_000);
+  at(80, 'tool_start', 'asks');
+  vi.setSystemTime(140_000);
+  times.waited('asks', 82_000);
+  at(140, 'tool_end', 'asks');
+  at(150, 'tool_start', 'open');
+  vi.setSystemTime(160_000);
   expect(times.spans().map(([start, end, names]) => [start / 1000, end / 1000, ...(names ? [names] : [])])).toEqual([
     [29, 41],
     [39, 61],
     [69, 76, '--- a/src/a.txt'],
-    [79, 91],
+    [79, 83],
+    [139, 141],
+    [149, 161],
   ]);
 });
