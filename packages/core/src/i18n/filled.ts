@@ -64,9 +64,12 @@ function spokenEnglish(own: Dictionary | undefined) {
   return { own, whole, patterns };
 }
 
-/** What an engine or another computer says in English, in this page's own language where that is known. */
+/**
+ * What an engine or another computer says in English, in this page's own language where that is known. Chinese pages
+ * have no English texts to find it by.
+ */
 export function fromEnglish(text: string): string {
-  if (getLang() === 'en') return text;
+  if (getLang() === 'en' || getLang() === 'zh') return text;
   const own = dictionaries().find((table) => table !== english);
   if (!spoken || spoken.own !== own) spoken = spokenEnglish(own);
   const key = spoken.whole.get(text);
@@ -75,7 +78,8 @@ export function fromEnglish(text: string): string {
 
 /** A text of a computer that speaks Chinese or English, in this page's own language. */
 export function inOwnLanguage(text: string): string {
-  if (getLang() === 'zh' || !/\p{Script=Han}/u.test(text)) return fromEnglish(text);
+  if (getLang() === 'zh') return text;
+  if (!/\p{Script=Han}/u.test(text)) return fromEnglish(text);
   const known = refilled(filledKeyPatterns(), text) ?? tx(text);
   return known === text ? fromEnglish(text) : known;
 }

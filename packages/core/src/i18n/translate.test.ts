@@ -117,6 +117,4 @@ it('puts what an engine or another computer says in English into the own languag
   expect(said.map(fromEnglish)).toEqual(said);
   setLang('fr');
   expect(said.map(inOwnLanguage)).toEqual(['Fichier introuvable : a.wav', 'Exécuter', 'Nobody knows this']);
-  setLang('zh');
-  expect(inOwnLanguage('Run command')).toBe('运行命令');
 });

@@ -1,4 +1,4 @@
-import { fromEnglish, getLang, tx } from '@lumivane/core/i18n';
+import { fromEnglish, tx } from '@lumivane/core/i18n';
 import {
   DEFAULT_PPQ,
   ENGINE_ERRORS,
@@ -363,7 +363,7 @@ export class EngineClient {
 
   /** People read it in their language, also in one that the engine lacks; models are told its own words. */
   #errorOf({ code, message, issues }: ErrorRecord): TessikError {
-    if (this.#options.role === 'main' || getLang() === 'zh') return new TessikError(code, message, issues);
+    if (this.#options.role === 'main') return new TessikError(code, message, issues);
     const told = issues?.map((issue) => ({ ...issue, message: fromEnglish(issue.message) }));
     return new TessikError(code, fromEnglish(message), told);
   }
