@@ -1,4 +1,4 @@
-import { mt } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import { appBlocked, appKey, onOneLine } from '../desktop/index.ts';
 import {
   actionOf,
@@ -119,7 +119,7 @@ function classifyApp(tool: string, input: Input): Classification {
     grantKey: familyOf(app),
   } as const;
   if (tool === 'phone_launch') return { ...common, target: { app } };
-  const element = `${app} · ${mt('分享', 'Share')}「${clipped(text, LONGEST_TEXT)}」`;
+  const element = `${app} · ${tx('分享⟨手机⟩')}「${clipped(text, LONGEST_TEXT)}」`;
   return { ...common, target: { app, element }, leavesComputer: true, taintSensitive: true };
 }
 
@@ -128,12 +128,12 @@ function classifyClock({ kind, title, start, time, seconds }: Input): Classifica
   if (!isEvent && kind !== 'alarm' && kind !== 'timer') return invalid();
   const app = isEvent ? mt('日历', 'Calendar') : mt('时钟', 'Clock');
   const what = {
-    event: `${mt('日程', 'Event')}「${clipped(asText(title), LONGEST_TEXT)}」 ${clipped(asText(start), LONGEST_TEXT)}`,
-    alarm: `${mt('闹钟', 'Alarm')} ${clipped(asText(time), LONGEST_TEXT)}`,
-    timer: `${mt('计时器', 'Timer')} ${typeof seconds === 'number' ? seconds : 0}s`,
+    event: `${tx('日程')}「${clipped(asText(title), LONGEST_TEXT)}」 ${clipped(asText(start), LONGEST_TEXT)}`,
+    alarm: `${tx('闹钟')} ${clipped(asText(time), LONGEST_TEXT)}`,
+    timer: `${tx('计时器')} ${typeof seconds === 'number' ? seconds : 0}s`,
   }[kind];
   const family = isEvent ? 'phone:calendar' : 'phone:clock';
-  const target = { app, element: `${app} · ${what}` };
+  const target = { app, element: `${isEvent ? tx('日历') : tx('时钟')} · ${what}` };
   return { effect: 'desktop_interact', risk: 'medium', family, grantKey: family, target };
 }
 

@@ -100,7 +100,7 @@ async function setClock(call: PhoneCall): Promise<PhoneToolResult> {
     );
   const label = clock.kind === 'event' ? mt('日历', 'Calendar') : mt('时钟', 'Clock');
   call.denied({ app: label, kind: clock.kind });
-  await call.askPerApp(`clock:${clock.kind}`, label, clockStep(clock));
+  await call.askPerApp(`clock:${clock.kind}`, clock.kind === 'event' ? tx('日历') : tx('时钟'), clockStep(clock));
   const { pkg, screen } = await orPhoneError(call, label, set(clock));
   call.lane.records.push({ kind: 'cross', tool: 'phone_clock' });
   const head = clockDone(clock, (pkg && (call.appName(pkg) ?? pkg)) || label);

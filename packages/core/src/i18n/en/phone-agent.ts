@@ -18,6 +18,12 @@ export default {
   '「{text}」消失': '"{text}" is gone',
   '换到「{app}」': '"{app}" is in front',
   界面稳住: 'the UI settles',
+  '分享⟨手机⟩': 'Share',
+  日历: 'Calendar',
+  时钟: 'Clock',
+  日程: 'Event',
+  闹钟: 'Alarm',
+  计时器: 'Timer',
 
   '这一步：{what}\n\n在手机的后台屏上操作，不影响你正在用的屏幕。选「这个 App 都允许」后，这段对话里读取、操作「{app}」不再询问（发送、付款、删除这类仍然每次问）。':
     'This step: {what}\n\nIt happens on the phone’s background screen and leaves the screen that you are using alone. After “Allow this app”, this chat may read and control “{app}” without asking (sending, paying, deleting and the like still ask each time).',
