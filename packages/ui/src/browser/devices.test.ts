@@ -117,6 +117,12 @@ it('removes and clears visits on every device, and suggests by bookmark, age and
   await a.syncHistory();
   expect(a.allVisits()).toEqual(visits.slice(1));
   expect(read('history-a')).toMatchObject({ visits: [], gone: [{ t: visits[0]!.t }], clears: [{ at: NOW }] });
+  // A clock without its battery.
+  vi.setSystemTime(NOW + 1500 * DAY);
+  await a.syncHistory();
+  expect(a.allVisits()).toEqual(visits.slice(1));
+  expect(read('history-a')).toMatchObject({ gone: [{ t: visits[0]!.t }], clears: [{ at: NOW }] });
+  vi.setSystemTime(NOW);
   expect([NOW, NOW - 120_000, new Date(2025, 11, 28).getTime()].map(a.dayLabel)).toEqual([
     '今天',
     '昨天',

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '@lumivane/core/formats';
+import { oldestKept } from '@lumivane/core/retention';
 import { isWebAddress } from '../addresses/index.ts';
 import { deviceFiles, libraryPreference, recordsIn } from '../device-files/index.ts';
 
@@ -15,7 +16,7 @@ interface Clear {
 
 const DAY = 86_400_000;
 /** For how long visits are kept, and with them the news of their removal. */
-const RETENTION = 90 * DAY;
+const RETENTION_DAYS = 90;
 /** What of this device's visits the other devices get. */
 const VISIT_WINDOW = 30 * DAY;
 const VISIT_LIMIT = 1000;
@@ -50,9 +51,15 @@ const uniqueBy = <T>(list: T[], key: (item: T) => string) => [
   ...new Map(list.map((item) => [key(item), item])).values(),
 ];
 
+/** A clock that is years ahead for a while must not empty the history. */
+const oldest = (others: Visit[]): number => {
+  const times = [...ownVisits.get(), ...others].map(({ t }) => t);
+  return oldestKept(times, RETENTION_DAYS, Date.now());
+};
+
 function dropRemoved(others = otherVisits.get()): void {
   const keys = new Set(gone.get().map(keyOf));
-  const cutoff = Date.now() - RETENTION;
+  const cutoff = oldest(others);
   const stays = (visit: Visit) =>
     visit.t > cutoff &&
     !keys.has(keyOf(visit)) &&
@@ -72,12 +79,13 @@ const files = deviceFiles('history', {
     const earliest = known.at(-1)?.t ?? Infinity;
     const written = own.flatMap((file) => readVisits(file.visits)).filter(({ t }) => t < earliest);
     ownVisits.set([...known, ...newestFirst(written)]);
-    const cutoff = Date.now() - RETENTION;
+    const visits = newestFirst(others.flatMap((file) => readVisits(file.visits)));
+    const cutoff = oldest(visits);
     const allGone = [...gone.get(), ...all.flatMap(({ content }) => readGone(content.gone))];
     const allClears = [...clears.get(), ...all.flatMap(({ content }) => readClears(content.clears))];
     gone.set(uniqueBy(allGone, keyOf).filter(({ t }) => t > cutoff));
     clears.set(uniqueBy(allClears, ({ since, at }) => `${since}-${at}`).filter(({ at }) => at > cutoff));
-    dropRemoved(newestFirst(others.flatMap((file) => readVisits(file.visits))));
+    dropRemoved(visits);
     const recent = ownVisits.get().filter(({ t }) => t > Date.now() - VISIT_WINDOW);
     return { visits: recent.slice(0, VISIT_LIMIT), gone: gone.get(), clears: clears.get() };
   },
