@@ -8,7 +8,8 @@ import { createSandbox } from '../tests/harness/sandbox.ts';
 const NPM = `#!/bin/sh
 echo "$1" >> calls
 [ "$1" = ping ] && exit
-mkdir -p node_modules; sleep 1; touch node_modules/.package-lock.json
+for i in $(seq 600); do [ -e both-wait ] && break; sleep 0.1; done
+mkdir -p node_modules; touch node_modules/.package-lock.json
 `;
 
 it.skipIf(process.platform === 'win32')('installs the packages once for all that start at the same time', async () => {
@@ -28,7 +29,14 @@ it.skipIf(process.platform === 'win32')('installs the packages once for all that
   copyFileSync(new URL('run.mjs', import.meta.url), script);
 
   const env = { ...process.env, PATH: `${path('bin')}:${process.env.PATH}` };
-  const start = () => promisify(execFile)(process.execPath, [script, 'build'], { env });
+  let waiting = 0;
+  const start = () => {
+    const running = promisify(execFile)(process.execPath, [script, 'build'], { env });
+    running.child.stdout.once('data', (text) => {
+      if (text.startsWith('Another start') && ++waiting === 2) writeFileSync(path('my 程序/both-wait'), '');
+    });
+    return running;
+  };
   const said = (await Promise.all([start(), start(), start()])).map(({ stdout }) => stdout);
   expect(said.filter((text) => text.endsWith('built\n'))).toHaveLength(3);
   expect(said.filter((text) => text.startsWith('Another start'))).toHaveLength(2);
