@@ -10,9 +10,9 @@ import { pickedFile } from './pick.ts';
 import { picturesBeside } from './pictures-beside.ts';
 
 export { allowCopy } from './copy-in.ts';
+export { readBatch, requireBatchSize } from './import-batch.ts';
 export { recordingTypes } from './library-media.ts';
 export { allowedAsset, imageTypes } from './note-images.ts';
-export { picturesBeside } from './pictures-beside.ts';
 export { serveFile } from './serve-file.ts';
 export { assertSourceDest } from './source-destination.ts';
 

@@ -15,6 +15,7 @@ import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { allowCopy, copyIn } from './copy-in.ts';
+import { readBatch } from './import-batch.ts';
 import { libraryMedia } from './library-media.ts';
 import { pickedFile } from './pick.ts';
 
@@ -118,6 +119,10 @@ describe('copying in', () => {
     symlinkSync(join(root, 'secret.png'), join(root, 'notes/link.png'));
     const { pictures } = await pickedFile(join(root, 'notes/a.md'));
     expect(pictures).toEqual([{ path: 'img/a b.png', data: Buffer.from('picture') }]);
+
+    const note = { place: join(root, 'notes/a.md'), read: async () => Buffer.from('![](<img/a b.png>)') };
+    expect(await readBatch([note], undefined, 25)).toEqual([expect.objectContaining({ name: 'a.md', pictures })]);
+    await expect(readBatch([note, note], undefined, 45)).rejects.toThrow('分几次导入');
   });
 
   it.each([

@@ -1,13 +1,12 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { IMPORT_EXT } from '@lumivane/ai/library-tools';
 import { mt } from '@lumivane/core/i18n';
-import { picturesBeside } from '../../media/index.ts';
+import { readBatch, requireBatchSize } from '../../media/index.ts';
 
 const MAX_FILES = 50;
 const MAX_FILE_BYTES = 300 * 2 ** 20;
-const MAX_BATCH_BYTES = 600 * 2 ** 20;
 
 function fullPath(path: string, root?: string): string {
   if (path === '~' || path.startsWith('~/')) return join(homedir(), path.slice(1));
@@ -49,10 +48,7 @@ export async function importPaths({ path, paths }: Record<string, unknown>, root
     bytes += await importSize(one, full);
     found.push(full);
   }
-  if (bytes > MAX_BATCH_BYTES)
-    throw new Error(
-      mt('这一批加起来超过 600MB，分几次导入', 'This batch exceeds 600MB in total; import in several batches'),
-    );
+  requireBatchSize(bytes);
   return found;
 }
 
@@ -69,9 +65,4 @@ export async function importNeedsConfirm(paths: string[], home: string): Promise
 
 /** As bytes: in base64, a full batch would be longer than a string can be. */
 export const readImports = (paths: string[]) =>
-  Promise.all(
-    paths.map(async (path) => {
-      const data = await readFile(path);
-      return { name: basename(path), data, pictures: await picturesBeside(path, data) };
-    }),
-  );
+  readBatch(paths.map((place) => ({ place, read: () => readFile(place) })));

@@ -1,15 +1,13 @@
 import type { FileHandle } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { IMPORT_EXT } from '@lumivane/ai/library-tools';
-import type { FileBeside } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
-import { picturesBeside } from '../../media/index.ts';
+import { readBatch, requireBatchSize } from '../../media/index.ts';
 import { openRegular, placeOfOpen } from '../../regular-files/index.ts';
 import { inBotRoots, outside } from '../computer/index.ts';
 
 const MOST_FILES = 50;
 const MOST_FILE_BYTES = 300 * 2 ** 20;
-const MOST_BYTES = 600 * 2 ** 20;
 
 function fail(zh: string, en: string): never {
   throw new Error(mt(zh, en));
@@ -49,9 +47,7 @@ async function readOwn(folder: string, name: string, most: number): Promise<Uint
 }
 
 /** The files that a bot wants in the library, whole. They must lie in the bots' folders. */
-export async function readImports(
-  given: unknown,
-): Promise<{ name: string; data: Uint8Array; pictures: FileBeside[] }[]> {
+export async function readImports(given: unknown): ReturnType<typeof readBatch> {
   const paths = (Array.isArray(given) ? given : [])
     .filter((path) => typeof path === 'string')
     .map((path) => path.trim())
@@ -66,13 +62,10 @@ export async function readImports(
       files.push(own);
       requireKnownKind(own.place, path);
     }
-    if (files.reduce((sum, { size }) => sum + size, 0) > MOST_BYTES)
-      fail('这一批加起来超过 600MB，分几次导入', 'This batch exceeds 600MB in total; import in several batches');
-    return await Promise.all(
-      files.map(async ({ file, place }) => {
-        const data = await file.readFile();
-        return { name: basename(place), data, pictures: await picturesBeside(place, data, readOwn) };
-      }),
+    requireBatchSize(files.reduce((sum, { size }) => sum + size, 0));
+    return await readBatch(
+      files.map(({ file, place }) => ({ place, read: () => file.readFile() })),
+      readOwn,
     );
   } finally {
     for (const { file } of files) await file.close();
