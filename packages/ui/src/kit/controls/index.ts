@@ -25,3 +25,4 @@ export { RangeSlider } from './RangeSlider.tsx';
 export { panelWidth, ResizableEdge } from './ResizableEdge.tsx';
 export { swallowSecondClick } from './second-click.ts';
 export { speak } from './speak.ts';
+export { useGrowing } from './use-growing.ts';

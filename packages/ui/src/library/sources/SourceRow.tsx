@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { joinPath, type SourceEntry } from '@lumivane/core/library';
-import { type KeyboardEvent, type MouseEvent, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, memo, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { MenuItem } from '../../kit/controls/index.ts';
 import { sourceActions } from '../reading/index.ts';
@@ -59,7 +59,7 @@ function menuItems(source: SourceEntry): MenuItem[] {
     .flatMap((items, at) => (at > 0 ? [{ separator: true as const }, ...items] : items));
 }
 
-export function SourceRow({ source, depth }: { source: SourceEntry; depth: number }) {
+export const SourceRow = memo(({ source, depth }: { source: SourceEntry; depth: number }) => {
   const { path, folder = '', kind } = source;
   const open = useAppStore((app) => app.source === path);
   const naming = useSidebarState(({ naming: now }) => now !== null && 'source' in now && now.source === path);
@@ -115,4 +115,4 @@ export function SourceRow({ source, depth }: { source: SourceEntry; depth: numbe
       <RowMenu at={menu} onMove={setMenu} items={() => menuItems(source)} />
     </div>
   );
-}
+});

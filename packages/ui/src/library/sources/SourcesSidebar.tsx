@@ -3,7 +3,7 @@ import type { SetEntry } from '@lumivane/core/library';
 import { ArrowDownWideNarrow, FileDown, Plus } from 'lucide-react';
 import { type MouseEvent, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { ErrorBoundary, IconButton, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
+import { ErrorBoundary, IconButton, type MenuItem, PopupMenu, useGrowing } from '../../kit/controls/index.ts';
 import { canRead } from '../reading/index.ts';
 import { moveFocus } from './arrow-keys.ts';
 import { FolderRow } from './FolderRow.tsx';
@@ -48,6 +48,7 @@ function SourcesOf({ set }: { set: SetEntry }) {
     set.folders,
     new Set([...closed].map((key) => key.slice(set.id.length + 1))),
   );
+  const shown = useGrowing(rows.length);
   const openMenu = (label: string, items: MenuItem[]) => (event: MouseEvent) => {
     const { left, bottom } = event.currentTarget.getBoundingClientRect();
     setMenu({ x: left, y: bottom + 4, items, label });
@@ -94,7 +95,7 @@ function SourcesOf({ set }: { set: SetEntry }) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
       <div className="source-list" onKeyDown={(event) => void moveFocus(event, '.source-open')}>
         {naming && 'newIn' in naming && naming.newIn === '' && <NewFolder set={set.id} parent="" depth={0} />}
-        {rows.map((row) =>
+        {rows.slice(0, shown).map((row) =>
           row.kind === 'source' ? (
             <SourceRow key={row.source.path} source={row.source} depth={row.depth} />
           ) : (

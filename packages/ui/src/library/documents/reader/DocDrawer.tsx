@@ -1,4 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
+import { memo } from 'react';
+import { useGrowing } from '../../../kit/controls/index.ts';
 import { ContentsRow, type DrawerTab, ReadingDrawer } from '../../reading-tools/index.ts';
 import type { TocItem } from '../sections/source-doc.ts';
 import { useDocState, useReading } from './reader.ts';
@@ -8,17 +10,19 @@ import { goToHit, searchFor, useMatches } from './searching.ts';
 
 interface TocRowProps {
   item: TocItem;
-  /** 0 for the top level. */
-  depth: number;
   /** The entry of what is being read. */
   active?: TocItem;
-  onGoto: (section: number, target?: string, at?: number) => void;
 }
 
 /** An entry of the contents with those below it. */
-const TocRow = ({ onGoto, ...row }: TocRowProps) => (
-  <ContentsRow {...row} onGoto={({ section, target, at }) => onGoto(section, target, at)} />
-);
+const TocRow = memo(({ item, active }: TocRowProps) => {
+  const reading = useReading();
+  const goto = ({ section, target, at }: TocItem) => {
+    const found = reachTarget(reading, { section, target, at }) ?? reachTarget(reading, { section });
+    if (found) scrollTo(reading, found, HEADING);
+  };
+  return <ContentsRow item={item} depth={0} active={active} onGoto={goto} />;
+});
 
 /** Contents and search beside the text. */
 export function DocDrawer({ tab }: { tab: DrawerTab }) {
@@ -28,10 +32,7 @@ export function DocDrawer({ tab }: { tab: DrawerTab }) {
   const active = useDocState((state) => state.entry);
   const search = useDocState((state) => state.search);
   useMatches();
-  const goto = (section: number, target?: string, at?: number) => {
-    const found = reachTarget(reading, { section, target, at }) ?? reachTarget(reading, { section });
-    if (found) scrollTo(reading, found, HEADING);
-  };
+  const shown = useGrowing(doc?.toc.length ?? 0);
   return (
     <ReadingDrawer
       tab={tab}
@@ -41,8 +42,8 @@ export function DocDrawer({ tab }: { tab: DrawerTab }) {
       <div className="read-contents" hidden={tab !== 'contents'}>
         {doc?.toc.length === 0 && <p className="read-none">{tx('这篇没有小标题')}</p>}
         <ul>
-          {doc?.toc.map((item, index) => (
-            <TocRow key={index} item={item} depth={0} active={active} onGoto={goto} />
+          {doc?.toc.slice(0, shown).map((item, index) => (
+            <TocRow key={index} item={item} active={active} />
           ))}
         </ul>
       </div>
