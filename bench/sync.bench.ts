@@ -1,11 +1,13 @@
 import { execFile, execFileSync } from 'node:child_process';
+import { hash } from 'node:crypto';
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
-import { mkdir, open, readdir, readFile } from 'node:fs/promises';
+import { lstat, mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { Agent, type ClientRequest, request } from 'node:http';
 import { dirname, join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { Dav, mergeSyncedFile, needsBase, type SyncState, syncOnce, type WebRequest } from '@lumivane/core/sync';
+import { flushFolder } from '../src/main/save/index.ts';
 import { nodeLocal } from '../src/main/sync/local.ts';
 import { webRequest } from '../src/main/sync/web-request.ts';
 import { createSandbox } from '../tests/harness/index.ts';
@@ -25,7 +27,10 @@ async function inParallel<Item>(items: Item[], work: (item: Item) => Promise<unk
   await Promise.all(Array.from({ length: CONNECTIONS }, worker));
 }
 
-/** Copies files and nothing else. */
+/**
+ * Copies files and nothing else. Down, it does what any sync must that may be cut off in the middle and has to know at its
+ * next run what was changed since: each file is written beside, flushed and renamed, and its hash, size and time are noted.
+ */
 function plainClient({ url, user, password, folder }: Settings, delay: number) {
   const agent = new Agent({ keepAlive: true, timeout: 2000 });
   async function ask(method: string, path: string, body?: Buffer): Promise<Buffer> {
@@ -56,6 +61,7 @@ function plainClient({ url, user, password, folder }: Settings, delay: number) {
     },
     async down(root: string) {
       const files: string[] = [];
+      const known = new Map<string, object>();
       for (let level = ['']; level.length > 0; ) {
         const next: string[] = [];
         await inParallel(level, async (path) => {
@@ -67,10 +73,14 @@ function plainClient({ url, user, password, folder }: Settings, delay: number) {
       }
       await inParallel(files, async (path) => {
         const bytes = await ask('GET', path);
-        await using file = await open(join(root, path), 'w');
-        await file.writeFile(bytes);
-        await file.sync();
+        const place = join(root, path);
+        await writeFile(`${place}.partial`, bytes, { flag: 'wx', flush: true });
+        await rename(`${place}.partial`, place);
+        const { size, mtimeMs } = await lstat(place);
+        known.set(path, { hash: hash('sha256', bytes), size, mtimeMs });
       });
+      await inParallel([...new Set(files.map(dirname))], async (path) => flushFolder(join(root, path)));
+      return known;
     },
   };
 }
