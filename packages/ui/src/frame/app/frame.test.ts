@@ -287,6 +287,19 @@ describe('openSourceByName', () => {
     else expect(app().toast?.text).toBe('书库里没有「gone.md」');
   });
 
+  it.each([
+    ['index', 'sources/a/one.md', 'a/index.md'],
+    ['../b/index.md', 'sources/a/one.md', 'b/index.md'],
+    ['deep/b/index', undefined, 'deep/b/index.md'],
+    ['b/index', 'sources/deep/b/one.md', 'b/index.md'],
+    ['index', undefined, 'index.md'],
+  ])('tells files of one name apart: %s in %s', async (target, from, found) => {
+    for (const folder of ['a/', 'b/', 'deep/b/', '']) await files.writeText(`music/sources/${folder}index.md`, '#');
+    await app().init(platform());
+    openSourceByName('music', target, from);
+    expect(app().source).toBe(`sources/${found}`);
+  });
+
   it('does not deny what is there as something else', async () => {
     await app().init(platform());
     openSourceByName('logic', 'Music');

@@ -15,7 +15,7 @@ export interface HitDisplay {
   exists: boolean;
 }
 
-const dotted = (...parts: (string | undefined)[]): string => parts.filter(Boolean).join(' · ');
+export const dotted = (...parts: (string | undefined)[]): string => parts.filter(Boolean).join(' · ');
 
 export const setName = (set: string): string => useAppStore.getState().vault?.sets.get(set)?.meta.name || set;
 

@@ -54,6 +54,7 @@ export default function SourceChooser({ set, lost, taken = [], onPick }: SourceC
                 <button type="button" onClick={() => onPick(source.path)}>
                   <KindIcon kind={source.kind} />
                   <span>{sourceName(source)}</span>
+                  {source.folder && <small>{source.folder}</small>}
                 </button>
               </li>
             ))}

@@ -16,7 +16,7 @@ function followLink(reading: DocReading, { dataset }: HTMLElement): void {
   const { ext, wiki, goto } = dataset;
   if (ext !== undefined) {
     if (isWebAddress(ext)) window.open(ext, '_blank', 'noopener');
-  } else if (wiki !== undefined) openSourceByName(reading.set, wiki);
+  } else if (wiki !== undefined) openSourceByName(reading.set, wiki, reading.path);
   else if (goto !== undefined) {
     const [section = '', target] = goto.split('#');
     const found = reachTarget(reading, { section: Number(section), target });

@@ -51,6 +51,9 @@ function writeTicks(body: HTMLElement): void {
   }
 }
 
+/** The address of a file beside the text, or in folders around it. */
+const FILE_PATH = /^(?![a-z][a-z\d+.-]*:|[#?]|\/\/).*[^/]$/i;
+
 /** What the renderer or a converter of ours made. In plain text there is nothing to clean, which would take longer than all else. */
 function renderedText(html: string): HTMLElement {
   const { body } = new DOMParser().parseFromString(`<body>${html}</body>`, 'text/html');
@@ -59,6 +62,10 @@ function renderedText(html: string): HTMLElement {
   markCodeBlocks(body);
   for (const link of body.querySelectorAll<HTMLElement>('.wikilink[data-target]'))
     link.dataset.wiki = link.dataset.target;
+  for (const link of body.querySelectorAll<HTMLElement>('a[href]')) {
+    const address = link.getAttribute('href')!;
+    if (FILE_PATH.test(address)) link.dataset.wiki = decodeFragment(address);
+  }
   if (!isPlainHtml(html)) cleanTree(body);
   return body;
 }

@@ -95,7 +95,7 @@ it.each([
 it('turns rendered markdown into a document with live links, ticks and pictures', () => {
   const { sections, toc } = note(`# Tide & *salt*
 
-[down](#use-it-1) [out](https://example.org) [mail](mailto:a@example.org) [[Other|note]]
+[down](#use-it-1) [out](https://example.org) [mail](mailto:a@example.org) [[Other|note]] [file](../My%20notes/Tide%202.md)
 
 - [x] done
 - [ ] open
@@ -116,6 +116,7 @@ let a = 1;
     { ext: 'https://example.org' },
     {},
     { wiki: 'Other' },
+    { wiki: '../My notes/Tide 2.md' },
   ]);
   expect([...el.querySelectorAll('li')].map(({ textContent }) => textContent.trim())).toEqual(['☑ done', '☐ open']);
   const [chart, sea] = el.querySelectorAll('img');

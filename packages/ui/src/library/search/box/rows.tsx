@@ -6,7 +6,7 @@ import { Library, StickyNote } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { KindIcon, sourceName } from '../../sources/index.ts';
-import { hitDisplay, openHit, showSet } from '../hits.ts';
+import { dotted, hitDisplay, openHit, showSet } from '../hits.ts';
 import { previewText } from '../preview.ts';
 
 export interface ResultRow {
@@ -48,7 +48,7 @@ export function namedRows(vault: Vault, query: string, only: string | undefined)
         set: id,
         icon: <KindIcon kind={source.kind} />,
         title: sourceName(source),
-        where: meta.name,
+        where: dotted(meta.name, source.folder),
         open,
       });
     }
