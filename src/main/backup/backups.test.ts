@@ -5,6 +5,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   readlinkSync,
   renameSync,
   rmSync,
@@ -15,7 +16,7 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
-import { setLang } from '@lumivane/core/i18n';
+import { LANGS, parsePack, setLang, setPack } from '@lumivane/core/i18n';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { needPeer } from '../../../tests/harness/peers.ts';
 import { writeArchive } from './archive.ts';
@@ -154,6 +155,18 @@ it('goes on with the backups of another language', async () => {
   stored = { dir: at('elsewhere') };
   mkdirSync(at('elsewhere'));
   expect((await backups().status()).folder).not.toContain('书库');
+});
+
+it.each(LANGS.map(({ id }) => id))('finds its own backups again where the language is %s', async (lang) => {
+  const pack = new URL(`../../../packages/core/src/i18n/packs/${lang}/backup.json`, import.meta.url);
+  if (existsSync(pack)) setPack(lang, parsePack(readFileSync(pack, 'utf8')));
+  setLang(lang);
+  onTestFinished(() => {
+    setLang('zh');
+    setPack(lang, null);
+  });
+  const file = await backups().backupNow();
+  expect(await backups().status()).toMatchObject({ count: 1, last: { file } });
 });
 
 it.each([

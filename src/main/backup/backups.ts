@@ -45,7 +45,7 @@ function usable(record: unknown): Partial<BackupSettings> {
 }
 
 /** A folder for backups, by whatever language's name. */
-const FOLDER = /^lumivane\b/i;
+const FOLDER = /lumivane/i;
 
 /** The files whose names fit, newest first. */
 async function filesIn(folder: string, fits: RegExp): Promise<BackupEntry[]> {
