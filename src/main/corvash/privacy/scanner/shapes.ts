@@ -63,7 +63,7 @@ const SHAPES: Shape[] = [
 export function scanShapes(sink: Sink): void {
   const { text, wanted } = sink;
   for (const { rule, mayMatch, pattern, test, len } of SHAPES) {
-    if (!wanted.has(rule) || !mayMatch(text)) continue;
+    if (!wanted.includes(rule) || !mayMatch(text)) continue;
     sink.eachMatch(pattern, ({ 0: all, 1: found = '', index }) => {
       const end = index + all.length;
       if (test(found, text.slice(Math.max(0, index - 48), index))) sink.add(rule, end - found.length, end, len);

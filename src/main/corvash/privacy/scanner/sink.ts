@@ -8,13 +8,13 @@ export const MAX_HITS = 100;
 export class Sink {
   readonly hits: PrivacyHit[] = [];
   readonly text: string;
-  readonly wanted: ReadonlySet<PrivacyRule>;
+  readonly wanted: readonly PrivacyRule[];
   readonly #spans: [start: number, end: number][] = [];
   full = false;
 
   constructor(text: string, wanted: readonly PrivacyRule[]) {
     this.text = text;
-    this.wanted = new Set(wanted);
+    this.wanted = wanted;
   }
 
   add(rule: PrivacyRule, start: number, end: number, len = end - start): boolean {
@@ -31,6 +31,7 @@ export class Sink {
   }
 
   eachMatch(pattern: RegExp, visit: (match: RegExpExecArray) => unknown): void {
+    if (this.text.search(pattern) < 0) return;
     for (const match of this.text.matchAll(pattern)) {
       if (this.full) return;
       visit(match);

@@ -44,7 +44,7 @@ const digitsOf = (groups: string) => groups.replace(/\D/g, '');
 
 function claim(sink: Sink, tests: Test[], start: number, end: number, len?: number): boolean {
   const found = sink.text.slice(start, end);
-  const rule = tests.find(([rule, test]) => sink.wanted.has(rule) && test(found))?.[0];
+  const rule = tests.find(([rule, test]) => sink.wanted.includes(rule) && test(found))?.[0];
   return rule !== undefined && sink.add(rule, start, end, len);
 }
 
