@@ -236,6 +236,31 @@ it('loses nothing that was sent or changed while the line was down, when the com
   await expect.poll(() => composer(phone).inputValue(), { timeout: 60_000 }).toBe('What is lost?');
 });
 
+it('goes on at once with what a page that is gone was sending to a bot', { timeout: 180_000 }, async () => {
+  const { app, port, model } = await renewForPhones();
+  model.always('It is fed.');
+  onTestFinished(app.kill);
+  await rpc(app.page, 'bots.create', { name: 'Ada' });
+  const line = await createLine(port);
+  const phone = await pairedPhone(app, line.port, 'operate');
+  await phone.locator('.phone-modes button').nth(2).tap();
+  await phone.getByRole('button', { name: 'Bot 列表' }).tap();
+  await phone.getByRole('button', { name: /^Ada/ }).first().tap();
+  line.cut();
+  await say(phone, 'Feed the cat');
+  await phone.getByText('正在发送…').waitFor();
+  const address = phone.url();
+  await phone.goto('about:blank');
+  line.mend();
+  // What a page leaves for later never comes.
+  await phone.addInitScript(() => {
+    const start = window.setTimeout;
+    window.setTimeout = ((run: () => void, ms = 0) => (ms < 15_000 ? start(run, ms) : 0)) as typeof setTimeout;
+  });
+  await phone.goto(address);
+  await phone.getByText('It is fed.').waitFor();
+});
+
 it('notices a line that has fallen silent, and sends what waits once there is another one', {
   timeout: 180_000,
 }, async () => {

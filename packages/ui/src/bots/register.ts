@@ -56,6 +56,12 @@ registerSettingsSection({
   when: hasBots,
 });
 
+/** Messages of an earlier page that no host may have yet. Who misses one would write it again. */
+registerStartStep('ready', ({ bots }) => {
+  if (bots && Object.keys(localStorage).some((name) => /^kq:bots-(outgoing:|queue$)/.test(name)))
+    void import('./chat/index.ts').then(({ resumeOutgoing }) => resumeOutgoing()).catch(console.warn);
+});
+
 /** Nothing of the bots loads for who has none, here or on another computer. */
 registerStartStep('later', ({ bots, botLinks, fs }) => {
   if (!bots) return undefined;
@@ -72,8 +78,5 @@ registerStartStep('later', ({ bots, botLinks, fs }) => {
       () => {},
     );
   void lookFurther();
-  // Messages of an earlier page that no host may have yet.
-  if (Object.keys(localStorage).some((name) => /^kq:bots-(outgoing:|queue$)/.test(name)))
-    void import('./chat/index.ts').then(({ resumeOutgoing }) => resumeOutgoing()).catch(console.warn);
   return onFilesChanged((path) => path.startsWith('.bots/'), look);
 });
