@@ -69,13 +69,17 @@ export default async function* transferBench() {
 
   const rowsOf = (name: string, work: 'moved' | 'paged') => [
     {
-      ...{ name, aim: 3, unit: 'ms' },
+      name,
       value: median(rounds.map((round) => round[work].time)),
       baseline: median(rounds.map(({ parsed }) => parsed.time)),
+      aim: 3,
+      unit: 'ms',
     },
     {
-      ...{ name: "the event loop's longest pause meanwhile", aim: 100, unit: 'ms' },
+      name: "the event loop's longest pause meanwhile",
       value: median(rounds.map((round) => round[work].stall)),
+      aim: 100,
+      unit: 'ms',
     },
   ];
   const size = Math.round(bytes / 1e6);

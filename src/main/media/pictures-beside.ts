@@ -30,7 +30,8 @@ export async function picturesBeside(
   data?: Uint8Array,
   read: typeof readBelow = readBelow,
 ): Promise<FileBeside[]> {
-  const look = lookups[sourceKindOf(path) ?? 'text'];
+  const kind = sourceKindOf(path);
+  const look = kind && lookups[kind];
   if (!look) return [];
   const wanted = look(decodeText(data ?? (await readRegular(path))));
   const found: FileBeside[] = [];

@@ -315,6 +315,7 @@ test('a window that takes a move for one that was cut off and finishes it leaves
     let count = 0;
     const list = fs.list.bind(fs);
     fs.list = async (path) => {
+      // Another one opens at every fourth look into a folder.
       if (count++ === at * 4) await new Vault(fs, true).load();
       return list(path);
     };

@@ -156,24 +156,19 @@ export async function dropMoves(vault: Vault, set: string, done: readonly unknow
 
 /** Before a source or cards leave their set. After a crash the next start finishes that, unless the result was called. */
 export async function noteCrossing(vault: Vault, patches: readonly VaultPatch[]): Promise<() => Promise<void>> {
-  const sources = patches.flatMap(({ kind, before, after }) => {
-    if (kind !== 'move') return [];
+  const moves = new Map<string, unknown[]>();
+  const note = (set: string, move: unknown) => moves.set(set, [...(moves.get(set) ?? []), move]);
+  for (const { kind, before, after } of patches) {
+    if (kind !== 'move') continue;
     const [source, arrived] = [entryOf(before as string), entryOf(after as string)];
-    return { set: source.set, move: [source.path, arrived.path, arrived.set] };
-  });
-  const cards = Array.from(departuresOf(vault, patches), ([now, { before }]) => {
+    note(source.set, [source.path, arrived.path, arrived.set]);
+  }
+  for (const [now, { before }] of departuresOf(vault, patches)) {
     const { set, id } = before as Card;
-    return { set, move: { card: id, now } satisfies CardMove };
-  });
+    note(set, { card: id, now } satisfies CardMove);
+  }
   const ends: (() => Promise<void>)[] = [];
-  for (const [set, own] of Map.groupBy([...sources, ...cards], ({ set }) => set))
-    ends.push(
-      await noteMoves(
-        vault,
-        set,
-        own.map(({ move }) => move),
-      ),
-    );
+  for (const [set, own] of moves) ends.push(await noteMoves(vault, set, own));
   return async () => {
     for (const end of ends) await end();
   };

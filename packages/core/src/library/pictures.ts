@@ -1,5 +1,5 @@
 import { type Card, isInnerPath, newId } from '../formats/index.ts';
-import { decodeText, mdImageRefs } from '../text/index.ts';
+import { decodeText, isPictureName, mdImageRefs } from '../text/index.ts';
 import { annotationPath } from './annotations.ts';
 import { cleanName, freeFileName, isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
@@ -30,7 +30,7 @@ export function writeAsset(vault: Vault, set: string, name: string, bytes: Uint8
 const isSame = (one: Uint8Array, other: Uint8Array) =>
   one.length === other.length && one.every((byte, at) => byte === other[at]);
 
-/** Copies a picture to another set and gives its path there, which is another one where a different picture has the name. */
+/** Copies a picture to another set, to `place` or beside a different picture of that name, and gives its path there. */
 async function bringPicture(
   vault: Vault,
   set: string,
@@ -46,7 +46,7 @@ async function bringPicture(
   return place;
 }
 
-/** Gives the card with other pictures: for the path of each, `bring` answers the new one. */
+/** The card with other pictures: `bring` gives the new path for that of each, and may be told where it should lie. */
 async function withPictures(
   vault: Vault,
   card: Card,
@@ -60,7 +60,7 @@ async function withPictures(
       if (there !== meant) renamed.set(written, there);
     }
     for (const written of new Set(text.match(NAMED))) {
-      const place = await findPicture(vault, card.set, written);
+      const place = isPictureName(written) ? await findPicture(vault, card.set, written) : null;
       if (!place) continue;
       const there = await bring(place, place.startsWith('assets/') ? place : joinPath('assets', baseName(place)));
       renamed.set(written, baseName(there));
@@ -132,8 +132,8 @@ export async function findPicture(vault: Vault, set: string, name: string): Prom
 }
 
 const WITH_PICTURES: SourceKind[] = ['md', 'inkbook', 'inkcanvas'];
-/** The names in `![[picture.png]]`. */
-const NAMED = /(?<=!\[\[)[^[\]|\n]+\.(?:png|jpe?g|gif|webp|avif|bmp|svg|ico)(?=[|\]])/gi;
+/** The names in `![[picture.png]]`, and those of other sources. */
+const NAMED = /(?<=!\[\[)[^[\]|\n]+(?=[|\]])/g;
 const PICTURE = /\bassets\/[^\s"'()<>{}\\]+/g;
 
 /** The paths that one in a text may stand for: links write some characters escaped. */

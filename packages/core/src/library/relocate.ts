@@ -86,6 +86,7 @@ async function finishCrossing(vault: Vault, set: string, [from, to, target]: [..
   await writePatches(vault, await cardsFollowing(vault, { set, path: from }, { set: target, path: to }));
 }
 
+/** Whether the set lists moves, and has not changed that list since `before`. */
 async function hasBegun(vault: Vault, set: string, before = Infinity): Promise<boolean> {
   const journal = (await listWell(vault.fs, set, { times: true })).find(({ name }) => name === MOVES_FILE);
   return journal !== undefined && (journal.mtime ?? 0) <= before;

@@ -23,8 +23,9 @@ async function givenArguments(): Promise<Set<string>> {
 export function placeholdersIn(root: string, { TMPDIR }: NodeJS.ProcessEnv): () => Promise<void> {
   if (process.platform !== 'linux') return async () => {};
   const folders = new Set([root, '/tmp', TMPDIR || '/tmp']);
-  let places = [...folders].flatMap((folder) => NAMES.map((name) => join(folder, name)));
-  places = places.filter((place) => !existsSync(place));
+  const places = [...folders]
+    .flatMap((folder) => NAMES.map((name) => join(folder, name)))
+    .filter((place) => !existsSync(place));
   return async () => {
     for (let tries = 0; places.some(existsSync) && tries < TRIES; tries++) {
       if (tries > 0) await sleep(PAUSE_MS, undefined, { ref: false });

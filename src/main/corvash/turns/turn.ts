@@ -140,8 +140,8 @@ function checkpointsOf({ deps: { checkpoints, log }, live }: Run, message: Cur) 
   let beginning: Promise<void> | undefined;
   return {
     note: times.note,
-    /** The turn's ports, by which it also hears how long each call has waited for its approval. */
-    heard: (ports: KvDeps): KvDeps => ({
+    /** The ports, which also note how long each call has waited for its approval. */
+    timed: (ports: KvDeps): KvDeps => ({
       ...ports,
       async check(sid, call, card, ...others) {
         const asked = Date.now();
@@ -192,7 +192,7 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
       cfg: cfgOf(harness),
       checkpoint,
     };
-    result = await message.operation(checkpoints?.heard(run.ports) ?? run.ports, request, live.ctl, send);
+    result = await message.operation(checkpoints?.timed(run.ports) ?? run.ports, request, live.ctl, send);
   } finally {
     revokeToken(live);
   }

@@ -12,7 +12,7 @@ async function readSaid(library: VaultState, { chat }: LiveChat): Promise<Set<st
   return new Set(lines.flatMap((line) => (line.t === 'user' && line.id) || []));
 }
 
-/** Whether the chat's log holds the message with this id. It is read once, and tells of its new lines by `noteSaid`. */
+/** Whether the chat's log holds the message with this id. The log is read once; `noteSaid` adds what comes later. */
 export async function isSaid(library: VaultState, live: LiveChat, id: string): Promise<boolean> {
   live.said ??= readSaid(library, live);
   try {

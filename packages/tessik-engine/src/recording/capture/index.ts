@@ -1,3 +1,2 @@
 export { Capture } from './capture.ts';
-
 export type { CapturedFile, InputPlan } from './messages.ts';

@@ -1,5 +1,4 @@
 export type { FromPlayer, PlayerOptions, Position, ToPlayer } from './messages.ts';
-
 export { planChange } from './plan-changes.ts';
 export type { ReferencePlan } from './reference.ts';
 

@@ -13,7 +13,6 @@ export {
   placeStatusText,
 } from './quotes.ts';
 export { runLibraryTool } from './run.ts';
-
 export { cardBrief, cardDetailText, mapOutlineText, placeLabel, splitViewLine } from './texts.ts';
 export { type CardSpec, changedFields, parseSpecs } from './tools/cards.ts';
 export { readSource } from './tools/reading.ts';

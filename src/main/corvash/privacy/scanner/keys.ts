@@ -85,11 +85,11 @@ const SENDGRID = /SG\.[\w-]{22}\.[\w-]{43}(?![\w-])/y;
 
 const MARKS = [...PREFIXES.flatMap(([prefixes]) => prefixes), 'eyJ', 'SG.', 'hooks.slack.com/'];
 const anyOf = (marks: string[]) => marks.map((mark) => mark.replaceAll('.', '\\.')).join('|');
-const endsInLine = (mark: string) => /[-_]$/.test(mark);
-/** Two looks spare most texts a search for each mark. Those that end in a line are found soonest by it. */
+const endsInDash = (mark: string) => /[-_]$/.test(mark);
+/** Two looks spare most texts a search for each mark. A hyphen or underscore at a mark's end is what finds it soonest. */
 const MAY_HOLD_KEY = [
-  new RegExp(`[-_](?<=${anyOf(MARKS.filter(endsInLine))})`),
-  new RegExp(anyOf(MARKS.filter((mark) => !endsInLine(mark)))),
+  new RegExp(`[-_](?<=${anyOf(MARKS.filter(endsInDash))})`),
+  new RegExp(anyOf(MARKS.filter((mark) => !endsInDash(mark)))),
 ];
 
 export function scanApiKey(sink: Sink): void {

@@ -31,6 +31,7 @@ export class Sink {
   }
 
   eachMatch(pattern: RegExp, visit: (match: RegExpExecArray) => unknown): void {
+    // Most texts have none, and `matchAll` would copy the pattern first.
     if (this.text.search(pattern) < 0) return;
     for (const match of this.text.matchAll(pattern)) {
       if (this.full) return;
