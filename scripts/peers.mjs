@@ -68,8 +68,6 @@ const parts = [
   { file: '/usr/share/doc/gir1.2-atspi-2.0', debian: 'gir1.2-atspi-2.0' },
   { file: '/usr/lib/xorg/modules/drivers/dummy_drv.so', debian: 'xserver-xorg-video-dummy' },
   { file: '/usr/share/doc/libasound2-plugins', debian: 'libasound2-plugins' },
-  // Without a font for it, the text of a printed page is lost.
-  { file: '/usr/share/fonts/truetype/wqy/wqy-microhei.ttc', debian: 'fonts-wqy-microhei' },
   // They run Windows' own Node.
   { file: '/usr/lib/wine/wine64', debian: 'wine64' },
   { file: '/usr/bin/bwrap', debian: 'bubblewrap' },
