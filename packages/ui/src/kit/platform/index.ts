@@ -11,7 +11,7 @@ export {
   startPageLanguage,
 } from './language.ts';
 export type { MusicBridge } from './music.ts';
-export { nextTurn } from './next-turn.ts';
+export { atOnce, inSlices, nextTurn } from './next-turn.ts';
 export { lockOfThisPage, openPages } from './page-lock.ts';
 export type { PencilSurface } from './pencil.ts';
 export type {

@@ -13,7 +13,14 @@ export { revealAcross } from './reveal-across.ts';
 export { useScrollRest } from './scroll-rest.ts';
 export { useSearchKey } from './search-key.ts';
 export { markRanges } from './text/marks.ts';
-export { MOST_HITS, occurrences, type SearchText, searchedFor, searchText } from './text/search-text.ts';
+export {
+  MOST_HITS,
+  occurrences,
+  type SearchText,
+  searchedFor,
+  searchText,
+  searchTextSteps,
+} from './text/search-text.ts';
 export { MoreMenu } from './toolbar/MoreMenu.tsx';
 export { ReadingBar } from './toolbar/ReadingBar.tsx';
 export { type ToolbarTool, useToolOverflow } from './toolbar/tool-overflow.ts';

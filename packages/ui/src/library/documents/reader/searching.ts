@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { markRanges, selectShown } from '../../reading-tools/index.ts';
-import { type DocHit, findHits } from '../sections/find-hits.ts';
+import { type DocHit, findHits, prepareSearch } from '../sections/find-hits.ts';
 import { openDocSelectionPopup } from './excerpts.ts';
 import { type DocReading, sectionText, useDocState, useReading } from './reader.ts';
 import { PLACE, scrollTo } from './scrolling.ts';
@@ -26,6 +26,8 @@ export async function searchFor(reading: DocReading, typed: string): Promise<voi
   const query = typed.trim();
   reading.sought = query;
   await reading.ready;
+  const { doc: read } = reading.store.getState();
+  if (read && query) await prepareSearch(read);
   const { doc, search } = reading.store.getState();
   if (!doc || query === search.query || query !== reading.sought) return;
   const hits = query ? findHits(doc, query) : [];

@@ -1,4 +1,5 @@
-import { MOST_HITS, occurrences, type SearchText, searchedFor, searchText } from '../../reading-tools/index.ts';
+import { atOnce, inSlices } from '../../../kit/platform/index.ts';
+import { MOST_HITS, occurrences, type SearchText, searchedFor, searchTextSteps } from '../../reading-tools/index.ts';
 import { isBlock } from '../text/blocks.ts';
 import { headingTitle } from './contents.ts';
 import type { SourceDoc } from './source-doc.ts';
@@ -26,7 +27,7 @@ interface Searchable extends SearchText {
 
 const texts = new WeakMap<Element, Searchable>();
 
-function readSection(section: Element): Searchable {
+function* readSteps(section: Element): Generator<void, Searchable> {
   const known = texts.get(section);
   if (known) return known;
   const offsets: number[] = [];
@@ -35,6 +36,7 @@ function readSection(section: Element): Searchable {
   let offset = 0;
   const walker = document.createTreeWalker(section, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    yield;
     if (node instanceof Element) {
       if (!isBlock(node) && node.localName !== 'br') continue;
       if (/^h\d$/.test(node.localName)) headings.push({ title: headingTitle(node), offset });
@@ -49,10 +51,19 @@ function readSection(section: Element): Searchable {
     }
     offset += data.length;
   }
-  const searchable = { ...searchText(read), offsets, headings };
+  const searchable = { ...(yield* searchTextSteps(read)), offsets, headings };
   texts.set(section, searchable);
   return searchable;
 }
+
+const readSection = (section: Element): Searchable => atOnce(readSteps(section));
+
+function* readAll({ sections }: Pick<SourceDoc, 'sections'>): Generator<void, void> {
+  for (const { el } of sections) yield* readSteps(el);
+}
+
+/** Reads a document for searching, while the window goes on answering. */
+export const prepareSearch = (doc: Pick<SourceDoc, 'sections'>): Promise<void> => inSlices(readAll(doc));
 
 /** Every place of a text in a document, up to a limit. */
 export function findHits({ sections }: Pick<SourceDoc, 'sections'>, query: string, limit = MOST_HITS): DocHit[] {

@@ -1,3 +1,5 @@
+import { atOnce } from '../../../kit/platform/index.ts';
+
 /**
  * A text as it is searched: white space is one blank, and none stands between two Chinese characters, where lines
  * break anywhere. Pages and the text shown on them go through it alike, so that their hits have the same numbers.
@@ -30,7 +32,10 @@ const lowerCase = (text: string): string => {
     : text.replace(/./gs, (sign) => (sign.toLowerCase().length === 1 ? sign.toLowerCase() : sign));
 };
 
-export function searchText(given: string): SearchText {
+/** So many characters are read in one step. */
+const STEP = 10_000;
+
+export function* searchTextSteps(given: string): Generator<void, SearchText> {
   const at: number[] = [];
   const ends: number[] = [];
   const hasParts = given.normalize('NFC') !== given;
@@ -38,7 +43,12 @@ export function searchText(given: string): SearchText {
   let text = '';
   let last = '';
   let blank = -1;
+  let stepEnd = STEP;
   for (let index = 0; index < given.length; index++) {
+    if (index > stepEnd) {
+      stepEnd = index + STEP;
+      yield;
+    }
     const sign = given[index]!;
     if (BLANK.test(sign)) {
       if (blank < 0) blank = index;
@@ -70,6 +80,8 @@ export function searchText(given: string): SearchText {
   const lower = lowerCase(text).replace(/[-\u2010]/g, (_, place) => (softHyphens.has(place) ? SOFT_HYPHEN : '-'));
   return { text, lower, at, ends };
 }
+
+export const searchText = (given: string): SearchText => atOnce(searchTextSteps(given));
 
 /** Latin and Greek letters by the one that they are without their accents, which many people leave out. */
 function accentedLetters(): Map<string, string> {
