@@ -583,7 +583,7 @@ export class Vault {
     return now;
   }
 
-  /** Where the source is now that was at this path in its set. A name is unique there, so it also finds one that others moved. */
+  /** Where the source is now that was at this path in its set. One that others have moved is found by its name. */
   presentPath(set: string, path: string): string {
     const sources = this.sets.get(set)?.sources ?? [];
     const asked = joinPath(set, path);
@@ -593,8 +593,9 @@ export class Vault {
       if (this.isSource(file)) this.movedSources.delete(asked);
       return path;
     }
-    const isInSet = file.startsWith(`${set}/`);
-    return (isInSet && sources.find(({ name }) => name === baseName(file))?.path) || path;
+    if (!file.startsWith(`${set}/`)) return path;
+    if (this.isSource(file)) return file.slice(set.length + 1);
+    return sources.find(({ name }) => name === baseName(file))?.path ?? path;
   }
 
   /** The same for a library path. It also finds a source that this window has moved to another set. */

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { SetEntry } from '@lumivane/core/library';
 import { ArrowDownWideNarrow, FileDown, Plus } from 'lucide-react';
-import { type MouseEvent, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ErrorBoundary, IconButton, type MenuItem, PopupMenu, useGrowing } from '../../kit/controls/index.ts';
 import { canRead } from '../reading/index.ts';
@@ -49,6 +49,18 @@ function SourcesOf({ set }: { set: SetEntry }) {
     new Set([...closed].map((key) => key.slice(set.id.length + 1))),
   );
   const shown = useGrowing(rows.length);
+  const list = useRef<HTMLDivElement>(null);
+  const open = useAppStore((app) => app.source);
+  const inView = useRef<string | null>(null);
+  // Its row may come later: the list grows, and folders are closed.
+  useEffect(() => {
+    if (inView.current === open) return;
+    const row = open && list.current?.querySelector(`[data-source="${CSS.escape(open)}"]`);
+    if (!row) return;
+    const [place, view] = [row.getBoundingClientRect(), list.current!.getBoundingClientRect()];
+    if (place.top < view.top || place.bottom > view.bottom) row.scrollIntoView({ block: 'center' });
+    inView.current = open;
+  });
   const openMenu = (label: string, items: MenuItem[]) => (event: MouseEvent) => {
     const { left, bottom } = event.currentTarget.getBoundingClientRect();
     setMenu({ x: left, y: bottom + 4, items, label });
@@ -93,7 +105,7 @@ function SourcesOf({ set }: { set: SetEntry }) {
         </IconButton>
       </header>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
-      <div className="source-list" onKeyDown={(event) => void moveFocus(event, '.source-open')}>
+      <div ref={list} className="source-list" onKeyDown={(event) => void moveFocus(event, '.source-open')}>
         {naming && 'newIn' in naming && naming.newIn === '' && <NewFolder set={set.id} parent="" depth={0} />}
         {rows.slice(0, shown).map((row) =>
           row.kind === 'source' ? (

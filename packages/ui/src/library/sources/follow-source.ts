@@ -1,4 +1,3 @@
-import type { SourceEntry } from '@lumivane/core/library';
 import { useAppStore } from '../../frame/app/index.ts';
 import { moveSourceMemory, useSplitStore } from '../reading/index.ts';
 
@@ -15,9 +14,8 @@ export function followSource(set: string, from: string, to: string): void {
 
 /** Runs a change of the set's folders, which may move sources, and keeps the readers on them. */
 export async function followSources(set: string, change: () => Promise<unknown>): Promise<void> {
-  const sources = (): SourceEntry[] => useAppStore.getState().vault?.sets.get(set)?.sources ?? [];
-  const before = sources();
+  const { vault } = useAppStore.getState();
+  const before = vault?.sets.get(set)?.sources ?? [];
   await change();
-  const now = new Map(sources().map(({ name, path }) => [name, path]));
-  for (const { name, path } of before) followSource(set, path, now.get(name) ?? path);
+  for (const { path } of before) followSource(set, path, vault?.presentPath(set, path) ?? path);
 }

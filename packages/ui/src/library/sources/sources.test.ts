@@ -5,6 +5,7 @@ import { deleteSourceMessage, deleteSourceWithUndo, installSourceDeleteUndo } fr
 import { useDropTarget } from './drag/drag-state.ts';
 import { dropSource, orderAfterDrop } from './drag/drop-source.ts';
 import { orderedSources, sidebarRows, sourceSort } from './list-order.ts';
+import { renameFolder } from './sidebar-commands.ts';
 
 const initial = useAppStore.getState();
 const app = useAppStore.getState;
@@ -46,6 +47,17 @@ describe('dragging a source', () => {
     expect(names()).toEqual(['b.md', 'c.md', 'in/a.md', 'in/d.md']);
     expect(app()).toMatchObject({ source: 'sources/in/a.md', page: 7 });
   });
+});
+
+it('keeps the reader on its source, whatever folder with a file of that name gets another name', async () => {
+  await vault.createSourceFolder('s', 'out');
+  for (const folder of ['in', 'out']) await vault.fs.writeText(`s/sources/${folder}/index.md`, '#');
+  await vault.load();
+  app().patch({ source: 'sources/in/index.md' });
+  await renameFolder('s', 'out', 'old');
+  expect(app().source).toBe('sources/in/index.md');
+  await renameFolder('s', 'in', 'new');
+  expect(app().source).toBe('sources/new/index.md');
 });
 
 it('lists folders before what lies beside them, and nothing of closed ones', () => {
