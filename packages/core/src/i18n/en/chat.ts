@@ -27,6 +27,8 @@ export default {
     'This message came too late for the last turn, so it is back in the message box',
   '有一条没送出的消息，已经放在另一台设备的输入框里': 'One unsent message is in the message box of another device',
   '有一条消息没能送到电脑，已经放回输入框': 'One message didn’t reach the computer, so it is back in the message box',
+  '有一条消息没能送到电脑，文字已经放回输入框，附的图片和文件要再附一次':
+    'One message didn’t reach the computer. Its text is back in the message box; attach its pictures and files again.',
   '这台设备不能回答：请在电脑上回答，或者用「能审批」的设备。':
     'This device can’t answer. Answer on the computer, or with a device that may approve.',
   '这台设备只能看：请在电脑上回答，或者用「能操作」的设备。':

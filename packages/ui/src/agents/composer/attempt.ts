@@ -1,5 +1,6 @@
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { keepUnsent, useChatStore } from '../chat/index.ts';
+import type { Draft } from './drafts.ts';
 import { showUnderway } from './Underway.tsx';
 
 /** Runs what the user asked for and shows its failure as a toast. Tells whether it went well. */
@@ -21,12 +22,12 @@ const underWay = new Map<string, Promise<void>>();
  */
 export function sendInOrder(
   key: string,
-  text: string,
+  { text, attachments }: Draft,
   deliver: (id: string) => Promise<void>,
   giveBack: () => void,
 ): void {
   const id = crypto.randomUUID();
-  const forget = keepUnsent(key, id, text);
+  const forget = keepUnsent(key, id, text, attachments.length > 0);
   const stopShowing = showUnderway(key, id, text);
   const sending = (underWay.get(key) ?? Promise.resolve()).then(async () => {
     const isDelivered = await attempt(() => deliver(id));

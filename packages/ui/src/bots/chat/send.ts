@@ -1,6 +1,7 @@
 import type { BotId, QueuedWords } from '@lumivane/core/bots';
 import { isRecord, newId, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { returnedText } from '../../agents/chat/index.ts';
 import {
   type Draft,
   draftOf,
@@ -213,7 +214,7 @@ function resume(open: ReadonlySet<string | undefined>): void {
     }
     returnDraft(draftKey(botId, chatId), draft);
     forget(message);
-    useAppStore.getState().showToast(tx('有一条消息没能送到电脑，已经放回输入框'));
+    useAppStore.getState().showToast(returnedText(isAttaching));
   }
 }
 

@@ -79,7 +79,7 @@ export function sendFromChatComposer(key: string, mode: SendMode = 'followUp'): 
   const [draft, extras] = [takeDraft(key), takeExtras(key)];
   sendInOrder(
     key,
-    draft.text,
+    draft,
     (id) => deliver(key, id, draft, extras, mode),
     () => {
       returnDraft(key, draft);

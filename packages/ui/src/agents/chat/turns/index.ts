@@ -52,6 +52,6 @@ export { branchTree, noteRestoredFiles, rewindChat, switchBranch, truncateChat, 
 export { offerRewindUndo, rewindUndos, withdrawRewindUndo } from './rewind-undo.ts';
 export { saveChat } from './save.ts';
 export { resumeQueue, retryTurn, sendTurn, steerOrQueue, stopTurn } from './send.ts';
-export { keepUnsent, returnUnsent } from './unsent.ts';
+export { keepUnsent, returnedText, returnUnsent } from './unsent.ts';
 export { setWidgetState, widgetPrompt } from './widgets.ts';
 export { wireAgentBridge } from './wire.ts';

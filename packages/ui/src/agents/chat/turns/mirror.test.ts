@@ -300,7 +300,7 @@ it('returns no message that another open page is still sending, and takes over t
   const pages = noOpenPages();
   const host = fakeHost();
   const first = await host.openChat();
-  first.keepUnsent(KEY, 'x', 'with a picture that is still being stored');
+  first.keepUnsent(KEY, 'x', 'with a picture that is still being stored', true);
   const second = await host.openChat();
   await second.returnUnsent(KEY);
   expect(second.session().restore).toBeUndefined();
@@ -308,6 +308,7 @@ it('returns no message that another open page is still sending, and takes over t
   const third = await host.openChat();
   await third.returnUnsent(KEY);
   expect([third.session().restore, kept().length]).toEqual(['with a picture that is still being stored', 0]);
+  expect(third.toast()).toContain('要再附一次');
 });
 
 it('gives no message back that is taken back while another window is asked for it', async () => {

@@ -17,6 +17,8 @@ interface Unsent {
   text: string;
   /** The computer knew nothing of the conversation yet. */
   isNew: boolean;
+  /** What is attached lies only in the page that sends it. */
+  attached?: boolean;
   /** The lock of the page that sends it. */
   page?: string;
 }
@@ -28,11 +30,17 @@ export function dropUnsent(id: string): boolean {
   return isKept;
 }
 
+/** What the user hears of a message that an earlier page could not send. */
+export const returnedText = (attached = false): string =>
+  attached
+    ? tx('有一条消息没能送到电脑，文字已经放回输入框，附的图片和文件要再附一次')
+    : tx('有一条消息没能送到电脑，已经放回输入框');
+
 /** Remembers a message under its id until the computer has it; gives the function that says so. */
-export function keepUnsent(key: string, id: string, text: string): () => void {
-  if (!text.trim()) return () => {};
+export function keepUnsent(key: string, id: string, text: string, attached = false): () => void {
+  if (!text.trim() && !attached) return () => {};
   leftBefore();
-  const kept: Unsent = { key, text, isNew: !sessionOf(key).created, page: lockOfThisPage() };
+  const kept: Unsent = { key, text, isNew: !sessionOf(key).created, attached, page: lockOfThisPage() };
   try {
     localStorage.setItem(PREFIX + id, JSON.stringify(kept));
   } catch {
@@ -96,13 +104,13 @@ export async function returnUnsent(key: string): Promise<void> {
   const hasArrived = (id: string) =>
     sessionOf(key).messages.some(({ cp }) => cp === id) || sessionOf(key).queued.some((item) => item.id === id);
   const open = await openPages();
-  let lost: { id: string; text: string }[] = [];
+  let lost: { id: string; text: string; attached?: boolean }[] = [];
   for (const [id, unsent] of allUnsent()) {
     const isHere = unsent.key === key;
     const adopts = isNew && unsent.isNew && splitKey(unsent.key).collection === splitKey(key).collection;
     if (!before.has(id) || open.has(unsent.page) || !(isHere || adopts)) continue;
     before.delete(id);
-    lost.push({ id, text: unsent.text });
+    lost.push({ id, text: unsent.text, attached: unsent.attached });
   }
   // One that is taken back meanwhile must not come back a second time.
   const arrived = new Set<string>();
@@ -120,6 +128,6 @@ export async function returnUnsent(key: string): Promise<void> {
   const own = await claimUnsent(lost);
   // Meanwhile it may have come back from the chat's file.
   const back = lost.filter(({ id }) => dropUnsent(id)).filter((message) => own.includes(message));
-  for (const message of back) returnToComposer(key, message);
-  if (back.length > 0) toast(tx('有一条消息没能送到电脑，已经放回输入框'));
+  for (const { text } of back) if (text) returnToComposer(key, { text });
+  if (back.length > 0) toast(returnedText(back.some(({ attached }) => attached)));
 }

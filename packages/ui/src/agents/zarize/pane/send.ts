@@ -62,10 +62,11 @@ async function deliver(
  * however long their attachments take. One that can't go out returns to the composer.
  */
 export function sendDraft(key: string, draft: Draft, mode: SendMode = 'followUp', shown = draft.text.trim()): void {
+  const written = { ...draft, text: shown };
   sendInOrder(
     key,
-    shown,
+    written,
     (id) => deliver(key, draft, mode, shown, id),
-    () => returnDraft(key, { ...draft, text: shown }),
+    () => returnDraft(key, written),
   );
 }
