@@ -142,6 +142,15 @@ it('saves one name twice as two files, leaves nothing of a broken download, and 
   await open(page, site.url('/breaks'));
   await page.getByText('没下载完：连接断了').waitFor();
   expect(await listed(page)).toEqual([]);
+
+  // An address that the user gives is no download that the page begins by itself.
+  const guest = await open(page, site.url('/page'));
+  await site.run('/page', '1');
+  const load = { load: site.url('/file') };
+  for (const count of [3, 4, 5, 6]) {
+    await page.evaluate(([guest, load]) => window.kq.guests!.order(guest, load), [guest, load] as const);
+    await soon(() => saved().length).toBe(count);
+  }
 });
 
 it('grabs two streams and a file behind a sign-in, whatever the page calls itself', async (context) => {

@@ -214,8 +214,10 @@ export function createView(guest: Guest, window: AppWindow) {
   }
 
   async function order(given: GuestOrder): Promise<void> {
-    if ('load' in given) await guest.load(given.load);
-    else if ('go' in given) await guest.go(given.go < 0 ? -1 : 1);
+    if ('load' in given) {
+      downloads.count = 0;
+      await guest.load(given.load);
+    } else if ('go' in given) await guest.go(given.go < 0 ? -1 : 1);
     else if ('revisit' in given) await revisit(given.revisit);
     else if ('reload' in given) await guest.reload(given.reload.ignoreCache);
     else if ('stop' in given) await guest.stop();
