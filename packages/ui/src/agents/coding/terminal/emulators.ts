@@ -45,6 +45,7 @@ let installed = false;
 function install(): void {
   if (installed) return;
   installed = true;
+  Terminal.strings.promptLabel = tx('终端');
   bridge().on({
     data: (id, data, end) =>
       route(id, (emulator) => {
