@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GuestWindow } from '@lumivane/core/channels';
-import { getLang, tx } from '@lumivane/core/i18n';
+import { tx, webLanguages } from '@lumivane/core/i18n';
 import { type AppWindow, focusedWindow, getFolder } from '@lumivane/runtime';
 import { type Guest, type GuestPopup, type GuestSession, startGuests } from '@lumivane/runtime/guests';
 import { sendTo } from '../channels/index.ts';
@@ -79,7 +79,7 @@ async function start(): Promise<GuestSession> {
     partition: PARTITION,
     profile: inData('partitions', 'browser'),
     downloads,
-    language: getLang() === 'zh' ? 'zh-CN,zh,en' : 'en-US,en',
+    language: webLanguages(),
     judge: adblock.judge,
     keepsOpener: ({ url, features }) => features !== undefined || isAuthUrl(url),
     beforeClose: () => keepCookies(),

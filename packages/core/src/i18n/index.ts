@@ -17,6 +17,7 @@ export {
   setPack,
   translated,
   tx,
+  webLanguages,
 } from './translate.ts';
 
 /** Name of this release, shown as the application's version in the about panel. */

@@ -11,6 +11,7 @@ import {
   setPack,
   translated,
   tx,
+  webLanguages,
 } from './index.ts';
 
 afterEach(() => {
@@ -117,4 +118,12 @@ it('puts what an engine or another computer says in English into the own languag
   expect(said.map(fromEnglish)).toEqual(said);
   setLang('fr');
   expect(said.map(inOwnLanguage)).toEqual(['Fichier introuvable : a.wav', 'Exécuter', 'Nobody knows this']);
+});
+
+it('asks for web pages in the language of the interface first', () => {
+  const asked = (['zh', 'en', 'de'] as const).map((lang) => {
+    setLang(lang);
+    return webLanguages();
+  });
+  expect(asked).toEqual(['zh-CN,zh,en', 'en-US,en', 'de,en']);
 });

@@ -18,6 +18,10 @@ export function setLang(lang: Lang): void {
 /** The current language as a tag for dates, fonts and whatever else asks for one, such as `zh-CN`. */
 export const langTag = (): string => LANGS.find(({ id }) => id === current)?.bcp47 ?? current;
 
+/** The languages in which web pages are asked for, as a browser lists them. */
+export const webLanguages = (): string =>
+  [...new Set([current === 'en' ? 'en-US' : langTag(), current, 'en'])].join(',');
+
 /** How a time of day is written. Korean names its half first, as in "오후 5:20", and puts no zero before the hour. */
 export const clockStyle = () => ({ hour: current === 'ko' ? 'numeric' : '2-digit', minute: '2-digit' }) as const;
 

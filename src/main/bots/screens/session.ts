@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isPrivateIp } from '@lumivane/ai/guard';
-import { getLang } from '@lumivane/core/i18n';
+import { webLanguages } from '@lumivane/core/i18n';
 import { getFolder } from '@lumivane/runtime';
 import {
   type Guest,
@@ -52,7 +52,7 @@ export async function startBotsBrowser(events: SessionEvents): Promise<GuestSess
     partition: PARTITION,
     profile: inData('bots'),
     downloads,
-    language: getLang() === 'zh' ? 'zh-CN,zh,en' : 'en-US,en',
+    language: webLanguages(),
     unseen: true,
     publicOnly: true,
     forgetful: true,
