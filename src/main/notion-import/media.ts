@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { sourceKindOf } from '@lumivane/core/library';
+import { decodeAddress } from '@lumivane/core/text';
 import { type Media, notionId } from './markup/index.ts';
 import { safeName } from './names.ts';
 
@@ -28,14 +29,7 @@ const EXTENSIONS = new Map(
 
 export const isWebAddress = (address: string): boolean => /^https?:\/\//i.test(address);
 
-function fileNameOf(address: string): string {
-  const name = URL.parse(address)?.pathname.split('/').at(-1) ?? '';
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
-}
+const fileNameOf = (address: string): string => decodeAddress(URL.parse(address)?.pathname.split('/').at(-1) ?? '');
 
 const extensionOf = (address: string, type: string, pattern: RegExp) =>
   pattern.exec(fileNameOf(address))?.[1]?.toLowerCase() ?? EXTENSIONS.get(type.replace(/;.*/, '').trim().toLowerCase());

@@ -4,6 +4,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { tx } from '@lumivane/core/i18n';
+import { decodeAddress } from '@lumivane/core/text';
 import { BrokenDownload, fetchPart, type Part, type Wanted } from './fetch-part.ts';
 import { fileFor, type InstallerFile, type Manifest } from './manifest.ts';
 
@@ -21,18 +22,10 @@ export interface DownloadPorts {
   wait(milliseconds: number): Promise<unknown>;
 }
 
-function decoded(name: string): string {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
-}
-
 /** Where an installer is fetched, and the name that its file gets here. */
 export function downloadTarget(installer: string, base: string): { address: string; name: string } {
   const address = new URL(installer, base);
-  const name = decoded(address.pathname.slice(address.pathname.lastIndexOf('/') + 1))
+  const name = decodeAddress(address.pathname.slice(address.pathname.lastIndexOf('/') + 1))
     .replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
     .replace(/^[.\s]+|[.\s]+$/g, '');
   // Tells the site's own visitors from the application.

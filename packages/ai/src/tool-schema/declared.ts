@@ -1,6 +1,7 @@
 // One tool that a provider doesn't like costs the whole request, and so the conversation. Some take only schemas of draft
 // 2020-12, some no references or alternatives at the top, some want a type in every place.
 import { isRecord } from '@lumivane/core/formats';
+import { decodeAddress } from '@lumivane/core/text';
 
 type Schema = Record<string, unknown>;
 
@@ -28,14 +29,6 @@ function isPattern(value: unknown): boolean {
     return typeof value === 'string' && !OWN_TO_JS.test(value) && Boolean(new RegExp(value, 'u'));
   } catch {
     return false;
-  }
-}
-
-function decoded(part: string): string {
-  try {
-    return decodeURIComponent(part);
-  } catch {
-    return part;
   }
 }
 
@@ -107,7 +100,7 @@ function createMending(root: Schema, anything: Schema, limitsOf = LIMITS) {
     if (!/^#(?:\/|$)/.test(ref)) return undefined;
     let found: unknown = root;
     for (const part of ref.split('/').slice(1)) {
-      const name = decoded(part).replaceAll('~1', '/').replaceAll('~0', '~');
+      const name = decodeAddress(part).replaceAll('~1', '/').replaceAll('~0', '~');
       found = Object.hasOwn(Object(found), name) ? (found as Schema)[name] : undefined;
     }
     return isRecord(found) ? found : undefined;

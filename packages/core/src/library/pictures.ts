@@ -1,5 +1,5 @@
 import { type Card, isInnerPath, newId } from '../formats/index.ts';
-import { decodeText, isPictureName, mdImageRefs } from '../text/index.ts';
+import { decodeAddress, decodeText, isPictureName, mdImageRefs } from '../text/index.ts';
 import { annotationPath } from './annotations.ts';
 import { cleanName, freeFileName, isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
@@ -55,7 +55,7 @@ async function withPictures(
   async function bringIn(text: string): Promise<string> {
     const renamed = new Map<string, string>();
     for (const written of new Set(text.match(PICTURE))) {
-      const meant = meantBy(written).at(-1)!;
+      const meant = decodeAddress(written);
       const there = await bring(meant);
       if (there !== meant) renamed.set(written, there);
     }
@@ -136,18 +136,9 @@ const WITH_PICTURES: SourceKind[] = ['md', 'inkbook', 'inkcanvas'];
 const NAMED = /(?<=!\[\[)[^[\]|\n]+(?=[|\]])/g;
 const PICTURE = /\bassets\/[^\s"'()<>{}\\]+/g;
 
-/** The paths that one in a text may stand for: links write some characters escaped. */
-function meantBy(written: string): string[] {
-  try {
-    return [written, decodeURIComponent(written)];
-  } catch {
-    return [written];
-  }
-}
-
 /** Copies to another set, under their names, the pictures that a text of this set shows. */
 export async function copyPictures(vault: Vault, set: string, text: string, target: string): Promise<void> {
-  for (const picture of new Set(text.match(PICTURE)?.flatMap(meantBy))) {
+  for (const picture of new Set(text.match(PICTURE)?.flatMap((written) => [written, decodeAddress(written)]))) {
     const copy = joinPath(target, picture);
     const bytes = await vault.readAsset(set, picture);
     if (bytes && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, bytes);

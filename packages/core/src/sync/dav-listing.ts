@@ -1,3 +1,5 @@
+import { decodeAddress } from '../text/index.ts';
+
 export interface DavEntry {
   /** Not percent-decoded. */
   href: string;
@@ -66,11 +68,5 @@ export function namesIn(href: string): string[] {
   const segments = decodeRest(href)
     .replace(/^https?:\/\/[^/]*/i, '')
     .split('/');
-  return segments.filter(Boolean).map((segment) => {
-    try {
-      return decodeURIComponent(segment);
-    } catch {
-      return segment;
-    }
-  });
+  return segments.filter(Boolean).map(decodeAddress);
 }

@@ -1,5 +1,6 @@
 export { cleanTranslation } from './clean-translation.ts';
 export { decodeText, encodingOf, requireCertain, statedEncoding, type TextEncoding } from './decode.ts';
+export { decodeAddress } from './decode-address.ts';
 export { type DetectedLang, detectLang } from './detect-lang.ts';
 export { isAtOrBelow } from './hosts.ts';
 export { lineDiff, lineHunks } from './line-diff.ts';

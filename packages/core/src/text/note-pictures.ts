@@ -1,21 +1,15 @@
+import { decodeAddress } from './decode-address.ts';
+
 const PICTURE = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg|ico)$/i;
 
 /** Whether `![[name]]` shows a picture; of anything else it is a link. */
 export const isPictureName = (name: string): boolean => PICTURE.test(name);
 
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}
-
 /** An image's address as a path below the note's folder; null for anything else. */
 export function normalizeRel(address: string): string | null {
   const plain = address.trim().replace(/^</, '').replace(/>$/, '');
   if (plain === '' || /^(?:[a-z][a-z0-9+.-]*:|\/\/)/i.test(plain)) return null;
-  const path = decoded(plain.replace(/[?#].*$/s, '')).replaceAll('\\', '/');
+  const path = decodeAddress(plain.replace(/[?#].*$/s, '')).replaceAll('\\', '/');
   const parts = path.split('/').filter((part) => part !== '' && part !== '.');
   if (path.startsWith('/') || parts.includes('..')) return null;
   return isPictureName(parts.at(-1) ?? '') ? parts.join('/') : null;

@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { type SourceEntry, VaultError } from '@lumivane/core/library';
+import { decodeAddress } from '@lumivane/core/text';
 import { useAppStore } from '../../frame/app/index.ts';
 
 /** The text as a file name. */
@@ -8,14 +9,8 @@ const fileName = (text: string): string => text.replace(/[\\/:*?"<>|]/g, '-').tr
 function nameOf(address: string): string {
   const url = URL.parse(address);
   if (!url) return '';
-  const path = url.pathname.replace(/\/$/, '');
-  let shown = path;
-  try {
-    shown = decodeURIComponent(path);
-  } catch {
-    // A path that is no text stays as it is written.
-  }
-  return (url.hostname.replace(/^www\./, '') + shown).slice(0, 60);
+  const path = decodeAddress(url.pathname.replace(/\/$/, ''));
+  return (url.hostname.replace(/^www\./, '') + path).slice(0, 60);
 }
 
 /** What a link is called: by its page's title where that is known, else by its address. */

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { decodeText } from '@lumivane/core/text';
+import { decodeAddress, decodeText } from '@lumivane/core/text';
 import type { Package } from '../office-files/index.ts';
 
 /** A file of the book, and an id in it. */
@@ -27,19 +27,11 @@ export interface Book {
 
 const ROOT = 'https://book.invalid/';
 
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}
-
 /** Where a link in the file `from` leads; nothing when it leaves the book. */
 export function resolveAddress(href: string, from: string): Address | undefined {
   const url = URL.parse(href, ROOT + from.split('/').map(encodeURIComponent).join('/'));
   if (!url?.href.startsWith(ROOT)) return undefined;
-  return { path: decoded(url.pathname.slice(1)), fragment: decoded(url.hash.slice(1)) };
+  return { path: decodeAddress(url.pathname.slice(1)), fragment: decodeAddress(url.hash.slice(1)) };
 }
 
 /** Texts are parsed in the window, which more would stop or end. */
@@ -131,7 +123,7 @@ export function readBook(archive: Package): Book {
 
   // Fonts are scrambled in free books too.
   const locked = all(parseXml(archive, 'META-INF/encryption.xml'), 'CipherReference');
-  if (locked.some((file) => spine.includes(decoded(file.getAttribute('URI') ?? ''))))
+  if (locked.some((file) => spine.includes(decodeAddress(file.getAttribute('URI') ?? ''))))
     throw new Error(tx('这本书有版权保护（DRM），只能在购买它的应用里读'));
 
   const navigation = items.find(({ isNavigation }) => isNavigation);

@@ -1,16 +1,8 @@
 import { isInnerPath } from '@lumivane/core/formats';
 import { isSameName, joinPath, parentOf, pictureFolders } from '@lumivane/core/library';
+import { decodeAddress } from '@lumivane/core/text';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { nameInAddress } from '../../../text/markdown/index.ts';
-
-/** The names that an address in a text may stand for: some characters are written escaped. */
-function meantBy(written: string): string[] {
-  try {
-    return [written, decodeURIComponent(written)];
-  } catch {
-    return [written];
-  }
-}
 
 /**
  * Gives the pictures that a text names their places in its set: there, or beside the text. A name also finds its file
@@ -57,7 +49,7 @@ export async function findPictures(root: ParentNode, { set, path }: { set: strin
   for (const image of images) {
     const address = image.dataset.rel!;
     const name = nameInAddress(address);
-    for (const written of name === undefined ? meantBy(address) : [name]) {
+    for (const written of name === undefined ? new Set([address, decodeAddress(address)]) : [name]) {
       const place =
         (name === undefined ? await find('', written.replace(/^(?:\.\.?\/)+/, '')) : undefined) ??
         (await find(parentOf(path), written)) ??

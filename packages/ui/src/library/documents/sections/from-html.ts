@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { decodeAddress } from '@lumivane/core/text';
 import { nextTurn } from '../../../kit/platform/index.ts';
 import { headingName, isPlainHtml } from '../../../text/markdown/index.ts';
 import { cleanTree } from './clean.ts';
@@ -14,15 +15,7 @@ const shownAtOnce = (address: string): boolean => isWebAddress(address) || /^dat
 export const linkInside =
   (section: number) =>
   (href: string): string | null =>
-    href.startsWith('#') ? `${section}#${idPrefix(section)}${decodeFragment(href.slice(1))}` : null;
-
-function decodeFragment(fragment: string): string {
-  try {
-    return decodeURIComponent(fragment);
-  } catch {
-    return fragment;
-  }
-}
+    href.startsWith('#') ? `${section}#${idPrefix(section)}${decodeAddress(href.slice(1))}` : null;
 
 function savedPage(body: HTMLElement): void {
   settleSavedPage(body);
@@ -64,7 +57,7 @@ function renderedText(html: string): HTMLElement {
     link.dataset.wiki = link.dataset.target;
   for (const link of body.querySelectorAll<HTMLElement>('a[href]')) {
     const address = link.getAttribute('href')!;
-    if (FILE_PATH.test(address)) link.dataset.wiki = decodeFragment(address);
+    if (FILE_PATH.test(address)) link.dataset.wiki = decodeAddress(address);
   }
   if (!isPlainHtml(html)) cleanTree(body);
   return body;
@@ -82,7 +75,7 @@ function linkHeadings(body: HTMLElement): void {
   }
   for (const link of body.querySelectorAll('a'))
     setLink(link, (href) => {
-      const target = href.startsWith('#') && ids.get(decodeFragment(href.slice(1)).toLowerCase());
+      const target = href.startsWith('#') && ids.get(decodeAddress(href.slice(1)).toLowerCase());
       return target ? `0#${target}` : null;
     });
 }

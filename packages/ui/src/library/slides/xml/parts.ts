@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { decodeAddress } from '@lumivane/core/text';
 import type { Package } from '../../office-files/index.ts';
 import { attribute, children, parseXml } from './xml.ts';
 
@@ -56,14 +57,6 @@ function resolve(folder: string, target: string): string {
   return steps.join('/');
 }
 
-function unescaped(path: string): string {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
-}
-
 /** What a part refers to; the empty path stands for the package itself. */
 export function readPartRels(entries: Entries, path: string): Relationships {
   const folder = path.slice(0, path.lastIndexOf('/') + 1);
@@ -73,7 +66,7 @@ export function readPartRels(entries: Entries, path: string): Relationships {
     const external = attribute(rel, 'TargetMode') === 'External';
     const written = attribute(rel, 'Target') ?? '';
     let target = external ? written : resolve(folder, written);
-    if (!external && !entries.has(target)) target = unescaped(target);
+    if (!external && !entries.has(target)) target = decodeAddress(target);
     rels.set(attribute(rel, 'Id') ?? '', { target, type: attribute(rel, 'Type') ?? '', external });
   }
   return rels;

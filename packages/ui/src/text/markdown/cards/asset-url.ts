@@ -1,3 +1,4 @@
+import { decodeAddress } from '@lumivane/core/text';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { nameInAddress } from '../named-pictures.ts';
@@ -58,12 +59,7 @@ export async function writtenAssetUrl(set: string, written: string): Promise<str
   }
   const path = written.replace(/^(?:\.\.\/)+/, '').replace(/^\.\//, '');
   const url = await assetUrl(set, path);
-  if (url || !path.includes('%')) return url;
-  try {
-    return await assetUrl(set, decodeURIComponent(path));
-  } catch {
-    return null;
-  }
+  return url || !path.includes('%') ? url : assetUrl(set, decodeAddress(path));
 }
 
 /** `assetUrl` for components: null until the picture has been read. */
