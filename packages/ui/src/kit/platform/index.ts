@@ -11,8 +11,8 @@ export {
   startPageLanguage,
 } from './language.ts';
 export type { MusicBridge } from './music.ts';
-export { atOnce, inSlices, nextTurn } from './next-turn.ts';
 export { lockOfThisPage, openPages } from './page-lock.ts';
+export { atOnce, createPauses, inSlices } from './pauses.ts';
 export type { PencilSurface } from './pencil.ts';
 export type {
   AdblockBridge,

@@ -1,7 +1,7 @@
 import type { Message } from '@lumivane/ai/messages';
 import type { ChatPart } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { nextTurn } from '../../../kit/platform/index.ts';
+import { createPauses } from '../../../kit/platform/index.ts';
 import { pickFields, SAVED_FIELDS } from './fields.ts';
 import { defaultPerm } from './preferences.ts';
 import { isRecord, mendChat } from './shape.ts';
@@ -62,15 +62,11 @@ export function shortFields({ messages: _, ...session }: ChatSession): object {
 /** As JSON. A long list is encoded in slices, between which the page draws. */
 export async function encodeList(list: readonly (ChatMessage | Message)[]): Promise<Uint8Array> {
   const encoder = new TextEncoder();
-  let sliceEnd = performance.now() + SLICE_TIME;
-  async function pause(): Promise<void> {
-    await nextTurn();
-    sliceEnd = performance.now() + SLICE_TIME;
-  }
+  const pause = createPauses(SLICE_TIME);
   const parts: Uint8Array[] = [];
   for (const entry of list) {
     parts.push(encoder.encode((parts.length > 0 ? ',' : '[') + JSON.stringify(entry)));
-    if (performance.now() > sliceEnd) await pause();
+    await pause();
   }
   parts.push(encoder.encode(parts.length > 0 ? ']' : '[]'));
   const bytes = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
@@ -78,7 +74,7 @@ export async function encodeList(list: readonly (ChatMessage | Message)[]): Prom
   for (const part of parts) {
     bytes.set(part, at);
     at += part.length;
-    if (performance.now() > sliceEnd) await pause();
+    await pause();
   }
   return bytes;
 }

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { decodeAddress } from '@lumivane/core/text';
-import { nextTurn } from '../../../kit/platform/index.ts';
+import { createPauses } from '../../../kit/platform/index.ts';
 import { headingName, isPlainHtml } from '../../../text/markdown/index.ts';
 import { cleanTree } from './clean.ts';
 import { markCodeBlocks } from './code-blocks.ts';
@@ -108,9 +108,6 @@ export function docFromHtml(text: string, kind: 'html' | 'md', name: string): So
   return docOf(body, title || withoutExtension(name), true);
 }
 
-/** Milliseconds for which the window may be kept waiting while a text is read. */
-const SLICE = 12;
-
 /** The same (`md`) from parts that are made one after another, while the window goes on answering. `finish` works on each. */
 export async function docFromParts(
   parts: Iterable<string>,
@@ -118,16 +115,14 @@ export async function docFromParts(
   finish?: (part: HTMLElement) => Promise<unknown>,
 ): Promise<SourceDoc> {
   const { body } = new DOMParser().parseFromString('', 'text/html');
-  let sliceEnd = performance.now() + SLICE;
+  const pause = createPauses();
   for (const html of parts) {
     if (html) {
       const part = renderedText(html);
       await finish?.(part);
       body.append(...part.childNodes);
     }
-    if (performance.now() < sliceEnd) continue;
-    await nextTurn();
-    sliceEnd = performance.now() + SLICE;
+    await pause();
   }
   return docOf(body, withoutExtension(name));
 }
