@@ -153,12 +153,19 @@ export function deleteSource(vault: Vault, set: string, path: string): Promise<s
   });
 }
 
+/** When the file came into the trash, as its folder there says. */
+const deletionTime = (trashPath: string): string => /\d{4}-\d\d-\d\dT[\d-]+Z/.exec(trashPath)?.[0] ?? '';
+
 export function restoreSource(vault: Vault, set: string, trashPath: string, path: string): Promise<SourceEntry> {
   return inSources(vault, set, async () => {
     const name = baseName(path);
     const entry = sourceAt(set, path) ?? newEntry(set, name);
+    const { sources, meta } = needSet(vault, set);
+    // In folders that came from elsewhere others may have had that name all along.
+    const cameSince = (other: string) =>
+      (meta.sourceAdded?.[other] ?? '').replace(/[:.]/g, '-') >= deletionTime(trashPath);
     const taken =
-      needSet(vault, set).sources.some((source) => isSameName(source.name, name)) ||
+      sources.some((source) => isSameName(source.name, name) && cameSince(source.name)) ||
       (await isThere(vault.fs, joinPath(set, path)));
     if (taken) throw new VaultError(tx('已经有叫「{name}」的原文了，没有放回去', { name }));
     if (entry.folder && !needSet(vault, set).folders.includes(entry.folder)) await addFolder(vault, set, entry.folder);

@@ -288,6 +288,14 @@ describe('moving', () => {
     expect(vault.presentFile(`${SET}/sources/a.tex`)).toBe('Writing/sources/a 2.tex');
   });
 
+  test('one of several notes that have had the same name since before comes back', async () => {
+    for (const folder of ['2019', '2020']) await fs.writeText(`${SET}/sources/${folder}/index.md`, folder);
+    await vault.load();
+    const trash = await vault.deleteSource(SET, 'sources/2019/index.md');
+    await vault.restoreSource(SET, trash, 'sources/2019/index.md');
+    expect(new Set(listed())).toEqual(new Set(['sources/2019/index.md', 'sources/2020/index.md']));
+  });
+
   test('deleted sources come back, unless their name was taken', async () => {
     await add('paper.pdf', 'folder');
     const trash = await vault.deleteSource(SET, 'sources/folder/paper.pdf');
