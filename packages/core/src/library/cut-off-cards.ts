@@ -28,7 +28,7 @@ async function findUnread(vault: Vault, set: string, moves: readonly CardMove[])
   return moves.filter(({ card, now }) => away.has(setOf(now)) || isUnread(`${set}/${card}`) || isUnread(now));
 }
 
-/** The key by which each card is known that was on its way from the set, by the one under which nothing lies. */
+/** For cards that were on their way from the set: by the key that each gives up, or never got, the one that it has. */
 function presentKeys(vault: Vault, moves: readonly CardMove[], set: string): Map<string, string> {
   const present = new Map<string, string>();
   for (const { card, now } of moves) {

@@ -1,6 +1,7 @@
 import type { RunId } from '@lumivane/core/bots';
 import { mt } from '@lumivane/core/i18n';
 import { modelBeside } from '../../local-host/index.ts';
+import { oneLine } from '../texts/index.ts';
 import { usageBeside } from '../usage/index.ts';
 import { chatChanged } from './chat-log.ts';
 import { countUsage, type LiveChat, type VaultState } from './engine.ts';
@@ -10,7 +11,6 @@ const ABOUT_PEOPLE = /用户.{0,12}助手|the user|the assistant/i;
 const OPENING = /^["'“「《]+/;
 const CLOSING = /["'”」》。.]+$/;
 
-const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 const shorten = (text: string, length: number) => oneLine(text).slice(0, length).trim();
 
 /** The title in a model's answer, or nothing when it is none. */
