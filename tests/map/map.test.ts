@@ -144,10 +144,10 @@ it('takes copied cards as cards and any other text as a new one', async () => {
   await becomes('纸与墨(甲(乙) 丙(甲(乙) - 甲\n  - 乙!))');
 });
 
-it('edits a note in its place, and hears none of the map’s keys meanwhile', async () => {
+it('edits a note in its place from the first key on, and hears none of the map’s keys meanwhile', async () => {
   await page.evaluate(() => window.maps.open([{ title: '甲', note: '旧', below: [{ title: '乙' }] }]));
+  await page.waitForLoadState('networkidle');
   await card('甲').getByText('旧').dblclick();
-  await page.locator('.body-edit .cm-content:focus').waitFor();
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Backspace');
   await page.keyboard.type('新的 note -0 ');

@@ -47,7 +47,7 @@ export type LazyComponent<P> = ComponentType<P> & {
  */
 export function lazy<P extends object>(
   load: () => Promise<{ default: ComponentType<P> }>,
-  Waiting?: ComponentType,
+  Waiting?: ComponentType<P>,
 ): LazyComponent<P> {
   let Loaded: ComponentType<P> | undefined;
   let loading: Promise<void> | undefined;
@@ -74,7 +74,7 @@ export function lazy<P extends object>(
     }, [missing]);
     if (Loaded) return <Loaded {...props} />;
     if ('error' in result) throw result.error;
-    return Waiting && <Waiting />;
+    return Waiting && <Waiting {...props} />;
   }
   return Object.assign(Lazy, { load: loadOnce });
 }

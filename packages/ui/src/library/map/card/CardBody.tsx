@@ -1,14 +1,17 @@
 import type { Card } from '@lumivane/core/formats';
-import { lazy, type MouseEvent, Suspense, useEffect, useRef } from 'react';
+import { type MouseEvent, useEffect, useRef } from 'react';
+import { lazy } from '../../../kit/controls/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
 import { type CardText, textName, textOf } from '../../cards/index.ts';
 import { CardPicture } from './CardPicture.tsx';
 
-const loadEditor = () => import('./CardTextEditor.tsx');
-const CardTextEditor = lazy(loadEditor);
+const CardTextEditor = lazy(
+  () => import('./CardTextEditor.tsx'),
+  ({ card, text, className }) => <MarkdownCard className={className} set={card.set} text={textOf(card, text)} />,
+);
 
-/** Has the editor at hand before the first text is to be edited. */
-export const prepareEditor = (): void => void loadEditor();
+/** Has the editor at hand before the first text is to be edited: what is typed until it shows would be lost. */
+export const prepareEditor = (): void => void CardTextEditor.load().catch(() => {});
 
 export interface CardBodyProps {
   card: Card;
@@ -34,9 +37,7 @@ export function CardBody({ card, onEdit, editing = null, onEdited, still }: Card
     const name = textName(card, text);
     if (editing === name)
       return (
-        <Suspense fallback={<MarkdownCard className={className} set={card.set} text={value} />}>
-          <CardTextEditor card={card} text={text} className={className} caretAt={pressed.current} onEnd={onEdited} />
-        </Suspense>
+        <CardTextEditor card={card} text={text} className={className} caretAt={pressed.current} onEnd={onEdited} />
       );
     if (!value.trim()) return null;
     const onDoubleClick = (event: MouseEvent) => {
