@@ -77,5 +77,6 @@ export default {
   '自己改过的快捷键都会变回原来的。': 'All shortcuts that you changed will be as they were.',
   '{combo} 已经是「{label}」的快捷键，换一个，或者先改掉那一个。':
     '{combo} is already the shortcut for “{label}”. Choose another, or change that one first.',
+  '编辑文字要用到 {combo}，请换一个。': '{combo} is needed for editing text. Choose another.',
   '{combo} 会挡住打字，请加上 {keys}。': '{combo} would get in the way of typing. Add {keys}.',
 } satisfies Record<string, string>;

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { keyName, tx } from '@lumivane/core/i18n';
 import { useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { availableModes, useAppStore, useViews } from '../../frame/app/index.ts';
@@ -14,7 +14,7 @@ import {
   type ShortcutEntry,
   setBinding,
 } from '../../kit/shortcuts/index.ts';
-import { blocksTyping } from './blocks-typing.ts';
+import { blocksEditing, blocksTyping } from './blocks-typing.ts';
 import { ShortcutRow } from './ShortcutRow.tsx';
 
 /** Every shortcut that does something here, with its keys. */
@@ -31,7 +31,8 @@ export function ShortcutsSection() {
   const why = (entry: ShortcutEntry, binding: string): string | null => {
     const combo = formatShortcut(binding);
     if (blocksTyping(entry, binding))
-      return tx('{combo} 会挡住打字，请加上 {keys}。', { combo, keys: isMac() ? '⌘' : 'Ctrl' });
+      return tx('{combo} 会挡住打字，请加上 {keys}。', { combo, keys: isMac() ? '⌘' : keyName('Ctrl') });
+    if (blocksEditing(entry, binding)) return tx('编辑文字要用到 {combo}，请换一个。', { combo });
     const features = { bot: has('bot'), music: has('music'), zarize: has('zarize'), browser: has('browser') };
     const owner = findShortcutConflict(binding, entry.id, features);
     if (!owner) return null;
