@@ -3,6 +3,7 @@ import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirro
 import { bracketMatching, indentOnInput, indentUnit } from '@codemirror/language';
 import { Compartment, type Extension, Prec } from '@codemirror/state';
 import { drawSelection, EditorView, type KeyBinding, keymap } from '@codemirror/view';
+import { tx } from '@lumivane/core/i18n';
 import { type RefObject, useEffect, useRef } from 'react';
 import { keepTyping } from '../../kit/shortcuts/index.ts';
 import { codeColors, codeLanguage, markdownEditing, useEditorView } from '../../text/editor/index.ts';
@@ -71,6 +72,7 @@ export function NotebookCellEditor(props: NotebookCellEditorProps) {
       extensions: () => [
         Prec.highest(keymap.of(runKeys)),
         indentUnit.of('    '),
+        EditorView.contentAttributes.of({ 'aria-label': isCode ? tx('代码') : tx('文字') }),
         isCode ? [codeEditing(), coloring.current.of([])] : markdownEditing(),
         keymap.of([indentWithTab, ...defaultKeymap]),
       ],
