@@ -15,7 +15,7 @@ export interface FileCopy {
  * has an id: a document about a conflict is none of its neighbour's versions.
  */
 const MARK =
-  /^\s*[([（【].*(?:conflicted|conflict.*\d{4}-\d\d|(?:case|encoding|sf)\s?conflict|冲突|衝突).*[)\]）】]$|^(?:\.sync-|[._-])conflict-\d.*$|^\.conflict$/i;
+  /^\s*[([（【].*(?:conflicted|(?:conflict|conflit|konflikt|конфликт|競合|충돌).*\d{4}-\d\d|(?:case|encoding|sf)\s?conflict|冲突|衝突).*[)\]）】]$|^(?:\.sync-|[._-])conflict-\d.*$|^\.conflict$/i;
 
 /** What the longer name has more than the other one: at its end, or before its ending. */
 function addedTo(original: string, name: string): string {

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { type Card, cardKey, cardToMarkdown, type MindMap, mapKey } from '../formats/index.ts';
+import { copiesAmong } from './copies.ts';
 import {
   addChildNode,
   createCard,
@@ -337,6 +338,17 @@ test('files that other programs put beside the own ones are versions of these, w
   expect(other.copies.find(({ path }) => path.endsWith('(1).ink'))?.of).toBe('Reading/sources/.p.md.ink');
   await other.edit('Hang', (overlay) => void addChildNode(overlay, key, map.root.node, 'Reading/x'));
   expect(found()).not.toContain('cards/x.md');
+});
+
+test.each([
+  'p (Copie en conflit de Zoé 2026-12-01).md',
+  'p (In Konflikt stehende Kopie von Jörg 2026-12-01).md',
+  'p (Copia in conflitto di Ada 2026-12-01).md',
+  'p (Copia en conflicto de Ana 2026-12-01).md',
+  'p (конфликтующая копия 2026-12-01).md',
+  'p (Ken の競合コピー 2026-12-01).md',
+])('%s is a version of its document', (name) => {
+  expect(copiesAmong('s', ['p.md', name, 'p (en conflit avec q).md'])).toEqual([{ path: `s/${name}`, of: 's/p.md' }]);
 });
 
 describe('sets', () => {
