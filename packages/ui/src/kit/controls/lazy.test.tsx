@@ -1,7 +1,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { expect, it, vi } from 'vitest';
-import { lazy } from './index.ts';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { lazy, loadPatiently } from './index.ts';
 
 it('shows a view also when a file of it fails to load at first', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
@@ -19,4 +19,25 @@ it('shows a view also when a file of it fails to load at first', async () => {
   expect(place.textContent).toBe('here');
   expect([broken.isConnected, onItsWay.isConnected]).toEqual([false, true]);
   act(() => root.unmount());
+});
+
+it('lets a phone wait for its line, however often a file fails meanwhile', async () => {
+  vi.useFakeTimers();
+  document.documentElement.classList.add('remote');
+  onTestFinished(() => {
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+    document.documentElement.classList.remove('remote');
+  });
+  let isDown = true;
+  const reach = async (result: string) => {
+    if (isDown) throw new Error(`Failed to fetch dynamically imported module: ${result}`);
+    return result;
+  };
+  vi.stubGlobal('fetch', () => reach('any answer'));
+  const loaded = loadPatiently(() => reach('here'));
+  await vi.advanceTimersByTimeAsync(100_000);
+  isDown = false;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await loaded).toBe('here');
 });

@@ -21,6 +21,18 @@ function fetchMissingStyles(): void {
   brokenLinks.clear();
 }
 
+/** A phone waits here while it has no line. Whatever the computer answers will do. */
+async function untilReached(): Promise<void> {
+  for (;;) {
+    try {
+      await fetch('/', { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(5000) });
+      return;
+    } catch {
+      await new Promise((resolve) => setTimeout(resolve, 2000));
+    }
+  }
+}
+
 /** Loads code, again for as long as the line or a busy computer may have kept its files back. */
 export async function loadPatiently<Module>(load: () => Promise<Module>): Promise<Module> {
   const isPhone = document.documentElement.classList.contains('remote');
@@ -31,6 +43,7 @@ export async function loadPatiently<Module>(load: () => Promise<Module>): Promis
       if (!UNREACHABLE.test(String(error))) throw error;
     }
     await new Promise((resolve) => setTimeout(resolve, pause));
+    if (isPhone) await untilReached();
     fetchMissingStyles();
   }
   return load();
