@@ -1,4 +1,6 @@
+import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import type { Vault } from '@lumivane/core/library';
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { create } from 'zustand';
 import { saveAfter } from '../../kit/controls/index.ts';
@@ -12,6 +14,8 @@ export interface Unsaved {
   text(): string;
   /** The same for what is no text. */
   file?(): { name: string; bytes: Uint8Array };
+  /** Their card with them in it, so that a phone can keep it beyond its page; `now` gives cards as they are. */
+  inCard?(vault: Vault, now: (key: string) => Card | undefined): Card | undefined;
   /** They become steps of the library's history once they are saved. */
   undoable?: boolean;
   /** More of them comes by itself, as while an answer streams. */

@@ -1,9 +1,9 @@
 // A phone ends pages that it doesn't show, and what waits for the line to the computer would go with them.
-import { isRecord, parseJson } from '@lumivane/core/formats';
+import { type Card, cardKey, isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Vault, VaultPatch } from '@lumivane/core/library';
 import { lockOfThisPage, openPages } from '../../kit/platform/index.ts';
-import { keepSaving } from './unsaved.ts';
+import { keepSaving, useUnsaved } from './unsaved.ts';
 
 const PREFIX = 'kq:unwritten:';
 const PAUSE = 1000;
@@ -13,12 +13,26 @@ interface Unwritten {
   patches: VaultPatch[];
 }
 
+/** The library's changes under way, and what is still being typed into its cards. */
+function changesOf(vault: Vault): VaultPatch[] {
+  const patches = vault.unwritten;
+  const cards = new Map(patches.flatMap((patch) => (patch.kind === 'card' ? [[patch.key, patch]] : [])));
+  const now = (key: string): Card | undefined => cards.get(key)?.after ?? vault.card(key);
+  for (const { inCard } of useUnsaved.getState().values()) {
+    const after = inCard?.(vault, now);
+    const key = after && cardKey(after);
+    if (!key || after === now(key)) continue;
+    cards.set(key, { kind: 'card', key, before: cards.has(key) ? cards.get(key)!.before : vault.card(key)!, after });
+  }
+  return [...patches.filter(({ kind }) => kind !== 'card'), ...cards.values()];
+}
+
 /** Keeps in the device's storage what the library's disk has yet to take. Gives the function that ends this. */
 function keepUnwritten(vault: Vault, library: string): () => void {
   const name = PREFIX + lockOfThisPage();
   let isKept = false;
   const keep = () => {
-    const patches = vault.unwritten;
+    const patches = changesOf(vault);
     if (patches.length === 0 && !isKept) return;
     isKept = patches.length > 0;
     try {

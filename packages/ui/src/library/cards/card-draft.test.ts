@@ -3,6 +3,7 @@ import { addChildNode, createCard, MemoryFS, Vault } from '@lumivane/core/librar
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import { dropHomeless, unsavedText, useUnsaved } from '../../frame/app/unsaved.ts';
+import { followUnwritten } from '../../frame/app/unwritten.ts';
 import { followComposing } from '../../kit/controls/index.ts';
 import { CardDraft } from './card-draft.ts';
 import { saveCardTitle, splitOffPart } from './change-card.ts';
@@ -41,6 +42,26 @@ it('saves after a pause, and a whole visit to the field is one step to undo', as
   expect(note()).toBe('The fox runs far');
   await vault.undo();
   expect(note()).toBe('The fox runs');
+});
+
+it('outlives the page of a phone whose line was down when it was written', async () => {
+  const files = vault.fs;
+  const down = () => new Promise<never>(() => {});
+  const phone = new Vault(Object.assign(Object.create(files), { readText: down, writeText: down }), false);
+  for (const set of vault.sets.values()) phone.sets.set(set.id, set);
+  phone.cards.set(key, vault.card(key)!);
+  const end = followUnwritten(phone, '/library', async () => {});
+  const written = new CardDraft(phone, vault.card(key)!, 'note', () => {});
+  written.type('The fox runs far');
+  await vi.advanceTimersByTimeAsync(5000);
+  written.type('The fox runs far away');
+  end();
+  useUnsaved.setState(new Map(), true);
+  await elsewhere('The red fox runs');
+  vi.resetModules();
+  (await import('../../frame/app/unwritten.ts')).followUnwritten(vault, '/library', async () => {})();
+  await settle();
+  expect(note()).toBe('The red fox runs far away');
 });
 
 it('keeps the field of a merged part that is emptied beside an empty one, and written anew', () => {

@@ -25,6 +25,24 @@ function withText(card: Card, text: CardText, value: string, lostPart?: CardPart
   return { ...card, parts: parts.toSpliced(text, 1, { ...(parts[text] ?? lostPart), excerpt: value }), updated };
 }
 
+interface Words {
+  /** The card as last looked at, and which of its texts this is. */
+  seen: Card;
+  text: CardText;
+  /** The stored text that `mine` builds on. */
+  base: string;
+  mine: string;
+}
+
+/** The card as it is now with these words in it, and which of its texts has them. */
+function writtenInto(card: Card, { seen, text: was, base, mine }: Words): { card: Card; text: CardText } {
+  const now = textNow(seen, was, card);
+  const text = now ?? card.parts?.length ?? 0;
+  const stored = textOf(card, text);
+  const merged = now === null ? mine : mergeTexts(base, mine, stored);
+  return { card: merged === stored ? card : withText(card, text, merged, seen.parts?.[was as number]), text };
+}
+
 /**
  * A card's text while it is being written. It saves itself after a short pause and takes in what is changed elsewhere
  * meanwhile. All that is written until `end` is one step to undo.
@@ -108,7 +126,17 @@ export class CardDraft {
   }
 
   #words(atOnce = false): Unsaved {
-    return { save: () => this.#save(atOnce), text: () => this.value, isHomeless: () => !this.vault.card(this.#key) };
+    return {
+      save: () => this.#save(atOnce),
+      text: () => this.value,
+      isHomeless: () => !this.vault.card(this.#key),
+      inCard: (vault, now) => {
+        const card = vault === this.vault && !this.saved ? now(this.#key) : undefined;
+        return (
+          card && writtenInto(card, { seen: this.#seen, text: this.#text, base: this.#base, mine: this.value }).card
+        );
+      },
+    };
   }
 
   async #save(atOnce: boolean): Promise<void> {
@@ -143,14 +171,9 @@ export class CardDraft {
         (overlay) => {
           const card = overlay.card(this.#key);
           if (!card) return null;
-          const now = textNow(seen, was, card);
-          const text = now ?? card.parts?.length ?? 0;
-          const stored = textOf(card, text);
-          const merged = now === null ? mine : mergeTexts(base, mine, stored);
-          if (merged === stored) return { card, text };
-          const changed = withText(card, text, merged, seen.parts?.[was as number]);
-          overlay.putCard(changed);
-          return { card: changed, text };
+          const written = writtenInto(card, { seen, text: was, base, mine });
+          if (written.card !== card) overlay.putCard(written.card);
+          return written;
         },
         (previous) => previous === this.#step,
       );
