@@ -68,6 +68,10 @@ it('erases a part of a stroke, keeps what is dragged on its page, and reads a bo
   await hand.write(around(0.05, 0.2, 0.5, 0.4));
   await hand.write(line([0.3, 0.3], [1.6, 0.5]));
   await expect.poll(() => ink()[0], patient).toEqual([60, 50, 99, 50]);
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => ink()[0], patient).toEqual([10, 30, 49, 30]);
+  await page.keyboard.press('Control+Shift+z');
+  await expect.poll(() => ink()[0], patient).toEqual([60, 50, 99, 50]);
 
   await press(page, '框选');
   await hand.write(line([0.45, 0.25], [0.95, 0.35]));

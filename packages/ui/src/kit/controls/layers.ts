@@ -6,6 +6,8 @@ interface Layer {
   element: Element | null;
   isOpen: () => boolean;
   close: () => void;
+  /** False for a state of the page itself, such as a selection, which only Escape has to do with. */
+  covers: boolean;
 }
 
 const layers: Layer[] = [];
@@ -24,7 +26,7 @@ export function closeTopLayer(): boolean {
 
 /** Whether anything lies over the page that Escape would close. */
 export const hasOpenLayer = (): boolean =>
-  layers.some(({ element, isOpen }) => (element === null || element.isConnected) && isOpen());
+  layers.some(({ element, isOpen, covers }) => covers && (element === null || element.isConnected) && isOpen());
 
 /**
  * Lets Escape close something that lies over the page. Register it when it opens: the latest one is on top.
@@ -35,9 +37,10 @@ export function registerLayer(
   isOpen: () => boolean,
   close: () => void,
   order = ++openings,
+  covers = true,
 ): () => void {
   installEscape();
-  const layer: Layer = { order, element, isOpen, close };
+  const layer: Layer = { order, element, isOpen, close, covers };
   layers.push(layer);
   layers.sort((a, b) => a.order - b.order);
   return () => {
@@ -47,7 +50,7 @@ export function registerLayer(
 }
 
 /** Registers the element as a layer for as long as it is open. */
-export function useLayer(ref: RefObject<Element | null>, open: boolean, close: () => void): void {
+export function useLayer(ref: RefObject<Element | null>, open: boolean, close: () => void, covers = true): void {
   const latest = useRef(close);
   latest.current = close;
   // Counted while rendering, where an outer layer comes before one inside it; effects run the other way round.
@@ -59,8 +62,9 @@ export function useLayer(ref: RefObject<Element | null>, open: boolean, close: (
       () => true,
       () => latest.current(),
       order,
+      covers,
     );
-  }, [open, ref, order]);
+  }, [open, ref, order, covers]);
 }
 
 let installed = false;

@@ -22,7 +22,7 @@ export function AreaExcerpt({ set, path, capture, onEnd }: AreaExcerptProps) {
   const start = useRef<{ x: number; y: number } | null>(null);
   const [box, setBox] = useState<DOMRect | null>(null);
   const [pending, setPending] = useState<(InkCapture & { screen: DOMRect }) | null>(null);
-  useLayer(cover, true, onEnd);
+  useLayer(cover, true, onEnd, false);
 
   const boxTo = ({ clientX, clientY }: PointerEvent) => {
     const { x, y } = start.current!;

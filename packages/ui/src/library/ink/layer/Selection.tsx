@@ -50,7 +50,7 @@ export function Selection({ target, ids, content, unit }: SelectionProps) {
   const above = slicesOf(target).filter(({ slice }) => slice && slice.top < target.slice!.top);
   const leads =
     rect !== null && [target, ...above].findLastIndex((one) => shows(one, rect[1], rect[1] + rect[3])) === 0;
-  useLayer(frame, leads, onClose);
+  useLayer(frame, leads, onClose, false);
   useLayoutEffect(() => {
     const texts = [...textRects(target)].filter(([id]) => ids.has(id)).map(([, box]) => box);
     setRect(union([...only(content, ids).ink.map((stroke) => strokeRect(stroke, stroke.size / 2)), ...texts], MARGIN));

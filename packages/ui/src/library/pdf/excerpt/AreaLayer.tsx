@@ -19,7 +19,7 @@ export function AreaHint() {
   const areaMode = useReaderState((state) => state.areaMode);
   const tool = useReaderState((state) => state.tool);
   const hint = useRef<HTMLDivElement>(null);
-  useLayer(hint, areaMode || tool !== null, () => store.setState({ areaMode: false, tool: null }));
+  useLayer(hint, areaMode || tool !== null, () => store.setState({ areaMode: false, tool: null }), false);
   if (!areaMode && !tool) return null;
   const touch = matchMedia('(pointer: coarse)').matches;
   const areaText = touch ? tx('拖出要摘录的区域 · 再点框选按钮取消') : tx('拖出要摘录的区域 · Esc 取消');
