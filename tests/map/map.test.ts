@@ -160,6 +160,20 @@ it('edits a note in its place from the first key on, and hears none of the map�
   await becomes('纸与墨(甲(乙 新节点))');
 });
 
+it('goes on showing a note that the full disk did not take', async () => {
+  await page.evaluate(() => window.maps.open([{ title: '甲', note: '旧' }]));
+  await disk({ full: true });
+  await card('甲').getByText('旧').dblclick();
+  await page.keyboard.type('words');
+  await page.keyboard.press('Escape');
+  await page.locator('.body-edit').waitFor({ state: 'detached' });
+  await card('甲').getByText('旧words').waitFor();
+  await disk({ full: false });
+  await page.getByText('重试').click();
+  await page.locator('.unsaved-notice').waitFor({ state: 'detached' });
+  await card('甲').getByText('旧words').waitFor();
+});
+
 it('hears its keys again when the card that is written in goes from the map', async () => {
   await page.evaluate(() => window.maps.open([{ title: '甲', note: '旧' }, { title: '乙' }]));
   await card('甲').getByText('旧').dblclick();

@@ -24,5 +24,5 @@ export { freePlace, newCardPlace, pastePlace, placeAfter } from './placement.ts'
 export { ocrCard, toBase64 } from './recognise.ts';
 export { TagChips } from './TagChips.tsx';
 export { textName } from './text-name.ts';
-export { useCardDraft, useSaveTitle } from './use-card-draft.ts';
+export { useCardDraft, useSaveTitle, useWrittenTexts } from './use-card-draft.ts';
 export { saveWebLink, webLinkName } from './web-link.ts';

@@ -98,3 +98,16 @@ export function useCardDraft(card: Card, text: CardText): CardTextField {
   };
   return { value, onChange, onBlur };
 }
+
+/** A card's texts as they were written, also while they can't be saved; the one that an editor shows is not followed. */
+export function useWrittenTexts(card: Card, editing: CardText | null): (text: CardText) => string {
+  const key = cardKey(card);
+  const idOf = (text: CardText) => `${key} ${text}`;
+  useSyncExternalStore(subscribe, () => {
+    let written = '';
+    for (const [id, { value }] of drafts)
+      if (id.startsWith(`${key} `) && (editing === null || id !== idOf(editing))) written += `${id} ${value}`;
+    return written;
+  });
+  return (text) => draftOf(idOf(textName(card, text)))?.value ?? textOf(card, text);
+}

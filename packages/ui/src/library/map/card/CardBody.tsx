@@ -2,7 +2,7 @@ import type { Card } from '@lumivane/core/formats';
 import { type MouseEvent, useEffect, useRef } from 'react';
 import { lazy } from '../../../kit/controls/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
-import { type CardText, textName, textOf } from '../../cards/index.ts';
+import { type CardText, textName, textOf, useWrittenTexts } from '../../cards/index.ts';
 import { CardPicture } from './CardPicture.tsx';
 
 const CardTextEditor = lazy(
@@ -32,8 +32,10 @@ export function CardBody({ card, onEdit, editing = null, onEdited, still }: Card
     if (editing === null) pressed.current = undefined;
   }, [editing]);
 
+  const written = useWrittenTexts(card, editing);
+
   const show = (text: CardText, className: string) => {
-    const value = textOf(card, text);
+    const value = written(text);
     const name = textName(card, text);
     if (editing === name)
       return (
