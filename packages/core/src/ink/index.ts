@@ -1,5 +1,5 @@
 export * from './board.ts';
-export { inkDelta } from './delta.ts';
+export { applyInkDelta, inkDelta } from './delta.ts';
 export type * from './documents.ts';
 export { inkHash } from './hash.ts';
 export { cutStroke, insidePolygon, strokeHit } from './hit.ts';

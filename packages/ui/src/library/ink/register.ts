@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { loadDeferredLibrary, registerStartStep, useAppStore, useLibraryFolder } from '../../frame/app/index.ts';
 import { registerReader } from '../reading/index.ts';
 
 registerReader(
@@ -6,3 +7,14 @@ registerReader(
   () => tx('手写笔记本'),
   () => import('./notebook/NotebookReader.tsx'),
 );
+
+registerStartStep('ready', ({ viaRemote }) => {
+  if (!viaRemote || !Object.keys(localStorage).some((name) => name.startsWith('kq:unwritten-ink:'))) return undefined;
+  const restore = async () => {
+    const [{ restoreInk }] = await Promise.all([import('./document/unwritten-ink.ts'), loadDeferredLibrary()]);
+    const { vault } = useAppStore.getState();
+    if (vault) await restoreInk(vault, useLibraryFolder.getState().path);
+  };
+  restore().catch(console.warn);
+  return undefined;
+});

@@ -75,6 +75,12 @@ export class InkFile<T extends InkDoc> {
     return this.pendingEdits.length === 0;
   }
 
+  /** The document without and with what the file has yet to take. */
+  get unwritten(): { before: T; after: T } | undefined {
+    const [first] = this.pendingEdits;
+    return first && { before: first.before, after: this.doc! };
+  }
+
   /** Reads the file when its version has moved by anything but the edits made here. */
   refresh(): Promise<void> {
     return this.inTurn(() => this.read()).catch((error) => {

@@ -2,10 +2,11 @@ import { tx } from '@lumivane/core/i18n';
 import type { InkDoc } from '@lumivane/core/ink';
 import { baseName, joinPath, type Vault } from '@lumivane/core/library';
 import { useCallback, useEffect, useMemo, useSyncExternalStore } from 'react';
-import { cleanErrorText, keepSaving, useAppStore } from '../../../frame/app/index.ts';
+import { cleanErrorText, keepSaving, useAppStore, useLibraryFolder } from '../../../frame/app/index.ts';
 import { isWriting } from '../layer/pointer.ts';
 import { fileText } from './file-text.ts';
 import { InkFile, type ParseInk } from './ink-file.ts';
+import { keepInk } from './unwritten-ink.ts';
 
 /** Changes the open document, as one step to undo. A change that gives the same object does nothing. */
 export type UpdateInk<T> = (change: (doc: T) => T, label: string) => void;
@@ -23,19 +24,25 @@ function open<T extends InkDoc>(vault: Vault, set: string, path: string, parse: 
   openFiles.set(vault, files);
   const key = joinPath(set, path);
   const release = () => opened.views.size === 0 && opened.file.isSaved && files.delete(key);
+  const library = useLibraryFolder.getState().path;
+  const keep = () => {
+    if (useAppStore.getState().platform?.viaRemote) keepInk(library, set, path, opened.file.unwritten);
+  };
   const opened: Opened<T> = files.get(key) ?? {
     views: new Set(),
     file: new InkFile(vault, set, path, parse, {
       changed: () => {
         for (const view of opened.views) view();
       },
-      unsaved: (save) =>
+      unsaved: (save) => {
+        setTimeout(keep);
         void keepSaving(`ink ${key}`, {
-          save: () => save().then(release),
+          save: () => save().then(keep).then(release),
           text: () => '',
           file: () => ({ name: baseName(path), bytes: new TextEncoder().encode(fileText(opened.file.doc!)) }),
           undoable: true,
-        }),
+        });
+      },
       isWriting,
       setAside: (copy) =>
         useAppStore.getState().showToast(tx('原来的手写文件读不出来，已另存为 {name}', { name: baseName(copy) })),
