@@ -64,16 +64,21 @@ export function matchSnippet(
   for (const rule of rankSnippets(rules)) {
     const { options, matcher, replacement } = rule;
     if (options.includes('v') || options.includes('A') !== automatic || !fits(options, context)) continue;
-    const match = matcher ? matcher.exec(before) : before.endsWith(rule.trigger as string) && [rule.trigger as string];
-    if (!match) continue;
-    const start = before.length - match[0]!.length;
-    if (endsWithCommand && automatic && /^[A-Za-z]/.test(match[0]!)) continue;
+    const match = matcher
+      ? matcher.exec(before)
+      : before.endsWith(rule.trigger as string)
+        ? [rule.trigger as string]
+        : null;
+    // A pattern that finds nothing, as `x*` does, would answer every key.
+    if (!match?.[0]) continue;
+    const start = before.length - match[0].length;
+    if (endsWithCommand && automatic && /^[A-Za-z]/.test(match[0])) continue;
     if (options.includes('w') && start > 0 && !delimiter.test(before[start - 1]!)) continue;
     let text = typeof replacement === 'string' ? replacement : replacement([...match]);
     if (text === false) continue;
     if (matcher || typeof replacement === 'string')
       text = text.replace(/\[\[(\d+)\]\]/g, (_, group) => match[Number(group) + 1] ?? '');
-    return { remove: match[0]!.length, ...parseTabstops(text) };
+    return { remove: match[0].length, ...parseTabstops(text) };
   }
   return null;
 }

@@ -33,6 +33,9 @@ test('rules that can not be used are left out', () => {
   expect(snippetFromStored({ ...rule, trigger: '' })).toBeNull();
   expect(snippetFromStored({ ...rule, trigger: '(', regex: true })).toBeNull();
   expect(snippetFromStored({ ...rule, builtin: 'unknown' })).toMatchObject({ replacement: 'c' });
+  const findsNothing = snippetFromStored({ ...rule, trigger: 'x*', regex: true })!;
+  expect(matchSnippet([findsNothing], 'y', inline, true)).toBeNull();
+  expect(matchSnippet([findsNothing], 'yxx', inline, true)).toMatchObject({ remove: 2 });
 });
 
 test('places are grouped by number, and a number without a colon is text', () => {
