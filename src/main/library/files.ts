@@ -25,7 +25,7 @@ export interface FilePorts<A extends PageLoad> {
   /** Copies a file aside. */
   setAside(path: string): void;
   /** Keeps what the application does itself from being reported as done outside. */
-  markOwn(paths: string[]): void;
+  markOwn(paths: string[], withContents?: boolean): void;
 }
 
 const batch = 32;
@@ -215,7 +215,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
     async makeFolder(asker: A, path: string) {
       const folder = roots.place(path, asker);
       requireRoot(asker);
-      ports.markOwn([path]);
+      ports.markOwn([path], false);
       await makeFolder(folder);
     },
 

@@ -45,6 +45,14 @@ it.each(['set/sources/x/a.pdf', 'set/sources', 'set/sources/x/a.pdf/inside'])(
   },
 );
 
+it('reports what others put into a folder that was just made', () => {
+  const { report, changed, markOwn } = sourceWatch();
+  markOwn(['set/sources'], false);
+  for (const path of ['set/sources', 'set/sources/a.pdf']) report(path);
+  vi.advanceTimersByTime(400);
+  expect(changed.mock.calls).toEqual([[['set/sources/a.pdf']]]);
+});
+
 it('follows one library at a time and tries a failed one again', () => {
   const { starts, changed, report, watchSources } = sourceWatch();
   watchSources('/library', changed);

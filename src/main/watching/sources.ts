@@ -14,15 +14,18 @@ function isSource(path: string): boolean {
   return segments[1] === 'sources' && !segments.some((segment) => segment.startsWith('.'));
 }
 
-const touches = (one: string, other: string) =>
-  one === other || one.startsWith(`${other}/`) || other.startsWith(`${one}/`);
+interface Mark {
+  at: number;
+  /** Whether what lies in the folder is the application's doing too. */
+  withContents: boolean;
+}
 
 /**
  * Notices changes of set sources that other programs make. Cards and maps are left out: only the application and sync
  * write them, and a window may hold unsaved edits.
  */
 export function createSourceWatch(start: Start, toLibraryPath: (path: string) => string) {
-  const own = new Map<string, number>();
+  const own = new Map<string, Mark>();
   let watched: { root: string; watch: Watch } | null = null;
   let pending = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
@@ -30,7 +33,11 @@ export function createSourceWatch(start: Start, toLibraryPath: (path: string) =>
   /** Also what lies in a folder that was just moved, and a folder that was just made for something written. */
   function isOwn(path: string): boolean {
     const since = Date.now() - OWN_MS;
-    for (const [marked, at] of own) if (at > since && touches(marked, path)) return true;
+    for (const [marked, { at, withContents }] of own) {
+      if (at <= since) continue;
+      if (marked === path || marked.startsWith(`${path}/`)) return true;
+      if (withContents && path.startsWith(`${marked}/`)) return true;
+    }
     return false;
   }
 
@@ -43,11 +50,14 @@ export function createSourceWatch(start: Start, toLibraryPath: (path: string) =>
   }
 
   return {
-    /** Keeps what the application itself is writing out of the reports. */
-    markOwn(paths: string[]): void {
+    /**
+     * Keeps what the application itself is writing out of the reports. Into a folder that is only made, others may copy
+     * their files at once: those are not its `withContents`.
+     */
+    markOwn(paths: string[], withContents = true): void {
       const now = Date.now();
-      for (const path of paths) own.set(path, now);
-      if (own.size > 2000) for (const [path, at] of own) if (now - at > OWN_MS) own.delete(path);
+      for (const path of paths) own.set(path, { at: now, withContents });
+      if (own.size > 2000) for (const [path, { at }] of own) if (now - at > OWN_MS) own.delete(path);
     },
 
     /** Follows one library; another root takes its place. */
