@@ -63,7 +63,7 @@ it('runs full-screen programs and Chinese, follows its size, outlasts a reload a
   await expect.poll(() => pids.filter(isAlive), soon).toEqual([]);
 });
 
-it('comes back to a new chat after a reload, and says when its project folder is gone', async () => {
+it('comes back to a new chat after a look at another and after a reload, and says when its project folder is gone', async () => {
   const garden = await startInGarden();
   const { page, project } = garden;
   await page.getByRole('button', { name: 'New chat', exact: true }).first().click();
@@ -72,6 +72,9 @@ it('comes back to a new chat after a reload, and says when its project folder is
   await prompted(page);
   await enter(page, 'echo still""here; pwd');
   await expect.poll(() => screenOf(page).innerText(), soon).toMatch(/stillhere\s+.*garden/);
+  await showChat(page, 'Shed');
+  await page.getByRole('button', { name: 'New chat', exact: true }).first().click();
+  await expect.poll(() => screenOf(page).innerText(), soon).toContain('stillhere');
   await composer(page).fill('Not sent yet');
 
   await page.reload();

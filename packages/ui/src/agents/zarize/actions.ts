@@ -20,6 +20,7 @@ import {
   VIBE,
 } from '../chat/index.ts';
 import { draftOf, dropDraft, focusComposer, isBlank, removeChatPictures, setDraftText } from '../composer/index.ts';
+import { paneOf } from '../pane-tabs/index.ts';
 import { transcriptMarkdown } from '../thread/index.ts';
 import { askForComputerFolder } from './computer-folders.ts';
 import { keyOf, reloadChatList, reloadProjects, useSideChatList, useVibeStore } from './list/chat-list.ts';
@@ -61,7 +62,7 @@ export async function showChat(chatId: string): Promise<void> {
 
 /**
  * Shows an empty chat in a project: with null in none, by default in that of the open chat. One that was left with
- * unsent text comes back, since no list leads to it.
+ * unsent text, or with tabs beside it such as a terminal, comes back, since no list leads to it.
  */
 export function startChat(project?: string | null): void {
   const target = project === undefined ? chosenProject(sessionOf(activeChat() ?? '')) : (project ?? undefined);
@@ -72,7 +73,7 @@ export function startChat(project?: string | null): void {
         !session.side &&
         session.messages.length === 0 &&
         chosenProject(session) === target &&
-        !isBlank(draftOf(key)),
+        (!isBlank(draftOf(key)) || paneOf(key).tabs.some(({ kind }) => kind !== 'new')),
     ) ?? [];
   if (begun) setActiveChat(VIBE, begun);
   enterChat(begun ?? newVibeChat(target ?? null));
