@@ -108,6 +108,15 @@ it('shows a saved page without letting it do anything', async () => {
   expect([await page.title(), page.url(), asked]).toEqual(['Lumivane', address, []]);
 });
 
+it.each([
+  ['lines.html', `<p>Start</p>${'x<br>'.repeat(70_000)}End`],
+  ['blocks.md', `<b>\n\n${'x\n\n'.repeat(70_000)}End`],
+])('shows %s, of which more hangs together than one call can move', async (name, text) => {
+  const page = await read(name, text);
+  await boxOf(page, 'End');
+  expect(await page.locator('.doc-inner').textContent()).not.toContain('<b>');
+});
+
 it('keeps what is read in its place when the typography changes, and finds chapters of a long book', async () => {
   const chapter = (n: number) => [`第${n}章 渡口`, ...filler.map((text) => `　　${text.repeat((n % 5) + 1)}`)];
   const page = await read(

@@ -8,6 +8,9 @@ const PART = 60_000;
 /** Blocks that go on with a paragraph before them, or are taken into it. */
 const JOINED = new Set(['paragraph', 'text']);
 
+/** At the start of a part that would be code, as some paragraphs in the middle of a text are not. */
+const INDENTED = /^(?: {4}| {0,3}\t)/;
+
 /**
  * The end of the part that begins at `from`: where a paragraph or heading follows that nothing before it reaches into. What
  * stands near the end of the piece that is looked at could still go on behind it, so the last blocks don't count.
@@ -20,7 +23,10 @@ function endOfPart(text: string, from: number, size: number): number {
     for (let at = blocks.length - 1; at > 0; at--) {
       const [before, block] = [blocks[at - 1]!, blocks[at]!];
       end -= block.raw.length;
-      const isStart = (block.type === 'paragraph' || block.type === 'heading') && !JOINED.has(before.type);
+      const isStart =
+        (block.type === 'paragraph' || block.type === 'heading') &&
+        !JOINED.has(before.type) &&
+        !INDENTED.test(block.raw);
       if (isStart && at < blocks.length - 3 && text[end - 1] === '\n' && text.startsWith(block.raw, end)) return end;
     }
   }

@@ -66,14 +66,16 @@ test('Chinese text gets its emphasis and ends the addresses in it', () => {
   expect(page.querySelector('a')?.textContent).toBe('https://e.org/a');
 });
 
-test.each(['List<String> and <your-name>', 'if a <b and c> d', '需要3~5天，每天10~20元'])(
-  '%j reads as written',
-  (text) => {
-    const page = render(text);
-    expect(page.textContent?.trim()).toBe(text);
-    expect(page.querySelector('p *')).toBeNull();
-  },
-);
+test.each([
+  'List<String> and <your-name>',
+  '--pretty=<style> or <TITLE> now',
+  'if a <b and c> d',
+  '需要3~5天，每天10~20元',
+])('%j reads as written', (text) => {
+  const page = render(text);
+  expect(page.textContent?.trim()).toBe(text);
+  expect(page.querySelector('p *')).toBeNull();
+});
 
 test.each([
   ['> [!done]\n> a', 'div', 'success', '完成', 'a'],
@@ -166,6 +168,7 @@ describe('a long text in parts', () => {
     '<div>\n\nInside [^1]\n\n</div>',
     '<!-- hidden\n\nText -->',
     '    indented\n\n    code',
+    'Before an address\n\n[three]: /c\n    no code <b>here</b>',
     '[^1]: A note with words\n\n[two]: /late "T"',
     '　　缩进的段落',
     '$$\na\n\n+b\n$$',

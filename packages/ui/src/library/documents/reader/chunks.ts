@@ -35,7 +35,7 @@ function makeChunk(nodes: ChildNode[]): void {
   const gaps = nodes.filter((node) => node instanceof Element).length;
   chunk.style.containIntrinsicBlockSize = `auto calc(${lines}lh + ${(0.85 * gaps).toFixed(1)}em)`;
   nodes[0]?.before(chunk);
-  chunk.append(...nodes);
+  for (const node of nodes) chunk.append(node);
 }
 
 /** Divides a long text, or a part of one, into pieces that the browser lays out only when they come near the view. */

@@ -1,5 +1,6 @@
 import { fillFormulas } from '../../../kit/typeset/index.ts';
 import { answerClicks, drawDiagrams, dressMarkdown } from '../../../text/markdown/index.ts';
+import { moveChildren } from '../sections/sanitize-section.ts';
 import type { DocSection, SourceDoc } from '../sections/source-doc.ts';
 import { holdWebPictures } from '../sections/web-pictures.ts';
 import { isBlock } from '../text/blocks.ts';
@@ -100,7 +101,7 @@ export function showDocument(
     const place = root.lastElementChild!;
     const copy = copyOf(sections[root.childElementCount - 1]!, nodes, set, onHeld);
     const hasDiagrams = copy.querySelector('.md-mmd') !== null;
-    place.append(...copy.childNodes);
+    moveChildren(copy, place);
     if (hasDiagrams) drawDiagrams(place);
   };
   const showUpTo = (count: number) => {

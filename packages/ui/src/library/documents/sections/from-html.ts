@@ -5,7 +5,7 @@ import { headingName, isPlainHtml } from '../../../text/markdown/index.ts';
 import { cleanTree } from './clean.ts';
 import { markCodeBlocks } from './code-blocks.ts';
 import { contentsOf } from './contents.ts';
-import { idPrefix, isWebAddress, makeDocSection, sanitizeSection, setLink } from './sanitize-section.ts';
+import { idPrefix, isWebAddress, makeDocSection, moveChildren, sanitizeSection, setLink } from './sanitize-section.ts';
 import { settleSavedPage } from './saved-page.ts';
 import type { SourceDoc } from './source-doc.ts';
 
@@ -120,7 +120,7 @@ export async function docFromParts(
     if (html) {
       const part = renderedText(html);
       await finish?.(part);
-      body.append(...part.childNodes);
+      moveChildren(part, body);
     }
     await pause();
   }

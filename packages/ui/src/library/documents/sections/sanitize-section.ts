@@ -85,13 +85,17 @@ export function sanitizeSection(
   }
 }
 
+/** Moves all nodes in an element to the end of another. A long text has too many for one call. */
+export function moveChildren(from: Node, to: Node): void {
+  while (from.firstChild) to.appendChild(from.firstChild);
+}
+
 /** The element of a section, with the children of a parsed body. */
 export function makeDocSection(index: number, body?: HTMLElement | null): HTMLElement {
   // In the body's own document, where no picture is loaded before the section is shown.
   const section = (body?.ownerDocument ?? document).createElement('section');
   section.className = 'doc-section md';
   section.dataset.section = String(index);
-  // A long text has too many for one call.
-  while (body?.firstChild) section.append(body.firstChild);
+  if (body) moveChildren(body, section);
   return section;
 }
