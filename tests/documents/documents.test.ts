@@ -117,6 +117,12 @@ it.each([
   expect(await page.locator('.doc-inner').textContent()).not.toContain('<b>');
 });
 
+it('selects all of a long text, also while it is still being put into the page', async () => {
+  const page = await read('long.txt', `${'Salt water sinks while it cools.\n\n'.repeat(120_000)}End`);
+  await page.keyboard.press('Control+a');
+  expect(await page.evaluate(() => String(getSelection()).includes('\nEnd\n'))).toBe(true);
+});
+
 it('keeps what is read in its place when the typography changes, and finds chapters of a long book', async () => {
   const chapter = (n: number) => [`第${n}章 渡口`, ...filler.map((text) => `　　${text.repeat((n % 5) + 1)}`)];
   const page = await read(

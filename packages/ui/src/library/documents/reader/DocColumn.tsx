@@ -1,4 +1,5 @@
 import { type CSSProperties, useEffect, useLayoutEffect } from 'react';
+import { keyName } from '../../../kit/shortcuts/index.ts';
 import { epubTurning, useWebPictures } from '../../reading/index.ts';
 import { followSelectionKeys, followTouchSelection } from '../../reading-tools/index.ts';
 import { typography } from '../typography/typography.ts';
@@ -91,7 +92,13 @@ function useText(reading: DocReading): void {
     lookAround(reading);
     const watching = new MutationObserver(changed);
     watching.observe(root, { childList: true, characterData: true, subtree: true });
+    // What comes into the page later would be missing in the copy.
+    const beforeSelectingAll = (event: KeyboardEvent) => {
+      if ((event.ctrlKey || event.metaKey) && keyName(event) === 'A') reading.reach(doc.sections.length);
+    };
+    window.addEventListener('keydown', beforeSelectingAll);
     return () => {
+      window.removeEventListener('keydown', beforeSelectingAll);
       watching.disconnect();
       clearTimeout(waiting);
       letGo();
