@@ -16,7 +16,8 @@ it('edits and looks, leaves no command behind at quit, and rewinds after a resta
     'home/p/drawing.png': '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>',
     'data/checkpoints/old/turn.json': '{}',
   });
-  utimesSync(sandbox.path('data/checkpoints/old'), 0, 0);
+  const long = Date.now() / 1000 - 40 * 24 * 60 * 60;
+  utimesSync(sandbox.path('data/checkpoints/old'), long, long);
   const root = sandbox.path('home/p');
   const read = (name: string) => readFileSync(sandbox.path('home/p', name));
   let app = await startApplication({ sandbox, env: model.env });

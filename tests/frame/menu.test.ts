@@ -10,7 +10,7 @@ it('edits, zooms and quits by its own menu, which takes no field away that is be
   };
   await page.getByRole('button', { name: 'Look at an example' }).click();
   await page.keyboard.press('Control+3');
-  await page.locator('.map-card', { hasText: 'Why evenings are red' }).dblclick();
+  await page.getByRole('treeitem', { name: 'Why evenings are red' }).locator('.map-card').dblclick();
   const title = page.locator('.title-edit');
   await title.fill('Evenings');
   for (const [command, text] of [

@@ -7,6 +7,7 @@ export { lineDiff, lineHunks } from './line-diff.ts';
 export { withoutMentions } from './mentions.ts';
 export { type Hunk, matchLines, mergeText3, sideHunks } from './merge-lines.ts';
 export { mergeTexts, textChanges } from './merge-texts.ts';
+export { addressOfNamed, nameInAddress } from './named-pictures.ts';
 export { isPictureName, mdImageRefs, normalizeRel } from './note-pictures.ts';
 export { plainText } from './plain-text.ts';
 export { sharedEnds } from './shared-ends.ts';

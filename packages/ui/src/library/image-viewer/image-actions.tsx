@@ -1,6 +1,7 @@
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { createCard } from '@lumivane/core/library';
+import { nameInAddress } from '@lumivane/core/text';
 import { Copy, Download, LibraryBig, Presentation } from 'lucide-react';
 import {
   cleanErrorText,
@@ -10,7 +11,6 @@ import {
   saveBytes,
   useAppStore,
 } from '../../frame/app/index.ts';
-import { nameInAddress } from '../../text/markdown/index.ts';
 import { pictureName } from '../cards/index.ts';
 import { imageBlob, imagePng } from './image-data.ts';
 import { closeImage } from './open-image.ts';

@@ -20,7 +20,6 @@ export { headingName } from './heading-name.ts';
 export { iconHtml } from './icons.ts';
 export { withPlainLineEnds } from './line-ends.ts';
 export { MarkdownView } from './markdown-view.tsx';
-export { addressOfNamed, nameInAddress } from './named-pictures.ts';
 export { isPlainHtml } from './plain-html.ts';
 export { propertiesLength } from './properties.ts';
 export { mdToHtml, mdToHtmlParts } from './render.ts';

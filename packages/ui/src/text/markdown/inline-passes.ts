@@ -1,7 +1,6 @@
-import { isPictureName } from '@lumivane/core/text';
+import { addressOfNamed, isPictureName } from '@lumivane/core/text';
 import type { RendererExtension, Token } from 'marked';
 import { escapeAroundEntities } from './html.ts';
-import { addressOfNamed } from './named-pictures.ts';
 import { deepestDrawing, svgImageHtml } from './svg/index.ts';
 
 /** Marks that the parser leaves as text: `==highlight==`, `[[link|label]]` and `![[picture.png]]`. */

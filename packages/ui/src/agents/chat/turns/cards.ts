@@ -86,8 +86,9 @@ export function queueApproval(key: string, id: number, approval: Approval, refre
   const card: ApprovalCard = {
     ...approval,
     title: inOwnLanguage(title),
-    note: note && inOwnLanguage(note),
-    allLabel: allLabel && inOwnLanguage(allLabel),
+    // On its way to a phone a member without a value would become null, which says that there is no such button.
+    ...(note && { note: inOwnLanguage(note) }),
+    ...(allLabel && { allLabel: inOwnLanguage(allLabel) }),
     id,
     status: 'wait',
   };

@@ -1,8 +1,7 @@
 import { isInnerPath } from '@lumivane/core/formats';
 import { isSameName, joinPath, parentOf, pictureFolders } from '@lumivane/core/library';
-import { decodeAddress } from '@lumivane/core/text';
+import { decodeAddress, nameInAddress } from '@lumivane/core/text';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { nameInAddress } from '../../../text/markdown/index.ts';
 
 /**
  * Gives the pictures that a text names their places in its set: there, or beside the text. A name also finds its file

@@ -1,9 +1,9 @@
 import type { QuickFile } from '@lumivane/core/channels';
+import { nameInAddress } from '@lumivane/core/text';
 import { useEffect, useReducer, useState } from 'react';
 import { cleanErrorText } from '../../../frame/app/index.ts';
 import { toPageAddress } from '../../../kit/platform/index.ts';
 import type { NotePlace } from '../../../text/editor/index.ts';
-import { nameInAddress } from '../../../text/markdown/index.ts';
 import { WebPicturesBar } from '../../reading/index.ts';
 import { allSaved } from '../closing.ts';
 import type { QuickScreenProps } from '../screens.ts';

@@ -1,6 +1,6 @@
 import type { Text } from '@codemirror/state';
 import { Decoration } from '@codemirror/view';
-import { addressOfNamed } from '../../markdown/index.ts';
+import { addressOfNamed } from '@lumivane/core/text';
 import { documentText } from '../document-math.ts';
 import { ImageWidget } from './image-widget.ts';
 import { notePlace } from './note-place.ts';

@@ -1,7 +1,6 @@
-import { decodeAddress } from '@lumivane/core/text';
+import { decodeAddress, nameInAddress } from '@lumivane/core/text';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { nameInAddress } from '../named-pictures.ts';
 
 const types: Record<string, string> = {
   svg: 'image/svg+xml',

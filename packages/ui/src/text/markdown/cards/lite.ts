@@ -1,6 +1,5 @@
-import { isPictureName } from '@lumivane/core/text';
+import { addressOfNamed, isPictureName } from '@lumivane/core/text';
 import { escapeHtml, renderTex } from '../../../kit/typeset/index.ts';
-import { addressOfNamed } from '../named-pictures.ts';
 
 /** Code, display formulas and inline formulas, in the order in which they win. */
 const pieces =
