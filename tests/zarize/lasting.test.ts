@@ -175,7 +175,8 @@ it('lists what another device said meanwhile as a chat of its own', async () => 
   const rest = gate();
   model.reply({ text: ['Tulips', rest, ' too.'] });
   await say(page, 'And tulips?');
-  await expect.poll(savedTexts, PATIENT).toContain('And tulips?');
+  // Nothing of this window's is on its way to the file any more.
+  await expect.poll(savedTexts, PATIENT).toContain('Tulips');
   theirs.updated = new Date().toISOString();
   theirs.messages.push({ role: 'user', text: 'Said elsewhere', tools: [] });
   writeFileSync(path, JSON.stringify(theirs));

@@ -2,7 +2,7 @@ import { SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
 import { forget, type ItemRef, itemAt, itemOf, reloadItem, reviveShown } from './items.ts';
 import { cardsShown } from './map-tree.ts';
 import { joinPath } from './paths.ts';
-import { isGone, listWell } from './reading.ts';
+import { isGone, isThere, listWell } from './reading.ts';
 import { changeEntry, readSetMeta, setFilePath } from './set-meta.ts';
 import { inSources, listSources, noteLostSources } from './source-list.ts';
 import { scanSources } from './source-scan.ts';
@@ -112,7 +112,8 @@ async function reloadSet(vault: Vault, set: string): Promise<void> {
 
 async function dropIfGone(vault: Vault, set: string): Promise<void> {
   const gone = await isGone(vault.fs, setFilePath(set));
-  vault.noteReadable(setFilePath(set), gone);
+  // Nobody can tell whether the last set of a library is gone, but only what is there can be damaged.
+  vault.noteReadable(setFilePath(set), gone || !(await isThere(vault.fs, setFilePath(set))));
   if (!gone) vault.missed.add(setFilePath(set));
   else if (vault.sets.has(set)) forgetSet(vault, set);
 }

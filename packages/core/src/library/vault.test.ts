@@ -48,6 +48,17 @@ test('the hidden files that some disks get beside each file are no cards or maps
   expect((await openAgain()).unreadable.size).toBe(0);
 });
 
+test('the last set of a library counts as damaged while its file is there, not when it has gone', async () => {
+  const other = await openAgain();
+  await fs.writeText('Reading/.set.json', '{');
+  await other.reloadPaths(['Reading']);
+  expect([...other.unreadable]).toEqual(['Reading/.set.json']);
+  fs.files.clear();
+  fs.dirs.clear();
+  await other.reloadPaths(['Reading']);
+  expect([...other.unreadable]).toEqual([]);
+});
+
 test('views hear of a set that another device has renamed, also when its whole folder is told of', async () => {
   const other = await openAgain();
   await fs.writeText('Reading/.set.json', JSON.stringify({ ...vault.sets.get('Reading')?.meta, name: 'Kyoto' }));
