@@ -1,8 +1,9 @@
 import { existsSync, readFileSync, renameSync } from 'node:fs';
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { needPeer } from '../harness/index.ts';
 import { newTab, showChat, startInGarden, tab } from '../side-pane/steps.ts';
-import { composer } from '../zarize/steps.ts';
+import { composer, openZarize } from '../zarize/steps.ts';
 import { enter, prompted, screenOf, soon } from './steps.ts';
 
 it('runs full-screen programs and Chinese, follows its size, outlasts a reload and ends with the application', async (test) => {
@@ -85,6 +86,40 @@ it('comes back to a new chat after a look at another and after a reload, and say
   await newTab(page, 'Terminal');
   await expect.poll(() => screenOf(page).innerText(), soon).toContain('was not found');
   await tab(page, 'Terminal 2').waitFor();
+});
+
+it('can be opened beside any chat once its window has closed, or its new chat went with a reload', async () => {
+  const garden = await startInGarden();
+  const { app, page } = garden;
+  const left = (program: string) => page.getByRole('region', { name: 'Terminals still running' }).getByText(program);
+  const leave = async (place: Page, command: string) => {
+    await place.getByRole('button', { name: 'New chat', exact: true }).first().click();
+    await place.locator('.vibe-row.on').waitFor({ state: 'detached' });
+    await newTab(place, 'Terminal');
+    await prompted(place);
+    await enter(place, command);
+    await expect.poll(() => screenOf(place).innerText(), soon).toContain(command);
+  };
+  const other = await app.newWindow();
+  await other.setViewportSize({ width: 1400, height: 860 });
+  await openZarize(other);
+  await leave(other, 'sleep 600');
+  await page.keyboard.press('Control+Shift+Backslash');
+  await page.locator('.new-tab').waitFor();
+  expect(await left('sleep').count()).toBe(0);
+  await other.evaluate(() => void window.kq.closeWindow());
+  await app.windows(1);
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await left('sleep').click();
+  await expect.poll(() => screenOf(page).innerText(), soon).toContain('sleep 600');
+
+  await leave(page, 'tail -f /dev/null');
+  await showChat(page, 'Shed');
+  await page.reload();
+  await page.locator('.side-pane').waitFor({ state: 'attached' });
+  await page.keyboard.press('Control+Shift+Backslash');
+  await left('tail').click();
+  await expect.poll(() => screenOf(page).innerText(), soon).toContain('tail -f');
 });
 
 it('stays out of the way of what is typed when the user turns to its chat', async () => {

@@ -1,4 +1,4 @@
-import { type AppWindow, onApp } from '@lumivane/runtime';
+import { type AppWindow, onApp, type Sender } from '@lumivane/runtime';
 import { provideDuties } from '../background/index.ts';
 import { handle, sendTo } from '../channels/index.ts';
 
@@ -17,21 +17,31 @@ async function load() {
 export function registerTerminal(): void {
   let terminals: Awaited<ReturnType<typeof load>> | undefined;
   let loading: ReturnType<typeof load> | undefined;
-  const watchers = new WeakSet<AppWindow>();
+  /** Which load of its page a window is at. */
+  const loads = new WeakMap<AppWindow, number>();
   provideDuties({ programs: () => terminals?.programs() ?? [] });
 
+  /** A page that is loaded anew has none of the terminals that it had open before. */
+  function notice({ window, load }: Sender): void {
+    if (!window || loads.get(window) === load) return;
+    if (!loads.has(window)) window.on('closed', () => terminals?.forget(window));
+    loads.set(window, load);
+    terminals?.forget(window);
+  }
+
   for (const how of ['open', 'restart'] as const) {
-    handle(`terminal:${how}`, async ({ window }, key, cwd, cols, rows) => {
+    handle(`terminal:${how}`, async (sender, key, cwd, cols, rows) => {
       loading ??= load();
       terminals = await loading;
-      if (window && !watchers.has(window)) {
-        watchers.add(window);
-        window.on('closed', () => terminals?.forget(window));
-      }
-      return terminals[how](String(key), cwd, cols, rows, window ?? undefined);
+      notice(sender);
+      return terminals[how](String(key), cwd, cols, rows, sender.window ?? undefined);
     });
   }
   handle('terminal:write', (_, id, data) => terminals?.write(id, data));
   handle('terminal:resize', (_, id, cols, rows) => terminals?.resize(id, cols, rows));
+  handle('terminal:left', (sender) => {
+    notice(sender);
+    return terminals?.left() ?? [];
+  });
   handle('terminal:close', async (_, key) => (await loading)?.close(String(key)));
 }

@@ -23,6 +23,10 @@ it('keeps a shell for each key, until it exits or is closed', async () => {
     expect(terminals.programs()).toEqual([]);
     terminals.write(id, 'sleep 60\r');
     await expect.poll(() => terminals.programs(), soon).toEqual(['sleep']);
+    expect(terminals.left()).toEqual([]);
+    terminals.forget('page');
+    expect(terminals.left()).toEqual([{ key: 'a', cwd: tmpdir(), program: 'sleep' }]);
+    terminals.open('a', null, 0, 0, 'page');
     terminals.write(id, '\x03');
     await expect.poll(() => terminals.programs(), soon).toEqual([]);
   }

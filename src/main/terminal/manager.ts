@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import type { TermInfo } from '@lumivane/core/channels';
+import type { LeftTerminal, TermInfo } from '@lumivane/core/channels';
 import type { IPty } from '@lydell/node-pty';
 import { isShellBusy, startShell } from './shell.ts';
 
@@ -22,6 +22,8 @@ interface Terminal<Watcher> {
 
 const clamp = (size: number, least: number, most: number) => Math.min(most, Math.max(least, Math.floor(size)));
 const bounded = (cols: number, rows: number) => [clamp(cols, 2, 1000), clamp(rows, 1, 500)] as const;
+
+const programIn = ({ pid, process }: IPty) => (isShellBusy(pid) ? basename(process) : undefined);
 
 /** The terminals, each under a key that its page has chosen. */
 export class TermManager<Watcher> {
@@ -116,7 +118,13 @@ export class TermManager<Watcher> {
   /** What runs in the terminals besides their shells, by name. */
   programs(): string[] {
     const running = [...this.#byId.values()].filter(({ info }) => !info.exited);
-    return running.flatMap(({ pty }) => (isShellBusy(pty.pid) ? [basename(pty.process)] : []));
+    return running.flatMap(({ pty }) => programIn(pty) ?? []);
+  }
+
+  /** The running terminals that nobody watches. */
+  left(): LeftTerminal[] {
+    const left = [...this.#byId.values()].filter(({ info, watchers }) => !info.exited && watchers.size === 0);
+    return left.map(({ info: { key, cwd }, pty }) => ({ key, cwd, program: programIn(pty) }));
   }
 
   closeAll(): void {

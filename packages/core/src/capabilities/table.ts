@@ -129,7 +129,7 @@ export const capabilities = {
     on: events({ log: 'coding:log', exit: 'coding:exit' }),
   },
   terminal: {
-    ...requests('terminal', 'open', 'restart', 'write', 'resize', 'close'),
+    ...requests('terminal', 'open', 'restart', 'write', 'resize', 'close', 'left'),
     on: events({ data: 'terminal:data', exit: 'terminal:exit' }),
   },
   music: {

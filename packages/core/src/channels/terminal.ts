@@ -13,6 +13,12 @@ export interface TermInfo {
   code?: number;
 }
 
+/** A running terminal that no window has open. */
+export interface LeftTerminal extends Pick<TermInfo, 'key' | 'cwd'> {
+  /** What runs in it besides its shell. */
+  program?: string;
+}
+
 export interface TerminalRequests {
   /** Attaches to the key's running terminal, or starts one. */
   'terminal:open': (key: string, cwd: string | null, cols: number, rows: number) => TermInfo;
@@ -20,6 +26,7 @@ export interface TerminalRequests {
   'terminal:write': (id: number, data: string) => void;
   'terminal:resize': (id: number, cols: number, rows: number) => void;
   'terminal:close': (key: string) => void;
+  'terminal:left': () => LeftTerminal[];
 }
 
 export const rights: Rights<TerminalRequests> = {
@@ -28,6 +35,7 @@ export const rights: Rights<TerminalRequests> = {
   'terminal:write': 'never',
   'terminal:resize': 'never',
   'terminal:close': 'never',
+  'terminal:left': 'never',
 };
 
 /** To the windows that have opened the terminal. */

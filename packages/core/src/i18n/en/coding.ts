@@ -23,6 +23,7 @@ export default {
   在编辑器里打开项目: 'Open the project in the editor',
   '找不到文件夹 {folder}，终端开在了 {cwd}': 'The folder {folder} was not found. This terminal is in {cwd}',
   '终端已结束（{code}）。按任意键重新开一个终端': 'The shell has ended ({code}). Press any key to open a new terminal',
+  还在运行的终端: 'Terminals still running',
   文件夹: 'Folders',
   '打开文件夹…': 'Open folder…',
   最近: 'Recent',
