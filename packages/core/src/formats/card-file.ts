@@ -1,6 +1,7 @@
 import { CARD_KEYS, type Card, type CardAnchor, type CardLink, type CardOrigin, type CardPart } from './card.ts';
 import { readBody, writeBody } from './card-body.ts';
 import { expandKey, shortenKey } from './card-refs.ts';
+import { changeFrontMatter } from './change-front-matter.ts';
 import { readFrontMatter, writeFrontMatter } from './front-matter.ts';
 import { isRecord, type JsonRecord, unknownKeys } from './json.ts';
 
@@ -51,7 +52,7 @@ export const cardToMarkdown = (card: Card): string =>
 
 const KNOWN = new Set<string>(CARD_KEYS);
 const TEXT_KEYS = new Set(['id', 'kind', 'title', 'color', 'source', 'image', 'rel', 'created', 'updated']);
-const STRUCTURED_KEYS = KNOWN.difference(TEXT_KEYS);
+const KEYS = { textKeys: TEXT_KEYS, structuredKeys: KNOWN.difference(TEXT_KEYS) };
 
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
 const items = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
@@ -138,8 +139,35 @@ export const withOwnLineEnds = (file: string): string => {
 /** The card in a file's text, or null for a text that is no card. */
 export function parseCard(file: string, set: string): Card | null {
   const split = splitFile(withOwnLineEnds(file));
-  const record = split && readFrontMatter(split.yaml, TEXT_KEYS, STRUCTURED_KEYS);
+  const record = split && readFrontMatter(split.yaml, KEYS);
   const card = record ? cardOf(record, set) : null;
   if (card && split) readBody(split.body, card);
   return card;
+}
+
+const FILE = /^(\ufeff?---[ \t]*\r?\n)([\s\S]*?\n)(---[ \t]*)(?:(\r?\n)([\s\S]*))?$/;
+
+function changeFile(file: string, before: Card, after: Card): string | undefined {
+  const [, opening, yaml, closing, lineEnd = '\n', body = ''] = FILE.exec(file) ?? [];
+  const head = yaml && changeFrontMatter(yaml, frontMatterOf(before), frontMatterOf(after), KEYS);
+  if (!head) return undefined;
+  const text = writeBody(after);
+  if (text === writeBody(before)) return opening + head + file.slice(opening!.length + yaml.length);
+  const isOpen = /^\r?\n/.test(body) || text.startsWith('\n');
+  const isEnded = body.endsWith('\n') || text.endsWith('\n');
+  const written = `\n${isOpen ? '\n' : ''}${text}${isEnded ? '\n' : ''}`.replaceAll('\n', lineEnd);
+  return opening + head + closing + written;
+}
+
+/**
+ * The text of the card's file in place of the one that it has. Another program may have written that: lines of the front
+ * matter that say the same stay as they are, with comments, order and line ends.
+ */
+export function rewriteCard(file: string, card: Card): string {
+  const own = cardToMarkdown(card);
+  const before = parseCard(file, card.set);
+  if (!before || cardToMarkdown(before) === file) return own;
+  const changed = changeFile(file, before, card)?.toWellFormed();
+  const read = changed === undefined ? null : parseCard(changed, card.set);
+  return read && cardToMarkdown(read) === own ? changed! : own;
 }

@@ -34,9 +34,9 @@ const schema = new Schema({
   ],
 });
 
-const READ_OPTIONS = { version: '1.2', schema, uniqueKeys: false, logLevel: 'silent' } as const;
+export const READ_OPTIONS = { version: '1.2', schema, uniqueKeys: false, logLevel: 'silent' } as const;
 
-const WRITE_OPTIONS = {
+export const WRITE_OPTIONS = {
   version: '1.2',
   schema,
   lineWidth: 0,
@@ -91,19 +91,22 @@ function readStrictly(yaml: string, textKeys: ReadonlySet<string>): JsonRecord |
 /** An entry of one line; what is indented below it would belong to it. */
 const ENTRY = /^([^\s:#"'[\]{},-][^\s:]*):[ \t]+(\S.*?)[ \t]*$(?!\n[ \t]+\S)/gm;
 
-/**
- * A record's YAML. A text that somebody wrote without the quotes it needs, such as `title: Sleep: a summary`, is taken as
- * it stands, unless its key is among the structured ones.
- */
-export function readFrontMatter(
-  yaml: string,
-  textKeys: ReadonlySet<string>,
-  structuredKeys: ReadonlySet<string>,
-): JsonRecord | undefined {
-  const record = readStrictly(yaml, textKeys);
-  if (record) return record;
-  const quoted = yaml.replace(ENTRY, (line, key, text) =>
+/** The YAML with the quotes that somebody forgot, as in `title: Sleep: a summary`. Its lines stay where they are. */
+export const withMissingQuotes = (yaml: string, { textKeys, structuredKeys }: KeyKinds): string =>
+  yaml.replace(ENTRY, (line, key, text) =>
     structuredKeys.has(key) || readStrictly(line, textKeys) ? line : `${key}: ${JSON.stringify(text)}`,
   );
-  return quoted === yaml ? undefined : readStrictly(quoted, textKeys);
+
+/** What is known of a record's keys. Texts come as they were typed; structured values must be valid as they stand. */
+export interface KeyKinds {
+  textKeys: ReadonlySet<string>;
+  structuredKeys: ReadonlySet<string>;
+}
+
+/** A record's YAML. A text that lacks the quotes it needs is taken as it stands. */
+export function readFrontMatter(yaml: string, keys: KeyKinds): JsonRecord | undefined {
+  const record = readStrictly(yaml, keys.textKeys);
+  if (record) return record;
+  const quoted = withMissingQuotes(yaml, keys);
+  return quoted === yaml ? undefined : readStrictly(quoted, keys.textKeys);
 }

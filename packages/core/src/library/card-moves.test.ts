@@ -7,6 +7,7 @@ import {
   baseName,
   type CardFields,
   createCard,
+  deleteNode,
   MemoryFS,
   registerCompanions,
   Vault,
@@ -91,6 +92,33 @@ test('a source takes its cards along, maps and links follow, and one undo brings
   expect(vault.sets.get('Herbs')?.meta.sourceAdded).toMatchObject({ ...added, 'dill.pdf': expect.any(String) });
   await vault.redo();
   expect(stored()).toEqual(after);
+});
+
+test('what another program wrote in the head of a card stays through edits, a move, a deletion and their undo', async () => {
+  await add('own', { title: 'Old', source: dill });
+  const path = 'Herbs/cards/own.md';
+  const foreign = (fs.files.get(path) as string)
+    .replace('title: Old\n', '')
+    .replace('\n', '\n# mine\ntitle: "Old" # short\n\n')
+    .replaceAll('\n', '\r\n');
+  await fs.writeText(path, foreign);
+  vault = new Vault(fs, true);
+  await vault.load();
+  const retitle = (title: string) =>
+    vault.edit('Write', (overlay) => overlay.putCard({ ...overlay.card('Herbs/own')!, title }));
+  await retitle('New');
+  await retitle('Newer');
+  const edited = foreign.replace('Old', 'Newer');
+  expect(fs.files.get(path)).toBe(edited);
+
+  await move();
+  expect(fs.files.get('Trees/cards/own.md')).toBe(edited.replace(dill, 'sources/dill.pdf'));
+  await vault.undo();
+  expect(fs.files.get(path)).toBe(edited);
+  await vault.edit('Delete', (overlay) => deleteNode(overlay, mapKey(vault.mapsOf('Herbs')[0]!), 'node-own'));
+  expect(fs.files.has(path)).toBe(false);
+  for (let step = 0; step < 3; step++) await vault.undo();
+  expect(fs.files.get(path)).toBe(foreign);
 });
 
 test('a note and a card take the pictures along that lie beside them or are only named', async () => {

@@ -10,6 +10,7 @@ import {
   parseCard,
   parseMapJson,
   parseSetMeta,
+  rewriteCard,
 } from '../formats/index.ts';
 import { cardsShown, withNodesOf } from './map-tree.ts';
 import { baseName, parentOf } from './paths.ts';
@@ -76,7 +77,27 @@ export function isUnreadableFile(path: string, text: string): boolean {
 /** What the engine knows to lie in the item's file. */
 export function knownText(vault: Vault, ref: ItemRef): string | undefined {
   const item = itemsLike(vault, ref).get(ref.key);
-  return vault.mapDisk.get(ref.key) ?? (item && textOf(ref, item));
+  return vault.mapDisk.get(ref.key) ?? (item && (vault.foreignCards.get(ref.path) ?? textOf(ref, item)));
+}
+
+/** What another program has written in the card's file, or in the one that the card leaves for this new one. */
+function foreignText(vault: Vault, ref: ItemRef): string | undefined {
+  if (ref.kind === 'map') return undefined;
+  const former = vault.cards.has(ref.key) ? undefined : vault.movedCards.get(ref.key);
+  const there = former === undefined ? undefined : vault.foreignCards.get(itemOf('card', former).path);
+  return vault.foreignCards.get(ref.path) ?? there;
+}
+
+/** What to write for the item: in place of what another program has written, as little as possible is changed. */
+export function textToWrite(vault: Vault, ref: ItemRef, item: Item): string {
+  const file = foreignText(vault, ref);
+  return file === undefined ? textOf(ref, item) : rewriteCard(file, item as Card);
+}
+
+/** Remembers what was written in the item's file. */
+export function noteWritten(vault: Vault, ref: ItemRef, text: string): void {
+  if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, text);
+  if (foreignText(vault, ref) !== undefined) vault.foreignCards.set(ref.path, text);
 }
 
 /**
@@ -93,12 +114,16 @@ export async function look(vault: Vault, ref: ItemRef): Promise<string | null> {
   if (found !== written) vault.copyOf.set(ref.path, itemOf(ref.kind, `${ref.set}/${written.id}`).path);
   const items = itemsLike(vault, ref);
   const known = items.get(ref.key);
-  if (!known || textOf(ref, known) !== textOf(ref, found)) {
+  const own = known && textOf(ref, found);
+  if (!known || textOf(ref, known) !== own) {
     items.set(ref.key, found);
     vault.buried.delete(ref.path);
     vault.touch(ref.key);
   }
   if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, text);
+  // The first look at all cards leaves it open who wrote them; the first write finds out.
+  if (ref.kind === 'card' && own !== undefined && own !== text) vault.foreignCards.set(ref.path, text);
+  else vault.foreignCards.delete(ref.path);
   return text;
 }
 
@@ -174,9 +199,11 @@ async function isStillShown(vault: Vault, card: string): Promise<boolean> {
 }
 
 async function putBack(vault: Vault, ref: ItemRef, item: Item): Promise<void> {
+  const text = textToWrite(vault, ref, item);
+  noteWritten(vault, ref, text);
   itemsLike(vault, ref).set(ref.key, item);
   vault.buried.delete(ref.path);
-  const written = await writeOver(vault.fs, ref.path, textOf(ref, item), null).catch(() => false);
+  const written = await writeOver(vault.fs, ref.path, text, null).catch(() => false);
   // Somebody else may have been quicker.
   if (!written) vault.missed.add(ref.path);
 }

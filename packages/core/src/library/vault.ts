@@ -55,6 +55,8 @@ export class Vault {
   readonly maps = new Map<string, MindMap>();
   /** Each map's file as last read or written, for the merge. */
   readonly mapDisk = new Map<string, string>();
+  /** The texts of cards' files that another program has written, by their paths, as far as known. Kept for an undo. */
+  readonly foreignCards = new Map<string, string>();
   readonly sourceVersions = new Map<string, number>();
   /** Where sources went that this window renamed or put into another folder, by library path. */
   readonly movedSources = new Map<string, string>();

@@ -12,9 +12,10 @@ import {
   itemsLike,
   knownText,
   look,
+  noteWritten,
   reloadItem,
   reviveShown,
-  textOf,
+  textToWrite,
 } from './items.ts';
 import { cardsShown } from './map-tree.ts';
 import { mergeFields } from './merge-fields.ts';
@@ -174,19 +175,21 @@ function writeItem(vault: Vault, patch: ItemPatch, undoing = false): Promise<Ite
     let mustLook =
       vault.mergeOnWrite && (ref.kind === 'map' ? expected !== null || vault.buried.has(ref.path) : !patch.after);
     const asked = { ...patch };
+    let text: string | null;
     for (let tries = 1; ; tries++) {
       if (mustLook) expected = await lookAgain(vault, ref);
       Object.assign(patch, fromCurrent(asked, items.get(ref.key) ?? null, undoing));
-      if (await put(vault, ref, patch.after, tries < TRIES ? expected : undefined)) break;
+      text = patch.after && textToWrite(vault, ref, patch.after);
+      if (await put(vault, ref, text, tries < TRIES ? expected : undefined)) break;
       mustLook = true;
     }
     const found = expected === null ? null : (items.get(ref.key) ?? null);
     vault.noteReadable(ref.path, true);
     if (patch.after) {
+      noteWritten(vault, ref, text!);
       items.set(ref.key, patch.after);
       vault.buried.delete(ref.path);
       vault.copyOf.delete(ref.path);
-      if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, textOf(ref, patch.after));
     } else forget(vault, ref);
     return found === asked.before ? undefined : found;
   });
@@ -211,8 +214,7 @@ function fromCurrent(asked: ItemPatch, current: Item | null, undoing: boolean): 
 }
 
 /** False when the file holds something else than expected. */
-async function put(vault: Vault, ref: ItemRef, item: Item | null, expected?: string | null): Promise<boolean> {
-  const text = item && textOf(ref, item);
+async function put(vault: Vault, ref: ItemRef, text: string | null, expected?: string | null): Promise<boolean> {
   try {
     if (text === null) await vault.fs.remove(ref.path);
     else return await writeOver(vault.fs, ref.path, text, expected);

@@ -1,5 +1,5 @@
-import { cardToMarkdown, parseCard } from '../formats/index.ts';
-import { isCard } from './merge.ts';
+import { parseCard, rewriteCard } from '../formats/index.ts';
+import { isCard, textOfCard } from './merge.ts';
 import { isSource, setOf, within } from './namesakes.ts';
 import type { Entry } from './plan.ts';
 import type { Round } from './round.ts';
@@ -28,13 +28,14 @@ export async function followCrossedSources(
   async function follow(card: Entry, source: Entry, to: Entry): Promise<boolean> {
     const path = card.local?.path ?? card.place!;
     const bytes = await local.read(path);
-    const found = bytes && parseCard(new TextDecoder().decode(bytes), setOf(path));
+    const former = bytes && textOfCard(bytes);
+    const found = former && parseCard(former, setOf(path));
     if (!found || found.source !== within(source.key)) return true;
     const { source: _, anchor, ...rest } = found;
     const origin = { set: setOf(to.key), source: within(to.key), ...(anchor && { anchor }) };
     now ??= await local.walk();
     const stat = now.get(path);
-    const text = new TextEncoder().encode(cardToMarkdown({ ...rest, origin }));
+    const text = new TextEncoder().encode(rewriteCard(former, { ...rest, origin }));
     round.overtaken.add(card);
     if (!stat || !(await local.write(path, text, stat, true))) return false;
     result.changed.push(path);

@@ -15,6 +15,11 @@ function merge(path: string, base: string | object | null, mine: string | object
 
 const card = (day: number, title: string, note: string) =>
   `---\nid: c\nkind: topic\ntitle: ${title}\ncreated: 2026-01-01\nupdated: 2026-01-0${day}\n---\n\n${note}\n`;
+const foreignCard = (day: number, title: string, note: string) =>
+  `\ufeff---\n# mine\nupdated: 2026-01-0${day}\ntitle: "${title}"\n# its id\nid: c\n---\n${note}`.replaceAll(
+    '\n',
+    '\r\n',
+  );
 const GB18030 = new Uint8Array([0xd6, 0xd0, 10, 97, 10, 98]);
 
 it.each([
@@ -39,6 +44,14 @@ it.each([
     card(2, 'New', 'n').replaceAll('\n', '\r\n'),
     card(3, 'T', 'more'),
     card(3, 'New', 'more'),
+  ],
+  [
+    'a card whose head another program has written in its own order',
+    'S/cards/c.md',
+    foreignCard(1, 'T', 'n'),
+    foreignCard(2, 'New', 'n'),
+    foreignCard(3, 'T', 'more'),
+    foreignCard(3, 'New', 'more'),
   ],
   ['JSON', 'a.json', '[\n1,\n2,\n3]', '[\n0,\n2,\n3]', '[\n1,\n2,\n4]', null],
   ['broken ink', 'a.inkcanvas', null, '{"ink":[]}', '{"ink":[', null],

@@ -1,7 +1,6 @@
 import { CLAIM_FILE, compareClaims, readClaim } from '../bots/index.ts';
 import {
   type Card,
-  cardToMarkdown,
   isRecord,
   isUnreadableLib,
   LIB_FILE,
@@ -11,6 +10,7 @@ import {
   parseLib,
   parseMapJson,
   parseSetMeta,
+  rewriteCard,
   SET_FILE,
   setMetaToJson,
   withOwnLineEnds,
@@ -58,6 +58,9 @@ function decode(bytes: Uint8Array): string | null {
 
 const encode = (text: string) => new TextEncoder().encode(text);
 
+/** A card's file with all that another program may have written around it. */
+export const textOfCard = (bytes: Uint8Array): string => new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);
+
 const STAMPS = /^(---\n(?:(?!---\n).*\n)*?created: .*\n)(updated: .*\n)?/;
 
 /** The texts with the same merged passages, which are numbered anew when one is split off: lines can't tell them apart. */
@@ -65,23 +68,39 @@ function withAlignedParts(texts: Texts): Texts {
   const [base, mine, theirs] = texts.map((text) => parseCard(text, ''));
   if (!base || !mine || !theirs || JSON.stringify(mine.parts) === JSON.stringify(theirs.parts)) return texts;
   const aligned = alignParts(base.parts, theirs.parts, mine.parts);
-  function withParts(card: Card, side: keyof PartVersions): string {
+  function withParts(at: 0 | 1 | 2, card: Card, side: keyof PartVersions): string {
     const parts = aligned.map((versions) => {
       const merged = mergePart(versions);
       return { ...merged, excerpt: (versions[side] ?? versions.was ?? merged).excerpt };
     });
-    return cardToMarkdown({ ...card, parts });
+    return rewriteCard(texts[at], { ...card, parts });
   }
-  return [withParts(base, 'was'), withParts(mine, 'mine'), withParts(theirs, 'theirs')];
+  return [withParts(0, base, 'was'), withParts(1, mine, 'mine'), withParts(2, theirs, 'theirs')];
+}
+
+const UPDATED = /^(---\n(?:(?!---\n).*\n)*?updated:)(.*)/;
+
+/** Another program may have put the `updated` line anywhere. There it gets the later time of both. */
+function withLatestStamp(texts: Texts): Texts {
+  const [, latest = ''] = [texts[1], texts[2]].map((text) => UPDATED.exec(text)?.[2] ?? '').sort();
+  return texts.map((text) => text.replace(UPDATED, (_, head: string) => head + latest)) as Texts;
+}
+
+/** The text with the byte-order mark and the line ends that both sides have. */
+function withCommonEnds(text: string, [, ...sides]: Texts): string {
+  const isWindows = sides.every((side) => /^\ufeff?---[ \t]*\r\n/.test(side));
+  const mark = sides.every((side) => side.startsWith('\ufeff')) ? '\ufeff' : '';
+  return mark + (isWindows ? text.replace(/\r?\n/g, '\r\n') : text);
 }
 
 /** Every edit of a card renews its `updated` line, which alone must not make two edits a conflict. */
 function mergeCard(found: Texts, prefer: 'mine' | 'theirs'): TextMerge {
-  const texts = withAlignedParts(found.map(withOwnLineEnds) as Texts);
+  const texts = withLatestStamp(withAlignedParts(found.map(withOwnLineEnds) as Texts));
   const [, latest = ''] = [texts[1], texts[2]].map((text) => STAMPS.exec(text)?.[2] ?? '').sort();
   const merged = mergeText3(...(texts.map((text) => text.replace(STAMPS, '$1')) as Texts), prefer);
   const text = merged.text.replace(STAMPS, (_, head: string) => head + latest);
-  return parseCard(text, '') || !parseCard(texts[1], '') ? { ...merged, text: withSourceOfQuote(text, texts) } : null;
+  if (!parseCard(text, '') && parseCard(texts[1], '')) return null;
+  return { ...merged, text: withCommonEnds(withSourceOfQuote(text, texts), found) };
 }
 
 /** Where both have given the card another source, that of the passage which it now holds stands. */
@@ -90,7 +109,7 @@ function withSourceOfQuote(text: string, texts: Texts): string {
   if (!card || new Set(versions.map((version) => version?.source)).size < texts.length) return text;
   const owners = versions.slice(1).filter((version) => version && isSameQuote(version, card));
   if (owners.length !== 1 || owners[0]!.source === card.source) return text;
-  return cardToMarkdown({ ...card, source: owners[0]!.source });
+  return rewriteCard(text, { ...card, source: owners[0]!.source });
 }
 
 /** Nodes that were added or deleted merge. Moves and all else are one side's: the preferred one's if both have any. */
@@ -212,7 +231,7 @@ export function withSourcesOf(other: Uint8Array, card: Uint8Array, agreed: Uint8
     if (source && now && source !== now && now !== former) moved.set(source, now);
   }
   const after = withMovedSources(own, moved);
-  return after ? encode(cardToMarkdown(after)) : card;
+  return after ? encode(rewriteCard(textOfCard(card), after)) : card;
 }
 
 /** Which computer runs a bot is never a mixture, and no copy could say it. */

@@ -1,6 +1,6 @@
-import { cardToMarkdown, parseCard } from '../formats/index.ts';
+import { parseCard, rewriteCard } from '../formats/index.ts';
 import { withMovedSources } from '../library/index.ts';
-import { isCard } from './merge.ts';
+import { isCard, textOfCard } from './merge.ts';
 import { setOf, within } from './namesakes.ts';
 
 export type MovedNames = ReturnType<typeof movedNames>;
@@ -25,9 +25,10 @@ export function movedNames(known: Readonly<Record<string, string>> | undefined) 
     withOwnNames(path: string, card: Uint8Array): Uint8Array | null {
       if (moved.size === 0 || !isCard(path)) return null;
       const inSet = [...moved].filter(([from]) => setOf(from) === setOf(path));
-      const found = parseCard(new TextDecoder().decode(card), setOf(path));
+      const text = textOfCard(card);
+      const found = parseCard(text, setOf(path));
       const after = found && withMovedSources(found, new Map(inSet.map(([from, to]) => [within(from), within(to)])));
-      return after ? new TextEncoder().encode(cardToMarkdown(after)) : null;
+      return after ? new TextEncoder().encode(rewriteCard(text, after)) : null;
     },
 
     state: (): Record<string, string> | undefined => (moved.size > 0 ? Object.fromEntries(moved) : undefined),

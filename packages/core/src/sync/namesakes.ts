@@ -1,4 +1,4 @@
-import { cardToMarkdown, parseCard, parseSetMeta, setMetaToJson } from '../formats/index.ts';
+import { parseCard, parseSetMeta, rewriteCard, setMetaToJson } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import {
   annotatedName,
@@ -13,7 +13,7 @@ import {
   withMovedSources,
 } from '../library/index.ts';
 import type { Local, LocalStat } from './local.ts';
-import { citesAnew, isCard, isSetFile, needsBase } from './merge.ts';
+import { citesAnew, isCard, isSetFile, needsBase, textOfCard } from './merge.ts';
 import { isCanvas } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
 import { StatusError } from './remote.ts';
@@ -76,7 +76,8 @@ export function sourceOrigins(
 
   async function readCard({ path }: NonNullable<Entry['local']>) {
     const bytes = await local.read(path);
-    if (bytes) return parseCard(new TextDecoder().decode(bytes), setOf(path));
+    const text = bytes && textOfCard(bytes);
+    if (text !== null) return { text, card: parseCard(text, setOf(path)) };
     throw await whyUnread(local, path);
   }
 
@@ -88,7 +89,7 @@ export function sourceOrigins(
     const sources = inSet.filter((entry) => entry.local && isSource(entry) && !isCanvas(entry.key));
     const cited = { byNew: new Set<string>(), byCopied: new Set<string>() };
     for (const card of sources.some((entry) => !entry.remote || differInSize(entry)) ? cards : []) {
-      const found = await readCard(card.local!).catch(() => null);
+      const found = (await readCard(card.local!).catch(() => null))?.card;
       for (const { source } of found ? [found, ...(found.parts ?? [])] : [])
         if (source) cited[card.remote ? 'byCopied' : 'byNew'].add(source);
     }
@@ -141,10 +142,10 @@ export function sourceOrigins(
     const moved = new Map(former.map((path) => [within(path), within(to)]));
     let isChanged = false;
     for (const card of inSetOf(entry).filter((entry) => entry.local && isCard(entry.key))) {
-      const found = await readCard(card.local!);
+      const { text, card: found } = await readCard(card.local!);
       const after = found && withMovedSources(found, moved);
       if (!after || !(await follows(card))) continue;
-      await rewrite(card.local!, cardToMarkdown(after));
+      await rewrite(card.local!, rewriteCard(text, after));
       isChanged = true;
     }
     return isChanged;
