@@ -18,6 +18,9 @@ if (files.length === 0) {
 
 const number = (value) => (value >= 100 ? value.toFixed(0) : value >= 1 ? value.toFixed(1) : value.toPrecision(2));
 
+/** So often is a file measured of which a row missed its aim. */
+const RUNS = 3;
+
 await buildOutputs();
 const missed = [];
 const broken = [];
@@ -33,17 +36,41 @@ async function* untilItEnds(file, rows) {
   }
 }
 
+// A row is { name, value, baseline?, unit, aim? }: aim is the ratio, without a baseline the value itself.
+const measured = ({ value, baseline }) => (baseline === undefined ? value : value / baseline);
+const hasMissed = (row) => row.aim !== undefined && !(measured(row) <= row.aim);
+
+function describe(row) {
+  const { name, value, baseline, unit, aim } = row;
+  const against =
+    baseline === undefined ? '' : `  against ${number(baseline)} ${unit} plain: ${measured(row).toFixed(2)} times`;
+  const verdict = aim === undefined ? '' : `  (aim ${aim}: ${hasMissed(row) ? 'MISSED' : 'met'})`;
+  return `  ${name}: ${number(value)} ${unit}${against}${verdict}`;
+}
+
 for (const file of files.sort()) {
   console.log(`\n${file.replace('.bench.ts', '')}`);
   const { default: measure } = await import(pathToFileURL(join(folder, file)).href);
-  // Each file yields rows { name, value, baseline?, unit, aim? }: aim is the ratio, without a baseline the value itself.
-  for await (const { name, value, baseline, unit, aim } of untilItEnds(file, measure())) {
-    const ratio = baseline === undefined ? undefined : value / baseline;
-    const measured = ratio ?? value;
-    const against = ratio === undefined ? '' : `  against ${number(baseline)} ${unit} plain: ${ratio.toFixed(2)} times`;
-    const verdict = aim === undefined ? '' : `  (aim ${aim}: ${measured <= aim ? 'met' : 'MISSED'})`;
-    if (aim !== undefined && !(measured <= aim)) missed.push(name);
-    console.log(`  ${name}: ${number(value)} ${unit}${against}${verdict}`);
+  const runs = [];
+  const run = async () => {
+    const rows = [];
+    runs.push(rows);
+    for await (const row of untilItEnds(file, measure())) {
+      rows.push(row);
+      console.log(describe(row));
+    }
+  };
+  await run();
+  // One hiccup of the machine decides nothing: of more runs, the middle one counts.
+  while (runs[0].some(hasMissed) && runs.length < RUNS && !broken.includes(file)) {
+    console.log('  once more:');
+    await run();
+  }
+  for (const at of runs[0].keys()) {
+    const inOrder = runs.flatMap((rows) => rows[at] ?? []).sort((one, other) => measured(one) - measured(other));
+    const middle = inOrder[inOrder.length >> 1];
+    if (inOrder.length > 1 && inOrder.some(hasMissed)) console.log(`  of ${inOrder.length} runs:\n${describe(middle)}`);
+    if (hasMissed(middle)) missed.push(middle.name);
   }
 }
 if (missed.length > 0) console.log(`\nMissed: ${missed.join('; ')}`);
