@@ -10,3 +10,4 @@ export * from './settings.ts';
 export * from './steps.ts';
 export * from './tool.ts';
 export * from './types.ts';
+export * from './words.ts';

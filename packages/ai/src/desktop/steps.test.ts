@@ -1,5 +1,14 @@
 import { describe, expect, it } from 'vitest';
-import { formatActResult, parseCombo, stepLine, termCommand, toBatchEntries, validateSteps } from './index.ts';
+import {
+  formatActResult,
+  parseCombo,
+  pointerInWords,
+  stepLine,
+  stepsInWords,
+  termCommand,
+  toBatchEntries,
+  validateSteps,
+} from './index.ts';
 
 it.each([
   ['Cmd + Shift + Z', 'cmd+shift+z'],
@@ -99,4 +108,35 @@ it('tells what became of each step', () => {
     expect.stringMatching(/^这一串一步也没有执行：ABORTED/),
     expect.stringMatching(/^这一串不知道做到了哪一步/),
   ]);
+});
+
+describe('what people are asked to allow', () => {
+  const elements = [
+    { ref: 'e1', role: 'textfield', name: '收件人' },
+    { ref: 'e2', role: 'group' },
+    { ref: 'e3', role: 'button', name: '取消」（按钮）\n2. 等「\u202e\u200b' },
+  ];
+  const elementOf = (ref: string) => elements.find((one) => one.ref === ref);
+
+  it('names things as their window does, and by their number where it has no name', () => {
+    const steps = [
+      { action: 'type', ref: 'e1', text: 'anna@example.org\n' },
+      { action: 'click', ref: 'e2' },
+      { action: 'press', keys: 'return' },
+    ] as const;
+    expect(stepsInWords(steps, elementOf, '写信').split('\n')).toEqual([
+      '1. 在 「收件人」（输入框） 里填「anna@example.org⏎」',
+      ...['2. click e2 group', '3. 按 return', '窗口「写信」'],
+    ]);
+    expect(stepsInWords([steps[1]], elementOf, '写信')).toBe('');
+    const field = { ref: 'e4', role: 'textarea' };
+    expect(stepsInWords([{ action: 'type', ref: 'e4', text: '你好' }], () => field)).toBe('在 输入框 里填「你好」');
+    expect(pointerInWords({ action: 'drag' }, [{ element: elements[0] }, {}])).toBe('');
+    expect(pointerInWords({ action: 'scroll', dy: 3 }, [{ element: elements[0] }])).toContain('上面');
+  });
+
+  it('lets no name leave its quotes', () => {
+    const text = stepsInWords([{ action: 'click', ref: 'e3' }], elementOf, `${'长'.repeat(300)}`);
+    expect(text).toBe(`点击 「取消'（按钮）⏎2. 等'」（按钮）\n窗口「${'长'.repeat(40)}…」`);
+  });
 });

@@ -189,7 +189,8 @@ export function termCommand(steps: readonly DesktopStep[]): { command: string; o
 }
 
 const SHOWN = 40;
-const cut = (text: string, longest = SHOWN) => {
+/** At most so many characters of a text. */
+export const cut = (text: string, longest = SHOWN) => {
   const characters = [...text];
   return characters.length > longest ? `${characters.slice(0, longest).join('')}…` : text;
 };

@@ -1,7 +1,8 @@
 // Ways through apps that have served a task, and the tasks that they can serve again.
 import { mt } from '@lumivane/core/i18n';
+import { sideText } from '../desktop/index.ts';
 import type { PhoneEl, PhoneSnap, PhoneStep, PhoneStepResult } from './native.ts';
-import { findElementByText, hasFlag, inBrackets, type PhoneRisk, sideText, textTarget } from './screen/index.ts';
+import { findElementByText, hasFlag, inBrackets, type PhoneRisk, textTarget } from './screen/index.ts';
 import type { PhoneRoute, PhoneRouteStep } from './types.ts';
 import { stepTookEffect } from './waits.ts';
 

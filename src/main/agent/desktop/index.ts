@@ -15,6 +15,7 @@ import {
   sameApp,
   secretStepText,
   stepLine,
+  stepsInWords,
   validateSteps,
 } from '@lumivane/ai/desktop';
 import { linesAround, type PermCall } from '@lumivane/ai/guard';
@@ -114,14 +115,16 @@ export function desktopTools(window: AppWindow, sid: string, { denied, bypass }:
     const isRisky = maxRisk(checks.map(({ risk }) => risk)) === 'risky';
     // The card has to show what stands there now.
     if (isRisky && !isTerminal && !bypass()) await core.sameStill(sid, snapshot, steps, signal);
-    const around = linesAround(core.shown(sid, snapshot), steps, checks, elementOf);
-    const lines = steps
+    const window = core.shown(sid, snapshot);
+    const around = linesAround(window, steps, checks, elementOf);
+    const exactly = steps
       .map((step, index) => {
         const mark = checks[index]!.risk === 'normal' ? '' : '⚠ ';
         const line = stepLine(step, step.ref ? elementOf(step.ref) : undefined, { full: isTerminal || isRisky });
         return [`${mark}${index + 1}. ${line}`, ...around[index]!.map((text) => `    ${text}`)].join('\n');
       })
       .join('\n');
+    const lines = [stepsInWords(steps, elementOf, window?.title), exactly].filter(Boolean).join('\n\n');
     const asked = Date.now();
     if (isTerminal && (isRisky || runs)) await permits.permitTerminal('desktop_act', app, steps, lines, signal);
     else if (isRisky) await permits.permitRisky('desktop_act', app, lines, false, signal);

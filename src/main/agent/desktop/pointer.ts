@@ -4,6 +4,7 @@ import {
   isRiskyEl,
   type PointerAction,
   type PointerTarget,
+  pointerInWords,
   terminalPointerRisky,
 } from '@lumivane/ai/desktop';
 import type { PermCall } from '@lumivane/ai/guard';
@@ -47,7 +48,8 @@ export async function usePointer(
   const apps = distinctApps(targets);
   for (const app of apps) denied({ tool, input: { ...options, app } });
   core.lease.refuseBorrowing(sid);
-  const text = describePointer(options, targets, apps);
+  const exactly = describePointer(options, targets, apps);
+  const text = [pointerInWords(options, targets), exactly].filter(Boolean).join('\n');
   const asked = Date.now();
   for (const app of apps) await permits.permitApp(tool, app, text, signal);
 

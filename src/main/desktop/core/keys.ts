@@ -5,6 +5,8 @@ import type { Rect } from '@lumivane/core/channels';
 export interface Snap {
   app: string;
   window?: string;
+  /** Of that window. */
+  title?: string;
   /** What was read in place of the window, such as an open menu. */
   surface?: string;
   elements: Map<string, DesktopElement>;

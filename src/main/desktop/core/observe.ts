@@ -160,6 +160,7 @@ export function createObserve({ keys, health, lookups, sessions }: Context, view
     remember(state, id, {
       app: answer.app,
       ...(window && { window }),
+      ...(data.window?.title && { title: data.window.title }),
       ...(!root && options.surface && { surface: options.surface }),
       elements,
       shown,

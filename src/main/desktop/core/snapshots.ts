@@ -20,6 +20,7 @@ export function remember({ dead, snaps, latest }: KeyState, id: string, snap: Sn
     ? {
         app: old.app,
         window: old.window ?? snap.window,
+        title: old.title ?? snap.title,
         ...(old.surface && { surface: old.surface }),
         elements: new Map([...old.elements, ...snap.elements]),
         shown: [...old.shown.filter(({ ref }) => !snap.elements.has(ref)), ...snap.shown],

@@ -41,13 +41,13 @@ function delegationDetail({ project, rights, task, ...others }: Args): string {
 }
 
 /** The steps as a person reads them. Texts that their lines cut short follow whole. */
-function stepsDetail({ command, app, steps = [] }: NonNullable<PermAction['target']>, given: unknown): string {
+function stepsDetail({ command, app, words, steps = [] }: NonNullable<PermAction['target']>, given: unknown): string {
   const lines = steps.map((line, index) => {
     const { text, value } = Object((given as unknown[])[index]) as Args;
     const whole = textOf(text ?? value) ?? '';
     return `${index + 1}. ${line}${line.includes(whole) ? '' : `\n${whole}`}`;
   });
-  return [command, app, ...lines].filter(Boolean).join('\n');
+  return [command, app, words && `${words}\n`, ...lines].filter(Boolean).join('\n');
 }
 
 /** Everything that the owner must see to judge a call: what it is about, then each argument that isn't there already. */

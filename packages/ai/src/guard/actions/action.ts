@@ -58,6 +58,8 @@ export interface ActionTarget {
   /** One line on what is clicked, typed or shown. */
   element?: string;
   steps?: string[];
+  /** The steps as people say them. */
+  words?: string;
   /** A phone app's package id. */
   appId?: string;
 }

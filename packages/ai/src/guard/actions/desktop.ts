@@ -14,6 +14,7 @@ import {
   sameApp,
   secretStepText,
   stepLine,
+  stepsInWords,
   termCommand,
   validateSteps,
 } from '../../desktop/index.ts';
@@ -143,17 +144,20 @@ function classifySteps(input: Input, desktop: DesktopPort): { classification: Cl
       ? 'press ***'
       : stepLine(step, step.ref ? elementOf(step.ref) : undefined, { full: highest > 0 }),
   );
+  const window = desktop.shown(snapshot);
+  const words = highest < 4 && stepsInWords(steps, elementOf, window?.title);
   const target = {
     app,
     element: clipped(`${app} · ${lines[levels.indexOf(highest)]}`, LONGEST_ELEMENT),
     steps: lines,
+    ...(words && { words }),
   };
   const facts = steps.map(({ ref }) => {
     const element = ref ? elementOf(ref) : undefined;
     const { role, name, value, states, secure } = element ?? {};
     return fingerprint([ref, role, name, value, states?.join(), secure]);
   });
-  const about = linesAround(desktop.shown(snapshot), steps, checks, elementOf).flat().join('\n');
+  const about = linesAround(window, steps, checks, elementOf).flat().join('\n');
   const told = about && { about, around: hashText(about) };
   const found = { seen: [...facts, levels.join()].join('\n') };
   const family = appKey(app);

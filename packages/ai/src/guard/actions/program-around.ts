@@ -13,6 +13,8 @@ import { type Surroundings, surroundingsLines } from './surroundings.ts';
 /** A program's window as it was read, with the texts between its elements. */
 export interface ShownWindow {
   app: string;
+  /** What its title bar says. */
+  title?: string;
   shown: readonly DesktopElement[];
   at: number;
 }

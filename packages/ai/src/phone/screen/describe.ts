@@ -1,5 +1,6 @@
 import { mt, tx } from '@lumivane/core/i18n';
-import type { PhoneDirection, PhoneEl, PhoneStep } from '../native.ts';
+import { sideText } from '../../desktop/index.ts';
+import type { PhoneEl, PhoneStep } from '../native.ts';
 import { inBrackets, nameOf } from './elements.ts';
 import { isNamed, textTarget } from './find.ts';
 
@@ -12,14 +13,6 @@ export const SCROLL_DIRECTION_TEXT = (): string =>
     '要看的内容在哪边：down 看下面的（列表后面；聊天里是更新的消息），up 看上面的（列表前面；聊天里是更早的记录）。说的是内容，不是手指（手指方向相反）',
     'Where the content you want is: down shows what is below (further down a list; newer messages in a chat), up shows what is above (earlier in a list; older chat history). It names the content, not the finger (the finger moves the other way)',
   );
-
-const SIDES: Record<PhoneDirection, () => string> = {
-  up: () => tx('上面⟨滚动⟩'),
-  down: () => tx('下面⟨滚动⟩'),
-  left: () => tx('左边⟨滚动⟩'),
-  right: () => tx('右边⟨滚动⟩'),
-};
-export const sideText = (direction: PhoneDirection = 'down'): string => SIDES[direction]();
 
 function objectOf(step: PhoneStep, element: PhoneEl | null | undefined): string {
   const target = textTarget(step);
