@@ -6,6 +6,7 @@ import { isGone, isThere, listWell } from './reading.ts';
 import { changeEntry, readSetMeta, setFilePath } from './set-meta.ts';
 import { inSources, listSources, noteLostSources } from './source-list.ts';
 import { scanSources } from './source-scan.ts';
+import type { SetEntry } from './types.ts';
 import type { Vault } from './vault.ts';
 
 /** Twice what the requests under way can hold, so that each goes out full. Thousands at once would hold up the page. */
@@ -102,12 +103,19 @@ async function reloadItems(vault: Vault, refs: readonly ItemRef[], mapsRead?: ()
   }
 }
 
+/** Thousands of sources are compared by their paths alone, which say all else of them. */
+function saySame({ sources, ...one }: SetEntry, { sources: others, ...other }: SetEntry): boolean {
+  const isSameList = sources.length === others.length && sources.every(({ path }, at) => path === others[at]!.path);
+  return isSameList && JSON.stringify(one) === JSON.stringify(other);
+}
+
 async function reloadSet(vault: Vault, set: string): Promise<void> {
   const meta = await readSetMeta(vault, set);
   if (!meta) return dropIfGone(vault, set);
-  const before = JSON.stringify(vault.sets.get(set));
+  const before = vault.sets.get(set);
   await loadSet(vault, set, meta);
-  if (JSON.stringify(vault.sets.get(set)) !== before) vault.touch(set);
+  const now = vault.sets.get(set);
+  if (now !== before && !(now && before && saySame(now, before))) vault.touch(set);
 }
 
 async function dropIfGone(vault: Vault, set: string): Promise<void> {
