@@ -64,8 +64,9 @@ it('keeps what two windows write into a card, to the last letter before one clos
   expect(note()).toBe(`${both}!`);
 });
 
-it('saves a title that is being typed on the map when its window closes', async () => {
-  const application = await renewed({ files: oneCardSet() });
+it('saves a title that is being typed on the map when its window closes, and leaves all else in the file', async () => {
+  const own = `---\n# mine\ntitle: "One" # short\n\nid: one\ncreated: ${created}\n---\nmiddle`.replaceAll('\n', '\r\n');
+  const application = await renewed({ files: { ...oneCardSet(), 'data/Library/Book/cards/one.md': own } });
   const { page } = application;
   await openCard(page);
   await page.locator('#map-node-n .card-title').click();
@@ -73,7 +74,8 @@ it('saves a title that is being typed on the map when its window closes', async 
   await page.locator('.title-edit').fill('Typed');
   await page.evaluate(() => void window.kq.closeWindow());
   await application.ended();
-  expect(readFileSync(join(application.sandbox.library, 'Book/cards/one.md'), 'utf8')).toContain('title: Typed');
+  const saved = readFileSync(join(application.sandbox.library, 'Book/cards/one.md'), 'utf8');
+  expect(saved.replace(/updated: .*\r\n/, '')).toBe(own.replace('One', 'Typed'));
 });
 
 it.runIf(process.platform === 'linux')(
