@@ -105,11 +105,13 @@ export function tellMissingSounds(context: Context, song: Song, plan: SongPlan):
   const missing = incompleteIn(plan, song);
   if (missing.length === 0) return {};
   const names = missing.map(({ track }) => track);
-  const error = {
-    zh: `这些轨的乐器或效果缺了文件，导出里没有声音、换了音色或者少了效果：${names.join('、')}`,
-    en: `Files of these tracks' instruments or effects are missing. In the export they are silent, sound different or lack the effect: ${names.join(', ')}`,
-  }[context.lang()];
-  context.ports.emit({ ev: 'recording', project: song.id, kind: 'error', data: { code: REFUSALS.fileMissing, error } });
+  const { code, texts } = refusal(
+    REFUSALS.fileMissing,
+    `这些轨的乐器或效果缺了文件，导出里没有声音、换了音色或者少了效果：${names.join('、')}`,
+    `Files of these tracks' instruments or effects are missing. In the export they are silent, sound different or lack the effect: ${names.join(', ')}`,
+  );
+  const data = { code, error: texts[context.lang()] };
+  context.ports.emit({ ev: 'recording', project: song.id, kind: 'error', data });
   return { missing };
 }
 

@@ -18,7 +18,7 @@ import type { TSchema } from 'typebox';
 import { type Remark, refusal } from '../engine/index.ts';
 import type { Store } from './store.ts';
 
-const NAMES: Record<TableName, [string, string]> = {
+export const NAMES: Record<TableName, [string, string]> = {
   project: ['工程', 'project'],
   tracks: ['轨道', 'track'],
   strips: ['条带', 'strip'],

@@ -157,11 +157,12 @@ export class Recorder {
     const wanted = track.record?.inputDevice;
     const { name } = inputOfTrack(track, inputs)!.device;
     if (wanted === undefined || inputs.some(({ id }) => id === wanted)) return;
-    const error = this.text(
+    const { code, texts } = refusal(
+      REFUSALS.notFound,
       `${track.name}：选的输入设备不在，改用“${name}”录音`,
       `${track.name}: the chosen input is not connected, and “${name}” is recorded instead`,
     );
-    this.emit({ kind: 'error', data: { code: REFUSALS.notFound, error } });
+    this.emit({ kind: 'error', data: { code, error: texts[this.context.lang()] } });
   }
 
   async start(args: StartArgs = {}): Promise<{ recordFromSample: number }> {

@@ -39,6 +39,13 @@ const REPORTS_TOLD = 3;
 /** Of one that stands they hear so often, as a window may have begun to listen only now. */
 const STANDING_MS = 300;
 
+const SWITCHED_OFF = refusal(REFUSALS.notAvailable, '声音输出已关闭', 'Sound output is switched off');
+const NO_DEVICE = refusal(
+  REFUSALS.notAvailable,
+  '找不到能用的声音设备：接上耳机或音箱，或者看看系统的声音设置',
+  'No sound device can be used: connect headphones or speakers, or look at the system’s sound settings',
+);
+
 const goesOn = (a: Position, b: Position) =>
   a.playing === b.playing &&
   a.counting === b.counting &&
@@ -236,16 +243,17 @@ export class Playback {
     const { code, message } = errorRecord(fault, lang());
     if (!this.worker || this.unheard === message) return;
     this.unheard = message;
-    const error = lang() === 'zh' ? `有录音放不出来：${message}` : `A recording can't be played: ${message}`;
-    ports.emit({ ev: 'recording', project: this.song.id, kind: 'error', data: { code, error } });
+    const unheard = refusal(code, `有录音放不出来：${message}`, `A recording can't be played: ${message}`);
+    const data = { code, error: unheard.texts[lang()] };
+    ports.emit({ ev: 'recording', project: this.song.id, kind: 'error', data });
   }
 
   private tellUnmonitored(reason: string | undefined): void {
-    const zh = this.context.lang() === 'zh';
-    const none = zh ? '没有找到声音输入设备' : 'No device for sound input was found';
-    const ended = zh ? `输入监听断了：${reason}` : `The input is no longer heard: ${reason}`;
-    const error = reason === undefined ? none : ended;
-    const data = { code: REFUSALS.notAvailable, error };
+    const { code, texts } =
+      reason === undefined
+        ? refusal(REFUSALS.notAvailable, '没有找到声音输入设备', 'No device for sound input was found')
+        : refusal(REFUSALS.notAvailable, `输入监听断了：${reason}`, `The input is no longer heard: ${reason}`);
+    const data = { code, error: texts[this.context.lang()] };
     this.context.ports.emit({ ev: 'recording', project: this.song.id, kind: 'error', data });
   }
 
@@ -342,12 +350,10 @@ export class Playback {
 
   private reason(silent: string | undefined): string | undefined {
     if (silent === undefined) return undefined;
-    const zh = this.context.lang() === 'zh';
-    if (silent === 'off') return zh ? '声音输出已关闭' : 'Sound output is switched off';
+    const lang = this.context.lang();
+    if (silent === 'off') return SWITCHED_OFF.texts[lang];
     this.lastError = silent;
-    return zh
-      ? '找不到能用的声音设备：接上耳机或音箱，或者看看系统的声音设置'
-      : 'No sound device can be used: connect headphones or speakers, or look at the system’s sound settings';
+    return NO_DEVICE.texts[lang];
   }
 
   private forget(): void {

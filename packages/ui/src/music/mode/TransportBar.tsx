@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { fromEnglish, tx } from '@lumivane/core/i18n';
 import { barAt, bpmAt, buildBarMap, meterAt, PROJECT_ROW, type ProjectRow, tempoSegments } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import {
@@ -257,7 +257,11 @@ export function TransportBar({ project }: { project: ProjectClient }) {
         </span>
       )}
       {!readOnly && (silent !== null || nullAudio) && (
-        <span className="mu-silent" title={silent ?? tx('引擎没有用声音设备')} role="status">
+        <span
+          className="mu-silent"
+          title={silent === null ? tx('引擎没有用声音设备') : fromEnglish(silent)}
+          role="status"
+        >
           <VolumeX size={15} aria-hidden />
           {tx('没有声音输出')}
         </span>

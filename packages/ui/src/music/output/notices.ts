@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { fromEnglish, tx } from '@lumivane/core/i18n';
 
 export interface OutputDevice {
   id: string;
@@ -46,7 +46,8 @@ export function outputDeviceNotices(report: OutputReport, before: readonly Outpu
   if (switched?.reason === 'recover') toasts.push(tx('输出设备回来了，已恢复到「{name}」', { name }));
   else if (switched?.fallback) toasts.push(tx('已退回系统默认输出「{name}」', { name }));
   if (switchFailed) {
-    const { running, error } = switchFailed;
+    const { running } = switchFailed;
+    const error = fromEnglish(switchFailed.error);
     toasts.push(
       running
         ? tx('换输出设备没成功（{error}），还在原来的设备上', { error })

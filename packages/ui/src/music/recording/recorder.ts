@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { fromEnglish, tx } from '@lumivane/core/i18n';
 import {
   buildBarMap,
   buildTimeMap,
@@ -70,7 +70,7 @@ function onRecordingFinished(project: ProjectClient, report: RecordingReport): v
   tellLive();
   const { ok, error, errors = [], gaps = [] } = report;
   if (errors.length > 0 || !ok) {
-    toast(errors.join(tx('；')) || error || tx('录音没能保存'));
+    toast(errors.map(fromEnglish).join(tx('；')) || fromEnglish(error ?? '') || tx('录音没能保存'));
     void refreshRecording(project);
     return;
   }
@@ -108,7 +108,7 @@ function onEvent(project: ProjectClient, event: RecordingEvent): void {
     for (const track of event.data.tracks) liveRecording.playedAt.set(track, performance.now());
     tellLive();
   } else if (event.kind === 'finished') onRecordingFinished(project, event.data);
-  else if (event.kind === 'error' && event.data.error) toast(event.data.error);
+  else if (event.kind === 'error' && event.data.error) toast(fromEnglish(event.data.error));
   else if (event.kind === 'devices' && event.data.kind === 'midi_input') {
     const { inputs, error = null } = event.data as Result<'midi.start'>;
     useRecording.setState({ midiStarted: error === null, midiError: error, midiInputs: inputs });
