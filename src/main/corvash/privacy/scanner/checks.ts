@@ -2,57 +2,76 @@
 import { hash } from 'node:crypto';
 
 const BASE58 = '123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz';
-/** So many digits of base 58 fit into an exact number. */
-const CHUNK = 9;
-const SHIFTS = Array.from({ length: CHUNK + 1 }, (_, digits) => 58n ** BigInt(digits));
+const DIGITS = Uint8Array.from({ length: 128 }, (_, code) => BASE58.indexOf(String.fromCharCode(code)));
+/** So many digits are taken in at once. A byte times 58 ** 3 is a small number yet. */
+const CHUNK = 3;
 
-/** The payload, where the text is sound Base58Check. */
-export function base58check(text: string): Buffer | undefined {
-  if (!/^[1-9A-HJ-NP-Za-km-z]+$/.test(text)) return undefined;
-  let number = 0n;
+function fromBase58(text: string): Buffer {
+  const bytes = Buffer.allocUnsafe(text.length).fill(0);
+  let first = bytes.length;
   for (let from = 0; from < text.length; from += CHUNK) {
-    const digits = Math.min(CHUNK, text.length - from);
-    let chunk = 0;
-    for (let at = from; at < from + digits; at++) chunk = chunk * 58 + BASE58.indexOf(text[at]!);
-    number = number * SHIFTS[digits]! + BigInt(chunk);
+    let [carry, shift] = [0, 1];
+    for (let at = from; at < from + CHUNK && at < text.length; at++) {
+      carry = carry * 58 + DIGITS[text.charCodeAt(at)]!;
+      shift *= 58;
+    }
+    for (let at = bytes.length - 1; at >= first || carry > 0; at--) {
+      carry += bytes[at]! * shift;
+      bytes[at] = carry;
+      carry >>= 8;
+      if (at < first) first = at;
+    }
   }
-  const hex = number ? number.toString(16) : '';
-  const all = '00'.repeat(/^1*/.exec(text)![0].length) + (hex.length % 2 ? `0${hex}` : hex);
-  const payload = Buffer.from(all.slice(0, -8), 'hex');
-  return payload.length > 0 && hash('sha256', hash('sha256', payload, 'buffer')).startsWith(all.slice(-8))
-    ? payload
-    : undefined;
+  return bytes.subarray(first - /^1*/.exec(text)![0].length);
 }
 
-export function isWif(run: string): boolean {
-  const payload = /^(?:[59].{50}|[KLc].{51})$/.test(run) && base58check(run);
-  if (!payload || (payload[0] !== 0x80 && payload[0] !== 0xef)) return false;
-  return payload.length === 33 || (payload.length === 34 && payload[33] === 1);
+const SUM = 4;
+
+/** The payload, where the text is sound Base58Check. Bytes that don't look as `wanted` are spared the slow sum. */
+export function base58check(text: string, wanted = (_bytes: Buffer): boolean => true): Buffer | undefined {
+  if (!/^[1-9A-HJ-NP-Za-km-z]+$/.test(text)) return undefined;
+  const bytes = fromBase58(text);
+  if (bytes.length <= SUM || !wanted(bytes)) return undefined;
+  const payload = bytes.subarray(0, -SUM);
+  const sum = hash('sha256', hash('sha256', payload, 'buffer'), 'buffer');
+  return bytes.subarray(-SUM).equals(sum.subarray(0, SUM)) ? payload : undefined;
 }
+
+const looksLikeWif = (bytes: Buffer) =>
+  (bytes[0] === 0x80 || bytes[0] === 0xef) &&
+  (bytes.length === 33 + SUM || (bytes.length === 34 + SUM && bytes[33] === 1));
+
+export const isWif = (run: string): boolean =>
+  /^(?:[59].{50}|[KLc].{51})$/.test(run) && base58check(run, looksLikeWif) !== undefined;
 
 /** Of xprv, yprv, zprv and tprv. */
 const XPRV_VERSIONS = [0x0488ade4, 0x049d7878, 0x04b2430c, 0x04358394];
 
-export function isXprv(run: string): boolean {
-  const payload = /^[xyzt]prv.{107}$/.test(run) ? base58check(run) : undefined;
-  return payload?.length === 78 && XPRV_VERSIONS.includes(payload.readUInt32BE()) && payload[45] === 0;
-}
+const looksLikeXprv = (bytes: Buffer) =>
+  bytes.length === 78 + SUM && XPRV_VERSIONS.includes(bytes.readUInt32BE()) && bytes[45] === 0;
+
+export const isXprv = (run: string): boolean =>
+  /^[xyzt]prv.{107}$/.test(run) && base58check(run, looksLikeXprv) !== undefined;
 
 const ID_CARD =
   /^(?:1[1-5]|2[1-3]|3[1-7]|4[1-6]|5[0-4]|6[1-5]|71|8[12]|91)\d{4}(19\d\d|20\d\d|2100)(\d\d)(\d\d)\d{3}[\dXx]$/;
 
 /** A Chinese resident identity number. */
 export function isIdCard(text: string): boolean {
-  const [, year = 0, month = 0, day = 0] = ID_CARD.exec(text)?.map(Number) ?? [];
+  const birth = ID_CARD.exec(text);
+  if (!birth) return false;
+  let rest = 0;
+  for (const char of text) rest = (rest * 2 + (char === 'X' || char === 'x' ? 10 : Number(char))) % 11;
+  if (rest !== 1) return false;
+  const [, year = 0, month = 0, day = 0] = birth.map(Number);
   const born = new Date(Date.UTC(year, month - 1, day));
-  if (born.getUTCMonth() !== month - 1 || born.getUTCDate() !== day) return false;
-  return [...text].reduce((rest, char) => (rest * 2 + (/x/i.test(char) ? 10 : Number(char))) % 11, 0) === 1;
+  return born.getUTCMonth() === month - 1 && born.getUTCDate() === day;
 }
 
 export function luhn(digits: string): boolean {
   let sum = 0;
   for (let place = 0; place < digits.length; place++) {
-    const value = Number(digits.at(-1 - place)) * (1 + (place % 2));
+    const value = (digits.charCodeAt(digits.length - 1 - place) - 48) * (1 + (place % 2));
     sum += value > 9 ? value - 9 : value;
   }
   return sum % 10 === 0;
