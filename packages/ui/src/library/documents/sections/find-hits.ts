@@ -1,6 +1,7 @@
 import { atOnce, inSlices } from '../../../kit/platform/index.ts';
 import { MOST_HITS, occurrences, type SearchText, searchedFor, searchTextSteps } from '../../reading-tools/index.ts';
 import { isBlock } from '../text/blocks.ts';
+import { lastWhere } from '../text/last-where.ts';
 import { headingTitle } from './contents.ts';
 import type { SourceDoc } from './source-doc.ts';
 
@@ -20,7 +21,8 @@ const AFTER = 50;
 /** Formulas are searched as they are seen; their hidden sources would be found without showing. */
 const UNSEEN = '.katex-mathml, annotation, .code-gutter';
 interface Searchable extends SearchText {
-  /** For each character of what was read, its offset in the section. */
+  /** Where the parts of what was read begin in it, and their offsets in the section. */
+  starts: number[];
   offsets: number[];
   headings: { title: string; offset: number }[];
 }
@@ -30,6 +32,7 @@ const texts = new WeakMap<Element, Searchable>();
 function* readSteps(section: Element): Generator<void, Searchable> {
   const known = texts.get(section);
   if (known) return known;
+  const starts: number[] = [];
   const offsets: number[] = [];
   const headings: Searchable['headings'] = [];
   let read = '';
@@ -40,20 +43,28 @@ function* readSteps(section: Element): Generator<void, Searchable> {
     if (node instanceof Element) {
       if (!isBlock(node) && node.localName !== 'br') continue;
       if (/^h\d$/.test(node.localName)) headings.push({ title: headingTitle(node), offset });
-      read += '\n';
+      starts.push(read.length);
       offsets.push(offset);
+      read += '\n';
       continue;
     }
     const { data } = node as Text;
     if (!node.parentElement?.closest(UNSEEN)) {
+      starts.push(read.length);
+      offsets.push(offset);
       read += data;
-      for (let at = 0; at < data.length; at++) offsets.push(offset + at);
     }
     offset += data.length;
   }
-  const searchable = { ...(yield* searchTextSteps(read)), offsets, headings };
+  const searchable = { ...(yield* searchTextSteps(read)), starts, offsets, headings };
   texts.set(section, searchable);
   return searchable;
+}
+
+/** The offset in the section of a character that was read. */
+function offsetOf({ starts, offsets }: Searchable, position: number): number {
+  const part = lastWhere(starts.length, (at) => starts[at]! <= position);
+  return offsets[part]! + position - starts[part]!;
 }
 
 const readSection = (section: Element): Searchable => atOnce(readSteps(section));
@@ -70,13 +81,14 @@ export function findHits({ sections }: Pick<SourceDoc, 'sections'>, query: strin
   const wanted = searchedFor(query);
   const hits: DocHit[] = [];
   for (const [section, { el }] of sections.entries()) {
-    const { text, lower, at, ends, offsets } = readSection(el);
+    const searchable = readSection(el);
+    const { text, lower, at, ends } = searchable;
     for (const [position, after] of occurrences(lower, wanted)) {
       if (hits.length >= limit) return hits;
       hits.push({
         section,
-        start: offsets[at[position]!]!,
-        end: offsets[ends[after - 1]! - 1]! + 1,
+        start: offsetOf(searchable, at[position]!),
+        end: offsetOf(searchable, ends[after - 1]! - 1) + 1,
         before: text.slice(Math.max(0, position - BEFORE), position),
         match: text.slice(position, after),
         after: text.slice(after, after + AFTER),

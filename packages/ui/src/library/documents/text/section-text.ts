@@ -12,7 +12,9 @@ export class SectionText {
   readonly #section: Element;
   readonly #nodes: Text[] = [];
   readonly #starts: number[] = [];
-  #text: string | undefined;
+  #text = '';
+  /** How many of the nodes `#text` has. */
+  #read = 0;
 
   constructor(section: Element) {
     this.#section = section;
@@ -25,7 +27,6 @@ export class SectionText {
     walker.currentNode = this.#nodes.at(-1) ?? this.#section;
     let node = walker.nextNode() as Text | null;
     if (!node) return;
-    this.#text = undefined;
     const added = this.#section.querySelector(ADDED) !== null;
     for (; node; node = walker.nextNode() as Text | null) {
       if (added && node.parentElement?.closest(ADDED)) continue;
@@ -36,7 +37,11 @@ export class SectionText {
   }
 
   toString(): string {
-    this.#text ??= this.#nodes.map(({ data }) => data).join('');
+    if (this.#read < this.#nodes.length) {
+      const added = this.#nodes.slice(this.#read);
+      this.#text += added.map(({ data }) => data).join('');
+      this.#read = this.#nodes.length;
+    }
     return this.#text;
   }
 

@@ -10,8 +10,8 @@ export interface SearchText {
   /** In lower case, and as long as `text`. A hyphen that ended a line is a soft one here. */
   lower: string;
   /** For each character, where it stood in what was given, and where it ended. */
-  at: number[];
-  ends: number[];
+  at: Uint32Array;
+  ends: Uint32Array;
 }
 
 /** A search stops at so many hits. */
@@ -36,17 +36,30 @@ const lowerCase = (text: string): string => {
 const STEP = 10_000;
 
 export function* searchTextSteps(given: string): Generator<void, SearchText> {
-  const at: number[] = [];
-  const ends: number[] = [];
   const hasParts = given.normalize('NFC') !== given;
+  // A few letters become three in their normal form.
+  const most = given.length * (hasParts ? 3 : 1);
+  const at = new Uint32Array(most);
+  const ends = new Uint32Array(most);
   const softHyphens = new Set<number>();
-  let text = '';
+  const pieces: string[] = [];
+  let signs: string[] = [];
+  let length = 0;
+  const add = (sign: string, start: number, end: number) => {
+    signs.push(sign);
+    for (let unit = 0; unit < sign.length; unit++) {
+      at[length] = start;
+      ends[length++] = end;
+    }
+  };
   let last = '';
   let blank = -1;
   let stepEnd = STEP;
   for (let index = 0; index < given.length; index++) {
     if (index > stepEnd) {
       stepEnd = index + STEP;
+      pieces.push(signs.join(''));
+      signs = [];
       yield;
     }
     const sign = given[index]!;
@@ -55,30 +68,25 @@ export function* searchTextSteps(given: string): Generator<void, SearchText> {
       continue;
     }
     if (blank >= 0 && last && !(CJK.test(last) && CJK.test(sign))) {
-      text += ' ';
-      at.push(blank);
-      ends.push(index);
+      add(' ', blank, index);
     }
     blank = -1;
     IN_PARTS.lastIndex = index;
     const parts = hasParts ? IN_PARTS.exec(given)?.[0] : undefined;
     const whole = parts?.normalize('NFC') ?? sign;
     const end = index + (parts?.length ?? 1);
-    for (let unit = 0; unit < whole.length; unit++) {
-      at.push(index);
-      ends.push(end);
-    }
-    text += whole;
+    add(whole, index, end);
     last = whole.at(-1)!;
     index = end - 1;
     LINE_END_HYPHEN.lastIndex = index;
     if (LINE_END_HYPHEN.test(given)) {
-      softHyphens.add(text.length - 1);
+      softHyphens.add(length - 1);
       index = LINE_END_HYPHEN.lastIndex - 1;
     }
   }
+  const text = pieces.join('') + signs.join('');
   const lower = lowerCase(text).replace(/[-\u2010]/g, (_, place) => (softHyphens.has(place) ? SOFT_HYPHEN : '-'));
-  return { text, lower, at, ends };
+  return { text, lower, at: at.subarray(0, length), ends: ends.subarray(0, length) };
 }
 
 export const searchText = (given: string): SearchText => atOnce(searchTextSteps(given));
