@@ -51,12 +51,20 @@ async function measure(desktop: Desktop, site: Site, path: string) {
     last = now;
   }
   await site.run(path, 'going = false');
-  const loads: number[] = [];
-  for (let n = 0; n < 9; n++) loads.push(await site.run<number>(path, REQUESTS));
-  return { click: median(clicks), frame: 3000 / frames, requests: median(loads) };
+  return { click: median(clicks), frame: 3000 / frames };
 }
 
-async function inPlainWindow(desktop: Desktop, site: Site) {
+/** By turns, so that both meet the same load. */
+async function timeRequests(site: Site) {
+  const [plain, docked]: number[][] = [[], []];
+  for (let round = 0; round < 25; round++) {
+    plain!.push(await site.run<number>('/plain', REQUESTS));
+    docked!.push(await site.run<number>('/docked', REQUESTS));
+  }
+  return { plain: median(plain!), docked: median(docked!) };
+}
+
+function openPlainWindow(desktop: Desktop, site: Site): AsyncDisposable {
   const sandbox = createSandbox();
   const flags = [`--user-data-dir=${sandbox.path('plain')}`, '--no-first-run', '--no-sandbox', '--test-type'];
   const window = ['--window-position=10,20', '--window-size=1480,920', `--app=${site.url('/plain', '127.0.0.1')}`];
@@ -64,24 +72,32 @@ async function inPlainWindow(desktop: Desktop, site: Site) {
     env: { ...sandbox.env, ...desktop.env },
     stdio: 'ignore',
   });
-  return measure(desktop, site, '/plain').finally(() => browser.kill() && once(browser, 'exit'));
+  return { [Symbol.asyncDispose]: async () => void (browser.kill() && (await once(browser, 'exit'))) };
 }
 
-async function inTab(desktop: Desktop, site: Site, way: 'docked' | 'picture') {
+async function openTab(desktop: Desktop, site: Site, way: 'docked' | 'picture'): Promise<AsyncDisposable> {
   // A desktop that also names Wayland gets pictures.
   const env = {
     ...SITE_HOSTS,
     ...desktop.env,
     ...(way === 'picture' && { WAYLAND_DISPLAY: 'none', XDG_SESSION_TYPE: 'x11' }),
   };
-  await using application = await startApplication({ env, files: { 'data/adblock-engine.bin': realFilters() } });
+  const application = await startApplication({ env, files: { 'data/adblock-engine.bin': realFilters() } });
   const { page } = application;
   await page.getByRole('button', { name: '浏览器' }).first().click();
   await page.getByLabel('网址', { exact: true }).fill(site.url(`/${way}`, '127.0.0.1'));
   await page.keyboard.press('Enter');
   // A debugger that listens is told every byte of every picture.
   await page.context().browser()!.close();
-  return await measure(desktop, site, `/${way}`);
+  return application;
+}
+
+async function inBothWindows(desktop: Desktop, site: Site) {
+  await using _window = openPlainWindow(desktop, site);
+  const plain = await measure(desktop, site, '/plain');
+  await using _tab = await openTab(desktop, site, 'docked');
+  const docked = await measure(desktop, site, '/docked');
+  return [plain, docked, await timeRequests(site)] as const;
 }
 
 export default async function* browserBench() {
@@ -93,21 +109,21 @@ export default async function* browserBench() {
       '/picture': PAGE,
       '/data': (_, reply) => reply.end('x'),
     });
-    const plain = await inPlainWindow(desktop, site);
-    const docked = await inTab(desktop, site, 'docked');
+    const [plain, docked, requests] = await inBothWindows(desktop, site);
     yield { name: 'click to pixel, docked', value: docked.click, baseline: plain.click, unit: 'ms', aim: 2 };
     yield { name: 'a frame of scrolling in a plain window', value: plain.frame, unit: 'ms' };
     yield { name: 'the same docked (55 a second)', value: docked.frame, unit: 'ms', aim: 18.2 };
     yield {
       name: '200 requests with real filter lists',
-      value: docked.requests,
-      baseline: plain.requests,
+      value: requests.docked,
+      baseline: requests.plain,
       unit: 'ms',
       // The browser alone takes 1.6 times as long when each request waits for a word, and 2 when an extension hears of them
       // too: with lists or without, they cost the same.
       aim: 2.2,
     };
-    const picture = await inTab(desktop, site, 'picture');
+    await using _tab = await openTab(desktop, site, 'picture');
+    const picture = await measure(desktop, site, '/picture');
     yield { name: 'click to pixel, as a picture', value: picture.click, unit: 'ms', aim: 100 };
     yield { name: 'a frame of scrolling as a picture (30 a second)', value: picture.frame, unit: 'ms', aim: 33.4 };
   } finally {

@@ -1,4 +1,5 @@
 import { closeAll, openPage } from '../tests/harness/index.ts';
+import { median } from './measuring.ts';
 
 const section = (number: number): string => `## ${number}. 一节 with a heading
 
@@ -30,12 +31,6 @@ export default async function* markdownBench() {
   const page = await openPage('markdown', { offers: 'markdown' });
   try {
     await page.evaluate(() => window.markdown.loadTypesetter());
-    const render = await page.evaluate((text) => {
-      const { mdToHtml, plainParse, median } = window.markdown;
-      return { ours: median(9, () => mdToHtml(text)), plain: median(9, () => plainParse(text)) };
-    }, document(200_000));
-    yield { name: '200 KB rendered and cleaned', value: render.ours, baseline: render.plain, unit: 'ms', aim: 4 };
-
     const stream = (text: string, pieces: number) =>
       page.evaluate(
         ([source, count]) => {
@@ -49,29 +44,30 @@ export default async function* markdownBench() {
         },
         [text, pieces] as const,
       );
-    const short = await page.evaluate((source) => {
-      const { median, mdToHtml, plainParse, splitStreamBlocks } = window.markdown;
-      const lastBlocks = Array.from(
-        { length: 2000 },
-        (_, at) => splitStreamBlocks(source.slice(0, 4 * at + 4)).blocks.at(-1) ?? '',
+    const short = document(8000);
+    const eachLastBlock = (parser: 'mdToHtml' | 'plainParse') =>
+      page.evaluate(
+        ([source, name]) => {
+          const { median, splitStreamBlocks, [name]: parse } = window.markdown;
+          const lastBlocks = Array.from(
+            { length: 2000 },
+            (_, at) => splitStreamBlocks(source.slice(0, 4 * at + 4)).blocks.at(-1) ?? '',
+          );
+          return median(3, () => lastBlocks.forEach((block) => void parse(block, { chat: true })));
+        },
+        [short, parser] as const,
       );
-      const each = (parse: (block: string) => unknown) =>
-        median(5, () => lastBlocks.forEach((block) => void parse(block)));
-      return { rendered: each((block) => mdToHtml(block, { chat: true })), parsed: each(plainParse) };
-    }, document(8000));
-    const value = (await stream(document(8000), 2000)).pieces;
+    // By turns, so that both meet the same load. The bare parser comes last: its options slow down all that runs after it.
+    const rounds: { grown: number; rendered: number }[] = [];
+    for (let round = 0; round < 9; round++)
+      rounds.push({ grown: (await stream(short, 2000)).pieces, rendered: await eachLastBlock('mdToHtml') });
+    const value = median(rounds.map(({ grown }) => grown));
     yield {
       name: '8,000 characters in 2,000 pieces, against rendering the last block each time',
       value,
-      baseline: short.rendered,
+      baseline: median(rounds.map(({ rendered }) => rendered)),
       unit: 'ms',
       aim: 1,
-    };
-    yield {
-      name: 'the same against the bare parser, without formulas or cleaning',
-      value,
-      baseline: short.parsed,
-      unit: 'ms',
     };
     const longer = (await stream(document(32_000), 8000)).pieces;
     yield {
@@ -96,6 +92,18 @@ export default async function* markdownBench() {
     const list = await stream('- **point** with `code` and a [link](https://example.com)\n'.repeat(850), 2000);
     yield { name: 'the same as one list', value: list.pieces, baseline: answer.pieces, unit: 'ms', aim: 4 };
     yield { name: 'twice as long an answer', value: double.pieces, baseline: answer.pieces, unit: 'ms', aim: 2.6 };
+
+    yield {
+      name: '8,000 characters in 2,000 pieces, against the bare parser without formulas or cleaning',
+      value,
+      baseline: await eachLastBlock('plainParse'),
+      unit: 'ms',
+    };
+    const render = await page.evaluate((text) => {
+      const { mdToHtml, plainParse, median } = window.markdown;
+      return { ours: median(9, () => mdToHtml(text)), plain: median(9, () => plainParse(text)) };
+    }, document(200_000));
+    yield { name: '200 KB rendered and cleaned', value: render.ours, baseline: render.plain, unit: 'ms', aim: 4 };
   } finally {
     await closeAll();
   }

@@ -26,15 +26,17 @@ export function caretIn(
   text: string,
   closed: string,
 ): ((added: string) => string | undefined) | undefined {
-  const lastWord = text.slice(Math.max(text.lastIndexOf(' '), text.lastIndexOf('\n')) + 1);
-  if (!lastWord || mayGrow.test(lastWord) || !closed.startsWith(text)) return undefined;
+  const blank = text.endsWith(' ') ? ' ' : '';
+  const shown = text.slice(0, text.length - blank.length);
+  const lastWord = shown.slice(Math.max(shown.lastIndexOf(' '), shown.lastIndexOf('\n')) + 1);
+  if (!lastWord || mayGrow.test(lastWord) || !closed.startsWith(shown)) return undefined;
   const word = plainEnd.exec(lastWord.slice(-100))?.[0];
   if (!word) return undefined;
   const end = contentEnd(html);
   const before = html.slice(0, end);
-  const after = html.slice(end);
+  const after = html.slice(html.startsWith(blank, end) ? end + blank.length : end);
   if (!before.endsWith(word) || /^\s*<\/code/.test(after)) return undefined;
-  let written = '';
+  let written = blank;
   return (added) => {
     if (!plainWords.test(added) || (beyondWestern.test(added) && !beyondWestern.test(text))) return undefined;
     written += added;
