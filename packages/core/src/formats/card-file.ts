@@ -2,7 +2,7 @@ import { CARD_KEYS, type Card, type CardAnchor, type CardLink, type CardOrigin, 
 import { readBody, writeBody } from './card-body.ts';
 import { expandKey, shortenKey } from './card-refs.ts';
 import { changeFrontMatter } from './change-front-matter.ts';
-import { readFrontMatter, writeFrontMatter } from './front-matter.ts';
+import { hasKeyTwice, readFrontMatter, writeFrontMatter } from './front-matter.ts';
 import { isRecord, type JsonRecord, unknownKeys } from './json.ts';
 
 /** Built-in relation kinds are written as one capital letter, which is never a card's own id. */
@@ -144,6 +144,9 @@ export function parseCard(file: string, set: string): Card | null {
   if (card && split) readBody(split.body, card);
   return card;
 }
+
+/** Whether a key stands twice in the file's front matter: readers take one of its values, or refuse the file. */
+export const hasFieldTwice = (file: string): boolean => hasKeyTwice(splitFile(withOwnLineEnds(file))?.yaml ?? '');
 
 const FILE = /^(\ufeff?---[ \t]*\r?\n)([\s\S]*?\n)(---[ \t]*)(?:(\r?\n)([\s\S]*))?$/;
 

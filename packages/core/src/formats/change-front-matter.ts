@@ -39,12 +39,12 @@ function entriesOf(lines: readonly string[], keys: KeyKinds): Entry[] | undefine
   });
 }
 
-/** The value in the style of the one that it replaces; undefined where that takes more than one line. */
+/** The value in the style of the one-line value that it replaces; undefined where it takes more than one line. */
 function inStyleOf(former: Node | null, value: unknown): string | undefined {
   const document = new Document({ x: value }, READ_OPTIONS);
   const node = document.get('x', true) as unknown;
   if (isScalar(former) && isScalar(node) && former.type?.startsWith('QUOTE')) node.type = former.type;
-  if (isCollection(former) && isCollection(node)) node.flow = former.flow;
+  if (isCollection(node)) node.flow = true;
   const text = document.toString(WRITE_OPTIONS).slice('x: '.length, -1);
   return text.includes('\n') ? undefined : text;
 }

@@ -97,6 +97,10 @@ export const withMissingQuotes = (yaml: string, { textKeys, structuredKeys }: Ke
     structuredKeys.has(key) || readStrictly(line, textKeys) ? line : `${key}: ${JSON.stringify(text)}`,
   );
 
+/** Whether a key stands twice in the same record. */
+export const hasKeyTwice = (yaml: string): boolean =>
+  parseDocument(yaml, { ...READ_OPTIONS, uniqueKeys: true }).errors.some(({ code }) => code === 'DUPLICATE_KEY');
+
 /** What is known of a record's keys. Texts come as they were typed; structured values must be valid as they stand. */
 export interface KeyKinds {
   textKeys: ReadonlySet<string>;

@@ -1,6 +1,6 @@
 export * from './card.ts';
 export { imageLink, quoteBlock } from './card-body.ts';
-export { cardToMarkdown, parseCard, rewriteCard, withOwnLineEnds } from './card-file.ts';
+export { cardToMarkdown, hasFieldTwice, parseCard, rewriteCard, withOwnLineEnds } from './card-file.ts';
 export { writeFrontMatter } from './front-matter.ts';
 export * from './id.ts';
 export { isInnerPath } from './inner-path.ts';

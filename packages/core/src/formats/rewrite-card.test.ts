@@ -59,6 +59,13 @@ it('adds, changes and takes out lines where they belong', () => {
   );
 });
 
+it('writes a list beside its key where another value stood, before the comment', () => {
+  const file = (tags: string) => `---\nid: k1 # mine\ntags:${tags} # about\n---\n`;
+  for (const former of ['', ' a', ' []'])
+    expect(rewritten(file(former), { tags: ['b', 'c: d'] })).toBe(file(' [b, "c: d"]'));
+  expect(rewritten(file(''), { tags: ['b'] })).toBe(file(' [b]'));
+});
+
 it.each(['{id: k1, title: Old}', 'id: &t k1\ntitle: Old\nmood: *t\n# c'])(
   'writes a head anew that has no line to change, such as %j',
   (head) => {

@@ -115,6 +115,11 @@ test('what another program wrote in the head of a card stays through edits, a mo
   expect(fs.files.get('Trees/cards/own.md')).toBe(edited.replace(dill, 'sources/dill.pdf'));
   await vault.undo();
   expect(fs.files.get(path)).toBe(edited);
+  await fs.writeText(path, edited.replace('# mine', '# still mine'));
+  await vault.redo();
+  expect(fs.files.get('Trees/cards/own.md')).toContain('# still mine');
+  await vault.undo();
+  await fs.writeText(path, edited);
   await vault.edit('Delete', (overlay) => deleteNode(overlay, mapKey(vault.mapsOf('Herbs')[0]!), 'node-own'));
   expect(fs.files.has(path)).toBe(false);
   for (let step = 0; step < 3; step++) await vault.undo();

@@ -84,8 +84,9 @@ export function knownText(vault: Vault, ref: ItemRef): string | undefined {
 function foreignText(vault: Vault, ref: ItemRef): string | undefined {
   if (ref.kind === 'map') return undefined;
   const former = vault.cards.has(ref.key) ? undefined : vault.movedCards.get(ref.key);
-  const there = former === undefined ? undefined : vault.foreignCards.get(itemOf('card', former).path);
-  return vault.foreignCards.get(ref.path) ?? there;
+  const isLeaving = former !== undefined && vault.cards.has(former);
+  const there = isLeaving ? vault.foreignCards.get(itemOf('card', former).path) : undefined;
+  return there ?? vault.foreignCards.get(ref.path);
 }
 
 /** What to write for the item: in place of what another program has written, as little as possible is changed. */
@@ -114,14 +115,14 @@ export async function look(vault: Vault, ref: ItemRef): Promise<string | null> {
   if (found !== written) vault.copyOf.set(ref.path, itemOf(ref.kind, `${ref.set}/${written.id}`).path);
   const items = itemsLike(vault, ref);
   const known = items.get(ref.key);
-  const own = known && textOf(ref, found);
+  // The first look at all cards leaves it open who wrote them; the first write finds out.
+  const own = known || vault.isWhole ? textOf(ref, found) : undefined;
   if (!known || textOf(ref, known) !== own) {
     items.set(ref.key, found);
     vault.buried.delete(ref.path);
     vault.touch(ref.key);
   }
   if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, text);
-  // The first look at all cards leaves it open who wrote them; the first write finds out.
   if (ref.kind === 'card' && own !== undefined && own !== text) vault.foreignCards.set(ref.path, text);
   else vault.foreignCards.delete(ref.path);
   return text;

@@ -53,6 +53,14 @@ it.each([
     foreignCard(3, 'T', 'more'),
     foreignCard(3, 'New', 'more'),
   ],
+  [
+    'a card to which each side has given a title in another place',
+    'S/cards/c.md',
+    '---\n# mine\nid: c\nmood: x\nkind: topic\n---\nn',
+    '---\n# mine\nid: c\ntitle: One\nmood: x\nkind: topic\n---\nn',
+    '---\n# mine\nid: c\nmood: x\nkind: topic\ntitle: Other\n---\nn',
+    null,
+  ],
   ['JSON', 'a.json', '[\n1,\n2,\n3]', '[\n0,\n2,\n3]', '[\n1,\n2,\n4]', null],
   ['broken ink', 'a.inkcanvas', null, '{"ink":[]}', '{"ink":[', null],
 ])('merges %s', (_, path, base, mine, theirs, merged) => {

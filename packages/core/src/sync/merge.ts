@@ -1,6 +1,7 @@
 import { CLAIM_FILE, compareClaims, readClaim } from '../bots/index.ts';
 import {
   type Card,
+  hasFieldTwice,
   isRecord,
   isUnreadableLib,
   LIB_FILE,
@@ -61,7 +62,7 @@ const encode = (text: string) => new TextEncoder().encode(text);
 /** A card's file with all that another program may have written around it. */
 export const textOfCard = (bytes: Uint8Array): string => new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);
 
-const STAMPS = /^(---\n(?:(?!---\n).*\n)*?created: .*\n)(updated: .*\n)?/;
+const STAMPS = /^(---[ \t]*\n(?:(?!---[ \t]*\n).*\n)*?created: .*\n)(updated: .*\n)?/;
 
 /** The texts with the same merged passages, which are numbered anew when one is split off: lines can't tell them apart. */
 function withAlignedParts(texts: Texts): Texts {
@@ -78,7 +79,7 @@ function withAlignedParts(texts: Texts): Texts {
   return [withParts(0, base, 'was'), withParts(1, mine, 'mine'), withParts(2, theirs, 'theirs')];
 }
 
-const UPDATED = /^(---\n(?:(?!---\n).*\n)*?updated:)(.*)/;
+const UPDATED = /^(---[ \t]*\n(?:(?!---[ \t]*\n).*\n)*?updated:)(.*)/;
 
 /** Another program may have put the `updated` line anywhere. There it gets the later time of both. */
 function withLatestStamp(texts: Texts): Texts {
@@ -100,6 +101,8 @@ function mergeCard(found: Texts, prefer: 'mine' | 'theirs'): TextMerge {
   const merged = mergeText3(...(texts.map((text) => text.replace(STAMPS, '$1')) as Texts), prefer);
   const text = merged.text.replace(STAMPS, (_, head: string) => head + latest);
   if (!parseCard(text, '') && parseCard(texts[1], '')) return null;
+  // Each side has put the same field into another place.
+  if (hasFieldTwice(text) && !texts.some(hasFieldTwice)) return null;
   return { ...merged, text: withCommonEnds(withSourceOfQuote(text, texts), found) };
 }
 
