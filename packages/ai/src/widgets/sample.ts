@@ -30,6 +30,28 @@ function columnOf(index: number, length: number): Float64Array {
   return columns[index]!.subarray(0, length);
 }
 
+/** Called by name, the usual ones run inside the loop; through the table each call makes two numbers on the heap. */
+function applied(name: string, value: number): number {
+  switch (name) {
+    case 'sin':
+      return Math.sin(value);
+    case 'cos':
+      return Math.cos(value);
+    case 'tan':
+      return Math.tan(value);
+    case 'exp':
+      return Math.exp(value);
+    case 'ln':
+      return Math.log(value);
+    case 'sqrt':
+      return Math.sqrt(value);
+    case 'abs':
+      return Math.abs(value);
+    default:
+      return FUNCTIONS.get(name)!.apply!(value);
+  }
+}
+
 /** Leaves the results in `a`. */
 function combine(op: string, a: Float64Array, b: Float64Array): void {
   const { length } = a;
@@ -53,10 +75,12 @@ export function sampleWidgetExpr(tree: WidgetExpr, env: WidgetEnv, xs: number[],
     budget.tick(xs.length);
     const column = columnOf(first, xs.length);
     if (node.k === 'bin') combine(node.op, compute(node.a, first), compute(node.b, first + 1));
-    else if (node.k === 'un' || node.k === 'call') {
-      const apply = node.k === 'call' ? FUNCTIONS.get(node.f)!.apply! : (value: number) => -value;
-      compute(node.k === 'call' ? node.args[0]! : node.a, first);
-      for (let at = 0; at < column.length; at++) column[at] = apply(column[at]!);
+    else if (node.k === 'un') {
+      compute(node.a, first);
+      for (let at = 0; at < column.length; at++) column[at] = -column[at]!;
+    } else if (node.k === 'call') {
+      compute(node.args[0]!, first);
+      for (let at = 0; at < column.length; at++) column[at] = applied(node.f, column[at]!);
     } else if (node.k === 'var' && node.n === 'x') column.set(xs);
     else column.fill(numberOf(evalWidgetExpr(node, vars, budget)));
     return column;

@@ -9,26 +9,38 @@ const TOLERANCE = 0.15;
 const WIDEST_BAR = 56;
 
 /** x and y by turns. */
-type Run = number[];
+type Run = Float64Array;
 
-/** The stretches between gaps, in pixels. */
+/** Kept from layer to layer, since a dragged slider would otherwise leave megabytes behind. */
+let room = { tops: new Float64Array(), bottoms: new Float64Array() };
+
+/** The stretches between gaps, in pixels. They hold until the next layer's. */
 function runsOf({ xs, ys, bases }: Layer, { toX, toY }: PlotLayout, floor?: number): { tops: Run; bottoms: Run }[] {
+  const size = xs.length * 2;
+  if (room.tops.length < size) room = { tops: new Float64Array(size), bottoms: new Float64Array(size) };
+  const { tops, bottoms } = room;
   const runs: { tops: Run; bottoms: Run }[] = [];
-  let run: (typeof runs)[number] | undefined;
+  let [begin, end] = [0, 0];
+  const finish = () => {
+    if (end > begin) runs.push({ tops: tops.subarray(begin, end), bottoms: bottoms.subarray(begin, end) });
+    begin = end;
+  };
   for (let at = 0; at < xs.length; at++) {
     const base = bases?.[at] ?? 0;
     const x = toX(xs[at]!);
     const y = toY(ys[at]! + base);
-    if (!Number.isFinite(xs[at]! + ys[at]! + x + y)) run = undefined;
+    if (!Number.isFinite(xs[at]! + ys[at]! + x + y)) finish();
     else {
-      if (!run) {
-        run = { tops: [], bottoms: [] };
-        runs.push(run);
+      tops[end] = x;
+      tops[end + 1] = y;
+      if (floor !== undefined) {
+        bottoms[end] = x;
+        bottoms[end + 1] = base === 0 ? floor : toY(base) || 0;
       }
-      run.tops.push(x, y);
-      if (floor !== undefined) run.bottoms.push(x, base === 0 ? floor : toY(base) || 0);
+      end += 2;
     }
   }
+  finish();
   return runs;
 }
 
