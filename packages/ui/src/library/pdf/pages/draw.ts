@@ -4,12 +4,7 @@ import type { PdfPage } from '../document/open.ts';
 const MOST_PIXELS = 2 ** 24;
 
 /** Draws a page at `scale` device pixels for each document unit, or as large as a picture may be. */
-export async function drawPage(
-  page: PdfPage,
-  scale: number,
-  canvas: HTMLCanvasElement,
-  signal: AbortSignal,
-): Promise<void> {
+async function drawPage(page: PdfPage, scale: number, canvas: HTMLCanvasElement, signal: AbortSignal): Promise<void> {
   const { width, height } = page.getViewport({ scale: 1 });
   const viewport = page.getViewport({ scale: Math.min(scale, Math.sqrt(MOST_PIXELS / (width * height))) });
   canvas.width = Math.max(1, Math.round(viewport.width));
@@ -25,6 +20,34 @@ export async function drawPage(
   } finally {
     signal.removeEventListener('abort', cancel);
   }
+}
+
+interface Picture {
+  canvas: HTMLCanvasElement;
+  drawn: Promise<void>;
+}
+
+const begun = new WeakMap<PdfPage, Picture & { scale: number; end: () => void }>();
+
+/** Begins a page's picture while the window still makes room for it; `pictureOf` goes on with it. */
+export function beginPicture(page: PdfPage, scale: number): void {
+  const leaving = new AbortController();
+  const picture = pictureOf(page, scale, leaving.signal);
+  // The view may move on before anybody waits for it.
+  picture.drawn.catch(() => {});
+  begun.set(page, { ...picture, scale, end: () => leaving.abort() });
+}
+
+export function pictureOf(page: PdfPage, scale: number, signal: AbortSignal): Picture {
+  const early = begun.get(page);
+  begun.delete(page);
+  if (early?.scale === scale) {
+    signal.addEventListener('abort', early.end);
+    return early;
+  }
+  early?.end();
+  const canvas = document.createElement('canvas');
+  return { canvas, drawn: drawPage(page, scale, canvas, signal) };
 }
 
 /** Gives a canvas's memory back at once. */

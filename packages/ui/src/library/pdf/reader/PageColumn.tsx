@@ -14,7 +14,7 @@ import type { PdfDocument } from '../document/open.ts';
 import { pageText } from '../document/page-text.ts';
 import { PageInk } from '../ink/PageInk.tsx';
 import { Insert } from '../inserts/Insert.tsx';
-import { drawPage, freeCanvas, removeDrawings, showDrawing } from '../pages/draw.ts';
+import { freeCanvas, pictureOf, removeDrawings, showDrawing } from '../pages/draw.ts';
 import type { CardHighlight } from '../pages/highlights.ts';
 import { type PagePiece, pieceHeight } from '../pages/pieces.ts';
 import { followSlices, layText } from '../pages/text-layer.ts';
@@ -102,13 +102,13 @@ function usePicture(column: RefObject<HTMLElement | null>, props: PageColumnProp
     return drawings.add(page, async (signal) => {
       const proxy = await opened.getPage(page);
       const sheets = inside(column, '.pdf-sheet');
-      const canvas = document.createElement('canvas');
+      const { canvas, drawn } = pictureOf(proxy, pixels, signal);
       // Only a first picture may grow in sight, and stays when the rest can't be drawn; later ones replace it when done.
       const showGrowing = () => {
         if (!signal.aborted && sheets.length === 1 && !sheets[0]?.querySelector('canvas')) sheets[0]?.prepend(canvas);
       };
       const growing = setTimeout(showGrowing, PATIENCE);
-      await drawPage(proxy, pixels, canvas, signal).finally(() => {
+      await drawn.finally(() => {
         clearTimeout(growing);
         showGrowing();
       });

@@ -6,8 +6,10 @@ import { closePdf, openPdf, type PdfDocument } from '../document/open.ts';
 import { sourceBytes } from '../document/source-bytes.ts';
 import { wantedPage } from '../navigation/follow-jump.ts';
 import { relayout, sameSize } from '../navigation/scrolling.ts';
+import { beginPicture } from '../pages/draw.ts';
 import type { PageSize } from '../pages/layout.ts';
 import type { Reader } from '../state/reader.ts';
+import { pixelRatio } from './pixel-ratio.ts';
 
 export type Opening =
   | { state: 'reading' | 'open' }
@@ -86,9 +88,12 @@ export function useDocument(reader: Reader): Opening & { retry: () => void } {
       const known = former?.numPages === opened.numPages ? store.getState().sizes : { length: opened.numPages };
       const sizes: (PageSize | undefined)[] = Array.from(known);
       sizes[start - 1] = await sizeOf(opened, start);
+      const first = await opened.getPage(start).catch(() => null);
       signal.throwIfAborted();
       if (y !== undefined) reader.pending = { anchor: { i: start - 1, y, rest: 0 }, at: 0 };
       relayout(reader, { opened, sizes });
+      const { layout } = store.getState();
+      if (first && layout) beginPicture(first, layout.scaleOf(start - 1) * pixelRatio());
       setOpening({ state: 'open' });
       if (former) await closePdf(former);
     };
