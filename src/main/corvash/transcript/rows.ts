@@ -27,7 +27,11 @@ export const rowWith = (j: JsonRecord, raw = ''): Row => ({
 
 function rowOf(raw: string, keepsText: boolean): Row {
   const j = parseJson(raw);
-  return isRecord(j) ? rowWith(j, keepsText ? raw : '') : { raw };
+  if (!isRecord(j)) return { raw };
+  if (keepsText) return rowWith(j, raw);
+  // Repeats the output that stands in the message, and no history needs it.
+  if (j.toolUseResult) j.toolUseResult = undefined;
+  return rowWith(j);
 }
 
 export const LINE_FEED = 10;
