@@ -1,15 +1,5 @@
 // Starts while files are already arriving: whatever else it imported would have to be read first.
-import {
-  closeSync,
-  fstatSync,
-  fsync,
-  futimesSync,
-  lstatSync,
-  openSync,
-  renameSync,
-  type Stats,
-  writeSync,
-} from 'node:fs';
+import { closeSync, fstatSync, fsync, futimesSync, lstatSync, open, renameSync, type Stats, writeSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -28,6 +18,7 @@ export interface Batch {
 /** Null for a file that could not be written, or whose name is taken. */
 export type Done = [number: number, stat: { size: number; mtimeMs: number } | null][];
 
+const create = promisify(open);
 const flush = promisify(fsync);
 /** Another computer may have files on their way to the same folder. */
 const own = Math.random().toString(36).slice(2, 8);
@@ -47,12 +38,16 @@ function requireReal(folder: string, root: string): void {
   realFolders.add(folder);
 }
 
-/** Only flushing, which the disk does for many files at once, is worth a trip to yet another thread. */
+/**
+ * Only what may take long is worth a trip to yet another thread: flushing, and creating a file, for which some disks pass
+ * over the places of all that were deleted minutes ago.
+ */
 async function write(temporary: string, place: string, bytes: Uint8Array, { time, root }: Batch) {
   requireReal(dirname(place), root);
-  const file = openSync(temporary, 'wx');
+  const file = await create(temporary, 'wx');
   let stat: Stats;
   try {
+    requireReal(dirname(place), root);
     writeSync(file, bytes);
     futimesSync(file, time, time);
     await flush(file);
