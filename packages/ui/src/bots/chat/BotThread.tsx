@@ -255,17 +255,28 @@ function Answer({ botId, chatId, message }: { botId: string; chatId: string; mes
   );
 }
 
-interface MessageProps {
+interface RowProps {
   botId: string;
   chatId: string;
   message: BotMessage;
+  place: number;
 }
 
-const Message = memo(function Message({ botId, chatId, message }: MessageProps) {
+function Message({ botId, chatId, message }: Omit<RowProps, 'place'>) {
   if (message.role === 'line') return <BotLine chatId={chatId} message={message} />;
   if (message.role === 'assistant') return <Answer botId={botId} chatId={chatId} message={message} />;
   if (message.auto) return <AutoTurnLine message={message} />;
   return <BotUserTurn botId={botId} message={message} />;
+}
+
+const Row = memo(function Row({ place, ...message }: RowProps) {
+  return (
+    <div className="chat-row" data-message={place}>
+      <ErrorBoundary label={tx('对话')}>
+        <Message {...message} />
+      </ErrorBoundary>
+    </div>
+  );
 });
 
 const widgetKeeper = (botId: string, chatId: string): WidgetKeeper => ({
@@ -375,11 +386,7 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
           <ChatPlaceContext value={place}>
             {messages.length === 0 && view && empty}
             {messages.slice(first, end).map((message, at) => (
-              <div key={first + at} className="chat-row" data-message={first + at}>
-                <ErrorBoundary label={tx('对话')}>
-                  <Message botId={botId} chatId={chatId} message={message} />
-                </ErrorBoundary>
-              </div>
+              <Row key={first + at} botId={botId} chatId={chatId} message={message} place={first + at} />
             ))}
             {below > 0 && (
               <p className="bot-line">
