@@ -66,6 +66,15 @@ it('writes a list beside its key where another value stood, before the comment',
   expect(rewritten(file(''), { tags: ['b'] })).toBe(file(' [b]'));
 });
 
+it('changes only the lines of the items that come to a list or leave it', () => {
+  const file = (...tags: string[]) => `---\nid: k1\ntags:\n${tags.join('\n')}\nmood: x\n---\n`;
+  const former = file('# people', '- "anna" # my aunt', '- ben', '  # places', '- rome');
+  expect(rewritten(former, { tags: ['anna', 'rome', 'x: y', 'z'] })).toBe(
+    file('# people', '- "anna" # my aunt', '  # places', '- rome', '- "x: y"', '- z'),
+  );
+  expect(rewritten(former, { tags: ['z', 'anna'] })).toBe(file('  - z', '  - anna'));
+});
+
 it.each(['{id: k1, title: Old}', 'id: &t k1\ntitle: Old\nmood: *t\n# c'])(
   'writes a head anew that has no line to change, such as %j',
   (head) => {
