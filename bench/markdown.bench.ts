@@ -57,10 +57,14 @@ export default async function* markdownBench() {
         },
         [short, parser] as const,
       );
-    // By turns, so that both meet the same load. The bare parser comes last: its options slow down all that runs after it.
-    const rounds: { grown: number; rendered: number }[] = [];
+    // By turns, so that all meet the same load. The bare parser comes later: its options slow down all that runs after it.
+    const rounds: { grown: number; rendered: number; longer: number }[] = [];
     for (let round = 0; round < 9; round++)
-      rounds.push({ grown: (await stream(short, 2000)).pieces, rendered: await eachLastBlock('mdToHtml') });
+      rounds.push({
+        grown: (await stream(short, 2000)).pieces,
+        rendered: await eachLastBlock('mdToHtml'),
+        longer: (await stream(document(32_000), 8000)).pieces,
+      });
     const value = median(rounds.map(({ grown }) => grown));
     yield {
       name: '8,000 characters in 2,000 pieces, against rendering the last block each time',
@@ -69,14 +73,25 @@ export default async function* markdownBench() {
       unit: 'ms',
       aim: 1,
     };
-    const longer = (await stream(document(32_000), 8000)).pieces;
     yield {
       name: 'a piece of an answer four times as long',
-      value: longer / 8000,
+      value: median(rounds.map(({ longer }) => longer)) / 8000,
       baseline: value / 2000,
       unit: 'ms',
       aim: 1.1,
     };
+
+    yield {
+      name: '8,000 characters in 2,000 pieces, against the bare parser without formulas or cleaning',
+      value,
+      baseline: await eachLastBlock('plainParse'),
+      unit: 'ms',
+    };
+    const render = await page.evaluate((text) => {
+      const { mdToHtml, plainParse, median } = window.markdown;
+      return { ours: median(9, () => mdToHtml(text)), plain: median(9, () => plainParse(text)) };
+    }, document(200_000));
+    yield { name: '200 KB rendered and cleaned', value: render.ours, baseline: render.plain, unit: 'ms', aim: 4 };
 
     const answer = await stream(document(50_000), 2000);
     const double = await stream(document(100_000), 4000);
@@ -92,18 +107,6 @@ export default async function* markdownBench() {
     const list = await stream('- **point** with `code` and a [link](https://example.com)\n'.repeat(850), 2000);
     yield { name: 'the same as one list', value: list.pieces, baseline: answer.pieces, unit: 'ms', aim: 4 };
     yield { name: 'twice as long an answer', value: double.pieces, baseline: answer.pieces, unit: 'ms', aim: 2.6 };
-
-    yield {
-      name: '8,000 characters in 2,000 pieces, against the bare parser without formulas or cleaning',
-      value,
-      baseline: await eachLastBlock('plainParse'),
-      unit: 'ms',
-    };
-    const render = await page.evaluate((text) => {
-      const { mdToHtml, plainParse, median } = window.markdown;
-      return { ours: median(9, () => mdToHtml(text)), plain: median(9, () => plainParse(text)) };
-    }, document(200_000));
-    yield { name: '200 KB rendered and cleaned', value: render.ours, baseline: render.plain, unit: 'ms', aim: 4 };
   } finally {
     await closeAll();
   }
