@@ -58,6 +58,8 @@ export function measureAhead(
     batch.forEach(({ card, width, root: top }, index) => {
       noteHeight(card, width, top, (place.children[index] as HTMLElement).offsetHeight);
     });
+    // Between two batches, nobody meets a card of the page twice.
+    flushSync(() => root.render(null));
   };
   const step = (left: () => number): void => {
     if (stopped) return;
@@ -74,8 +76,7 @@ export function measureAhead(
       told = performance.now();
       onMeasured();
     }
-    if (done) root.render(null);
-    else whenIdle(step);
+    if (!done) whenIdle(step);
   };
   const timer = setTimeout(async () => {
     if (waiting.some(holdsFormula)) await loadTypesetter().catch(() => {});
