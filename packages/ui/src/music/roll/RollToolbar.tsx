@@ -3,6 +3,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { AudioLines, ChevronDown, Ellipsis, Eraser, MousePointer2, Pencil, SquareArrowRight } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { painted } from '../../frame/app/index.ts';
 import { IconButton, type MenuItem, Picker, PopupMenu, Segments } from '../../kit/controls/index.ts';
 import { bindingOf, formatShortcut } from '../../kit/shortcuts/index.ts';
 import { toolbarOverflows } from '../panels/index.ts';
@@ -78,9 +79,44 @@ const below = (element: Element): Place => {
   return { x: left, y: bottom + 2 };
 };
 
+/** Follows once the notes are drawn: to lay out the toolbar in the same frame would keep them waiting. */
+function useSelectedCount(): number {
+  const [count, setCount] = useState(0);
+  useEffect(() => {
+    const show = () => setCount(usePianoRoll.getState().selCount);
+    show();
+    return usePianoRoll.subscribe((now, before) => {
+      if (now.selCount !== before.selCount) void painted().then(show);
+    });
+  }, []);
+  return count;
+}
+
+function QuantizeButton() {
+  const { div, triplet } = usePianoRoll((roll) => roll.quant);
+  const hasNotes = useSelectedCount() > 0;
+  return (
+    <button
+      type="button"
+      className="btn sm"
+      disabled={!hasNotes}
+      title={withKey(tx('量化'), 'music.roll.quantize')}
+      onClick={() => rollController()?.edits.quantize()}
+    >
+      {tx('量化')} 1/{div}
+      {triplet ? 'T' : ''}
+    </button>
+  );
+}
+
+function SelectedCount() {
+  const n = useSelectedCount();
+  return n > 0 && <output className="mu-roll-count">{tx('选中 {n} 个音符', { n })}</output>;
+}
+
 /** Tools, grid and quantising. What finds no room goes into a menu. */
 export function RollToolbar({ project, trackId }: { project: ProjectClient; trackId: string | null }) {
-  const { tool, snap, triplet, follow, hear, selCount, quant } = usePianoRoll(
+  const { tool, snap, triplet, follow, hear } = usePianoRoll(
     // Not its place and zoom, which change with every frame of a scroll.
     useShallow((roll) => ({
       tool: roll.tool,
@@ -88,8 +124,6 @@ export function RollToolbar({ project, trackId }: { project: ProjectClient; trac
       triplet: roll.triplet,
       follow: roll.follow,
       hear: roll.hear,
-      selCount: roll.selCount,
-      quant: roll.quant,
     })),
   );
   const [menu, setMenu] = useState<(Place & { items: MenuItem[]; label: string }) | null>(null);
@@ -158,16 +192,7 @@ export function RollToolbar({ project, trackId }: { project: ProjectClient; trac
         <span className="mu-roll-three">3</span>
       </IconButton>
       <span className="mu-roll-quant">
-        <button
-          type="button"
-          className="btn sm"
-          disabled={selCount === 0}
-          title={withKey(tx('量化'), 'music.roll.quantize')}
-          onClick={() => rollController()?.edits.quantize()}
-        >
-          {tx('量化')} 1/{quant.div}
-          {quant.triplet ? 'T' : ''}
-        </button>
+        <QuantizeButton />
         <IconButton label={tx('量化设置')} aria-haspopup="menu" onClick={(event) => openQuantize(event.currentTarget)}>
           <ChevronDown size={13} aria-hidden />
         </IconButton>
@@ -190,7 +215,7 @@ export function RollToolbar({ project, trackId }: { project: ProjectClient; trac
         </IconButton>
       )}
       <span className="mu-roll-gap" />
-      {selCount > 0 && <output className="mu-roll-count">{tx('选中 {n} 个音符', { n: selCount })}</output>}
+      <SelectedCount />
       {menu && <PopupMenu {...menu} onClose={() => setMenu(null)} />}
     </div>
   );
