@@ -5,12 +5,14 @@ import { createFauxCore, type FauxResponseStep, fauxAssistantMessage, fauxToolCa
 import { createBotHost } from '@lumivane/ai/bots/host';
 import { createMemoryPorts } from '@lumivane/ai/bots/in-memory';
 import type { BotPorts, RunFile, ToolsetPort } from '@lumivane/ai/bots/ports';
-import type { BotConfig, BotListEntry } from '@lumivane/core/bots';
+import type { BotChat, BotConfig, BotListEntry } from '@lumivane/core/bots';
 import { createBotStore, createDefinitions, vaultRef } from '../src/main/bots/store/index.ts';
 import { createSandbox } from '../tests/harness/index.ts';
 import { median, timed } from './measuring.ts';
 
 const CALLS = 60;
+/** By turns with the bare writes, since the disk's speed drifts. In the first ones the code of a call isn't compiled yet. */
+const CHATS = 15;
 const ENDED_RUNS = 5000;
 const OPEN_RUNS = 20;
 const ROUNDS = 5;
@@ -102,15 +104,15 @@ export default async function* bots() {
 
   let stored = '';
   const acts = (n: number) => fauxAssistantMessage(fauxToolCall('act', { n }), { stopReason: 'toolUse' });
-  const done = Promise.withResolvers<void>();
+  let done: PromiseWithResolvers<void>;
   const ends: FauxResponseStep = async () => {
     const [name] = await readdir(runs);
     stored = await readFile(join(runs, name!), 'utf8');
     done.resolve();
     return fauxAssistantMessage('Done');
   };
-  const replies = [...Array.from({ length: CALLS }, (_, n) => acts(n)), ends];
-  const { host, asked, answered } = await startHost(data, library, replies);
+  const replies = Array.from({ length: CHATS }, () => [...Array.from({ length: CALLS }, (_, n) => acts(n)), ends]);
+  const { host, asked, answered } = await startHost(data, library, replies.flat());
   host.attach({ id: 'bench', device: 'local', send: () => {} });
   const ask = async (method: string, params: object) => {
     const response = await host.handle('bench', { method, params });
@@ -119,12 +121,21 @@ export default async function* bots() {
   };
   await ask('host.hello', { client: { name: 'bench', kind: 'window', caps: [] } });
   const { config } = (await ask('bots.create', { name: 'Ada' })) as BotListEntry;
-  await ask('chat.send', { chatId: config!.primaryChat, text: 'Go' });
-  await done.promise;
-  const value = median(asked.slice(1).map((at, n) => at - answered[n]!));
   const row = `${JSON.stringify({ k: 'intent', runId: 'r', callId: 'x'.repeat(40), key: 'x'.repeat(80), tool: 'act', at: 1 })}\n`;
-  const baseline = await bareWrites(data, stored.slice(0, stored.length / 2), row);
-  yield { name: 'a call that acts, against its three flushed writes', value, baseline, unit: 'ms', aim: 1.5 };
+  const calls: [number[], number[]] = [[], []];
+  for (let chat = 0; chat < CHATS; chat++) {
+    const first = asked.length;
+    done = Promise.withResolvers();
+    const { id } = (await ask('chats.create', { botId: config!.botId })) as BotChat;
+    await ask('chat.send', { chatId: id, text: 'Go' });
+    await done.promise;
+    calls[0].push(median(asked.slice(first + 1).map((at, n) => at - answered[first + n]!)));
+    calls[1].push(await bareWrites(data, stored.slice(0, stored.length / 2), row));
+  }
+  yield {
+    name: 'a call that acts, against its three flushed writes',
+    ...{ value: median(calls[0]), baseline: median(calls[1]), unit: 'ms', aim: 1.5 },
+  };
   const others: BotConfig[] = [];
   for (let n = 0; n < OPEN_RUNS; n++)
     others.push(((await ask('bots.create', { name: `Bot ${n}` })) as BotListEntry).config!);
