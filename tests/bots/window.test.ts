@@ -58,6 +58,7 @@ it('a person makes a bot, talks with it, answers its card and allows the next on
 
   // This page, like a phone, hears of the other library only by what becomes of the bots.
   const row = page.getByRole('button', { name: /^Ada.*All done/s });
+  await row.waitFor();
   await page.evaluate(() => window.kq.vault.choose());
   await row.waitFor({ state: 'detached' });
   await page.evaluate(() => window.kq.vault.choose());

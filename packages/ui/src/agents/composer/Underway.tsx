@@ -1,6 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
 import { LoaderCircle } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { create } from 'zustand';
 
 interface Message {
@@ -11,31 +10,21 @@ interface Message {
 
 const useUnderway = create<{ messages: readonly Message[] }>(() => ({ messages: [] }));
 
-/** Shows a message that has left its box and stands nowhere else yet. Gives the function that ends this. */
-export function showUnderway(key: string, id: string, text: string): () => void {
-  const message = { id, key, text };
-  useUnderway.setState(({ messages }) => ({ messages: [...messages, message] }));
-  return () => useUnderway.setState(({ messages }) => ({ messages: messages.filter((one) => one !== message) }));
-}
-
 /** Most messages arrive before anybody could read this. */
 const LATE_MS = 700;
 
-function Late({ text }: { text: string }) {
-  const [isLate, setLate] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(setLate, LATE_MS, true);
-    return () => clearTimeout(timer);
-  }, []);
-  return isLate ? (
-    <li className="queued">
-      <LoaderCircle size={14} className="queued-icon spin" aria-hidden />
-      <span className="queued-text" title={text}>
-        {text}
-      </span>
-      <small>{tx('正在发送…')}</small>
-    </li>
-  ) : null;
+/** Shows a message that has left its box and stands nowhere else yet. Gives the function that ends this. */
+export function showUnderway(key: string, id: string, text: string): () => void {
+  const message = { id, key, text };
+  const timer = setTimeout(
+    () => useUnderway.setState(({ messages }) => ({ messages: [...messages, message] })),
+    LATE_MS,
+  );
+  return () => {
+    clearTimeout(timer);
+    const { messages } = useUnderway.getState();
+    if (messages.includes(message)) useUnderway.setState({ messages: messages.filter((one) => one !== message) });
+  };
 }
 
 /** What was sent from the conversation's box and is still on its way, as on a line that is down. */
@@ -45,7 +34,13 @@ export function Underway({ sessionKey }: { sessionKey: string }) {
   return (
     <ul className="queue" aria-label={tx('正在发送…')}>
       {messages.map(({ id, text }) => (
-        <Late key={id} text={text} />
+        <li key={id} className="queued">
+          <LoaderCircle size={14} className="queued-icon spin" aria-hidden />
+          <span className="queued-text" title={text}>
+            {text}
+          </span>
+          <small>{tx('正在发送…')}</small>
+        </li>
       ))}
     </ul>
   );

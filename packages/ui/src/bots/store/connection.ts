@@ -4,7 +4,7 @@ import type { LinkState } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import { useBotsHere } from '../presence.ts';
-import { createMerging, fieldsOf, noFields, reduceHost } from './host-fields.ts';
+import { createMerging, fieldsOf, type HostFields, noFields, reduceHost } from './host-fields.ts';
 import { reportPresence, reportTo } from './report-presence.ts';
 import { askBots, askHost, type BotBridge, botErrorText, type Host, hostOfChat, hosts } from './requests.ts';
 import { followViewers, forgetScreen, renewWatches, showFrame } from './screens.ts';
@@ -16,8 +16,12 @@ const MOST_LINES = 2000;
 
 const merge = createMerging();
 
+let publishing: ReturnType<typeof setTimeout> | undefined;
+
 /** Shows what the computers say as one list. */
 function publish(): void {
+  clearTimeout(publishing);
+  publishing = undefined;
   const stopped = [...hosts.values()].find(({ fields }) => fields.status !== 'ok');
   useBotsStore.setState({
     status: stopped?.fields.status ?? 'ok',
@@ -25,6 +29,13 @@ function publish(): void {
     ...merge([...hosts].map(([key, { fields }]) => [key, fields])),
   });
 }
+
+/** So long may the lists wait: what is said in a chat shows first. */
+const LISTS_MS = 100;
+
+/** Whether an event only tells how a known bot or chat stands now. */
+const isNewsOfKnown = ({ bots, chats }: HostFields, event: HostEvent): boolean =>
+  (event.t === 'bot' && event.bot.id in bots) || (event.t === 'chat' && event.chat.id in chats);
 
 const newHostView = (name: string): HostView => ({
   name,
@@ -77,8 +88,10 @@ function apply(host: Host, event: HostEvent): void {
   noteLibrary(host, event);
   const fields = reduceHost(host.fields, event);
   if (fields !== host.fields) {
+    const canWait = isNewsOfKnown(host.fields, event);
     host.fields = fields;
-    publish();
+    if (canWait) publishing ??= setTimeout(publish, LISTS_MS);
+    else publish();
   }
   switch (event.t) {
     case 'event':
