@@ -17,9 +17,15 @@ export function shellOf({ shell }: Extract<HistoryItem, { kind: 'call' }>): { co
 /** Follows the items' own times as far as the stamps keep rising. */
 export function risingStamps(now: number): (at?: number) => string {
   let last = 0;
+  // Rows by the thousand share a second, whose text is the most work.
+  let [second, start] = [0, ''];
   return (at = 0) => {
     const own = at > 0 && new Date(at).getTime();
     last = Math.max(last + 1, own || (last > 0 ? 0 : now));
-    return new Date(last).toISOString();
+    if (last >= second + 1000 || !start) {
+      second = last - (last % 1000);
+      start = new Date(second).toISOString().slice(0, -4);
+    }
+    return `${start}${String(last - second).padStart(3, '0')}Z`;
   };
 }

@@ -16,6 +16,8 @@ interface Shape {
 /** Written out, it is found three times sooner than with a count. */
 const EIGHT_DIGITS = /\d\d\d\d\d\d\d\d/;
 
+const SEED_NAME = /mnemonic|(?:seed|recovery)[ -]?phrase|seed words|助记词|助記詞|恢复短语/i;
+
 const SHAPES: Shape[] = [
   {
     rule: 'api_key',
@@ -46,9 +48,11 @@ const SHAPES: Shape[] = [
   },
   {
     rule: 'mnemonic',
-    mayMatch: (text) => /mnemonic|phrase|seed words|助记词|助記詞|恢复短语/i.test(text),
-    pattern:
-      /(?:mnemonic|(?:seed|recovery)[ -]?phrase|seed words|助记词|助記詞|恢复短语)[^\n\w]{0,6}([a-z]{3,8}(?:[ \t]+[a-z]{3,8}){11,23})(?![a-z])/gi,
+    mayMatch: (text) => SEED_NAME.test(text),
+    pattern: new RegExp(
+      String.raw`(?:${SEED_NAME.source})[^\n\w]{0,6}([a-z]{3,8}(?:[ \t]+[a-z]{3,8}){11,23})(?![a-z])`,
+      'gi',
+    ),
     test: (words) => words.split(/[ \t]+/).length % 3 === 0,
   },
   {
