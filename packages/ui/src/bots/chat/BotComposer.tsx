@@ -1,7 +1,7 @@
 import { type BotId, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { Paperclip } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { memo, useEffect, useRef } from 'react';
 import {
   addAttachments,
   draftOf,
@@ -106,7 +106,7 @@ function WritingBox({ botId, chatId, placeholder, running, members = [] }: BotCo
 }
 
 /** Where the owner writes to a bot, or to a group of them. */
-export function BotComposer(props: BotComposerProps) {
+export const BotComposer = memo(function BotComposer(props: BotComposerProps) {
   const mayWrite = useMayDo('operate');
   const helpers = useBotsStore(({ chats }) => chats[props.chatId ?? '']?.helpers);
   return (
@@ -117,4 +117,4 @@ export function BotComposer(props: BotComposerProps) {
       {mayWrite ? <WritingBox {...props} /> : <LookingOnly />}
     </div>
   );
-}
+});
