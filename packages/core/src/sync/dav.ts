@@ -41,7 +41,7 @@ export class Dav implements Remote {
   private readonly request: WebRequest;
   private readonly client: ReturnType<typeof davClient>;
   private readonly folder: string;
-  private traits: ServerTraits = { atomic: false };
+  private trial: Promise<ServerTraits> | undefined;
   /** Folders that exist or are being made, by their paths from the server's address on. */
   private readonly folders = new Map<string, Promise<void>>();
 
@@ -53,21 +53,33 @@ export class Dav implements Remote {
 
   async check(): Promise<void> {
     await this.probe();
+    await this.traits();
   }
 
-  async probe(known?: ServerTraits): Promise<ServerTraits> {
+  async probe(known?: ServerTraits): Promise<void> {
+    function whenFull(error: unknown): ServerTraits {
+      // What is deleted here makes room there, so the run must go on. The next one tries again.
+      if (known && statusOf(error) === FULL) return known;
+      throw error;
+    }
     // A state from before that was tried out lacks it.
-    if (known?.atomic !== undefined) this.traits = known;
-    else
-      this.traits = await this.tryOut().catch((error) => {
-        // What is deleted here makes room there, so the run must go on. The next one tries again.
-        if (known && statusOf(error) === FULL) return known;
-        throw error;
-      });
-    return this.traits;
+    if (known?.atomic !== undefined) this.trial = Promise.resolve(known);
+    if (this.trial) return;
+    const tryOn = await this.tryOut().catch((error) => {
+      const traits = whenFull(error);
+      return async () => traits;
+    });
+    this.trial = tryOn().catch(whenFull);
+    // Whoever needs the traits gets the failure.
+    this.trial.catch(() => {});
   }
 
-  private async tryOut(): Promise<ServerTraits> {
+  async traits(): Promise<ServerTraits> {
+    return (await this.trial) ?? { atomic: false };
+  }
+
+  /** Gives the slower part, which only writing has to wait for. */
+  private async tryOut(): Promise<() => Promise<ServerTraits>> {
     const { ask, address, list, reach } = this.client;
     await reach();
     await this.makeFolder(this.folder);
@@ -75,22 +87,31 @@ export class Dav implements Remote {
     const put = (headers?: Record<string, string>) => ask('PUT', address(name), { ...BYTES, ...headers }, 'probe');
     const written = await put();
     if (!succeeded(written)) throw uploadFailed(written, name);
-    try {
-      const listed = (await list(''))?.find((child) => child.name === name);
-      if (!listed)
+    const listed = await list('')
+      .then((children) => {
+        const found = children?.find((child) => child.name === name);
+        if (found) return found;
         throw new Error(tx('这个 WebDAV 服务器不列出以点开头的文件，书库没法在它上面安全地同步。请换一个服务器'));
-      const wrong = { 'If-Match': '"none"' };
-      const atomic =
-        written.headers.etag === listed.stat.etag &&
-        succeeded(await put({ 'If-Match': listed.stat.etag })) &&
-        (await put(wrong)).status === 412 &&
-        (await put({ 'If-None-Match': '*' })).status === 412 &&
-        (await ask('DELETE', address(name), wrong)).status === 412 &&
-        !(await this.keepsHalves(name));
-      return { atomic };
-    } finally {
-      await this.drop(name);
-    }
+      })
+      .catch(async (error) => {
+        await this.drop(name);
+        throw error;
+      });
+    return async () => {
+      try {
+        const wrong = { 'If-Match': '"none"' };
+        const atomic =
+          written.headers.etag === listed.stat.etag &&
+          succeeded(await put({ 'If-Match': listed.stat.etag })) &&
+          (await put(wrong)).status === 412 &&
+          (await put({ 'If-None-Match': '*' })).status === 412 &&
+          (await ask('DELETE', address(name), wrong)).status === 412 &&
+          !(await this.keepsHalves(name));
+        return { atomic };
+      } finally {
+        await this.drop(name);
+      }
+    };
   }
 
   private async keepsHalves(name: string): Promise<boolean> {
@@ -153,7 +174,7 @@ export class Dav implements Remote {
 
   async putWith(path: string, send: Upload, expected: RemoteStat | null, size: number) {
     await this.makeFolder(parentOf(`${this.folder}/${path}`));
-    if (!this.traits.atomic) return this.putByMove(path, send, expected, size);
+    if (!(await this.traits()).atomic) return this.putByMove(path, send, expected, size);
     const condition: Record<string, string> = expected ? { 'If-Match': expected.etag } : { 'If-None-Match': '*' };
     const reply = await send(this.client.call('PUT', this.client.address(path), { ...BYTES, ...condition }));
     if (!succeeded(reply)) throw uploadFailed(reply, path);
@@ -217,7 +238,7 @@ export class Dav implements Remote {
       if (!succeeded(reply) && reply.status !== 404)
         throw refusal(reply, tx('删除网盘文件失败（{status}）：{path}', { status: reply.status, path }));
     };
-    if (this.traits.atomic) await erase({ 'If-Match': expected.etag });
+    if ((await this.traits()).atomic) await erase({ 'If-Match': expected.etag });
     else await this.whileExpected(path, expected, erase);
   }
 

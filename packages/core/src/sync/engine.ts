@@ -185,7 +185,7 @@ async function runRounds(run: Run): Promise<void> {
 }
 
 async function syncFrom(options: SyncOptions, result = noResult()): Promise<Outcome> {
-  const { local, only, now = Date.now } = options;
+  const { local, dav, only, now = Date.now } = options;
   const start = now();
   const run = startRun(options, now, start, result);
   const { records, known, sets, homes, steps, state } = run;
@@ -199,8 +199,11 @@ async function syncFrom(options: SyncOptions, result = noResult()): Promise<Outc
 
   try {
     await runRounds(run).finally(run.tellWritten);
+    await dav.traits?.();
     steps.noteLosses();
   } catch (failure) {
+    // Nothing of a run goes on after it.
+    await dav.traits?.().catch(() => {});
     steps.noteLosses();
     // What was cut off by the stop has failures of its own.
     const reason = options.stopReason?.();

@@ -83,8 +83,10 @@ export interface Remote {
   has?(path: string): Promise<boolean>;
   /** Whether two listings of a file surely show the same content, where its tag may also change without that. */
   hasSameContent?(one: RemoteStat, other: RemoteStat): boolean;
-  /** Comes first in each run, with what it gave in an earlier one. Rejects for a server that can't be trusted. */
-  probe?(known?: ServerTraits): Promise<ServerTraits>;
+  /** Comes first in each run, with the traits from an earlier one. Rejects for a server that can't be trusted. */
+  probe?(known?: ServerTraits): Promise<void>;
+  /** What `probe` has begun to find out; reading need not wait for it. */
+  traits?(): Promise<ServerTraits>;
 }
 
 export interface CloudRemote extends Remote {

@@ -49,7 +49,12 @@ export async function survey(run: Run, round: Round): Promise<Entry[]> {
   }
   const walkHere = () => local.walk(only);
   const here = await walkHere();
-  known.server = await dav.probe?.(known.server);
+  await dav.probe?.(known.server);
+  const keepTraits = (traits: typeof known.server) => {
+    known.server = traits;
+  };
+  // The run fails with it at its end, if no write has done so before.
+  dav.traits?.().then(keepTraits, () => {});
   const there = await (only ? dav.walkIn!(only, listing) : dav.walk(listing));
   const found = joinTrees(here, there, records);
   run.checkpoints.begin();
