@@ -171,13 +171,16 @@ function renewMemories(key: string): void {
 async function hello(host: Host): Promise<void> {
   const { key } = host;
   const isHere = key === LOCAL_HOST;
-  host.early = [];
+  const early: HostEvent[] = [];
+  host.early = early;
   try {
     const own = useAppStore.getState().platform?.viaRemote ? 'remote' : 'window';
     const kind = isHere ? own : 'client';
     const answer = await askHost(key, 'host.hello', { proto: 1, client: { name: kind, kind, caps: ['cards-v2'] } });
     const snapshot = await askHost(key, 'host.snapshot');
     if (hosts.get(key) !== host) return;
+    // A later greeting knows more.
+    if (host.early !== early) return host.greeting;
     host.applied = snapshot.seq;
     host.fields = fieldsOf(snapshot, host.fields);
     publish();
@@ -189,9 +192,10 @@ async function hello(host: Host): Promise<void> {
       if (snapshot.bots.length > 0) useBotsHere.setState({ here: true });
     }
   } finally {
-    const waiting = host.early ?? [];
-    host.early = null;
-    for (const event of waiting) receive(host, event);
+    if (host.early === early) {
+      host.early = null;
+      for (const event of early) receive(host, event);
+    }
   }
   renewWatches(key);
   renewMemories(key);
