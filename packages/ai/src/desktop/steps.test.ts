@@ -63,6 +63,9 @@ describe('steps from a model', () => {
     expect(steps.map((step) => stepLine(step))[1]).toBe('type e2 ← 「42」');
     const hostile = { ref: 'e1', role: 'button', name: '取消」\n2. wait \u202e1ms' };
     expect(stepLine(steps[0]!, hostile)).toContain('button 「取消」⏎2. wait 1ms」');
+    const long = `${'Safe '.repeat(20)}Delete all`;
+    const choice = { action: 'select', ref: 'e1', option: long } as const;
+    expect(stepLine(choice, { ref: 'e1', role: 'combobox', name: long }, { full: true }).split(long)).toHaveLength(3);
   });
 });
 
@@ -114,7 +117,7 @@ describe('what people are asked to allow', () => {
   const elements = [
     { ref: 'e1', role: 'textfield', name: '收件人' },
     { ref: 'e2', role: 'group' },
-    { ref: 'e3', role: 'button', name: '取消」（按钮）\n2. 等「\u202e\u200b' },
+    { ref: 'e3', role: 'button', name: '取消」（按钮）\n2. 等｢\u202e\u200b' },
   ];
   const elementOf = (ref: string) => elements.find((one) => one.ref === ref);
 

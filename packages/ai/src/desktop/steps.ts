@@ -195,22 +195,23 @@ export const cut = (text: string, longest = SHOWN) => {
   return characters.length > longest ? `${characters.slice(0, longest).join('')}…` : text;
 };
 
-export function elementLabel(ref: string, element?: DesktopElement): string {
-  return [ref, element?.role, element?.name && quoted(cut(element.name))].filter(Boolean).join(' ');
+export function elementLabel(ref: string, element?: DesktopElement, longest = SHOWN): string {
+  return [ref, element?.role, element?.name && quoted(cut(element.name, longest))].filter(Boolean).join(' ');
 }
 
-/** One step in a line, as cards and results show it. `full` leaves long texts whole. */
+/** One step in a line, as cards and results show it. `full` leaves long texts and names whole. */
 export function stepLine(step: DesktopStep, element?: DesktopElement, { full = false } = {}): string {
   const { action } = step;
-  const start = [action, step.ref && elementLabel(step.ref, element)].filter(Boolean).join(' ');
-  const shown = (text = '') => quoted(cut(text, full ? STEP_LIMITS.value : SHOWN));
+  const longest = full ? STEP_LIMITS.value : SHOWN;
+  const start = [action, step.ref && elementLabel(step.ref, element, longest)].filter(Boolean).join(' ');
+  const shown = (text = '') => quoted(cut(text, longest));
   switch (action) {
     case 'type':
       return `${start} ← ${shown(step.text)}`;
     case 'set_value':
       return `${start} = ${shown(step.value)}`;
     case 'select':
-      return `${start} → ${quoted(cut(step.option ?? ''))}`;
+      return `${start} → ${shown(step.option)}`;
     case 'scroll':
       return `${start} ${step.direction ?? 'down'} ${step.amount ?? 3}`;
     case 'press':

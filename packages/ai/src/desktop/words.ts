@@ -27,7 +27,7 @@ const foreign = (text = ''): string =>
     onOneLine(text)
       .replace(/[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu, '')
       .replace(/[\s\u2800]+/g, ' ')
-      .replace(/[\p{Pi}\p{Pf}"„「」『』]/gu, "'")
+      .replace(/\p{Quotation_Mark}/gu, "'")
       .trim(),
   );
 

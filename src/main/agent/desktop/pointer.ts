@@ -1,10 +1,12 @@
 import {
   appKey,
   type DesktopPointerOpts,
+  elementLabel,
   isRiskyEl,
   type PointerAction,
   type PointerTarget,
   pointerInWords,
+  STEP_LIMITS,
   terminalPointerRisky,
 } from '@lumivane/ai/desktop';
 import type { PermCall } from '@lumivane/ai/guard';
@@ -27,10 +29,13 @@ function distinctApps(targets: readonly PointerTarget[]): string[] {
 /** What a real mouse action does, in a line. */
 export function describePointer(
   { action }: Pick<DesktopPointerOpts, 'action'>,
-  targets: readonly Pick<PointerTarget, 'label'>[],
+  targets: readonly PointerTarget[],
   apps: readonly string[],
 ): string {
-  const place = targets.map(({ label }) => label).join(' → ');
+  const places = targets.map(({ ref, element, label }) =>
+    ref ? elementLabel(ref, element, STEP_LIMITS.value) : label,
+  );
+  const place = places.join(' → ');
   return `${tx('在「{app}」里', { app: joined(apps) })} ${action} ${place}`.replace(/\s+/g, ' ').trim();
 }
 
