@@ -43,5 +43,5 @@ export function registerTerminal(): void {
     notice(sender);
     return terminals?.left() ?? [];
   });
-  handle('terminal:close', async (_, key) => (await loading)?.close(String(key)));
+  handle('terminal:close', async ({ window }, key) => (await loading)?.leave(String(key), window ?? undefined));
 }

@@ -39,6 +39,9 @@ it('keeps a shell for each key, until it exits or is closed', async () => {
     buf: expect.stringContaining('/no/such/folder'),
     exited: false,
   });
-  terminals.close('a');
+  terminals.open('a', null, 0, 0, 'other window');
+  terminals.leave('a', 'page');
+  expect(terminals.open('a', null, 0, 0, 'other window').id).toBe(next.id);
+  terminals.leave('a', 'other window');
   await expect.poll(() => exitOf(next.id), soon).toBeDefined();
 });

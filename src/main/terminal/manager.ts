@@ -115,6 +115,15 @@ export class TermManager<Watcher> {
     }
   }
 
+  /** Ends it, unless another window shows it too. */
+  leave(key: string, watcher?: Watcher): void {
+    const terminal = this.#byKey.get(key);
+    const others = new Set(terminal?.watchers);
+    if (watcher) others.delete(watcher);
+    if (terminal && others.size > 0) terminal.watchers = others;
+    else this.close(key);
+  }
+
   /** What runs in the terminals besides their shells, by name. */
   programs(): string[] {
     const running = [...this.#byId.values()].filter(({ info }) => !info.exited);
