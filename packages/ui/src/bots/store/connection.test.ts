@@ -2,6 +2,7 @@ import type { BotListEntry, HostSnapshot } from '@lumivane/core/bots';
 import { expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
+import { useBotsHere } from '../presence.ts';
 import { connectBots } from './connection.ts';
 import { useBotsStore } from './store.ts';
 
@@ -19,4 +20,6 @@ it('keeps the bots of a library opened meanwhile, also when an earlier greeting 
   answers[0]!({ ...about, bots: [], seq: 1 });
   await greetings[0];
   expect(Object.keys(useBotsStore.getState().bots)).toEqual(['b_ada']);
+  // Their cards then show over the page.
+  expect(useBotsHere.getState().here).toBe(true);
 });

@@ -187,10 +187,8 @@ async function hello(host: Host): Promise<void> {
     const { host: computer, you: device, client, caps } = answer;
     changeHost(host, { ...computer, online: true, error: null, caps, me: { device, client } });
     if (isHere) useBotsStore.setState({ ready: true, error: null });
-    else {
-      reportTo(key);
-      if (snapshot.bots.length > 0) useBotsHere.setState({ here: true });
-    }
+    else reportTo(key);
+    if (snapshot.bots.length > 0) useBotsHere.setState({ here: true });
   } finally {
     if (host.early === early) {
       host.early = null;
