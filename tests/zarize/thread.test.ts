@@ -41,9 +41,10 @@ it('a card shows all that it asks about, and only a deliberate answer decides it
     '$$\\smash{\\raisebox{-30em}{\\colorbox{red}{$\\rule{40em}{32em}$}}}$$',
   ];
   const hiding = `touch one # \u202eefas\u200b${'\n'.repeat(80)}touch hidden`;
+  const long = `touch two # ${'touch one '.repeat(40)}`;
   const asked = gate();
   model.reply(
-    { after: asked, text: overlay.join('\n\n'), tools: [bash(hiding), bash('touch two'), bash('touch three')] },
+    { after: asked, text: overlay.join('\n\n'), tools: [bash(hiding), bash(long), bash('touch three')] },
     'Done.',
   );
   await say(page, 'Go');
@@ -79,6 +80,12 @@ it('a card shows all that it asks about, and only a deliberate answer decides it
   await composer(page).focus();
   await button(page, 'Deny').click();
   await card.locator('pre').getByText('touch two').waitFor();
+  const [first, next] = await card.locator('pre').evaluate((element) => {
+    const line = document.createRange();
+    line.selectNodeContents(element.lastChild!);
+    return [...line.getClientRects()].map(({ left }) => left);
+  });
+  expect(next, 'where a long line goes on').toBeGreaterThan(first! + 10);
   expect(await composer(page).evaluate((field) => field === document.activeElement)).toBe(true);
   // The second click of a double click, which has landed on the next card.
   await button(page, 'Allow').dispatchEvent('click', { detail: 2 });

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { Fragment, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { DiffFileView } from '../diff/DiffView.tsx';
 import { readUnifiedDiff } from '../diff/unified-diff.ts';
 import { ExactText } from '../ExactText.tsx';
@@ -37,6 +37,22 @@ export function CardScroll({ children }: { children: ReactNode }) {
   );
 }
 
+/** Past so many lines a text goes without their marks, which cost an element each. */
+const MOST_LINES = 200;
+
+/** Where a long line goes on, it is indented, so that no part of it can pass for a line of its own. */
+function ExactLines({ text }: { text: string }) {
+  const lines = text.split('\n');
+  if (lines.length > MOST_LINES) return <ExactText text={text} />;
+  return lines.map((line, index) => (
+    <Fragment key={index}>
+      {index > 0 && '\n'}
+      <span className="line-start" />
+      <ExactText text={line} />
+    </Fragment>
+  ));
+}
+
 /** All that a card asks about, character for character. */
 export function CardDetail({ tool, detail }: { tool: string; detail: string }) {
   const { files, text } = useMemo(() => {
@@ -50,7 +66,7 @@ export function CardDetail({ tool, detail }: { tool: string; detail: string }) {
     <CardScroll>
       {text && (
         <pre className="approval-text">
-          <ExactText text={text} />
+          <ExactLines text={text} />
         </pre>
       )}
       {files.map((file, index) => (
