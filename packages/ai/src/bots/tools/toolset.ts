@@ -61,13 +61,14 @@ export function createToolset({
     const run = context.run();
     const computer = ports.computer(bot.computer);
     const { mcp: servers } = config.tools;
-    const [info, roots, sets, offered, shared, own] = await Promise.all([
+    const [info, roots, sets, offered, shared, own, further] = await Promise.all([
       computer.info(),
       computer.fs.roots(bot.id),
       readSets(),
       servers === 'none' ? [] : ports.mcp.tools(servers),
       memory.read(SHARED_MEMORY),
       memory.read(bot.id),
+      more?.(context) ?? [],
     ]);
     const unreached = servers === 'none' ? [] : ((await ports.mcp.unreached?.(servers)) ?? []);
     const { now } = ports.clock;
@@ -124,7 +125,7 @@ export function createToolset({
       ...(run.unattended ? [] : askingTools({ bot, now, limits, sets: () => sets, skill })),
       ...(run.routineAllow ? routineTools() : []),
       todoTool(),
-      ...((await more?.(context)) ?? []),
+      ...further,
     ];
     const byName = new Map(tools.map((one) => [one.tool.name, one]));
     const isLong = tools.filter(({ form }) => form !== 'pair').length > MOST_TOOLS;

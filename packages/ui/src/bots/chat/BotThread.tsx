@@ -58,6 +58,8 @@ import { blocksOf, botRunStatus, handoffHeader, isOnlyReports, isRunning, toolCa
 import { draftKey } from './send.ts';
 
 const BLOCK = 40;
+/** So many of the oldest drawn leave together: each time, all others have to move up. */
+const LEAVING = 8;
 
 provideBotFiles(async (request) => (await askBots('files.read', request)) as { bytes?: Uint8Array; mime?: string });
 
@@ -355,7 +357,8 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
     setMost((now) => now + added);
     setBelow((now) => now + added);
   }, [start, messages.length, below]);
-  const first = Math.max(0, messages.length - most);
+  const surplus = Math.max(0, messages.length - most);
+  const first = surplus - (surplus % LEAVING);
   const end = Math.max(first, messages.length - below);
   const showOlder = async () => {
     if (first === 0) await loadOlder(chatId);
