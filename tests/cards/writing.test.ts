@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, vi } from 'vitest';
@@ -62,6 +62,33 @@ it('keeps what two windows write into a card, to the last letter before one clos
   await second.evaluate(() => void window.kq.closeWindow());
   await application.windows(1);
   expect(note()).toBe(`${both}!`);
+});
+
+it('keeps what is typed in a card while another window moves it to another set and back', async () => {
+  const own = `---\nid: one\ntitle: One\nsource: sources/a.md\ncreated: ${created}\n---\n\nnote`;
+  const other = JSON.stringify({ name: 'Other', created, opened: created });
+  const application = await renewed({
+    files: { ...oneCardSet(), 'data/Library/Book/cards/one.md': own, 'data/Library/Other/.set.json': other },
+  });
+  const { page, sandbox } = application;
+  await openCard(page);
+  await page.keyboard.press('Control+End');
+  const second = await application.newWindow();
+  const noteIn = (set: string) => () => {
+    const file = join(sandbox.library, set, 'cards/one.md');
+    return existsSync(file) ? readFileSync(file, 'utf8').split('\n\n').at(-1)?.trim() : undefined;
+  };
+  const typeDuring = (text: string, act: () => Promise<unknown>) =>
+    Promise.all([page.keyboard.type(text, { delay: 60 }), act()]);
+  await typeDuring(' that is typed while its source leaves the set', async () => {
+    await second.locator('.source-row', { hasText: 'a' }).first().click({ button: 'right' });
+    await second.getByText('移到别的集合…').click();
+    await second.getByRole('dialog').getByText('Other').click();
+  });
+  const moved = 'note that is typed while its source leaves the set';
+  await expect.poll(noteIn('Other'), { timeout: 10_000 }).toBe(moved);
+  await typeDuring(' and comes back again', () => second.keyboard.press('Control+z'));
+  await expect.poll(noteIn('Book'), { timeout: 10_000 }).toBe(`${moved} and comes back again`);
 });
 
 it('saves a title that is being typed on the map when its window closes, and leaves all else in the file', async () => {

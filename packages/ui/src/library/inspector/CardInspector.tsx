@@ -11,7 +11,8 @@ export function CardInspector() {
   useAppStore((app) => app.rev);
   // Editors take a moment to make; walking through the cards of a map must not wait for each.
   const key = useCalm(useAppStore((app) => app.card));
-  const card = useAppStore((app) => (key === null ? undefined : app.vault?.card(key)));
+  // The card may go to another set while somebody writes in it.
+  const card = useAppStore(({ vault }) => (key === null ? undefined : vault?.card(vault.presentCard(key))));
   const phone = useAppStore((app) => app.platform?.shell === 'mobile');
   const patch = useAppStore((app) => app.patch);
   if (card) {
