@@ -27,6 +27,12 @@ function document(length: number): string {
   return text.slice(0, length);
 }
 
+/** The round in the middle by its ratio: the page's speed drifts from round to round, less within one. */
+function middlePair(pairs: [value: number, baseline: number][]) {
+  const [value, baseline] = pairs.toSorted(([a, b], [c, d]) => a / b - c / d)[pairs.length >> 1]!;
+  return { value, baseline };
+}
+
 export default async function* markdownBench() {
   const page = await openPage('markdown', { offers: 'markdown' });
   try {
@@ -59,7 +65,7 @@ export default async function* markdownBench() {
       );
     // By turns, so that all meet the same load. The bare parser comes later: its options slow down all that runs after it.
     const rounds: { grown: number; rendered: number; longer: number }[] = [];
-    for (let round = 0; round < 9; round++)
+    for (let round = 0; round < 11; round++)
       rounds.push({
         grown: (await stream(short, 2000)).pieces,
         rendered: await eachLastBlock('mdToHtml'),
@@ -68,15 +74,13 @@ export default async function* markdownBench() {
     const value = median(rounds.map(({ grown }) => grown));
     yield {
       name: '8,000 characters in 2,000 pieces, against rendering the last block each time',
-      value,
-      baseline: median(rounds.map(({ rendered }) => rendered)),
+      ...middlePair(rounds.map(({ grown, rendered }) => [grown, rendered])),
       unit: 'ms',
       aim: 1,
     };
     yield {
       name: 'a piece of an answer four times as long',
-      value: median(rounds.map(({ longer }) => longer)) / 8000,
-      baseline: value / 2000,
+      ...middlePair(rounds.map(({ grown, longer }) => [longer / 8000, grown / 2000])),
       unit: 'ms',
       aim: 1.1,
     };

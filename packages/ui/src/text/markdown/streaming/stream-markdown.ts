@@ -6,7 +6,7 @@ import { closeOpenBlocks } from './close-open-blocks.ts';
 import { cutOpenMath } from './cut-open-math.ts';
 import { findDefinitions, withDefinitions } from './definitions.ts';
 import { openCodeRenderer } from './open-code.ts';
-import { type StreamState, splitBlocks, splitStreamBlocks, stablePart } from './split-blocks.ts';
+import { type StreamState, splitBlocks, splitGrown, stablePart } from './split-blocks.ts';
 
 export interface StreamedBlock {
   html: string;
@@ -29,6 +29,13 @@ const isProse = (text: string): boolean => text.length > 400 && /\S[ \t]*\n[ \t]
 
 /** The browser's own test looks at letter after letter, which takes longer than all else once a text is long. */
 const beginsWith = (text: string, start: string): boolean => text.slice(0, start.length) === start;
+
+/** As `with(-1, …)`, which goes through a long list element by element. */
+function withLast<Item>(items: readonly Item[], item: Item): Item[] {
+  const changed = items.slice();
+  changed[changed.length - 1] = item;
+  return changed;
+}
 
 /** A line that begins so stays what it is, whatever follows in it: a paragraph, a heading, an item or a row. */
 const settledLine = /^[ >]*(?:#{1,6} +\S|(?:(?:[-*+]|\d{1,9}[.)]) +|\| *)?(?:\*{1,3}|[~=_]{2}|`)?\p{L})/u;
@@ -56,10 +63,9 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
   let growsInLine = false;
   let addAtCaret: ReturnType<typeof caretIn>;
 
-  function split(text: string): StreamState {
-    const stable = stablePart(text, state);
+  function split(text: string, stable: number): StreamState {
     const end = stable + cutOpenMath(text.slice(stable)).length;
-    return splitStreamBlocks(isProse(text.slice(end)) ? text : text.slice(0, end), state);
+    return splitGrown(isProse(text.slice(end)) ? text : text.slice(0, end), stable, state);
   }
 
   function renderOpen(block: string, source: string): string {
@@ -75,24 +81,28 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
   /** Looks at what has come since the last call alone. False when that may have changed more than the last block. */
   function addToLine(text: string): boolean {
     const last = shown.at(-1);
-    if (!growsInLine || !last || !beginsWith(text, state.text)) return false;
+    if (!growsInLine || !last) return false;
     const added = text.slice(state.text.length);
-    if (added.includes('\n') || reachesFar.test(text.slice(state.text.length - 1))) return false;
+    if (/[\r\n]/.test(added) || reachesFar.test(text.slice(state.text.length - 1))) return false;
+    if (!beginsWith(text, state.text)) return false;
     if (!added) return true;
     const block = state.blocks.at(-1) + added;
-    state = { ...state, text, blocks: state.blocks.with(-1, block) };
+    state = { ...state, text, blocks: withLast(state.blocks, block) };
     const source = withDefinitions(`${state.heads.at(-1) ?? ''}${block}`, definitions);
-    shown = shown.with(-1, { ...last, source, html: addAtCaret?.(added) ?? renderOpen(block, source) });
+    shown = withLast(shown, { ...last, source, html: addAtCaret?.(added) ?? renderOpen(block, source) });
     return true;
   }
 
   return (written, done = false) => {
+    // Most texts have plain line ends, and looking for others takes longer the longer they are.
+    if (!done && addToLine(written)) return shown;
     const text = withPlainLineEnds(written);
-    if (!done && addToLine(text)) return shown;
+    if (!done && text !== written && addToLine(text)) return shown;
     // These are in the new text too, as they were.
-    const kept = !done && stablePart(text, state) > 0 ? state.frozen : 0;
+    const stable = done ? 0 : stablePart(text, state);
+    const kept = stable > 0 ? state.frozen : 0;
     const known = kept > 0 ? fixed : nothingFixed;
-    state = done ? { ...empty, ...splitBlocks(text) } : split(text);
+    state = done ? { ...empty, ...splitBlocks(text) } : split(text, stable);
     const { blocks, heads } = state;
     const added = findDefinitions(done ? blocks : blocks.slice(known.blocks, -1));
     const former = shown;
