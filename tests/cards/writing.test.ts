@@ -87,6 +87,9 @@ it('keeps what is typed in a card while another window moves it to another set a
   });
   const moved = 'note that is typed while its source leaves the set';
   await expect.poll(noteIn('Other'), { timeout: 10_000 }).toBe(moved);
+  await page.locator('#map-node-n').getByText(moved).dblclick();
+  await page.locator('#map-node-n .cm-content').waitFor();
+  await page.keyboard.press('Control+End');
   await typeDuring(' and comes back again', () => second.keyboard.press('Control+z'));
   await expect.poll(noteIn('Book'), { timeout: 10_000 }).toBe(`${moved} and comes back again`);
 });

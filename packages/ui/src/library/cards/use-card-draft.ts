@@ -1,5 +1,5 @@
-import { type Card, cardKey } from '@lumivane/core/formats';
-import { useCallback, useEffect, useSyncExternalStore } from 'react';
+import { type Card, cardKey, type SetKey } from '@lumivane/core/formats';
+import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import { useAppStore, useSaveAtRest, useSaveOnLeaving } from '../../frame/app/index.ts';
 import { CardDraft } from './card-draft.ts';
 import { type CardText, textOf } from './change-card.ts';
@@ -70,12 +70,21 @@ interface CardTextField {
   onChange: (text: string) => void;
   /** The field was left. */
   onBlur: () => void;
+  /** Where the card was when its text was first shown: another set would make an editor anew, without its cursor. */
+  set: SetKey;
+}
+
+/** The set under which a card's text is written: the card may go to another one meanwhile. */
+function useFirstSet(card: Card): SetKey {
+  const [set] = useState(card.set);
+  const key = useAppStore.getState().vault?.presentCard(cardKey({ ...card, set }));
+  return key === cardKey(card) ? set : card.set;
 }
 
 /** One of a card's texts for an editor, saved while it is written. */
 export function useCardDraft(card: Card, text: CardText): CardTextField {
-  const key = cardKey(card);
-  const id = `${key} ${textName(card, text)}`;
+  const set = useFirstSet(card);
+  const id = `${cardKey({ ...card, set })} ${textName(card, text)}`;
   const stored = textOf(card, text);
   const typed = useSyncExternalStore(subscribe, () => draftOf(id)?.value);
   const value = typed ?? stored;
@@ -92,11 +101,11 @@ export function useCardDraft(card: Card, text: CardText): CardTextField {
     const { vault } = useAppStore.getState();
     if (!vault) return;
     saveOnLeaving();
-    const draft = draftOf(id) ?? new CardDraft(vault, card, text, changed);
+    const draft = draftOf(id) ?? new CardDraft(vault, { ...card, set }, text, changed);
     drafts.set(id, draft);
     draft.type(next);
   };
-  return { value, onChange, onBlur };
+  return { value, onChange, onBlur, set };
 }
 
 /** A card's texts as they were written, also while they can't be saved; the one that an editor shows is not followed. */

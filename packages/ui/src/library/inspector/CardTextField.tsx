@@ -1,6 +1,6 @@
 import type { EditorView } from '@codemirror/view';
 import type { Card } from '@lumivane/core/formats';
-import { type Ref, useState } from 'react';
+import type { Ref } from 'react';
 import { NoteEditor } from '../../text/editor/index.ts';
 import type { CardText } from '../cards/index.ts';
 import { useCardDraft } from '../cards/index.ts';
@@ -13,10 +13,8 @@ interface CardTextFieldProps {
   editorRef?: Ref<EditorView | null>;
 }
 
-/** One of a card's texts, edited as it reads. It saves itself, also when its card goes to another set meanwhile. */
+/** One of a card's texts, edited as it reads. It saves itself. */
 export function CardTextField({ card, text, placeholder, className, editorRef }: CardTextFieldProps) {
-  // Another set would make the editor anew, without its cursor.
-  const [set] = useState(card.set);
-  const field = useCardDraft({ ...card, set }, text);
-  return <NoteEditor {...field} set={set} placeholder={placeholder} className={className} editorRef={editorRef} />;
+  const field = useCardDraft(card, text);
+  return <NoteEditor {...field} placeholder={placeholder} className={className} editorRef={editorRef} />;
 }
