@@ -43,7 +43,7 @@ function tokensOf(text: string): Token[] {
 }
 
 /** A list or table above this length can be fixed up to its last items, so that it needn't be read anew with each. */
-const longBlock = 1000;
+const longBlock = 700;
 
 /** Where the last two items of a list or rows of a table begin. */
 function lastItems(token: Token): number {
