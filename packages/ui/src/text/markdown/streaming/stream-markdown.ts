@@ -41,6 +41,8 @@ function withLast<Item>(items: readonly Item[], item: Item): Item[] {
 const settledLine = /^[ >]*(?:#{1,6} +\S|(?:(?:[-*+]|\d{1,9}[.)]) +|\| *)?(?:\*{1,3}|[~=_]{2}|`)?\p{L})/u;
 /** Markup and formulas can reach over several blocks. */
 const reachesFar = /[<\\]|\$\$/;
+/** Nothing else ends a block of code, or could be taken for a formula in it. */
+const leavesCode = /[\r`~$\\]/;
 
 /**
  * Renders a text that grows: call it with the whole text so far, and with `done` once nothing follows. Blocks that stay
@@ -61,6 +63,8 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
   let fixed = nothingFixed;
   /** Whether all that follows in the last line belongs to the last block. */
   let growsInLine = false;
+  /** Whether the last block is code that is still being written. */
+  let growsInCode = false;
   let addAtCaret: ReturnType<typeof caretIn>;
 
   function split(text: string, stable: number): StreamState {
@@ -71,6 +75,7 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
   function renderOpen(block: string, source: string): string {
     addAtCaret = undefined;
     const code = renderCode(block);
+    growsInCode = Boolean(code);
     if (code) return code;
     const closed = closeOpenBlocks(source);
     const html = htmlOrSource(closed, render);
@@ -79,11 +84,14 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
   }
 
   /** Looks at what has come since the last call alone. False when that may have changed more than the last block. */
-  function addToLine(text: string): boolean {
+  function addToLast(text: string): boolean {
     const last = shown.at(-1);
-    if (!growsInLine || !last) return false;
+    if (!last || !(growsInLine || growsInCode)) return false;
     const added = text.slice(state.text.length);
-    if (/[\r\n]/.test(added) || reachesFar.test(text.slice(state.text.length - 1))) return false;
+    const mayEnd = growsInCode
+      ? leavesCode.test(added)
+      : /[\r\n]/.test(added) || reachesFar.test(text.slice(state.text.length - 1));
+    if (mayEnd) return false;
     if (!beginsWith(text, state.text)) return false;
     if (!added) return true;
     const block = state.blocks.at(-1) + added;
@@ -95,9 +103,9 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
 
   return (written, done = false) => {
     // Most texts have plain line ends, and looking for others takes longer the longer they are.
-    if (!done && addToLine(written)) return shown;
+    if (!done && addToLast(written)) return shown;
     const text = withPlainLineEnds(written);
-    if (!done && text !== written && addToLine(text)) return shown;
+    if (!done && text !== written && addToLast(text)) return shown;
     // These are in the new text too, as they were.
     const stable = done ? 0 : stablePart(text, state);
     const kept = stable > 0 ? state.frozen : 0;
@@ -111,6 +119,7 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
     const first = isSame ? kept : 0;
     const recent = done ? former : former.slice(-RECENT);
     addAtCaret = undefined;
+    growsInCode = false;
     const rest = blocks.slice(first).map((block, index) => {
       const at = first + index;
       const source = withDefinitions(`${heads[at] ?? ''}${block}`, definitions);
@@ -128,12 +137,9 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
       definitions: newlyFixed.size > 0 ? new Map([...newlyFixed, ...known.definitions]) : known.definitions,
     };
     const lastLine = text.slice(text.lastIndexOf('\n') + 1);
-    growsInLine =
-      !done &&
-      state.text === text &&
-      text.endsWith(blocks.at(-1) ?? '\n') &&
-      settledLine.test(lastLine) &&
-      !reachesFar.test(text.slice(state.stableLen));
+    const isWhole = !done && state.text === text && text.endsWith(blocks.at(-1) ?? '\n');
+    growsInCode &&= isWhole;
+    growsInLine = isWhole && settledLine.test(lastLine) && !reachesFar.test(text.slice(state.stableLen));
     return shown;
   };
 }
