@@ -1,5 +1,5 @@
 import { closeAll, openPage } from '../tests/harness/index.ts';
-import { median } from './measuring.ts';
+import { median, middlePair } from './measuring.ts';
 
 const section = (number: number): string => `## ${number}. 一节 with a heading
 
@@ -25,12 +25,6 @@ function document(length: number): string {
   let text = '';
   for (let number = 1; text.length < length; number++) text += section(number);
   return text.slice(0, length);
-}
-
-/** The round in the middle by its ratio: the page's speed drifts from round to round, less within one. */
-function middlePair(pairs: [value: number, baseline: number][]) {
-  const [value, baseline] = pairs.toSorted(([a, b], [c, d]) => a / b - c / d)[pairs.length >> 1]!;
-  return { value, baseline };
 }
 
 export default async function* markdownBench() {
@@ -93,24 +87,35 @@ export default async function* markdownBench() {
     };
     const render = await page.evaluate((text) => {
       const { mdToHtml, plainParse, median } = window.markdown;
-      return { ours: median(9, () => mdToHtml(text)), plain: median(9, () => plainParse(text)) };
+      return Array.from({ length: 9 }, (): [number, number] => [
+        median(1, () => mdToHtml(text)),
+        median(1, () => plainParse(text)),
+      ]);
     }, document(200_000));
-    yield { name: '200 KB rendered and cleaned', value: render.ours, baseline: render.plain, unit: 'ms', aim: 4 };
+    yield { name: '200 KB rendered and cleaned', ...middlePair(render), unit: 'ms', aim: 4 };
 
-    const answer = await stream(document(50_000), 2000);
-    const double = await stream(document(100_000), 4000);
-    yield {
-      name: '50 KB in 2,000 pieces, against once',
-      value: answer.pieces,
-      baseline: answer.once,
-      unit: 'ms',
-      aim: 40,
+    const texts = {
+      answer: document(50_000),
+      code: `\`\`\`js\n${'const value = compute(1, "<a>");\n'.repeat(1500)}`,
+      list: '- **point** with `code` and a [link](https://example.com)\n'.repeat(850),
     };
-    const code = await stream(`\`\`\`js\n${'const value = compute(1, "<a>");\n'.repeat(1500)}`, 2000);
-    yield { name: 'the same as one block of code', value: code.pieces, baseline: answer.pieces, unit: 'ms', aim: 2 };
-    const list = await stream('- **point** with `code` and a [link](https://example.com)\n'.repeat(850), 2000);
-    yield { name: 'the same as one list', value: list.pieces, baseline: answer.pieces, unit: 'ms', aim: 4 };
-    yield { name: 'twice as long an answer', value: double.pieces, baseline: answer.pieces, unit: 'ms', aim: 2.6 };
+    const runs: Record<keyof typeof texts | 'once' | 'double', number>[] = [];
+    for (let round = 0; round < 5; round++) {
+      const { pieces: answer, once } = await stream(texts.answer, 2000);
+      const [code, list] = [await stream(texts.code, 2000), await stream(texts.list, 2000)];
+      const double = await stream(document(100_000), 4000);
+      runs.push({ answer, once, code: code.pieces, list: list.pieces, double: double.pieces });
+    }
+    const row = (name: string, value: keyof (typeof runs)[0], baseline: keyof (typeof runs)[0], aim: number) => ({
+      name,
+      ...middlePair(runs.map((run) => [run[value], run[baseline]])),
+      unit: 'ms',
+      aim,
+    });
+    yield row('50 KB in 2,000 pieces, against once', 'answer', 'once', 40);
+    yield row('the same as one block of code', 'code', 'answer', 2);
+    yield row('the same as one list', 'list', 'answer', 4);
+    yield row('twice as long an answer', 'double', 'answer', 2.6);
   } finally {
     await closeAll();
   }

@@ -18,6 +18,12 @@ export const orSkip = {
 
 export const median = (values: number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0;
 
+/** The round in the middle by its ratio: the machine's speed drifts from round to round, less within one. */
+export function middlePair(pairs: [value: number, baseline: number][]) {
+  const [value, baseline] = pairs.toSorted(([a, b], [c, d]) => a / b - c / d)[pairs.length >> 1]!;
+  return { value, baseline };
+}
+
 /** The mean of the middle half: of many short times it tells more than their median, since a page's clock only knows tenths of a millisecond. */
 export function middleHalf(values: number[]): number {
   const middle = values.toSorted((a, b) => a - b).slice(values.length >> 2, (values.length * 3) >> 2);

@@ -13,11 +13,15 @@ import { webRequest } from '../src/main/sync/web-request.ts';
 import { createSandbox } from '../tests/harness/index.ts';
 import { type DavServer, startDav } from '../tests/harness/webdav.ts';
 import { sandboxWithSets } from './libraries.ts';
-import { median, timed } from './measuring.ts';
+import { middlePair, timed } from './measuring.ts';
 
 type Settings = DavServer['settings'];
 const CONNECTIONS = 32;
-const ROUNDS = 3;
+/** So often is a copy made over a line of so many milliseconds. */
+const ROUNDS = new Map([
+  [0, 5],
+  [20, 3],
+]);
 
 async function inParallel<Item>(items: Item[], work: (item: Item) => Promise<unknown>): Promise<void> {
   const queue = items.values();
@@ -152,9 +156,9 @@ export default async function* measure() {
     return sandbox.path(`copy${folders}`);
   };
 
-  for (const delay of [0, 20]) {
-    const times = { up: [] as number[], down: [] as number[], plainUp: [] as number[], plainDown: [] as number[] };
-    for (let round = 0; round < ROUNDS; round++) {
+  for (const [delay, rounds] of ROUNDS) {
+    const [ups, downs]: [[number, number][], [number, number][]] = [[], []];
+    for (let round = 0; round < rounds; round++) {
       const [plainUp, up, plainDown, down] = await onServer(async ({ settings }) => {
         const plain = plainClient({ ...settings, folder: 'plain' }, delay);
         return [
@@ -164,20 +168,11 @@ export default async function* measure() {
           await timed(() => run(newFolder(), settings, delay)),
         ] as const;
       });
-      times.plainUp.push(plainUp);
-      times.up.push(up);
-      times.plainDown.push(plainDown);
-      times.down.push(down);
+      ups.push([up, plainUp]);
+      downs.push([down, plainDown]);
     }
-    const row = (name: string, ours: number[], plain: number[]) => ({
-      name,
-      value: median(ours),
-      baseline: median(plain),
-      unit: 'ms',
-      aim: 1.3,
-    });
-    yield row(`10,000 files up, ${delay} ms away`, times.up, times.plainUp);
-    yield row(`down into an empty library, ${delay} ms away`, times.down, times.plainDown);
+    yield { name: `10,000 files up, ${delay} ms away`, ...middlePair(ups), unit: 'ms', aim: 1.3 };
+    yield { name: `down into an empty library, ${delay} ms away`, ...middlePair(downs), unit: 'ms', aim: 1.3 };
   }
 
   const { result, requests, reads, baseline } = await onServer(async ({ settings, folder }) => {

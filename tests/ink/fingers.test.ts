@@ -1,7 +1,7 @@
 import type { InkText } from '@lumivane/core/ink';
 import { expect, it } from 'vitest';
 import { handOn, line, type Point, strokesOn } from './hand.ts';
-import { patient, press, SLOW, start, turnedPages } from './steps.ts';
+import { letFingersWrite, patient, press, SLOW, start, turnedPages } from './steps.ts';
 
 const texts = [{ id: 't', x: 0.2, y: 0.3, w: 0.4, fs: 0.02, text: 'A box of words' }];
 const canvas = { ink: [], texts };
@@ -51,8 +51,7 @@ it.each(['n.inkbook', 'c.inkcanvas', 'p.pdf'])(
   async (name) => {
     const blank = { v: 1, aspect: 2, pages: [{ id: 'p', bg: 'blank', ink: [] }] };
     const { page } = await start({ [name]: name === 'p.pdf' ? await turnedPages(0, 0) : JSON.stringify(blank) });
-    await page.evaluate(() => localStorage.setItem('kq:ink', '{"finger":true}'));
-    await page.reload();
+    await letFingersWrite(page, name !== 'p.pdf');
     if (name === 'p.pdf') await press(page, '手写');
     await page.locator('.ink-layer[data-finger]').first().waitFor({ state: 'attached' });
     const paper = page.locator('.ink-paper, .ink-stage, .pdf-sheet').first();

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { openBook } from '../harness/book.ts';
 import { needPeer } from '../harness/index.ts';
 import { handOn, line, type Point, pictureOf, printed, strokesOn, wordsOf } from './hand.ts';
-import { exportSource, notebook, patient, press, SLOW, start, turnedPages } from './steps.ts';
+import { exportSource, letFingersWrite, notebook, patient, press, SLOW, start, turnedPages } from './steps.ts';
 
 it(
   'keeps what a pen writes and erases in a new notebook, and prints it as it shows',
@@ -54,8 +54,7 @@ it(
   'draws nothing with a finger while the pen is down',
   async () => {
     const { page } = await start({ 'n.inkbook': notebook });
-    await page.evaluate(() => localStorage.setItem('kq:ink', '{"finger":true}'));
-    await page.reload();
+    await letFingersWrite(page);
     const hand = await handOn(page.locator('.ink-paper'));
     await hand.write(line([0.1, 0.2], [0.9, 0.2]), () => hand.touch(line([0.2, 0.6], [0.8, 0.5])));
     expect(await strokesOn(page)).toBe(1);

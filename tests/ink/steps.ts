@@ -31,6 +31,13 @@ export async function start(sources: Files, cards?: BookCard[]) {
   };
 }
 
+/** Lets fingers write from the next load on. An open sheet of paper keeps its settings once it has taken the pen. */
+export async function letFingersWrite(page: Page, isPaper = true): Promise<void> {
+  if (isPaper) await page.getByRole('button', { name: '钢笔', pressed: true }).waitFor();
+  await page.evaluate(() => localStorage.setItem('kq:ink', '{"finger":true}'));
+  await page.reload();
+}
+
 export const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().click();
 
 export async function exportSource(page: Page, name: string, entry = '导出 PDF…'): Promise<void> {
