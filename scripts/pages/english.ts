@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto';
 import type { Plugin } from 'vite';
 import { joinedTexts } from './english-table.ts';
+import { withScript } from './policy.ts';
 
 const source = '/english.ts';
 
@@ -28,11 +28,7 @@ export const englishTexts = (): Plugin => ({
       const chunks = Object.values(bundle ?? {}).filter((part) => part.type === 'chunk');
       const chunk = chunks.find(({ facadeModuleId }) => facadeModuleId?.endsWith(`/src/renderer${source}`));
       if (bundle && !chunk) throw new Error('The English texts have no chunk of their own');
-      const script = asking(chunk ? `./${chunk.fileName}` : source);
-      const hash = createHash('sha256').update(script).digest('base64');
-      return html
-        .replace(/script-src 'self'(?=;)/, (own) => `${own} 'sha256-${hash}'`)
-        .replace(/<meta name="viewport"/, (next) => `<script>${script}</script>\n    ${next}`);
+      return withScript(html, asking(chunk ? `./${chunk.fileName}` : source));
     },
   },
 });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
 import type { Plugin, Rolldown } from 'vite';
+import { withScript } from './policy.ts';
 
 const shortestCompressed = 1024;
 
@@ -53,8 +54,26 @@ export async function preparePhonePage(folder: string, later: string[]): Promise
   await Promise.all(texts.map((name) => compress(join(assets, name))));
 }
 
+/**
+ * A phone that changes its network loses what it was fetching. Without one of its first scripts the page would stay
+ * blank: it then starts anew, as soon as the computer answers.
+ */
+const startingAnew =
+  `{let isLost=false;const again=(event)=>{` +
+  `if(event.target.tagName!=='SCRIPT'&&!/module|preload/i.test(event.reason)` +
+  `||document.getElementById('root')?.childElementCount)return;` +
+  `event.preventDefault();if(!isLost)wait();isLost=true};` +
+  `const wait=()=>setTimeout(look,1000);` +
+  `const look=()=>fetch('/',{method:'HEAD',cache:'no-store',signal:AbortSignal.timeout(5000)})` +
+  `.then(()=>location.reload(),wait);` +
+  `addEventListener('error',again,true);addEventListener('unhandledrejection',again)}`;
+
 export const phonePage = (): Plugin => ({
   name: 'phone-page',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (html, { path }) => (path.endsWith('/remote.html') ? withScript(html, startingAnew) : html),
+  },
   async writeBundle({ dir = '' }, bundle) {
     await preparePhonePage(dir, firstScreenFiles(bundle));
   },

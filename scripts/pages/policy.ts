@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { origins } from '@lumivane/runtime';
 import type { Plugin } from 'vite';
 
@@ -40,4 +41,12 @@ export function pagePolicy(): Plugin {
       return html.replace('<meta charset="UTF-8" />', (charset) => `${charset}\n    ${meta}`);
     },
   };
+}
+
+/** Puts a script into a page's head, before what the page loads, and allows it there. */
+export function withScript(html: string, script: string): string {
+  const hash = createHash('sha256').update(script).digest('base64');
+  return html
+    .replace(/script-src [^;]*/, (allowed) => `${allowed} 'sha256-${hash}'`)
+    .replace(/<meta name="viewport"/, (next) => `<script>${script}</script>\n    ${next}`);
 }

@@ -76,6 +76,17 @@ it('goes on with a chat whose page is loaded anew while a card waits', { timeout
   await answered(phone, 'Made after all.');
 });
 
+it('starts although a script was lost on its way', { timeout: 180_000 }, async () => {
+  const { app, port } = await startWithPhones();
+  const phone = await pairedPhone(app, port, 'approve');
+  for (const script of ['react', 'extras']) {
+    await phone.route(`**/assets/${script}-*.js`, (route) => route.abort('connectionreset'));
+    await phone.reload();
+    await phone.unrouteAll();
+    await composer(phone).waitFor();
+  }
+});
+
 it('refuses a phone that may only look, until the computer lets it', { timeout: 180_000 }, async () => {
   const { app, port } = await startWithPhones();
   const phone = await pairedPhone(app, port, 'view');
