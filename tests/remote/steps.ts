@@ -9,7 +9,8 @@ import {
   type Sandbox,
   startApplication,
 } from '../harness/index.ts';
-import { openPhone, type PhoneNetwork } from '../harness/phone.ts';
+import { openPhone } from '../harness/phone.ts';
+import type { PhoneNetwork } from '../harness/phone-network.ts';
 import { renewedApplication } from '../harness/vitest/shared.ts';
 
 const LEVELS = { view: '只能看', operate: '能操作', approve: '能审批' };

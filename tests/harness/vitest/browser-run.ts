@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { TestProject } from 'vitest/node';
 import { buildAnew } from '../build.ts';
 import { startPageServer } from '../page-server.ts';
+import { type MadeNetwork, makeNetwork, removeNetwork } from '../phone-network.ts';
 import { setMainProcess } from '../program.ts';
 
 declare module 'vitest' {
@@ -11,6 +12,7 @@ declare module 'vitest' {
     pageServer: string;
     mainProcess: string;
     warmCache: string;
+    phoneNetwork: MadeNetwork | null;
   }
 }
 
@@ -18,6 +20,8 @@ declare module 'vitest' {
 const MANY = 20;
 
 export default async function setUp(project: TestProject): Promise<() => Promise<void>> {
+  const network = makeNetwork();
+  project.provide('phoneNetwork', network);
   const build = async () => {
     const file = await buildAnew();
     setMainProcess(file);
@@ -36,6 +40,7 @@ export default async function setUp(project: TestProject): Promise<() => Promise
       .catch((error) => console.error('The browser could not be warmed up.', error));
   return async () => {
     await server.close();
+    if (network) removeNetwork(network);
     rmSync(folder, { recursive: true, force: true });
   };
 }
