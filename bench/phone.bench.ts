@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { WebSocketServer } from 'ws';
 import { bookWith } from '../tests/harness/book.ts';
 import { closeAll } from '../tests/harness/index.ts';
-import { phoneNetwork } from '../tests/harness/phone.ts';
+import { phoneNetwork } from '../tests/harness/phone-network.ts';
 import { pairedPhone, startForPhones } from '../tests/remote/steps.ts';
 import { median, orSkip } from './measuring.ts';
 

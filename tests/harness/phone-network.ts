@@ -1,4 +1,6 @@
 import { execFileSync } from 'node:child_process';
+import type { TestContext } from 'vitest';
+import { currentScope } from './scope.ts';
 
 /** A network of two machines: this computer, and a phone that reaches it by its address alone. */
 export interface MadeNetwork {
@@ -43,8 +45,27 @@ export function makeNetwork(): MadeNetwork | null {
 
 export const removeNetwork = ({ space }: MadeNetwork): void => void ip('netns', 'del', space);
 
-export const withSwitch = (made: MadeNetwork): PhoneNetwork => ({
+const withSwitch = (made: MadeNetwork): PhoneNetwork => ({
   ...made,
   cut: () => void ip('link', 'set', made.near, 'down'),
   mend: () => void ip('link', 'set', made.near, 'up'),
 });
+
+let shared: MadeNetwork | null | undefined;
+
+/** Takes the network that was made for all test files. */
+export function setPhoneNetwork(network: MadeNetwork | null): void {
+  shared = network;
+}
+
+function networkOfScript(): MadeNetwork | null {
+  const made = makeNetwork();
+  if (made) currentScope().resources.defer(() => removeNetwork(made));
+  return made;
+}
+
+/** The network between this computer and a phone; for anybody but an administrator the test is skipped. */
+export function phoneNetwork(test: Pick<TestContext, 'skip'>): PhoneNetwork {
+  const made = shared === undefined ? networkOfScript() : shared;
+  return made ? withSwitch(made) : test.skip('This machine allows no network of its own');
+}

@@ -1,18 +1,11 @@
 import { type BrowserContextOptions, chromium, devices, type Page } from 'playwright-core';
-import { inject, type TestContext } from 'vitest';
 import { findBrowser } from '../../packages/runtime/src/browser/find.ts';
-import { type PhoneNetwork, withSwitch } from './phone-network.ts';
+import type { PhoneNetwork } from './phone-network.ts';
 import { createSandbox } from './sandbox.ts';
 import { currentScope } from './scope.ts';
 
 /** A name that leads to this computer, without the rights that a browser gives to loopback addresses. */
 const HOST = 'computer.local';
-
-/** The network between this computer and a phone; for anybody but an administrator the test is skipped. */
-export function phoneNetwork(test: Pick<TestContext, 'skip'>): PhoneNetwork {
-  const made = inject('phoneNetwork');
-  return made ? withSwitch(made) : test.skip('This machine allows no network of its own');
-}
 
 /** A phone's browser at the computer's address: a small touch screen that reaches it over plain HTTP. */
 export async function openPhone(

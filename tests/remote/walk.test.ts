@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { bookWith } from '../harness/book.ts';
 import { startFakeModel } from '../harness/fake-model.ts';
-import { phoneNetwork } from '../harness/phone.ts';
+import { phoneNetwork } from '../harness/phone-network.ts';
 import { turnedPages } from '../ink/steps.ts';
 import { answered, composer, say } from '../zarize/steps.ts';
 import { pairedPhone, startForPhones } from './steps.ts';

@@ -2,6 +2,7 @@
 import { flushCompileCache } from 'node:module';
 import { afterAll, afterEach, aroundEach, inject } from 'vitest';
 import { setPageServer } from '../pages.ts';
+import { setPhoneNetwork } from '../phone-network.ts';
 import { setMainProcess } from '../program.ts';
 import { currentScope, outerScope, Scope, testScopes } from '../scope.ts';
 import { setWarmCache } from '../warm-cache.ts';
@@ -9,6 +10,7 @@ import { setWarmCache } from '../warm-cache.ts';
 setPageServer(inject('pageServer'));
 setMainProcess(inject('mainProcess'));
 setWarmCache(inject('warmCache'));
+setPhoneNetwork(inject('phoneNetwork'));
 
 aroundEach((runTest) => testScopes.run(new Scope(), runTest));
 
