@@ -15,7 +15,9 @@ const FEW_BYTES = 64 * 1024;
 
 export async function readText(file: string): Promise<string | null> {
   try {
-    return statSync(file).size < FEW_BYTES ? readFileSync(file, 'utf8') : await readFile(file, 'utf8');
+    const found = statSync(file, { throwIfNoEntry: false });
+    if (!found) return null;
+    return found.size < FEW_BYTES ? readFileSync(file, 'utf8') : await readFile(file, 'utf8');
   } catch (error) {
     if (isMissing(error)) return null;
     throw error;

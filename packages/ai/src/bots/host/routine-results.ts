@@ -20,12 +20,13 @@ export async function routineResultsSince(
   if (chat.lastSeq <= after) return undefined;
   const lines = await vs.chats.events(chat.botId, chat.id, { after }).catch(() => []);
   const seq = lines.at(-1)?.seq ?? after;
-  const routines = await vs.routines().catch(() => []);
-  const results = lines.flatMap((line) => {
-    if (line.t !== 'card' || line.card.kind !== 'routine') return [];
-    const { id, routineId, summary, status } = line.card;
+  const cards = lines.flatMap((line) =>
+    line.t === 'card' && line.card.kind === 'routine' ? { ...line.card, at: line.at } : [],
+  );
+  const routines = cards.length > 0 ? await vs.routines().catch(() => []) : [];
+  const results = cards.map(({ id, routineId, summary, status, at }) => {
     const name = routines.find((routine) => routine.id === routineId)?.name ?? tx('例行任务');
-    return { id, routineId, summary, status, name, at: line.at };
+    return { id, routineId, summary, status, name, at };
   });
   const { before, routineResults } = routineResultsBlock(results, []);
   return { before, routineResults, seq };

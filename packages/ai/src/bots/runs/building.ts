@@ -296,7 +296,10 @@ export function createBuilder({ options, records, say }: RunState) {
         errorEvent: (raw) => aiErrorEvent(raw, bot.name),
         isSubscription: models.isSubscription,
         spent: (usage) => spend(context, usage),
-        log: (...parts) => log('bot-loop', run.id, ...parts),
+        log(...parts) {
+          // Of replies, only the ones that failed: there are hundreds in a night.
+          if (parts[0] !== 'reply-end' || parts[1] === 'error') log('bot-loop', run.id, ...parts);
+        },
       },
     );
     const [progress, repeats] = [onAgentEvent(context, show), watchRepeats(context)];
