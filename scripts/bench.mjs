@@ -48,31 +48,34 @@ function describe(row) {
   return `  ${name}: ${number(value)} ${unit}${against}${verdict}`;
 }
 
-for (const file of files.sort()) {
+const runsOf = new Map(files.sort().map((file) => [file, []]));
+
+async function run(file) {
   console.log(`\n${file.replace('.bench.ts', '')}`);
   const { default: measure } = await import(pathToFileURL(join(folder, file)).href);
-  const runs = [];
-  const run = async () => {
-    const rows = [];
-    runs.push(rows);
-    for await (const row of untilItEnds(file, measure())) {
-      rows.push(row);
-      console.log(describe(row));
-    }
-  };
-  await run();
-  // One hiccup of the machine decides nothing: of more runs, the middle one counts.
-  while (runs[0].some(hasMissed) && runs.length < RUNS && !broken.includes(file)) {
-    console.log('  once more:');
-    await run();
+  const rows = [];
+  runsOf.get(file).push(rows);
+  for await (const row of untilItEnds(file, measure())) {
+    rows.push(row);
+    console.log(describe(row));
   }
+}
+
+for (const file of files) await run(file);
+// A slow minute of the machine decides nothing: of more runs, some minutes apart, the middle one counts.
+const again = files.filter((file) => runsOf.get(file)[0].some(hasMissed) && !broken.includes(file));
+for (let count = 1; count < RUNS && again.length > 0; count++) {
+  console.log('\nOnce more, where a row has missed its aim:');
+  for (const file of again) if (!broken.includes(file)) await run(file);
+}
+
+for (const runs of runsOf.values())
   for (const at of runs[0].keys()) {
     const inOrder = runs.flatMap((rows) => rows[at] ?? []).sort((one, other) => measured(one) - measured(other));
     const middle = inOrder[inOrder.length >> 1];
-    if (inOrder.length > 1 && inOrder.some(hasMissed)) console.log(`  of ${inOrder.length} runs:\n${describe(middle)}`);
+    if (inOrder.length > 1 && inOrder.some(hasMissed)) console.log(`\nof ${inOrder.length} runs:\n${describe(middle)}`);
     if (hasMissed(middle)) missed.push(middle.name);
   }
-}
 if (missed.length > 0) console.log(`\nMissed: ${missed.join('; ')}`);
 if (broken.length > 0) console.log(`\nEnded with an error: ${broken.join(', ')}`);
 process.exit(missed.length + broken.length > 0 ? 1 : 0);
