@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { closeAll } from '../tests/harness/index.ts';
 import { openChat, startWithWidgets, widget } from '../tests/widgets/steps.ts';
-import { longestFrame, middleOfThree } from './pointer-frames.ts';
+import { longestFrame, middleOfNine, middleOfThree } from './pointer-frames.ts';
 
 const series = Array.from({ length: 8 }, (_, index) => ({
   name: `Wave ${index}`,
@@ -64,7 +64,7 @@ export default async function* widgetsBench() {
     await openChat(page, 'Charts');
     yield {
       name: 'longest frame of a slider over 8 series of 2,000 points',
-      value: await middleOfThree(() => drag(page)),
+      value: await middleOfNine(() => drag(page)),
       unit: 'ms',
       aim: 16,
     };
