@@ -143,6 +143,8 @@ async function onServer<Result>(measure: (server: DavServer) => Promise<Result>)
     try {
       return await measure(server);
     } catch (error) {
+      // Its connections break a moment before its end is known.
+      await sleep(1000);
       if (tries === 1 || !server.crashed) throw error;
     }
   }

@@ -27,7 +27,8 @@ function keyOf(path: string): string {
   return key;
 }
 
-const touches = (one: string, other: string) => one.startsWith(other) || other.startsWith(one);
+const touches = (one: string, other: string) =>
+  one.length < other.length ? other.startsWith(one) : one.startsWith(other);
 
 const lastJobAt = (path: string): Job | undefined => {
   const key = keyOf(path);
@@ -47,11 +48,11 @@ export function inOrder<T>(paths: string[], job: () => Promise<T>): Promise<T> {
   return enter(paths, job).result;
 }
 
-function enter<T>(paths: string[], job: () => Promise<T>): { result: Promise<T>; entry: Job } {
-  const own = paths.map(keyOf);
-  const earlier = [...waiting]
-    .filter((other) => other.paths.some((path) => own.some((key) => touches(path, key))))
-    .map((other) => other.done);
+function enter<T>(given: string[], job: () => Promise<T>): { result: Promise<T>; entry: Job } {
+  const own = given.map(keyOf);
+  const earlier: Promise<unknown>[] = [];
+  for (const { paths, done } of waiting)
+    if (paths.some((path) => own.some((key) => touches(path, key)))) earlier.push(done);
   const result = earlier.length > 0 ? Promise.all(earlier).then(job) : job();
   const entry: Job = { paths: own, done: result.then(forget, forget) };
   function forget() {

@@ -45,11 +45,15 @@ export function setDeletions(known: Readonly<Record<string, HalfSet>> | undefine
     Math.abs(now() - since) < (file === undefined ? PATIENCE : 2 * PATIENCE);
 
   function find(entries: readonly Entry[]): DeletedSet[] {
-    return entries.flatMap((file) => {
-      const { key, record, local, remote } = file;
-      if (!local === !remote || !isSetFile(key) || isConflictCopy(key)) return [];
+    const alone = entries.filter(
+      ({ key, local, remote }) => !local !== !remote && isSetFile(key) && !isConflictCopy(key),
+    );
+    if (alone.length === 0) return [];
+    const inFolders = Map.groupBy(entries, ({ key }) => setOf(key));
+    return alone.flatMap((file) => {
+      const { key, record, local } = file;
       const [name, side] = [parentOf(key), local ? 'local' : 'remote'] as const;
-      const files = entries.filter((entry) => entry.key.startsWith(`${name}/`) && entry[side]);
+      const files = inFolders.get(setOf(key))!.filter((entry) => entry.key.startsWith(`${name}/`) && entry[side]);
       const remaining = files.filter((entry) => !(entry.local && entry.remote));
       const contents = files.filter(isContent);
       const set = { name, file, side, remaining };
