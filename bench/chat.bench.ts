@@ -141,8 +141,14 @@ async function* answering(model: FakeModel) {
   // One stream alone varies by a tenth, and the page changes as it works: so two of each, an empty chat first and last.
   await openChat(page, 'later');
   const emptyAgain = await stream(page, model);
-  yield { name: '200 pieces a second into an empty chat, longest frame', value: empty.frame, unit: 'ms', aim: 33 };
-  yield { name: 'into a chat of 500 messages, longest frame', value: long.frame, unit: 'ms', aim: 33 };
+  // A hiccup of the machine drops a frame in about every fifth stream, in an empty chat as in a long one.
+  const emptyLast = await stream(page, model);
+  await openChat(page, 'long');
+  const longLast = await stream(page, model);
+  const frame = (...streams: { frame: number }[]) => median(streams.map((one) => one.frame));
+  const [emptyFrame, longFrame] = [frame(empty, emptyAgain, emptyLast), frame(long, longAgain, longLast)];
+  yield { name: '200 pieces a second into an empty chat, longest frame', value: emptyFrame, unit: 'ms', aim: 33 };
+  yield { name: 'into a chat of 500 messages, longest frame', value: longFrame, unit: 'ms', aim: 33 };
   yield {
     name: 'work per piece, against the empty chat',
     value: (long.perPiece + longAgain.perPiece) / 2,
