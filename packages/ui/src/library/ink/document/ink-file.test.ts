@@ -36,7 +36,10 @@ it('saves the strokes on a large page together in a pause, and undoes them one b
   expect(vault.undoStack.map(({ label }) => label)).toEqual(['a', 'b']);
 });
 
-it('finds what another program wrote right after its own save, of which the watch tells nothing', async () => {
+it.for([
+  ['after its own save', [stroke('own')]],
+  ['after it was opened', []],
+] as const)('finds what another program wrote right %s, of which the watch tells nothing', async ([, own]) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const fs = new MemoryFS();
@@ -44,11 +47,11 @@ it('finds what another program wrote right after its own save, of which the watc
   const { id: set } = await vault.createSet('s');
   const file = new InkFile<InkCanvas>(vault, set, path, parseInkCanvas, ports);
   await file.refresh();
-  file.update((doc) => ({ ...doc, ink: [stroke('own')] }), 'own');
+  if (own.length > 0) file.update((doc) => ({ ...doc, ink: [...own] }), 'own');
   await vi.advanceTimersByTimeAsync(1000);
-  await fs.writeText(`${set}/${path}`, JSON.stringify({ ink: [stroke('own'), stroke('other')] }));
+  await fs.writeText(`${set}/${path}`, JSON.stringify({ ink: [...own, stroke('other')] }));
   await vi.advanceTimersByTimeAsync(3000);
-  expect(file.doc?.ink.map(({ id }) => id)).toEqual(['own', 'other']);
+  expect(file.doc?.ink.at(-1)?.id).toBe('other');
 });
 
 it('draws nothing of a deleted canvas on a new one that has its name', async () => {

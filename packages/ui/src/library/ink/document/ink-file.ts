@@ -118,7 +118,7 @@ export class InkFile<T extends InkDoc> {
     const bytes = await vault.readSource(set, path);
     const text = bytes && new TextDecoder().decode(bytes);
     if (unasked && (text === null || text === this.saved?.text)) return;
-    if (this.saved && !unasked) this.lookAgainLater();
+    if (!unasked) this.lookAgainLater();
     const found = this.docOf(text);
     const known = this.isReplaced() ? undefined : this.saved?.doc;
     this.version = version;
