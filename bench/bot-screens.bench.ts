@@ -11,7 +11,7 @@ const PAGE = `<title>Moving</title><body style="margin:0 40px 0 520px;font:16px/
 <script>let on = false; addEventListener('keydown', () => { on = !on; box.style.background = on ? '#f00' : '#00f' })</script>`;
 const MOVE = 'going = true; (function step() { scrollBy(0, 7); if (going) requestAnimationFrame(step); })()';
 
-/** Counts the pictures of pages that the window draws, and sees when their left part has changed its colour. */
+/** Counts the pictures of a page in its large view, and sees when their left part has changed its colour. */
 const WATCH = `(() => {
   const pictures = (globalThis.pictures = { count: 0, changed: undefined });
   const pixel = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
@@ -26,10 +26,13 @@ const WATCH = `(() => {
   }
   for (const [{ prototype }, name] of [[CanvasRenderingContext2D, 'drawImage'], [ImageBitmapRenderingContext, 'transferFromImageBitmap']]) {
     const draw = prototype[name];
-    prototype[name] = function (image, ...rest) { if (image) note(image); return draw.call(this, image, ...rest); };
+    prototype[name] = function (image, ...rest) { if (image && !this.canvas.closest('.screen-thumb')) note(image); return draw.call(this, image, ...rest); };
   }
   addEventListener('keydown', () => (pictures.pressed = performance.now()), true);
 })()`;
+
+/** A watched screen sends no more pictures a second, a tab up to twice as many. */
+const MOST_FRAMES = 30;
 
 async function measure(page: Page, site: Site, path: string) {
   const count = () => page.evaluate<number>('pictures.count');
@@ -88,7 +91,7 @@ export default async function* botScreensBench() {
     yield {
       name: 'from one picture of a watched screen to the next, against a tab shown as pictures',
       value: 1000 / screen.frames,
-      baseline: 1000 / tab.frames,
+      baseline: 1000 / Math.min(tab.frames, MOST_FRAMES),
       unit: 'ms',
       aim: 1.11,
     };

@@ -22,6 +22,11 @@ interface Picture {
   encoded: Map<string, Promise<Frame>>;
 }
 
+/** What the browser needs from leave to go on until its next picture is here. */
+const MAKING_MS = 30;
+/** A picture may come so much late without making the next ones later. */
+const JITTER_MS = 5;
+
 const bounded = (value: number | undefined, usual: number, least: number, most: number) =>
   Math.min(most, Math.max(least, Number.isFinite(value) ? value! : usual));
 
@@ -63,7 +68,8 @@ export function createFrames() {
   function offer(watcher: Watcher): void {
     clearTimeout(watcher.timer);
     if (!watcher.next || !picture || watcher.seen === picture.n) return;
-    const wait = watcher.at + 1000 / watcher.wish.fps - performance.now();
+    const due = watcher.at + 1000 / watcher.wish.fps;
+    const wait = due - performance.now();
     if (wait > 1) {
       watcher.timer = setTimeout(offer, wait, watcher).unref();
       return;
@@ -71,7 +77,7 @@ export function createFrames() {
     const { next } = watcher;
     watcher.next = undefined;
     watcher.seen = picture.n;
-    watcher.at = performance.now();
+    watcher.at = Math.max(due, performance.now() - JITTER_MS);
     frameFor(picture, watcher.wish).then(
       (value) => next({ value, done: false }),
       () => {
@@ -86,14 +92,14 @@ export function createFrames() {
   async function take(jpeg: Uint8Array, wish: FrameWish): Promise<void> {
     picture = { n: ++count, at: Date.now(), jpeg, wish, encoded: new Map() };
     for (const watcher of watchers) offer(watcher);
-    // The browser keeps two pictures ahead, and draws no more than anybody wants.
+    // The browser keeps two pictures ahead, and draws hardly more than anybody wants.
     await new Promise<void>((resolve) => {
       const goOn = () => {
         clearTimeout(timer);
         pauses.delete(goOn);
         resolve();
       };
-      const timer = setTimeout(goOn, 2000 / fastest()).unref();
+      const timer = setTimeout(goOn, 2000 / fastest() - MAKING_MS).unref();
       pauses.add(goOn);
     });
   }
