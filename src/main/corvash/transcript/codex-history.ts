@@ -20,6 +20,11 @@ const resultOf = (id: string, text: string, failed?: boolean): HistoryItem => ({
 });
 const timed = (item: HistoryItem, at?: number): HistoryItem => (at === undefined ? item : { ...item, at });
 
+function timeOf({ timestamp }: JsonRecord): number | undefined {
+  const time = Date.parse(str(timestamp));
+  return Number.isNaN(time) ? undefined : time;
+}
+
 export function createCodexHistory() {
   const dropped = emptyDropped();
   const facts = { version: '', cwd: '', session: '' };
@@ -62,9 +67,9 @@ export function createCodexHistory() {
     else if (type === 'function_call_output' || type === 'custom_tool_call_output') addResult(item, at);
   }
 
-  function addEvent({ type, message, item }: JsonRecord, at?: number): void {
-    if (typeof message === 'string' && (type === 'user_message' || type === 'agent_message'))
-      shown.push(timed({ kind: type === 'user_message' ? 'user' : 'assistant', text: message }, at));
+  function addEvent({ type, message, item }: JsonRecord, row: JsonRecord): void {
+    if (!hasMessages && typeof message === 'string' && (type === 'user_message' || type === 'agent_message'))
+      shown.push(timed({ kind: type === 'user_message' ? 'user' : 'assistant', text: message }, timeOf(row)));
     const ran = recordOf(type === 'item_completed' && item);
     const command = ran.type === 'CommandExecution' && commandIn(ran.command);
     // Another call's command must not take the place of a script, which may be a patch.
@@ -96,12 +101,11 @@ export function createCodexHistory() {
 
   return {
     add({ j, type }: Row): void {
-      const [payload, time] = [recordOf(j?.payload), Date.parse(str(j?.timestamp))];
-      const at = Number.isNaN(time) ? undefined : time;
+      const payload = recordOf(j?.payload);
       if (!j) dropped.unknownRows++;
-      else if (type === 'response_item') addItem(payload, at);
-      else if (type === 'event_msg') addEvent(payload, at);
-      else if (type === 'compacted') compact(payload, at);
+      else if (type === 'response_item') addItem(payload, timeOf(j));
+      else if (type === 'event_msg') addEvent(payload, j);
+      else if (type === 'compacted') compact(payload, timeOf(j));
       else if (type === 'turn_context') {
         facts.cwd = str(payload.cwd) || facts.cwd;
         settleScripts();

@@ -78,8 +78,9 @@ function* rolloutRows(items: HistoryItem[], { id, cwd, version, provider, now }:
   const meta = { id, timestamp, cwd, ...origin, model_provider: provider };
   yield { timestamp, type: 'session_meta', payload: meta };
   for (const item of items) {
-    for (const [type, payload] of Object.entries({ response_item: convert(item), event_msg: eventOf(item) }))
-      if (payload) yield { timestamp: stamp(item.at), type, payload };
+    const [seen, shown] = [convert(item), eventOf(item)];
+    if (seen) yield { timestamp: stamp(item.at), type: 'response_item', payload: seen };
+    if (shown) yield { timestamp: stamp(item.at), type: 'event_msg', payload: shown };
   }
 }
 

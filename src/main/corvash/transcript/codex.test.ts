@@ -101,6 +101,12 @@ it('starts anew at each compaction, and leaves out what Codex said to itself', a
   });
 });
 
+it('takes what Codex showed only where the model was given no message', async () => {
+  const shown = ['user_message', 'agent_message'].map((type) => row('event_msg', { type, message: type }));
+  expect(texts(await readRows(...shown))).toEqual(['user_message', 'agent_message']);
+  expect(texts(await readRows(shown[0]!, said('Given'), shown[1]!))).toEqual(['Given']);
+});
+
 it('takes a picture without the tags around it, and counts a subagent’s report', async () => {
   const parts = ['Look', '<image name=[Image #1] path="/tmp/a.png">', '</image>'];
   const history = await readRows(
@@ -140,16 +146,34 @@ it.each([
   ['not toml', undefined],
 ])('finds the provider of %j', (text, provider) => expect(providerFromToml(text)).toBe(provider));
 
+it.each<HistoryItem[]>([
+  [
+    { kind: 'user', text: '<environment_context>' },
+    { kind: 'result', id: 'none', text: 'No call' },
+    { kind: 'call', id: 'a', tool: 'bash', shell: { command: 'ls', cwd: '/q' }, at: 5 },
+    { kind: 'result', id: 'a', text: '{"output":"长😀\\n"}', at: 6 },
+    { kind: 'user', text: ' ', images: ['data:image/png;base64,AAAA', 'file:///a.png'] },
+    { kind: 'assistant', text: '' },
+    { kind: 'assistant', text: '好' },
+  ],
+  [
+    { kind: 'user', text: '# AGENTS.md instructions' },
+    { kind: 'assistant', text: ' ' },
+  ],
+])('tells of a new file just what its reader finds in it', async (...items) => {
+  const { file, read: written, session } = await writeCodexRollout({ root: '/p', items, home: folderWith({}) });
+  const found = await readCodexHistoryFile({ CODEX_HOME: file.split('/sessions/')[0] }, session);
+  expect(written.items.length).toBeGreaterThan(1);
+  expect(found).toMatchObject(written);
+});
+
 it('writes distinct call ids that the service accepts, and nothing without a provider', async () => {
   const calls = ['a', 'b'].map((last): HistoryItem => {
     return { kind: 'call', id: `${'é'.repeat(70)}${last}`, tool: 'bash', shell: { command: 'ls' } };
   });
   const request = { root: '/p', items: [{ kind: 'user', text: 'Hi 你好' } as const, ...calls] };
-  const { file, read: written, session } = await writeCodexRollout({ ...request, home: folderWith({}) });
+  const { file } = await writeCodexRollout({ ...request, home: folderWith({}) });
   expect(new Set(readFileSync(file, 'utf8').match(/"call_[\w-]{59}"/g)).size).toBe(2);
-  expect((await readCodexHistoryFile({ CODEX_HOME: file.split('/sessions/')[0] }, session)).items).toEqual(
-    written.items,
-  );
   const home = folderWith({ 'config.toml/a': '' });
   await expect(writeCodexRollout({ ...request, home })).rejects.toMatchObject({ reason: 'provider' });
   expect(existsSync(join(home, 'sessions'))).toBe(false);
