@@ -35,14 +35,16 @@ const maskTokens = (text: string) =>
     rest ? '***' : all,
   );
 
+/** Looking for words of which every match holds one is several times as fast as trying the pattern. */
+const replaceNear = (marks: string[], text: string, pattern: RegExp, by: string) =>
+  marks.some((mark) => text.includes(mark)) ? text.replace(pattern, by) : text;
+
 /** Only what is surely a secret, so that a diff of source code stays readable. */
 export function redactTokens(text: string): string {
-  const rest = text.replace(KEY_BLOCK, '[PRIVATE KEY REDACTED]');
-  return maskTokens(
-    (MAY_HOLD_HEADER.test(rest) ? rest.replace(SURE_HEADER, '$1***') : rest)
-      .replace(ADDRESS_PASSWORD, '$1***@')
-      .replace(BEARER, '$1 ***'),
-  );
+  const rest = replaceNear(['-----BEGIN '], text, KEY_BLOCK, '[PRIVATE KEY REDACTED]');
+  const headless = MAY_HOLD_HEADER.test(rest) ? rest.replace(SURE_HEADER, '$1***') : rest;
+  const open = replaceNear(['://'], headless, ADDRESS_PASSWORD, '$1***@');
+  return maskTokens(replaceNear(['Bearer', 'Basic'], open, BEARER, '$1 ***'));
 }
 
 /** Also whatever is assigned to a secret-looking name. */
