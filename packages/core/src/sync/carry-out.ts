@@ -1,5 +1,5 @@
 import { tx } from '../i18n/index.ts';
-import { annotationPath } from '../library/index.ts';
+import { annotationPath, parentOf } from '../library/index.ts';
 import { followCrossedSources } from './crossed-sources.ts';
 import { eraseSets, keptInPlace, withoutHalfMoves } from './deletions.ts';
 import { isNoRoom, sizeOf } from './failures.ts';
@@ -13,6 +13,7 @@ import type { Run } from './run.ts';
 
 /** Few at a time, so that a run that is cut has finished some of them. */
 const LARGE_AT_ONCE = 3;
+const FOLDERS_AT_ONCE = 8;
 
 /** A new file that is refused as existing, beside one whose name differs only in case. */
 function dropCaseClashes({ report }: Run, round: Round, entries: readonly Entry[]): void {
@@ -24,6 +25,18 @@ function dropCaseClashes({ report }: Run, round: Round, entries: readonly Entry[
     round.overtaken.delete(entry);
     report(`${entry.key} — ${tx('有个文件的名字和它只差大小写，没法都放下，它没有同步：给其中一个改名，就会同步')}`);
   }
+}
+
+/** A disk makes one file after another in a folder, but does so in several folders at once. */
+function acrossFolders(entries: readonly Entry[]): Entry[] {
+  const folders = [...Map.groupBy(entries, ({ key }) => parentOf(key)).values()];
+  const mixed: Entry[] = [];
+  for (let first = 0; first < folders.length; first += FOLDERS_AT_ONCE) {
+    const together = folders.slice(first, first + FOLDERS_AT_ONCE);
+    const longest = Math.max(...together.map(({ length }) => length));
+    for (let at = 0; at < longest; at++) mixed.push(...together.flatMap((folder) => folder[at] ?? []));
+  }
+  return mixed;
 }
 
 /** Does what was planned, in an order in which a cut at any moment leaves something whole. */
@@ -111,7 +124,7 @@ export async function carryOut(run: Run, round: Round, plan: Plan, surveyed: Ent
   dropCaseClashes(run, round, surveyed);
   if (round.hasLost(sources)) return;
   await transfer(sets, copy);
-  await transfer(rest, copy);
+  await transfer(acrossFolders(rest), copy);
   await transfer(maps, copy);
   if (sounds.length + large.length > 0) run.tellWritten();
   // A song that is open somewhere follows its file at once, and must find its recordings.
