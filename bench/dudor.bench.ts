@@ -8,43 +8,50 @@ import type { Message } from '@lumivane/ai/messages';
 import { tieredView } from '@lumivane/ai/tiered';
 import { type FakeModel, startFakeModel } from '../tests/harness/fake-model.ts';
 import { type Application, closeAll, startApplication } from '../tests/harness/index.ts';
-import { median, timed } from './measuring.ts';
+import { inWindowAlone, median, middlePair, timed, watchAgain } from './measuring.ts';
 
 const ROUNDS = 7;
 const PIECES = Array.from({ length: 10_000 }, (_, number) => `word${number} `);
 const CLI = fileURLToPath(new URL('bundle/cli.js', import.meta.resolve('@earendil-works/pi-coding-agent')));
 
-/** Sends a message, and gives the milliseconds until so many characters of the answer have come. */
-type Ask = (characters: number) => Promise<number>;
+/** Sends a message for each of these numbers, and gives the milliseconds until so many characters of its answer have come. */
+type Ask = (lengths: number[]) => Promise<number[]>;
 
-function throughDudor({ page, sandbox }: Application, sid: string) {
-  const ask: Ask = (characters) =>
-    page.evaluate(
-      async ({ sid, root, characters }) => {
-        const { agent } = window.kq;
-        let [received, time] = [0, Number.NaN];
-        const stop = agent.on({
-          event(_, event) {
-            if (event.type !== 'delta' || received >= characters) return;
-            received += event.text.length;
-            if (received >= characters) time = performance.now() - began;
-          },
-          tool() {},
-          approve() {},
-        });
-        const began = performance.now();
-        await agent.configure(sid, { root, engine: 'pro' });
-        await agent.prompt(sid, 'Hello');
-        stop();
-        return time;
+async function askInWindow({ sid, root, lengths }: { sid: string; root: string; lengths: number[] }) {
+  const { agent } = window.kq;
+  const times: number[] = [];
+  for (const length of lengths) {
+    let [received, time] = [0, Number.NaN];
+    const stop = agent.on({
+      event(_, event) {
+        if (event.type !== 'delta' || received >= length) return;
+        received += event.text.length;
+        if (received >= length) time = performance.now() - began;
       },
-      { sid, root: sandbox.path('home/shop'), characters },
-    );
-  return { ask, close: () => page.evaluate((sid) => window.kq.agent.reset(sid), sid) };
+      tool() {},
+      approve() {},
+    });
+    const began = performance.now();
+    await agent.configure(sid, { root, engine: 'pro' });
+    await agent.prompt(sid, 'Hello');
+    stop();
+    times.push(time);
+  }
+  await agent.reset(sid);
+  return times;
+}
+
+function throughDudor(app: Application, sid: string): Ask {
+  return async (lengths) => {
+    const asked = JSON.stringify({ sid, root: app.sandbox.path('home/shop'), lengths });
+    const times = await inWindowAlone<number[]>(app, 'Shop', `(${askInWindow})(${asked})`);
+    app.page = await watchAgain(app);
+    return times;
+  };
 }
 
 /** Pi with the bridge alone: no other extension, none of our tools, no proxy. It starts with the first message. */
-function directly({ sandbox }: Application, model: FakeModel, round: number) {
+function directly({ sandbox }: Application, model: FakeModel, round: number): Ask {
   const provider = { baseUrl: model.url, api: 'openai-completions', apiKey: 'made-up', models: [{ id: 'any' }] };
   sandbox.write({
     'plain/models.json': JSON.stringify({ providers: { fake: provider } }),
@@ -66,37 +73,41 @@ function directly({ sandbox }: Application, model: FakeModel, round: number) {
     ...{ PI_OFFLINE: '1', PI_TELEMETRY: '0', PI_SKIP_VERSION_CHECK: '1' },
     LUMIVANE_TOOLS: sandbox.path('plain/tools.json'),
   };
-  const start = () => {
+  return async (lengths) => {
+    const times: number[] = [];
+    let began = performance.now();
     const child = spawn(process.execPath, [CLI, ...args], { cwd: sandbox.path('home/shop'), env });
-    return { child, lines: createInterface(child.stdout) };
-  };
-  let pi: ReturnType<typeof start> | undefined;
-  const ask: Ask = (characters) =>
-    new Promise((resolve) => {
-      const began = performance.now();
+    const lines = createInterface(child.stdout);
+    for (const length of lengths) {
       let [received, time] = [0, Number.NaN];
-      pi ??= start();
-      pi.lines.removeAllListeners('line').on('line', (line) => {
+      const settled = Promise.withResolvers<void>();
+      lines.removeAllListeners('line').on('line', (line) => {
         const { type, assistantMessageEvent: piece } = JSON.parse(line);
-        if (type === 'agent_settled') resolve(time);
-        if (piece?.type !== 'text_delta' || received >= characters) return;
+        if (type === 'agent_settled') settled.resolve();
+        if (piece?.type !== 'text_delta' || received >= length) return;
         received += piece.delta.length;
-        if (received >= characters) time = performance.now() - began;
+        if (received >= length) time = performance.now() - began;
       });
-      pi.child.stdin.write(`${JSON.stringify({ type: 'prompt', message: 'Hello' })}\n`);
-    });
-  return { ask, close: async () => pi?.child.kill() && once(pi.child, 'exit') };
+      child.stdin.write(`${JSON.stringify({ type: 'prompt', message: 'Hello' })}\n`);
+      await settled.promise;
+      times.push(time);
+      began = performance.now();
+    }
+    child.kill();
+    await once(child, 'exit');
+    return times;
+  };
 }
 
 async function* engine() {
   await using model = await startFakeModel();
-  const app = await startApplication({ files: { 'home/shop/cart.js': '' }, env: model.env });
-  async function measure({ ask, close }: { ask: Ask; close(): Promise<unknown> }) {
+  const files = { 'home/shop/cart.js': '', 'data/Library/Shop/.set.json': '{"name":"Shop"}' };
+  const app = await startApplication({ files, env: model.env });
+  async function measure(ask: Ask) {
     model.reply('Hi', { text: PIECES });
-    const times = { start: await ask(1), pieces: await ask(PIECES.join('').length) };
-    await close();
+    const [start, pieces] = await ask([1, PIECES.join('').length]);
     await sleep(300);
-    return times;
+    return { start: start!, pieces: pieces! };
   }
   const rounds: Record<'value' | 'baseline', { start: number; pieces: number }>[] = [];
   for (let round = 0; round < ROUNDS; round++) {
@@ -104,8 +115,7 @@ async function* engine() {
     rounds.push({ baseline, value: await measure(throughDudor(app, `.vibe::${round}`)) });
   }
   const figures = (what: 'start' | 'pieces') => ({
-    value: median(rounds.map(({ value }) => value[what])),
-    baseline: median(rounds.map(({ baseline }) => baseline[what])),
+    ...middlePair(rounds.map(({ value, baseline }) => [value[what], baseline[what]])),
     unit: 'ms',
   });
   yield { name: 'start to first reply, against Pi started directly', ...figures('start'), aim: 1.2 };

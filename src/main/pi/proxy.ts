@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { PassThrough } from 'node:stream';
+import { PassThrough, Transform } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { fitBody, refusesSummaries, withShorterAnswer } from '@lumivane/ai/requests';
@@ -83,6 +83,19 @@ function withoutRetry(refusal: string, status: number): string {
   return refusal.replace(/"error"\s*:\s*\{/, '$&"note":"A matter of plan or billing, which no retry cures",');
 }
 
+/** Joins what came from the vendor in one go: each piece costs Pi as much as a long one would. The first never waits. */
+function joined(): Transform {
+  return new Transform({
+    transform(chunk, _encoding, done) {
+      this.push(chunk);
+      setImmediate(done);
+    },
+    writev(waiting, done) {
+      this._write(Buffer.concat(waiting.map(({ chunk }) => chunk)), waiting[0]!.encoding, done);
+    },
+  });
+}
+
 /** A vendor's error or redirect may quote what it was sent. */
 async function passBack(reply: Response, response: ServerResponse, { fake, host }: Route, key: string): Promise<void> {
   const masked = (text: string) =>
@@ -93,7 +106,8 @@ async function passBack(reply: Response, response: ServerResponse, { fake, host 
     headers.flatMap(([name, value]) => [name, reply.ok ? value : masked(value)]),
   );
   const isChat = new URL(reply.url).pathname.endsWith('/chat/completions');
-  if (reply.ok && reply.body) await pipeline(reply.body, isChat ? withReason(host) : new PassThrough(), response);
+  if (reply.ok && reply.body)
+    await pipeline(reply.body, joined(), isChat ? withReason(host) : new PassThrough(), response);
   else response.end(withoutRetry(masked(await reply.text()), reply.status));
 }
 
