@@ -7,7 +7,7 @@ import { bookWith } from '../tests/harness/book.ts';
 import { closeAll } from '../tests/harness/index.ts';
 import { phoneNetwork } from '../tests/harness/phone-network.ts';
 import { pairedPhone, startForPhones } from '../tests/remote/steps.ts';
-import { median, orSkip } from './measuring.ts';
+import { median, middlePair, orSkip } from './measuring.ts';
 
 const CALLS = 300;
 /** Timed together: a page's clock only knows tenths of a millisecond, and a call takes a few of them. */
@@ -69,21 +69,13 @@ export default async function* phoneBench() {
 
     const bare = await phone.context().newPage();
     await bare.goto(`http://${network.address}:${port}/nothing`);
-    const starts: number[] = [];
-    const downloads: number[] = [];
-    for (let n = 0; n < 5; n++) {
+    const starts: [number, number][] = [];
+    for (let n = 0; n < 15; n++) {
       const { time, urls } = await timeStart(phone);
-      starts.push(time);
-      downloads.push(await timeDownload(bare, urls));
+      starts.push([time, await timeDownload(bare, urls)]);
     }
     const unit = 'ms';
-    yield {
-      name: 'from the address to the composer',
-      value: median(starts),
-      baseline: median(downloads),
-      unit,
-      aim: 2,
-    };
+    yield { name: 'from the address to the composer', ...middlePair(starts), unit, aim: 2 };
 
     await bare.goto(`http://${network.address}:${plain.port}/`);
     const timesOf = [CALLS, TOGETHER] as const;

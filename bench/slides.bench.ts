@@ -6,7 +6,7 @@ import { longDeck } from '../tests/slides/decks.ts';
 import { median, timeToPlainText } from './measuring.ts';
 
 const SLIDES = 100;
-const ROUNDS = 5;
+const ROUNDS = 9;
 const unzipper = readFileSync(new URL('../node_modules/fflate/umd/index.js', import.meta.url), 'utf8');
 
 const TEXT = 'Something else to read.';
