@@ -142,7 +142,32 @@ export async function timeToShelf(sandbox: Sandbox, shownText: string): Promise<
 
 export const starter = new URL('../scripts/start.mjs', import.meta.url).pathname;
 
-/** Opens an empty window of the same browser, and gives the time from the command to its first painted frame. */
+/** Opens an address in a window of the same browser, to which no debugger listens. */
+export function openPlainWindow(sandbox: Sandbox, url: string) {
+  const args = [
+    '--headless=new',
+    `--user-data-dir=${sandbox.path('plain-window')}`,
+    '--no-first-run',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--remote-debugging-pipe',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    `--app=${url}`,
+  ];
+  const browser = spawn(sandbox.env.KQ_CHROMIUM!, args, {
+    env: sandbox.env,
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  });
+  return {
+    pid: browser.pid!,
+    async close() {
+      browser.kill();
+      await once(browser, 'exit');
+    },
+  };
+}
+
+/** Opens an empty window, and gives the time from the command to its first painted frame. */
 export async function openEmptyWindow(sandbox: Sandbox) {
   const body = '<h1>Empty</h1><script>requestAnimationFrame(() => setTimeout(() => fetch("/painted")))</script>';
   const painted = Promise.withResolvers<number>();
@@ -151,27 +176,13 @@ export async function openEmptyWindow(sandbox: Sandbox) {
     response.writeHead(200, { 'Content-Type': 'text/html' }).end(body);
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const args = [
-    '--headless=new',
-    `--user-data-dir=${sandbox.path('empty-window')}`,
-    '--no-first-run',
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--remote-debugging-pipe',
-    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    `--app=http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-  ];
   const start = performance.now();
-  const browser = spawn(sandbox.env.KQ_CHROMIUM!, args, {
-    env: sandbox.env,
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-  });
+  const window = openPlainWindow(sandbox, `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
   return {
     time: (await painted.promise) - start,
-    pid: browser.pid!,
+    pid: window.pid,
     async close() {
-      browser.kill();
-      await once(browser, 'exit');
+      await window.close();
       server.close().closeAllConnections();
     },
   };
