@@ -1,5 +1,5 @@
-import { beforeEach, expect, test } from 'vitest';
-import { type Card, type CardAnchor, cardKey, mapKey } from '../formats/index.ts';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { type Card, type CardAnchor, cardKey, cardPath, mapKey } from '../formats/index.ts';
 import { practiceOfMovedCards } from '../practice/index.ts';
 import {
   addChildNode,
@@ -151,12 +151,17 @@ test('words that another window is writing find the card in its new set', async 
   const other = new Vault(fs, true);
   await other.load();
   other.beingWritten.add(cardKey(card));
+  const isSeen = vi.fn(() => other.card(other.presentCard(cardKey(card))) !== undefined);
+  other.subscribe(isSeen);
   const before = new Map(fs.files);
   await move();
+  // It saves before it hears of the move.
+  await other.reloadPaths([cardPath(card)]);
   const paths = new Set([...before.keys(), ...fs.files.keys()]);
   await other.reloadPaths([...paths].filter((path) => before.get(path) !== fs.files.get(path)));
   expect([other.presentCard(cardKey(card)), other.card(cardKey(card))]).toEqual(['Trees/own', undefined]);
   expect(other.mapsOf('Herbs')[0]?.root.children.map(({ card }) => card)).toEqual(['Trees/own']);
+  expect(new Set(isSeen.mock.results.map(({ value }) => value))).toEqual(new Set([true]));
 });
 
 test('a copied set keeps its own cards of the same ids', async () => {

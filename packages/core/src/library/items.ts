@@ -103,12 +103,14 @@ export function noteWritten(vault: Vault, ref: ItemRef, text: string): void {
 
 /**
  * Takes in what the item's file holds now and gives its text, null when there is none. Belongs into the path's turn,
- * so that nothing older than the engine's own last write comes back.
+ * so that nothing older than the engine's own last write comes back; or it is a card that `isNew` to the engine.
  */
-export async function look(vault: Vault, ref: ItemRef): Promise<string | null> {
+export async function look(vault: Vault, ref: ItemRef, isNew = false): Promise<string | null> {
   const text = await vault.read(ref.path);
+  if (isNew && vault.cards.has(ref.key)) return text;
   const written = text === null || knownText(vault, ref) === text ? undefined : asWritten(ref, text);
   const found = written && named(ref, written);
+  if (found && ref.kind === 'map') await lookAtMovedCards(vault, vault.maps.get(ref.key), found as MindMap);
   vault.noteReadable(ref.path, found !== null);
   if (text === null || !found || !vault.sets.has(ref.set)) return text;
   vault.copyOf.delete(ref.path);
@@ -148,7 +150,6 @@ export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
     const text = await look(vault, ref);
     if (text !== null) {
       if (!before) return;
-      noteMovedCards(vault, before, vault.maps.get(ref.key));
       return keepWritten(vault, ref, before, text);
     }
     const known = itemsLike(vault, ref).get(ref.key) ?? vault.buried.get(ref.path);
@@ -163,14 +164,20 @@ export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
   });
 }
 
-/** Another window may have put cards into another set, under their ids. */
-function noteMovedCards(vault: Vault, before: MindMap, now: MindMap | undefined): void {
-  if (!now || now === before) return;
+/**
+ * Another window may have put cards into another set, under their ids. They are here before the map shows them there, or
+ * whoever writes in one would lose it from sight for a moment, and the cursor with it.
+ */
+async function lookAtMovedCards(vault: Vault, before: MindMap | undefined, now: MindMap): Promise<void> {
+  if (!before) return;
   const [was, is] = [cardsShown(before), cardsShown(now)];
   const left = new Map([...was.difference(is)].map((key) => [baseName(key), key]));
   for (const key of left.size > 0 ? is.difference(was) : []) {
     const former = left.get(baseName(key));
-    if (former !== undefined) vault.noteMovedCard(former, key);
+    if (former === undefined) continue;
+    // One that can't be read is tried again when its own change is heard of.
+    if (!vault.cards.has(key)) await look(vault, itemOf('card', key), true).catch(() => {});
+    vault.noteMovedCard(former, key);
   }
 }
 

@@ -77,8 +77,10 @@ interface CardTextField {
 /** The set under which a card's text is written: the card may go to another one meanwhile. */
 function useFirstSet(card: Card): SetKey {
   const [set] = useState(card.set);
-  const key = useAppStore.getState().vault?.presentCard(cardKey({ ...card, set }));
-  return key === cardKey(card) ? set : card.set;
+  const { vault } = useAppStore.getState();
+  const first = cardKey({ ...card, set });
+  // For a moment it may lie in both.
+  return [vault?.presentCard(first), vault?.movedCards.get(first)].includes(cardKey(card)) ? set : card.set;
 }
 
 /** One of a card's texts for an editor, saved while it is written. */
