@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type FakeModel, gate, startFakeModel } from '../tests/harness/fake-model.ts';
 import { closeAll, startApplication } from '../tests/harness/index.ts';
-import { bareRequest, median, timed, timeToText } from './measuring.ts';
+import { bareRequest, byTurns, median, timed, timeToText } from './measuring.ts';
 
 const TIME = '2026-01-01T00:00:00.000Z';
 
@@ -55,8 +55,7 @@ async function* chats(model: FakeModel) {
   }
   yield {
     name: 'opening a bot’s chat of 20,000 lines, against one of 200',
-    value: median(long),
-    baseline: median(short),
+    ...byTurns(long, short),
     unit: 'ms',
     aim: 1.5,
   };

@@ -8,18 +8,18 @@ import { linesOf, rpc, until } from '../tests/bots/steps.ts';
 import { type ModelRequest, type Reply, startFakeModel } from '../tests/harness/fake-model.ts';
 import { startApplication } from '../tests/harness/index.ts';
 import { sandboxWithSets } from './libraries.ts';
-import { median, timed, timeToShelf } from './measuring.ts';
+import { byTurns, median, middlePair, timed, timeToShelf } from './measuring.ts';
 
 const SET = 'Set 0';
 const FIRST_COUNTED = 10;
 const CALLS = 40;
 /** In turn, since whoever comes later finds the code warm that both use. The first is not counted. */
-const TURNS = 6;
+const TURNS = 12;
 /** A bot that repeats itself is stopped. */
 const find = (card: number) => ({ name: 'app_find_cards', args: { set: SET, query: `card ${card}` } });
 
 /** For a bot and for an agent in the window, the usual time from the model's asking to its being told. */
-async function timeLibraryCalls(): Promise<{ bot: number; agent: number }> {
+async function timeLibraryCalls() {
   let script = (_: ModelRequest): Reply | string => '';
   await using model = await startFakeModel((request) => (request.tools.length > 0 ? script(request) : 'Title'));
   const app = await startApplication({ sandbox: sandboxWithSets(3), env: model.env, language: 'en' });
@@ -61,7 +61,7 @@ async function timeLibraryCalls(): Promise<{ bot: number; agent: number }> {
       times.bot.push(bot);
       times.agent.push(agent);
     }
-    return { bot: median(times.bot.slice(1)), agent: median(times.agent.slice(1)) };
+    return byTurns(times.bot.slice(1), times.agent.slice(1));
   } finally {
     await app.close();
   }
@@ -103,7 +103,7 @@ async function timeAudit(): Promise<{ audit: number; plain: number }> {
 
 const STARTS = 12;
 
-async function timeStarts(): Promise<{ withBot: number; without: number }> {
+async function timeStarts() {
   const [plain, inhabited] = [sandboxWithSets(3), sandboxWithSets(3)];
   const app = await startApplication({ sandbox: inhabited, language: 'en' });
   const { bot } = await rpc<{ bot: { id: string } }>(app.page, 'bots.create', { name: 'Ada' });
@@ -115,26 +115,18 @@ async function timeStarts(): Promise<{ withBot: number; without: number }> {
     times.without.push(await timeToShelf(plain, SET));
     times.withBot.push(await timeToShelf(inhabited, SET));
   }
-  return { withBot: median(times.withBot.slice(1)), without: median(times.without.slice(1)) };
+  return byTurns(times.withBot.slice(1), times.without.slice(1));
 }
 
 export default async function* measure() {
-  const { bot, agent } = await timeLibraryCalls();
-  yield {
-    name: 'a bot finds a card, against an agent in the window',
-    value: bot,
-    baseline: agent,
-    unit: 'ms',
-    aim: 1.2,
-  };
+  const calls = await timeLibraryCalls();
+  yield { name: 'a bot finds a card, against an agent in the window', ...calls, unit: 'ms', aim: 1.2 };
   const rounds = [await timeAudit(), await timeAudit(), await timeAudit()];
   yield {
     name: '1,000 audit lines, each flushed',
-    value: median(rounds.map(({ audit }) => audit)),
-    baseline: median(rounds.map(({ plain }) => plain)),
+    ...middlePair(rounds.map(({ audit, plain }) => [audit, plain])),
     unit: 'ms',
     aim: 1.3,
   };
-  const { withBot, without } = await timeStarts();
-  yield { name: 'the shelf with a bot and a routine', value: withBot, baseline: without, unit: 'ms', aim: 1.05 };
+  yield { name: 'the shelf with a bot and a routine', ...(await timeStarts()), unit: 'ms', aim: 1.05 };
 }

@@ -8,7 +8,7 @@ import type { BotPorts, RunFile, ToolsetPort } from '@lumivane/ai/bots/ports';
 import type { BotChat, BotConfig, BotListEntry } from '@lumivane/core/bots';
 import { createBotStore, createDefinitions, vaultRef } from '../src/main/bots/store/index.ts';
 import { createSandbox } from '../tests/harness/index.ts';
-import { median, timed } from './measuring.ts';
+import { byTurns, median, timed } from './measuring.ts';
 
 const CALLS = 60;
 /** By turns with the bare writes, since the disk's speed drifts. In the first ones the code of a call isn't compiled yet. */
@@ -134,7 +134,7 @@ export default async function* bots() {
   }
   yield {
     name: 'a call that acts, against its three flushed writes',
-    ...{ value: median(calls[0]), baseline: median(calls[1]), unit: 'ms', aim: 1.5 },
+    ...{ ...byTurns(...calls), unit: 'ms', aim: 1.5 },
   };
   const others: BotConfig[] = [];
   for (let n = 0; n < OPEN_RUNS; n++)
@@ -165,7 +165,7 @@ export default async function* bots() {
   }
   yield {
     name: 'the start with 5,000 ended runs, against reading the open ones',
-    ...{ value: median(times[0]), baseline: median(times[1]), unit: 'ms', aim: 1.5 },
+    ...{ ...byTurns(...times), unit: 'ms', aim: 1.5 },
   };
   await box.remove();
 }

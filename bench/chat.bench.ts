@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { type FakeModel, gate, startFakeModel } from '../tests/harness/fake-model.ts';
 import { closeAll, createSandbox, type Files, startApplication } from '../tests/harness/index.ts';
 import { answered, composer, openZarize, say } from '../tests/zarize/steps.ts';
-import { bareRequest, median, timed, timeToText } from './measuring.ts';
+import { bareRequest, byTurns, median, middlePair, timed, timeToText } from './measuring.ts';
 
 const CHATS = 'data/Library/.vibe/.ai/chats';
 const PIECES = 1200;
@@ -59,6 +59,15 @@ async function openChat(page: Page, title: string): Promise<void> {
   await sleep(1000);
 }
 
+/** Has every message drawn, as after a day in this chat. */
+const drawAll = (page: Page) =>
+  page.locator('.chat-scroll').evaluate(async (view) => {
+    for (let place = view.querySelector('.chat-place'); place; place = view.querySelector('.chat-place')) {
+      place.scrollIntoView();
+      await new Promise((drawn) => setTimeout(drawn, 30));
+    }
+  });
+
 /** Streams an answer into the open chat, and gives its longest frame and the page's working time for each piece. */
 async function stream(page: Page, model: FakeModel) {
   const [begin, end] = [gate(), gate()];
@@ -105,6 +114,7 @@ async function* answering(model: FakeModel) {
     [`${CHATS}/warm.json`]: chatFile('warm', project, 0),
     [`${CHATS}/empty.json`]: chatFile('empty', project, 0),
     [`${CHATS}/later.json`]: chatFile('later', project, 0),
+    [`${CHATS}/last.json`]: chatFile('last', project, 0),
     [`${CHATS}/long.json`]: chatFile('long', project, 250, 400),
   }));
   await openZarize(page);
@@ -126,36 +136,20 @@ async function* answering(model: FakeModel) {
 
   await openChat(page, 'warm');
   await stream(page, model);
-  await openChat(page, 'empty');
-  const empty = await stream(page, model);
-  await openChat(page, 'long');
-  // Every message has been drawn, as after a day in this chat.
-  await page.locator('.chat-scroll').evaluate(async (view) => {
-    for (let place = view.querySelector('.chat-place'); place; place = view.querySelector('.chat-place')) {
-      place.scrollIntoView();
-      await new Promise((drawn) => setTimeout(drawn, 30));
-    }
-  });
-  const long = await stream(page, model);
-  const longAgain = await stream(page, model);
-  // One stream alone varies by a tenth, and the page changes as it works: so two of each, an empty chat first and last.
-  await openChat(page, 'later');
-  const emptyAgain = await stream(page, model);
+  const streams: Record<'empty' | 'long', Awaited<ReturnType<typeof stream>>>[] = [];
+  for (const id of ['empty', 'later', 'last']) {
+    await openChat(page, id);
+    const empty = await stream(page, model);
+    await openChat(page, 'long');
+    await drawAll(page);
+    streams.push({ empty, long: await stream(page, model) });
+  }
   // A hiccup of the machine drops a frame in about every fifth stream, in an empty chat as in a long one.
-  const emptyLast = await stream(page, model);
-  await openChat(page, 'long');
-  const longLast = await stream(page, model);
-  const frame = (...streams: { frame: number }[]) => median(streams.map((one) => one.frame));
-  const [emptyFrame, longFrame] = [frame(empty, emptyAgain, emptyLast), frame(long, longAgain, longLast)];
-  yield { name: '200 pieces a second into an empty chat, longest frame', value: emptyFrame, unit: 'ms', aim: 33 };
-  yield { name: 'into a chat of 500 messages, longest frame', value: longFrame, unit: 'ms', aim: 33 };
-  yield {
-    name: 'work per piece, against the empty chat',
-    value: (long.perPiece + longAgain.perPiece) / 2,
-    baseline: (empty.perPiece + emptyAgain.perPiece) / 2,
-    unit: 'ms',
-    aim: 1.2,
-  };
+  const frame = (chat: 'empty' | 'long') => median(streams.map((round) => round[chat].frame));
+  yield { name: '200 pieces a second into an empty chat, longest frame', value: frame('empty'), unit: 'ms', aim: 33 };
+  yield { name: 'into a chat of 500 messages, longest frame', value: frame('long'), unit: 'ms', aim: 33 };
+  const work = middlePair(streams.map(({ empty, long }) => [long.perPiece, empty.perPiece]));
+  yield { name: 'work per piece, against the empty chat', ...work, unit: 'ms', aim: 1.2 };
   await close();
 }
 
@@ -199,7 +193,7 @@ async function* opening(model: FakeModel) {
     await sleep(2000);
     saving.push(await saveFrame(page, id, sandbox.path(CHATS, `${id}.json`)));
   }
-  yield { name: 'opening a conversation of 20 MB', value: median(ours), baseline: median(plain), unit: 'ms', aim: 2 };
+  yield { name: 'opening a conversation of 20 MB', ...byTurns(ours, plain), unit: 'ms', aim: 2 };
   yield { name: 'until one can write in it', value: median(writable), unit: 'ms' };
   yield { name: 'longest frame while it is saved', value: median(saving), unit: 'ms', aim: 33 };
   await close();
@@ -228,9 +222,9 @@ async function* listing(model: FakeModel) {
     first.push(await list(false));
     later.push(await list(true));
   }
-  const against = { baseline: median(plain), unit: 'ms', aim: 2 };
-  yield { name: 'listing 1,000 conversations for the first time', value: median(first), ...against };
-  yield { name: 'listing them after a later start', value: median(later), ...against };
+  const row = (name: string, times: number[]) => ({ name, ...byTurns(times, plain), unit: 'ms', aim: 2 });
+  yield row('listing 1,000 conversations for the first time', first);
+  yield row('listing them after a later start', later);
   await close();
 }
 

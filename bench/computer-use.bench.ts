@@ -5,7 +5,7 @@ import { type AdWindow, DESKTOP_DEFAULTS } from '@lumivane/ai/desktop';
 import { createDesktopCore } from '../src/main/desktop/core/index.ts';
 import { closeAll, createSandbox } from '../tests/harness/index.ts';
 import { startPrograms } from '../tests/harness/programs/index.ts';
-import { median, orSkip, timed } from './measuring.ts';
+import { byTurns, orSkip, timed } from './measuring.ts';
 
 const ROUNDS = 15;
 
@@ -70,7 +70,7 @@ export default async function* measure() {
         times[0].push(await timed(ours));
         times[1].push(await timed(plain));
       }
-      yield { name, value: median(times[0]), baseline: median(times[1]), unit: 'ms', aim: 1.2 };
+      yield { name, ...byTurns(...times), unit: 'ms', aim: 1.2 };
     }
 
     const { id, bounds } = ((await programs.ask('list-windows')).data as AdWindow[])[0]!;
@@ -105,7 +105,7 @@ export default async function* measure() {
         core.lease.clearLeaseStop('bench');
       }
     const name = 'from Stop to the end of the tool, against a plain signal to it';
-    yield { name, value: median(ends[0]), baseline: median(ends[1]), unit: 'ms', aim: 1.5 };
+    yield { name, ...byTurns(...ends), unit: 'ms', aim: 1.5 };
   } finally {
     await closeAll();
   }

@@ -8,7 +8,7 @@ import type { Message } from '@lumivane/ai/messages';
 import { tieredView } from '@lumivane/ai/tiered';
 import { type FakeModel, startFakeModel } from '../tests/harness/fake-model.ts';
 import { type Application, closeAll, startApplication } from '../tests/harness/index.ts';
-import { inWindowAlone, median, middlePair, timed, watchAgain } from './measuring.ts';
+import { byTurns, inWindowAlone, middlePair, timed, watchAgain } from './measuring.ts';
 
 const ROUNDS = 7;
 const PIECES = Array.from({ length: 10_000 }, (_, number) => `word${number} `);
@@ -147,7 +147,7 @@ async function* view() {
     plain.push(await timed(() => JSON.stringify(one)));
     ours.push(await timed(() => tieredView(other!, { window: 200_000 })));
   }
-  const figures = { value: median(ours), baseline: median(plain), unit: 'ms' };
+  const figures = { ...byTurns(ours, plain), unit: 'ms' };
   yield { name: 'tiered view of 2,000 messages, against one JSON.stringify', ...figures, aim: 3 };
 }
 

@@ -13,7 +13,7 @@ import {
   startApplication,
 } from '../tests/harness/index.ts';
 import { gitProject, processesIn } from '../tests/hub/through-bridge.ts';
-import { median, orSkip } from './measuring.ts';
+import { byTurns, orSkip } from './measuring.ts';
 
 const ROUNDS = 10;
 
@@ -84,11 +84,10 @@ async function* rows() {
     plain.push(await bareProgram(root, { ...sandbox.env, ...env }));
     ours.push(await throughHub(app, `.vibe::${round}`, root));
   }
-  const of = (rounds: number[][], turn: number) => median(rounds.map((times) => times[turn]!));
+  const of = (rounds: number[][], turn: number) => rounds.map((times) => times[turn]!);
   const row = (name: string, turn: number, bare: number) => ({
     name,
-    value: of(ours, turn),
-    baseline: of(plain, bare),
+    ...byTurns(of(ours, turn), of(plain, bare)),
     unit: 'ms',
   });
   yield { ...row('from sending to the first text, first turn, against the bare program', 0, 0), aim: 1.3 };

@@ -14,7 +14,7 @@ import {
   startApplication,
 } from '../tests/harness/index.ts';
 import { gitProject, listenTo, processesIn } from '../tests/hub/through-bridge.ts';
-import { median, orSkip } from './measuring.ts';
+import { byTurns, orSkip } from './measuring.ts';
 
 const ROUNDS = 7;
 const PIECES = Array.from({ length: 20_000 }, (_, number) => `word${number} `);
@@ -107,7 +107,7 @@ async function* rows() {
   }
   await bare.close();
   const name = 'from sending to the first text in 5,000 files, checkpoint included, against the bare program';
-  yield { name, value: median(ours), baseline: median(plain), unit: 'ms', aim: 1.3 };
+  yield { name, ...byTurns(ours, plain), unit: 'ms', aim: 1.3 };
 
   const chat = await listenTo(app.page, '.vibe::long', root);
   await chat.send('Hello');

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { bookWith, openBook } from '../tests/harness/book.ts';
 import { closeAll, startApplication } from '../tests/harness/index.ts';
 import { handOn, type Point, strokesOn } from '../tests/ink/hand.ts';
-import { median } from './measuring.ts';
+import { median, middlePair } from './measuring.ts';
 
 const STROKES = 5000;
 const ROUNDS = 3;
@@ -66,12 +66,10 @@ export default async function* measure() {
     const rounds: Record<'empty' | 'full', Awaited<ReturnType<typeof draw>>>[] = [];
     for (let round = 0; round < ROUNDS; round++)
       rounds.push({ empty: await draw(page, 'empty.inkbook', 0), full: await draw(page, 'full.inkbook', STROKES) });
-    const moves = (page: 'empty' | 'full') => rounds.flatMap((round) => round[page].pointermove).sort((a, b) => a - b);
-    const full = moves('full');
+    const full = rounds.flatMap((round) => round.full.pointermove).sort((a, b) => a - b);
     yield {
       name: 'frame while drawing on 5,000 strokes',
-      value: median(full),
-      baseline: median(moves('empty')),
+      ...middlePair(rounds.map(({ full, empty }) => [median(full.pointermove), median(empty.pointermove)])),
       unit: 'ms',
       aim: 1.2,
     };

@@ -24,6 +24,10 @@ export function middlePair(pairs: [value: number, baseline: number][]) {
   return { value, baseline };
 }
 
+/** The same for times that were taken by turns. */
+export const byTurns = (values: number[], baselines: number[]) =>
+  middlePair(values.map((value, turn) => [value, baselines[turn]!]));
+
 /** The mean of the middle half: of many short times it tells more than their median, since a page's clock only knows tenths of a millisecond. */
 export function middleHalf(values: number[]): number {
   const middle = values.toSorted((a, b) => a - b).slice(values.length >> 2, (values.length * 3) >> 2);

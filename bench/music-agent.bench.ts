@@ -2,7 +2,7 @@ import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ModelRequest, type Reply, startFakeModel, textOf } from '../tests/harness/fake-model.ts';
 import { startMusic } from '../tests/harness/index.ts';
-import { median, timed } from './measuring.ts';
+import { byTurns, timed } from './measuring.ts';
 
 const CALLS = 10;
 /** The conversation that is about no song. */
@@ -75,7 +75,7 @@ async function* tenCalls({ model, folder, turn }: Bench) {
     plain.push(await made(/^Edited /, FILES, edits()));
   }
   const name = `a turn of ${CALLS} edits of a song, against as many of a file`;
-  yield { name, value: median(song), baseline: median(plain), unit: 'ms', aim: 1.3 };
+  yield { name, ...byTurns(song, plain), unit: 'ms', aim: 1.3 };
 }
 
 const sizeOf = (value: unknown) => JSON.stringify(value).length;

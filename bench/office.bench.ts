@@ -3,7 +3,7 @@ import { utils, write } from '@e965/xlsx';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { closeAll } from '../tests/harness/index.ts';
 import { fixture, openSource, startWith } from '../tests/office/steps.ts';
-import { inWindowAlone, median, watchAgain } from './measuring.ts';
+import { inWindowAlone, middlePair, watchAgain } from './measuring.ts';
 
 /** The bare converters must come from the pages' own origin. */
 const bare = new URL('../dist/pages/bare-office/', import.meta.url);
@@ -104,19 +104,17 @@ export default async function* measure() {
         const opening = `(${openReader})('${file.split('.')[0]}', ${AFTERWARDS})`;
         rounds.push({ converter, ...(await measured<{ time: number; longest: number }>(opening)) });
       }
-      const usual = (figure: keyof (typeof rounds)[number]) => median(rounds.map((round) => round[figure]));
+      const usual = (figure: 'time' | 'longest') => middlePair(rounds.map((round) => [round[figure], round.converter]));
       yield {
         name: `first screen of a ${name}`,
-        value: usual('time'),
-        baseline: usual('converter'),
+        ...usual('time'),
         unit: 'ms',
         aim: 1.5,
       };
       // The bare converter holds the window for all its time.
       yield {
         name: `longest frame with a ${name}`,
-        value: usual('longest'),
-        baseline: usual('converter'),
+        ...usual('longest'),
         unit: 'ms',
         aim: 0.5,
       };

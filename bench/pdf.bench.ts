@@ -3,7 +3,7 @@ import { setMetaToJson } from '@lumivane/core/formats';
 import type { Page } from 'playwright-core';
 import { closeAll, startApplication } from '../tests/harness/index.ts';
 import { book } from '../tests/pdf/documents.ts';
-import { median, timeToPlainText } from './measuring.ts';
+import { middlePair, timeToPlainText } from './measuring.ts';
 
 const TEXT = 'Something else to read.';
 /** The bare renderer must come from the pages' own origin. */
@@ -75,9 +75,9 @@ export default async function* measure() {
       await page.reload();
     }
     for (const state of ['cold', 'warm'] as const) {
-      const usual = (way: 'reader' | 'renderer') => median(rounds.map((round) => round[state][way]));
+      const middle = middlePair(rounds.map((round) => [round[state].reader, round[state].renderer]));
       const name = `first page of 500, both ${state}`;
-      yield { name, value: usual('reader'), baseline: usual('renderer'), unit: 'ms', aim: 1.3 };
+      yield { name, ...middle, unit: 'ms', aim: 1.3 };
     }
   } finally {
     rmSync(bare, { recursive: true, force: true });

@@ -7,7 +7,7 @@ import { bookWith } from '../tests/harness/book.ts';
 import { closeAll } from '../tests/harness/index.ts';
 import { phoneNetwork } from '../tests/harness/phone-network.ts';
 import { pairedPhone, startForPhones } from '../tests/remote/steps.ts';
-import { median, middlePair, orSkip } from './measuring.ts';
+import { byTurns, median, middlePair, orSkip } from './measuring.ts';
 
 const CALLS = 300;
 /** Timed together: a page's clock only knows tenths of a millisecond, and a call takes a few of them. */
@@ -138,7 +138,7 @@ export default async function* phoneBench() {
         }),
       );
     }
-    yield { name: 'a PDF of 50 MB', value: median(reads), baseline: median(fetches), unit, aim: 1.6 };
+    yield { name: 'a PDF of 50 MB', ...byTurns(reads, fetches), unit, aim: 1.6 };
     yield { name: 'longest wait of the computer’s window meanwhile', value: longest, unit, aim: 50 };
   } finally {
     plain.close();

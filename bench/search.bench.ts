@@ -3,7 +3,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { cardToMarkdown } from '@lumivane/core/formats';
 import { type IndexItem, MODEL_KEY, SemanticEngine } from '@lumivane/core/semantic';
 import { createSandbox, startApplication } from '../tests/harness/index.ts';
-import { inWindowAlone, median, starter, timed } from './measuring.ts';
+import { byTurns, inWindowAlone, median, starter, timed } from './measuring.ts';
 
 const [SETS, CARDS] = [10, 1000];
 
@@ -175,8 +175,7 @@ async function* vectors() {
   }
   yield {
     name: 'a search of 50,000 vectors, against a bare loop',
-    value: median(ours),
-    baseline: median(plain),
+    ...byTurns(ours, plain),
     unit: 'ms',
     aim: 1.1,
   };

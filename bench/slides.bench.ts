@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { closeAll } from '../tests/harness/index.ts';
 import { openSource, startWith } from '../tests/office/steps.ts';
 import { longDeck } from '../tests/slides/decks.ts';
-import { median, timeToPlainText } from './measuring.ts';
+import { median, middlePair, timeToPlainText } from './measuring.ts';
 
 const SLIDES = 100;
 const ROUNDS = 9;
@@ -65,12 +65,9 @@ export default async function* measure() {
       await page.reload();
     }
     for (const state of ['cold', 'warm']) {
-      const usual = (way: 'first' | 'bare') =>
-        median(rounds.filter((one) => one.state === state).map((one) => one[way]));
       yield {
         name: `first of ${SLIDES} slides, both ${state}`,
-        value: usual('first'),
-        baseline: usual('bare'),
+        ...middlePair(rounds.filter((one) => one.state === state).map(({ first, bare }) => [first, bare])),
         unit: 'ms',
         aim: 1.5,
       };

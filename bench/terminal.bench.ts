@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { prompted } from '../tests/coding/steps.ts';
 import { closeAll } from '../tests/harness/index.ts';
 import { newTab, startInGarden } from '../tests/side-pane/steps.ts';
-import { median, timed } from './measuring.ts';
+import { byTurns, median, timed } from './measuring.ts';
 
 const FRAME = 1000 / 60;
 const FLOOD = 'seq 1 1000000';
@@ -61,8 +61,7 @@ export default async function* terminalBench() {
     const unit = 'ms';
     yield {
       name: 'a million lines, until the last is painted',
-      value: median(floods),
-      baseline: median(bare),
+      ...byTurns(floods, bare),
       unit,
       aim: 1.5,
     };

@@ -9,7 +9,7 @@ import type { HistoryItem } from '../src/main/corvash/history/index.ts';
 import { claudeConfigDir, writeClaudeSession } from '../src/main/corvash/transcript/index.ts';
 import { createLineageStore, createTransfer, createTransferStore } from '../src/main/corvash/transfer/index.ts';
 import { createSandbox } from '../tests/harness/index.ts';
-import { median, timed } from './measuring.ts';
+import { median, middlePair, timed } from './measuring.ts';
 
 const code = readFileSync(new URL('../src/main/corvash/turns/request.ts', import.meta.url), 'utf8').repeat(2);
 
@@ -70,8 +70,7 @@ export default async function* transferBench() {
   const rowsOf = (name: string, work: 'moved' | 'paged') => [
     {
       name,
-      value: median(rounds.map((round) => round[work].time)),
-      baseline: median(rounds.map(({ parsed }) => parsed.time)),
+      ...middlePair(rounds.map((round) => [round[work].time, round.parsed.time])),
       aim: 3,
       unit: 'ms',
     },
