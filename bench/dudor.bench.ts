@@ -10,7 +10,7 @@ import { type FakeModel, startFakeModel } from '../tests/harness/fake-model.ts';
 import { type Application, closeAll, startApplication } from '../tests/harness/index.ts';
 import { byTurns, inWindowAlone, middlePair, timed, watchAgain } from './measuring.ts';
 
-const ROUNDS = 7;
+const ROUNDS = 15;
 const PIECES = Array.from({ length: 10_000 }, (_, number) => `word${number} `);
 const CLI = fileURLToPath(new URL('bundle/cli.js', import.meta.resolve('@earendil-works/pi-coding-agent')));
 

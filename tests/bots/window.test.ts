@@ -11,7 +11,8 @@ it('a person makes a bot, talks with it, answers its card and allows the next on
   });
   onTestFinished(model.close);
   const sandbox = createSandbox();
-  const answers = [[sandbox.home], [sandbox.library]];
+  const here = [sandbox.library];
+  const answers = [[sandbox.home], here, [sandbox.path('data')], here];
   const { page } = await startApplication({ language: 'en', env: model.env, sandbox, answers });
   const mode = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
   // A narrow window hides the list.
@@ -63,4 +64,13 @@ it('a person makes a bot, talks with it, answers its card and allows the next on
   await row.waitFor({ state: 'detached' });
   await page.evaluate(() => window.kq.vault.choose());
   await row.waitFor();
+
+  // There and back at once: a new library takes longer to open than a known one.
+  await page.evaluate(async () => {
+    await window.kq.vault.choose();
+    await window.kq.vault.choose();
+  });
+  await row.click();
+  await say('Hello');
+  await expect.poll(() => page.locator('.answer', { hasText: 'nice to meet you' }).count()).toBe(2);
 }, 120_000);

@@ -87,6 +87,8 @@ it('keeps a loop while another library is open, also over a restart', async () =
   }
   await say(app.page, '/loop 10m count sheep');
   await answered(app.page, 'Got: count sheep');
+  const runs = () => Object.values(stored(app)).map(({ loop }) => loop?.runs);
+  await expect.poll(runs).toEqual([1]);
   const timers = stored(app);
   await choose(app);
   await bar(app.page).waitFor({ state: 'detached' });

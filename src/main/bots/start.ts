@@ -172,6 +172,8 @@ export async function startHost(running: Running, summaryChanged: () => void): P
   let opened = '';
   running.openLibrary = async () => {
     const vault = await meetLibrary(join(folder, 'vaults'), resolvedVaultRoot());
+    // Whoever chose another one meanwhile has that opened by a call of its own.
+    if (vaultRef(resolvedVaultRoot()).root !== vault.root) return;
     if (vault.root !== opened) sessions.stopBotZarize();
     opened = vault.root;
     closeUiHost();
