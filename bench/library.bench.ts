@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 import type { MindMap } from '@lumivane/core/formats';
 import { addChildNode, createCard, deleteNode, Vault, type VaultFS } from '@lumivane/core/library';
 import { sandboxWithSets } from './libraries.ts';
-import { median, timed, timeToShelf } from './measuring.ts';
+import { median, peakMemory, timed, timeToShelf } from './measuring.ts';
 
 const EDITS = 50;
 
@@ -58,13 +58,13 @@ async function timeEdits(vault: Vault): Promise<{ add: number; remove: number }>
   return { add: median(times.add), remove: median(times.remove) };
 }
 
-export async function peakMemory(root: string): Promise<number> {
+export async function memoryToOpen(root: string): Promise<number> {
   await new Vault(folderFS(root), true).load();
-  return process.resourceUsage().maxRSS / 1024;
+  return peakMemory();
 }
 
-async function peakMemoryAlone(root: string): Promise<number> {
-  const script = `import(${JSON.stringify(import.meta.url)}).then((bench) => bench.peakMemory(${JSON.stringify(root)})).then(console.log)`;
+async function memoryToOpenAlone(root: string): Promise<number> {
+  const script = `import(${JSON.stringify(import.meta.url)}).then((bench) => bench.memoryToOpen(${JSON.stringify(root)})).then(console.log)`;
   const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '-e', script]);
   return Number(stdout);
 }
@@ -87,7 +87,7 @@ export default async function* measure() {
     unit: 'ms',
     aim: 2,
   };
-  yield { name: 'peak memory of a process that opens them', value: await peakMemoryAlone(large.library), unit: 'MB' };
+  yield { name: 'peak memory of a process that opens them', value: await memoryToOpenAlone(large.library), unit: 'MB' };
 
   const edits = async (root: string) => {
     const vault = new Vault(folderFS(root), true);

@@ -34,6 +34,10 @@ export function middleHalf(values: number[]): number {
   return middle.reduce((sum, value) => sum + value, 0) / middle.length;
 }
 
+/** Of this process, in MB. What `process.resourceUsage` tells begins with the size of the process that started this one. */
+export const peakMemory = (): number =>
+  Number(/VmHWM:\s*(\d+)/.exec(readFileSync('/proc/self/status', 'utf8'))![1]) / 1024;
+
 export async function timed(work: () => unknown): Promise<number> {
   const start = performance.now();
   await work();

@@ -13,6 +13,7 @@ import { decodeWhole } from '../packages/tessik-engine/src/material/index.ts';
 import { type Patch, patchOf, type RegionFilter } from '../packages/tessik-engine/src/samplers/index.ts';
 import { findRoot } from '../packages/tessik-engine/src/signal/index.ts';
 import { startMusicEngine } from '../tests/harness/music-engine.ts';
+import { peakMemory } from './measuring.ts';
 
 const RATE = 48_000;
 /** A note every so many seconds, held for as long. */
@@ -144,7 +145,7 @@ async function measure(folder: string, sounds: string, instrument: string): Prom
   const start = performance.now();
   const stereo = await play(path, notes);
   const seconds = (performance.now() - start) / 1000;
-  const megabytes = process.resourceUsage().maxRSS / 1024;
+  const megabytes = peakMemory();
 
   const [pack] = instrument.split('/');
   const pitches = new Map(linesOf(join(folder, 'samples', `${pack}.tsv`)).map((cells) => [cells[0], Number(cells[7])]));

@@ -13,13 +13,13 @@ import { webRequest } from '../src/main/sync/web-request.ts';
 import { createSandbox } from '../tests/harness/index.ts';
 import { type DavServer, startDav } from '../tests/harness/webdav.ts';
 import { sandboxWithSets } from './libraries.ts';
-import { middlePair, timed } from './measuring.ts';
+import { middlePair, orSkip, peakMemory, timed } from './measuring.ts';
 
 type Settings = DavServer['settings'];
 const CONNECTIONS = 32;
 /** So often is a copy made over a line of so many milliseconds. */
 const ROUNDS = new Map([
-  [0, 5],
+  [0, 7],
   [20, 3],
 ]);
 
@@ -32,14 +32,20 @@ async function inParallel<Item>(items: Item[], work: (item: Item) => Promise<unk
 }
 
 /**
- * Copies files and nothing else. Down, it does what any sync must that may be cut off in the middle and has to know at its
- * next run what was changed since: each file is written beside, flushed and renamed, and its hash, size and time are noted.
+ * Copies files and does what any sync must that may be cut off in the middle: it notes the hash, size and time of each, to
+ * know at its next run what was changed since, writes over nothing there, and here writes beside, flushes and renames.
  */
 function plainClient({ url, user, password, folder }: Settings, delay: number) {
   const agent = new Agent({ keepAlive: true, timeout: 2000 });
+  const conditions: Record<string, object> = { PROPFIND: { Depth: 1 }, PUT: { 'If-None-Match': '*' } };
+  const known = new Map<string, object>();
+  async function note(path: string, place: string, bytes: Buffer): Promise<void> {
+    const { size, mtimeMs } = await lstat(place);
+    known.set(path, { hash: hash('sha256', bytes), size, mtimeMs });
+  }
   async function ask(method: string, path: string, body?: Buffer): Promise<Buffer> {
     if (delay) await sleep(delay);
-    const options = { method, agent, auth: `${user}:${password}`, headers: method === 'PROPFIND' ? { Depth: 1 } : {} };
+    const options = { method, agent, auth: `${user}:${password}`, headers: { ...conditions[method] } };
     return new Promise((resolve, reject) => {
       const chunks: Buffer[] = [];
       const sent: ClientRequest = request(`${url}/${folder}/${encodeURI(path)}`, options, (reply) => {
@@ -61,11 +67,15 @@ function plainClient({ url, user, password, folder }: Settings, delay: number) {
       for (const level of Object.values(Object.groupBy(folders, (path) => path.split('/').length)))
         await inParallel(level!, (path) => ask('MKCOL', `${path}/`));
       const files = pathsOf(found.filter((entry) => entry.isFile()));
-      await inParallel(files, async (path) => ask('PUT', path, await readFile(join(root, path))));
+      await inParallel(files, async (path) => {
+        const place = join(root, path);
+        const bytes = await readFile(place);
+        await ask('PUT', path, bytes);
+        await note(path, place, bytes);
+      });
     },
     async down(root: string) {
       const files: string[] = [];
-      const known = new Map<string, object>();
       for (let level = ['']; level.length > 0; ) {
         const next: string[] = [];
         await inParallel(level, async (path) => {
@@ -80,11 +90,9 @@ function plainClient({ url, user, password, folder }: Settings, delay: number) {
         const place = join(root, path);
         await writeFile(`${place}.partial`, bytes, { flag: 'wx', flush: true });
         await rename(`${place}.partial`, place);
-        const { size, mtimeMs } = await lstat(place);
-        known.set(path, { hash: hash('sha256', bytes), size, mtimeMs });
+        await note(path, place, bytes);
       });
       await inParallel([...new Set(files.map(dirname))], async (path) => flushFolder(join(root, path)));
-      return known;
     },
   };
 }
@@ -112,42 +120,33 @@ async function run(root: string, settings: Settings, delay = 0, state: SyncState
   return { ...outcome, ...counts };
 }
 
-export async function peakMemory(roots: string[], settings: Settings): Promise<number> {
+export async function memoryToSync(roots: string[], settings: Settings): Promise<number> {
   for (const root of roots) await run(root, settings);
-  return process.resourceUsage().maxRSS / 1024;
+  return peakMemory();
 }
 
 /** Of a process of its own that sends one file of this size up and fetches it into another library. */
-async function peakMemoryWith(megabytes: number, settings: Settings): Promise<number> {
+async function memoryToSyncFilm(megabytes: number, settings: Settings): Promise<number> {
   const sandbox = createSandbox();
   const [film, other] = [sandbox.path('one/film'), sandbox.path('other')];
   for (const folder of [dirname(film), other]) mkdirSync(folder);
   writeFileSync(film, '');
   truncateSync(film, megabytes * 2 ** 20);
   const given = JSON.stringify([[dirname(film), other], { ...settings, folder: `film${megabytes}` }]);
-  const script = `import(${JSON.stringify(import.meta.url)}).then((bench) => bench.peakMemory(...${given})).then(console.log)`;
+  const script = `import(${JSON.stringify(import.meta.url)}).then((bench) => bench.memoryToSync(...${given})).then(console.log)`;
   const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '-e', script]);
   execFileSync('cmp', [film, join(other, 'film')]);
   await sandbox.remove();
   return Number(stdout);
 }
 
-/** With a server of its own, or with another one: lighttpd sometimes crashes under so many requests, whoever sends them. */
-async function onServer<Result>(measure: (server: DavServer) => Promise<Result>): Promise<Result> {
-  for (let tries = 3; ; tries--) {
-    await using server = await startDav({
-      skip(reason) {
-        throw new Error(String(reason));
-      },
-    });
-    try {
-      return await measure(server);
-    } catch (error) {
-      // Its connections break a moment before its end is known.
-      await sleep(1000);
-      if (tries === 1 || !server.crashed) throw error;
-    }
-  }
+const startServer = () => startDav(orSkip);
+
+/** By turns one of them comes first: the second one meets a disk that is still busy. */
+async function timedBoth(round: number, ours: () => unknown, plain: () => unknown): Promise<[number, number]> {
+  if (round % 2) return [await timed(ours), await timed(plain)];
+  const baseline = await timed(plain);
+  return [await timed(ours), baseline];
 }
 
 export default async function* measure() {
@@ -161,40 +160,45 @@ export default async function* measure() {
   for (const [delay, rounds] of ROUNDS) {
     const [ups, downs]: [[number, number][], [number, number][]] = [[], []];
     for (let round = 0; round < rounds; round++) {
-      const [plainUp, up, plainDown, down] = await onServer(async ({ settings }) => {
-        const plain = plainClient({ ...settings, folder: 'plain' }, delay);
-        return [
-          await timed(() => plain.up(sandbox.library)),
-          await timed(() => run(sandbox.library, settings, delay)),
-          await timed(() => plain.down(newFolder())),
-          await timed(() => run(newFolder(), settings, delay)),
-        ] as const;
-      });
-      ups.push([up, plainUp]);
-      downs.push([down, plainDown]);
+      // Each has its own: no server may open all files of both.
+      await using forPlain = await startServer();
+      await using forOurs = await startServer();
+      const plain = plainClient(forPlain.settings, delay);
+      const ours = (root: string) => run(root, forOurs.settings, delay);
+      ups.push(
+        await timedBoth(
+          round,
+          () => ours(sandbox.library),
+          () => plain.up(sandbox.library),
+        ),
+      );
+      downs.push(
+        await timedBoth(
+          round,
+          () => ours(newFolder()),
+          () => plain.down(newFolder()),
+        ),
+      );
     }
     yield { name: `10,000 files up, ${delay} ms away`, ...middlePair(ups), unit: 'ms', aim: 1.3 };
     yield { name: `down into an empty library, ${delay} ms away`, ...middlePair(downs), unit: 'ms', aim: 1.3 };
   }
 
-  const { result, requests, reads, baseline } = await onServer(async ({ settings, folder }) => {
-    const { state } = await run(sandbox.library, settings);
-    const found = await readdir(folder, { recursive: true, withFileTypes: true });
-    const baseline = found.filter((entry) => entry.isDirectory()).length + 1;
-    return { ...(await run(sandbox.library, settings, 0, state)), baseline };
-  });
+  await using server = await startServer();
+  const { state } = await run(sandbox.library, server.settings);
+  const found = await readdir(server.folder, { recursive: true, withFileTypes: true });
+  const baseline = found.filter((entry) => entry.isDirectory()).length + 1;
+  const { result, requests, reads } = await run(sandbox.library, server.settings, 0, state);
   yield { name: 'a run without changes', value: result.ms, unit: 'ms' };
   yield { name: 'its requests, against one a folder', value: requests, baseline, unit: 'requests', aim: 1 };
   yield { name: 'files that it reads', value: reads, unit: 'files', aim: 0 };
 
-  const [small, large] = await onServer(async ({ settings }) => [
-    await peakMemoryWith(128, settings),
-    await peakMemoryWith(1024, settings),
-  ]);
+  const small = await memoryToSyncFilm(128, server.settings);
+  const large = await memoryToSyncFilm(1024, server.settings);
   yield {
     name: 'peak memory for a 1 GB source, against 128 MB',
-    value: large!,
-    baseline: small!,
+    value: large,
+    baseline: small,
     unit: 'MB',
     aim: 1.3,
   };

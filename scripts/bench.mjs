@@ -31,7 +31,8 @@ async function* untilItEnds(file, rows) {
     yield* rows;
   } catch (error) {
     if (error.name === 'Skipped') return console.log(`  skipped: ${error.message}`);
-    console.error(error);
+    // Printed whole, an error of the sync shows the state of each file.
+    console.error(error?.stack ?? error);
     broken.push(file);
   }
 }

@@ -27,6 +27,8 @@ const SERVERS = {
       server.upload-dirs = ("${home}")
       server.stat-cache-engine = "disable"
       server.max-keep-alive-requests = 10000
+      # It keeps each file open for a while after sending it, and crashes when it may open no more.
+      server.max-fds = 100000
       webdav.activate = "enable"
       auth.backend = "plain"
       auth.backend.plain.userfile = "${write('users', `${user}:${password}\n`)}"
@@ -120,9 +122,6 @@ export async function startDav(test: Pick<TestContext, 'skip'>, name: DavServerN
     settings: { url, user, password, folder: 'lumivane' },
     /** Where the sync folder lies on this disk. */
     folder: join(root, 'lumivane'),
-    get crashed() {
-      return server.signalCode !== null;
-    },
     async [Symbol.asyncDispose]() {
       process.off('exit', kill);
       server.kill(name === 'apache2' ? 'SIGTERM' : 'SIGKILL');

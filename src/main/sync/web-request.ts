@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { createSecureContext, getCACertificates, type SecureContext } from 'node:tls';
 import { tx } from '@lumivane/core/i18n';
 import type { WebCall, WebReply, WebRequest } from '@lumivane/core/sync';
-import { IDLE, quickGet } from './quick-get.ts';
+import { IDLE, quickCall } from './quick-call.ts';
 
 /** A body that is read anew for each try. */
 export interface StreamedBody {
@@ -178,12 +178,16 @@ export function readReply(reply: IncomingMessage): Promise<WebReply> {
   });
 }
 
-async function getQuickly(call: WebCall): Promise<WebReply | null> {
-  const file = call.method === 'GET' && !call.timeout ? quickGet(call, trusted) : null;
+async function askQuickly(call: WebCall): Promise<WebReply | null> {
+  const file = quickCall(call, trusted);
   if (!file) return null;
   transfers.add(file);
-  return file.reply.finally(() => transfers.delete(file));
+  const watch = setTimeout(() => file.destroy(new NetworkError(tx('网络超时'))), TIMEOUT);
+  return file.reply.finally(() => {
+    clearTimeout(watch);
+    transfers.delete(file);
+  });
 }
 
 /** The time-out counts from the last byte that moved, so that a large file may take as long as it needs. */
-export const webRequest: WebRequest = async (call) => (await getQuickly(call)) ?? readReply(await exchange(call));
+export const webRequest: WebRequest = async (call) => (await askQuickly(call)) ?? readReply(await exchange(call));

@@ -7,22 +7,27 @@ const MANY = 100;
 const CONNECTIONS = 32;
 /** Idle connections are given up before the five seconds after which servers commonly do. */
 export const IDLE = 4000;
-/** Milliseconds without a sign of the server, whatever the cause. */
+/** Milliseconds without a sign of the server, whatever the cause, after which a file is asked for in the common way. */
 const PATIENCE = 10_000;
 const LARGEST = 64 * 2 ** 20;
+/** Of a file that is sent: larger ones need the watch over a slow line that the common way keeps. */
+const LARGEST_SENT = 16 * 1024;
+
+/** Besides 200. The last ones: no such file, and one that another device has written meanwhile. */
+const USUAL = new Set([201, 204, 404, 412]);
 
 let asked = 0;
 let library: typeof import('undici') | undefined;
 /** By origin. Null for a server that has redirected, refused or kept waiting: it is asked in the common way from then on. */
 const pools = new Map<string, Pool | null>();
 
-export interface QuickGet {
-  /** Null when the file must be asked for in the common way. */
+export interface QuickCall {
+  /** Null when the common way has to be gone. */
   reply: Promise<WebReply | null>;
   destroy(error: Error): void;
 }
 
-function get(pool: Pool, path: string, headers: WebCall['headers'], onUnfit: () => void): QuickGet {
+function begin(pool: Pool, path: string, { method, headers, body }: WebCall, onUnfit: () => void): QuickCall {
   const { promise: reply, resolve, reject } = Promise.withResolvers<WebReply | null>();
   let head: Omit<WebReply, 'body'>;
   let chunks: Buffer[] = [];
@@ -39,9 +44,17 @@ function get(pool: Pool, path: string, headers: WebCall['headers'], onUnfit: () 
     end(null);
     request?.abort(new Error('Not in this way'));
   };
-  const watch = setTimeout(giveUp, PATIENCE);
+  // Sent anew while a slow server still writes it, a file could end up cut.
+  const watch = body ? undefined : setTimeout(giveUp, PATIENCE);
   pool.dispatch(
-    { path, method: 'GET', headers: { 'User-Agent': 'Lumivane', ...headers }, headersTimeout: 0, bodyTimeout: 0 },
+    {
+      path,
+      method: method as Dispatcher.HttpMethod,
+      headers: { 'User-Agent': 'Lumivane', ...headers },
+      body: body ?? null,
+      headersTimeout: 0,
+      bodyTimeout: 0,
+    },
     {
       onRequestStart(controller) {
         request = controller;
@@ -50,10 +63,10 @@ function get(pool: Pool, path: string, headers: WebCall['headers'], onUnfit: () 
       onResponseStart(_, status, found) {
         head = { status, headers: found as Record<string, string> };
         [chunks, size] = [[], 0];
-        if (status > 200 && status !== 404) giveUp();
+        if (status > 200 && !USUAL.has(status)) giveUp();
       },
       onResponseData(_, chunk) {
-        watch.refresh();
+        watch?.refresh();
         chunks.push(chunk);
         size += chunk.length;
         if (size > LARGEST) giveUp();
@@ -73,10 +86,13 @@ function get(pool: Pool, path: string, headers: WebCall['headers'], onUnfit: () 
 }
 
 /**
- * Gets one of many small files with two thirds of the work. Null where the common way has to be gone, which bears with more
- * servers and tells what is wrong.
+ * Gets or sends one of many small files with half of the work. Null where the common way has to be gone, which bears with
+ * more servers and tells what is wrong.
  */
-export function quickGet({ url, headers }: WebCall, trusted: () => SecureContext): QuickGet | null {
+export function quickCall(call: WebCall, trusted: () => SecureContext): QuickCall | null {
+  const { method, url, body, timeout, breaksOff } = call;
+  const isSent = method === 'PUT' && body instanceof Uint8Array && body.length <= LARGEST_SENT;
+  if (timeout || breaksOff || !(method === 'GET' || isSent)) return null;
   if (++asked === MANY)
     import('undici').then(
       (found) => {
@@ -91,5 +107,5 @@ export function quickGet({ url, headers }: WebCall, trusted: () => SecureContext
     pools.set(origin, new library.Pool(origin, { connections: CONNECTIONS, keepAliveTimeout: IDLE, connect }));
   }
   const pool = pools.get(origin);
-  return pool ? get(pool, pathname + search, headers, () => pools.set(origin, null)) : null;
+  return pool ? begin(pool, pathname + search, call, () => pools.set(origin, null)) : null;
 }
