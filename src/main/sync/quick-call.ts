@@ -13,9 +13,6 @@ const LARGEST = 64 * 2 ** 20;
 /** Of a file that is sent: larger ones need the watch over a slow line that the common way keeps. */
 const LARGEST_SENT = 16 * 1024;
 
-/** Besides 200. The last ones: no such file, and one that another device has written meanwhile. */
-const USUAL = new Set([201, 204, 404, 412]);
-
 let asked = 0;
 let library: typeof import('undici') | undefined;
 /** By origin. Null for a server that has redirected, refused or kept waiting: it is asked in the common way from then on. */
@@ -44,7 +41,6 @@ function begin(pool: Pool, path: string, { method, headers, body }: WebCall, onU
     end(null);
     request?.abort(new Error('Not in this way'));
   };
-  // Sent anew while a slow server still writes it, a file could end up cut.
   const watch = body ? undefined : setTimeout(giveUp, PATIENCE);
   pool.dispatch(
     {
@@ -63,7 +59,10 @@ function begin(pool: Pool, path: string, { method, headers, body }: WebCall, onU
       onResponseStart(_, status, found) {
         head = { status, headers: found as Record<string, string> };
         [chunks, size] = [[], 0];
-        if (status > 200 && !USUAL.has(status)) giveUp();
+        // Asked for again, a file costs only time. One that is sent again can meet itself.
+        const isUnfit = body ? status >= 300 && status < 400 : status > 200 && status !== 404;
+        if (isUnfit) giveUp();
+        else if (status === 204) end({ ...head, body: Buffer.alloc(0) });
       },
       onResponseData(_, chunk) {
         watch?.refresh();
@@ -72,7 +71,10 @@ function begin(pool: Pool, path: string, { method, headers, body }: WebCall, onU
         if (size > LARGEST) giveUp();
       },
       onResponseEnd: () => end({ ...head, body: chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks) }),
-      onResponseError: () => end(null),
+      onResponseError(_, { message }) {
+        if (!isOver && message === 'bad response') onUnfit();
+        end(null);
+      },
     },
   );
   return {
@@ -90,8 +92,10 @@ function begin(pool: Pool, path: string, { method, headers, body }: WebCall, onU
  * more servers and tells what is wrong.
  */
 export function quickCall(call: WebCall, trusted: () => SecureContext): QuickCall | null {
-  const { method, url, body, timeout, breaksOff } = call;
-  const isSent = method === 'PUT' && body instanceof Uint8Array && body.length <= LARGEST_SENT;
+  const { method, url, headers, body, timeout, breaksOff } = call;
+  // Under a condition no server takes a file a second time.
+  const isGuarded = Boolean(headers?.['If-Match'] ?? headers?.['If-None-Match']);
+  const isSent = method === 'PUT' && isGuarded && body instanceof Uint8Array && body.length <= LARGEST_SENT;
   if (timeout || breaksOff || !(method === 'GET' || isSent)) return null;
   if (++asked === MANY)
     import('undici').then(

@@ -78,40 +78,60 @@ it('cuts off files when it is stopped, and not a call that renews the sign-in', 
   expect(asked.sort()).toEqual(['GET', 'POST', 'PUT']);
 });
 
-it.each([
-  ['gets', 'GET', undefined],
-  ['sends', 'PUT', Buffer.from('content')],
-])(
-  '%s many files whole, whatever happens to some on the way, and lets go of one when it is stopped',
-  async (_, method, body) => {
-    const faults: RequestListener[] = [
-      (_, reply) => reply.destroy(),
-      (_, reply) => reply.writeHead(200, { 'Content-Length': 9 }).write('half', () => reply.destroy()),
-      (_, reply) => reply.write('half', () => reply.destroy()),
-    ];
-    const asked: string[] = [];
-    const url = await serve(async (request, reply) => {
-      const [path, fault] = [request.url!, faults[Number(request.url!.split('/')[1])]];
-      const isWhole = (await text(request).catch(() => '')) === String(body ?? '');
-      if (path === '/old') reply.writeHead(302, { Location: '/new' }).end();
-      else if (fault && !asked.includes(path)) fault(request, reply);
-      else if (path !== '/stuck') reply.end(isWhole ? path : 'cut');
-      asked.push(path);
-    });
-    const ask = async (path: string) => String((await webRequest({ method, url: url + path, body })).body);
-    for (let n = 0; n < 100; n++) await ask('/many');
-    await import('undici');
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    onTestFinished(() => void vi.useRealTimers());
-    const stuck = expect(ask('/stuck')).rejects.toThrow('同步停下了');
-    await vi.waitUntil(() => asked.includes('/stuck'));
-    // What is sent anew could meet the first one in the file.
-    if (body) vi.advanceTimersByTime(60_000);
-    stopTransfers();
-    await stuck;
-    const paths = Array.from({ length: 60 }, (_, n) => `/${n % 3}/${n}`);
-    expect(await Promise.all(paths.map(ask))).toEqual(paths);
-    expect(await ask('/old')).toBe('/new');
-    expect(asked.filter((path) => path === '/stuck')).toHaveLength(1);
-  },
-);
+it('gets many files whole, whatever happens to some on the way, and lets go of one when it is stopped', async () => {
+  const faults: RequestListener[] = [
+    (_, reply) => reply.destroy(),
+    (_, reply) => reply.writeHead(200, { 'Content-Length': 9 }).write('half', () => reply.destroy()),
+    (_, reply) => reply.write('half', () => reply.destroy()),
+  ];
+  const asked = new Set<string>();
+  const url = await serve((request, reply) => {
+    const [path, fault] = [request.url!, faults[Number(request.url!.split('/')[1])]];
+    if (path === '/old') reply.writeHead(302, { Location: '/new' }).end();
+    else if (fault && !asked.has(path)) fault(request, reply);
+    else if (path !== '/stuck') reply.end(path);
+    asked.add(path);
+  });
+  const get = async (path: string) => String((await webRequest({ method: 'GET', url: url + path })).body);
+  for (let n = 0; n < 100; n++) await get('/many');
+  await import('undici');
+  const stuck = expect(get('/stuck')).rejects.toThrow('同步停下了');
+  await vi.waitUntil(() => asked.has('/stuck'));
+  stopTransfers();
+  await stuck;
+  const paths = Array.from({ length: 60 }, (_, n) => `/${n % 3}/${n}`);
+  expect(await Promise.all(paths.map(get))).toEqual(paths);
+  expect(await get('/old')).toBe('/new');
+});
+
+it('sends many files, each once unless the server has closed the line or moved', async () => {
+  const asked: string[] = [];
+  const url = await serve(async (request, reply) => {
+    const path = request.url!;
+    const isWhole = (await text(request).catch(() => '')) === 'content';
+    const isFirst = !asked.includes(path);
+    asked.push(path);
+    if (path === '/closed' && isFirst) reply.destroy();
+    else if (path === '/old') reply.writeHead(307, { Location: '/new' }).end();
+    else if (path === '/busy') reply.writeHead(504).end();
+    else if (path === '/written') reply.writeHead(204, { 'Content-Length': 9 }).end();
+    else if (path !== '/stuck') reply.writeHead(isWhole ? 201 : 400).end();
+  });
+  const send = async (path: string) => {
+    const headers = { 'If-None-Match': '*' };
+    return (await webRequest({ method: 'PUT', url: url + path, headers, body: Buffer.from('content') })).status;
+  };
+  for (let n = 0; n < 100; n++) await send('/many');
+  await import('undici');
+  asked.length = 0;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const stuck = expect(send('/stuck')).rejects.toThrow('网络超时');
+  await vi.waitUntil(() => asked.includes('/stuck'));
+  vi.advanceTimersByTime(120_000);
+  await stuck;
+  vi.useRealTimers();
+  expect(await Promise.all(['/busy', '/written', '/closed', '/plain'].map(send))).toEqual([504, 204, 201, 201]);
+  expect(await send('/old')).toBe(201);
+  expect(asked.sort()).toEqual(['/busy', '/closed', '/closed', '/new', '/old', '/old', '/plain', '/stuck', '/written']);
+});

@@ -182,7 +182,7 @@ async function askQuickly(call: WebCall): Promise<WebReply | null> {
   const file = quickCall(call, trusted);
   if (!file) return null;
   transfers.add(file);
-  const watch = setTimeout(() => file.destroy(new NetworkError(tx('网络超时'))), TIMEOUT);
+  const watch = call.body && setTimeout(() => file.destroy(new NetworkError(tx('网络超时'))), TIMEOUT);
   return file.reply.finally(() => {
     clearTimeout(watch);
     transfers.delete(file);
