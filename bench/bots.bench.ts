@@ -74,9 +74,12 @@ async function flushed(file: FileHandle, text: string): Promise<void> {
   await file.datasync();
 }
 
-/** The three writes that a call can't do without, as fast as they can be: the conversation, the intent, the outcome. */
+/**
+ * What a call can't do without, as fast as it can be: the conversation, the intent and the line of the audit must have
+ * reached the disk before it acts, and the outcome the system.
+ */
 async function bareWrites(folder: string, run: string, row: string): Promise<number> {
-  const ledger = await open(join(folder, 'ledger.jsonl'), 'a');
+  const [ledger, audit] = [await open(join(folder, 'ledger.jsonl'), 'a'), await open(join(folder, 'audit.jsonl'), 'a')];
   const place = await open(folder, 'r');
   const times: number[] = [];
   for (let call = 0; call < CALLS; call++)
@@ -88,10 +91,11 @@ async function bareWrites(folder: string, run: string, row: string): Promise<num
         await rename(join(folder, 'run.new'), join(folder, 'run.json'));
         await place.sync();
         await flushed(ledger, row);
-        await flushed(ledger, row);
+        await flushed(audit, row);
+        await ledger.write(row);
       }),
     );
-  await Promise.all([ledger.close(), place.close()]);
+  await Promise.all([ledger.close(), audit.close(), place.close()]);
   return median(times);
 }
 

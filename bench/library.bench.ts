@@ -6,9 +6,11 @@ import { promisify } from 'node:util';
 import type { MindMap } from '@lumivane/core/formats';
 import { addChildNode, createCard, deleteNode, Vault, type VaultFS } from '@lumivane/core/library';
 import { sandboxWithSets } from './libraries.ts';
-import { median, peakMemory, timed, timeToShelf } from './measuring.ts';
+import { median, middlePair, peakMemory, timed, timeToShelf } from './measuring.ts';
 
-const EDITS = 50;
+const EDITS = 20;
+/** Of each library in turn. */
+const TURNS = 9;
 
 /** The library's files straight from the disk. */
 function folderFS(root: string): VaultFS {
@@ -41,7 +43,7 @@ function plainLoop(root: string): number {
   return size;
 }
 
-/** Hangs up a card and deletes it again, many times; gives how long one of each takes. */
+/** Hangs up a card and deletes it again, some times; gives how long one of each takes. */
 async function timeEdits(vault: Vault): Promise<{ add: number; remove: number }> {
   const map = vault.allMaps()[0] as MindMap;
   const key = `${map.set}/${map.id}`;
@@ -79,22 +81,24 @@ export default async function* measure() {
     times.small.push(await timeToShelf(small, 'Set 0'));
   }
   const usual = (all: number[]) => median(all.slice(1));
-  const added = usual(times.large) - usual(times.small);
   yield {
     name: 'what 10,000 cards add until the shelf shows',
-    value: added,
+    value: usual(times.large) - usual(times.small),
     baseline: usual(times.plain),
     unit: 'ms',
     aim: 2,
   };
   yield { name: 'peak memory of a process that opens them', value: await memoryToOpenAlone(large.library), unit: 'MB' };
 
-  const edits = async (root: string) => {
-    const vault = new Vault(folderFS(root), true);
-    await vault.load();
-    return timeEdits(vault);
-  };
-  const [few, many] = [await edits(small.library), await edits(large.library)];
-  yield { name: 'add a card there, against 100 cards', value: many.add, baseline: few.add, unit: 'ms', aim: 2 };
-  yield { name: 'delete it', value: many.remove, baseline: few.remove, unit: 'ms', aim: 2 };
+  const [few, many] = [small, large].map(({ library }) => new Vault(folderFS(library), true)) as [Vault, Vault];
+  await Promise.all([few.load(), many.load()]);
+  const added: [number, number][] = [];
+  const removed: [number, number][] = [];
+  for (let turn = 0; turn < TURNS; turn++) {
+    const [baseline, value] = [await timeEdits(few), await timeEdits(many)];
+    added.push([value.add, baseline.add]);
+    removed.push([value.remove, baseline.remove]);
+  }
+  yield { name: 'add a card there, against 100 cards', ...middlePair(added), unit: 'ms', aim: 2 };
+  yield { name: 'delete it', ...middlePair(removed), unit: 'ms', aim: 2 };
 }

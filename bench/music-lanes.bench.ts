@@ -10,7 +10,7 @@ import {
   startMusic,
 } from '../tests/harness/index.ts';
 import { largeSong } from './large-song.ts';
-import { median, middleHalf } from './measuring.ts';
+import { median, middleHalf, middlePair } from './measuring.ts';
 import { framesOf, middleOfNine, middleOfThree } from './pointer-frames.ts';
 
 const VIEW = { width: 1480, height: 900 };
@@ -190,26 +190,40 @@ async function timeToLanes(page: Page, act: () => Promise<void>): Promise<number
   return watch.evaluate(({ time }) => time);
 }
 
+const STARTS = 5;
+const PLAYS = 3;
+
+/** Starts the application and opens the song there; gives how long that took, and how long its file takes to be parsed. */
+async function openSong({ name, files }: Awaited<ReturnType<typeof largeSong>>) {
+  const sandbox = createSandbox();
+  sandbox.write(Object.fromEntries(Object.entries(files).map(([file, content]) => [`songs/${file}`, content])));
+  const path = sandbox.path(`songs/${name}`);
+  const app = await startMusic({ song: false, sandbox, answers: [[path]] });
+  const { page } = app;
+  const parsing = await middleOfThree(() =>
+    page.evaluate((json) => {
+      const began = performance.now();
+      JSON.parse(json);
+      return performance.now() - began;
+    }, new TextDecoder().decode(files[name]!)),
+  );
+  const opening = await timeToLanes(page, () => page.getByRole('button', { name: '打开工程…' }).click());
+  return { app, path, times: [opening, parsing] as [number, number] };
+}
+
 export default async function* musicLanesBench() {
   try {
     const song = await largeSong();
-    const sandbox = createSandbox();
-    const files = Object.entries(song.files).map(([name, content]) => [`songs/${name}`, content]);
-    sandbox.write(Object.fromEntries(files));
-    const path = sandbox.path(`songs/${song.name}`);
-    const { page, newWindow } = await startMusic({ song: false, sandbox, answers: [[path]] });
-
-    const text = new TextDecoder().decode(song.files[song.name]!);
-    const parsing = await middleOfThree(() =>
-      page.evaluate((json) => {
-        const began = performance.now();
-        JSON.parse(json);
-        return performance.now() - began;
-      }, text),
-    );
-    const opening = await timeToLanes(page, () => page.getByRole('button', { name: '打开工程…' }).click());
+    const openings: [number, number][] = [];
+    for (let start = 1; start < STARTS; start++) {
+      const { app, times } = await openSong(song);
+      openings.push(times);
+      await app.close();
+    }
+    const { app, path, times } = await openSong(song);
+    const { page, newWindow } = app;
     const name = 'opening a song of 20,000 notes until its lanes are painted, against parsing its file';
-    yield { name, value: opening, baseline: parsing, unit: 'ms', aim: 4 };
+    yield { name, ...middlePair([...openings, times]), unit: 'ms', aim: 4 };
 
     const lanes = (await page.locator('.mu-lanes').boundingBox())!;
     await page.mouse.move(lanes.x + 100, lanes.y + 150);
@@ -238,9 +252,12 @@ export default async function* musicLanesBench() {
 
     await page.keyboard.press('Space');
     await page.waitForFunction(() => /^[2-9]/.test(document.querySelector('.mu-place output')?.textContent ?? ''));
-    const value = await processorTime(page, 10_000);
-    const baseline = await processorTime(await openLine(), 10_000);
-    yield { name: 'processor time of the page in ten seconds of playing', value, baseline, unit: 's', aim: 1.3 };
+    const line = await openLine();
+    const plays: [number, number][] = [];
+    while (plays.length < PLAYS)
+      plays.push(await Promise.all([processorTime(page, 10_000), processorTime(line, 10_000)]));
+    const playing = 'processor time of the page in ten seconds of playing';
+    yield { name: playing, ...middlePair(plays), unit: 's', aim: 1.3 };
   } finally {
     await closeAll();
   }
