@@ -11,7 +11,7 @@ import {
 } from '../tests/harness/index.ts';
 import { largeSong } from './large-song.ts';
 import { median, middleHalf, middlePair } from './measuring.ts';
-import { framesOf, middleOfNine, middleOfThree } from './pointer-frames.ts';
+import { framesOf, middleOfThree } from './pointer-frames.ts';
 
 const VIEW = { width: 1480, height: 900 };
 const STEPS = 120;
@@ -191,6 +191,8 @@ async function timeToLanes(page: Page, act: () => Promise<void>): Promise<number
 }
 
 const STARTS = 5;
+/** Of scrolling and zooming, by turns with the bare page. */
+const ROUNDS = 7;
 const PLAYS = 3;
 
 /** Starts the application and opens the song there; gives how long that took, and how long its file takes to be parsed. */
@@ -230,25 +232,14 @@ export default async function* musicLanesBench() {
     await zoom(page);
     await comeNear(page);
     const bare = await openStrips();
-    const ours = { scroll: await scroll(page), zoom: await middleOfNine(() => zoom(page)) };
-    const plain = { scroll: await scroll(bare), zoom: await middleOfNine(() => zoom(bare)) };
-    const row = (name: string, value: number, baseline: number, aim: number) => ({
-      name,
-      value,
-      baseline,
-      unit: 'ms',
-      aim,
-    });
-    yield row('a frame of scrolling 40 tracks', ours.scroll.middle, plain.scroll.middle, 1.1);
-    yield row('its longest', ours.scroll.longest, plain.scroll.longest, 2);
-    yield row('the longest frame of zooming', ours.zoom, plain.zoom, 2);
-
-    const other = await newWindow();
-    await showMusic(other);
-    await other.locator('.mu-lanes[data-painted]').waitFor();
-    const { shown, echo } = await editEverywhere([page, other], path);
-    await other.close();
-    yield row('an edit until all windows show it, against an echo over the same socket', shown, echo, 3);
+    const scrolls: [Frames, Frames][] = [];
+    const zooms: [number, number][] = [];
+    while (scrolls.length < ROUNDS) scrolls.push([await scroll(page), await scroll(bare)]);
+    while (zooms.length < ROUNDS) zooms.push([await zoom(page), await zoom(bare)]);
+    const scrolling = (part: keyof Frames) => middlePair(scrolls.map(([ours, plain]) => [ours[part], plain[part]]));
+    yield { name: 'a frame of scrolling 40 tracks', ...scrolling('middle'), unit: 'ms', aim: 1.1 };
+    yield { name: 'its longest', ...scrolling('longest'), unit: 'ms', aim: 2 };
+    yield { name: 'the longest frame of zooming', ...middlePair(zooms), unit: 'ms', aim: 2 };
 
     await page.keyboard.press('Space');
     await page.waitForFunction(() => /^[2-9]/.test(document.querySelector('.mu-place output')?.textContent ?? ''));
@@ -258,6 +249,15 @@ export default async function* musicLanesBench() {
       plays.push(await Promise.all([processorTime(page, 10_000), processorTime(line, 10_000)]));
     const playing = 'processor time of the page in ten seconds of playing';
     yield { name: playing, ...middlePair(plays), unit: 's', aim: 1.3 };
+    await page.keyboard.press('Space');
+
+    const other = await newWindow();
+    await showMusic(other);
+    await other.locator('.mu-lanes[data-painted]').waitFor();
+    const { shown, echo } = await editEverywhere([page, other], path);
+    await other.close();
+    const editing = 'an edit until all windows show it, against an echo over the same socket';
+    yield { name: editing, value: shown, baseline: echo, unit: 'ms', aim: 3 };
   } finally {
     await closeAll();
   }

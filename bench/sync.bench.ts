@@ -20,7 +20,7 @@ const CONNECTIONS = 32;
 /** So often is a copy made over a line of so many milliseconds. */
 const ROUNDS = new Map([
   [0, 7],
-  [20, 3],
+  [20, 1],
 ]);
 
 async function inParallel<Item>(items: Item[], work: (item: Item) => Promise<unknown>): Promise<void> {
