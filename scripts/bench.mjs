@@ -1,7 +1,8 @@
 // What must stay fast, each beside its plain baseline in the same run, as a ratio.
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { buildOutputs } from './outputs.mjs';
 import { root } from './steps.mjs';
 
@@ -25,18 +26,6 @@ await buildOutputs();
 const missed = [];
 const broken = [];
 
-/** The rows up to where a program is missing, or up to an error, which leaves the other files to be measured. */
-async function* untilItEnds(file, rows) {
-  try {
-    yield* rows;
-  } catch (error) {
-    if (error.name === 'Skipped') return console.log(`  skipped: ${error.message}`);
-    // Printed whole, an error of the sync shows the state of each file.
-    console.error(error?.stack ?? error);
-    broken.push(file);
-  }
-}
-
 // A row is { name, value, baseline?, unit, aim? }: aim is the ratio, without a baseline the value itself.
 const measured = ({ value, baseline }) => (baseline === undefined ? value : value / baseline);
 const hasMissed = (row) => row.aim !== undefined && !(measured(row) <= row.aim);
@@ -53,13 +42,21 @@ const runsOf = new Map(files.sort().map((file) => [file, []]));
 
 async function run(file) {
   console.log(`\n${file.replace('.bench.ts', '')}`);
-  const { default: measure } = await import(pathToFileURL(join(folder, file)).href);
   const rows = [];
   runsOf.get(file).push(rows);
-  for await (const row of untilItEnds(file, measure())) {
-    rows.push(row);
-    console.log(describe(row));
-  }
+  const measuring = fork(join(root, 'scripts', 'bench-file.mjs'), [join(folder, file)], { serialization: 'advanced' });
+  measuring.on('message', ({ row, skipped, error }) => {
+    if (row) {
+      rows.push(row);
+      console.log(describe(row));
+    } else if (skipped) console.log(`  skipped: ${skipped}`);
+    else {
+      console.error(error);
+      broken.push(file);
+    }
+  });
+  const [[code]] = await Promise.all([once(measuring, 'exit'), once(measuring, 'disconnect')]);
+  if (code !== 0) broken.push(file);
 }
 
 for (const file of files) await run(file);
