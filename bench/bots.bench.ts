@@ -1,5 +1,6 @@
 import { type FileHandle, mkdir, open, readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { createFauxCore, type FauxResponseStep, fauxAssistantMessage, fauxToolCall } from '@earendil-works/pi-ai';
 import { createBotHost } from '@lumivane/ai/bots/host';
@@ -11,6 +12,7 @@ import { createSandbox } from '../tests/harness/index.ts';
 import { byTurns, median, timed } from './measuring.ts';
 
 const CALLS = 60;
+const THINKING_MS = 5;
 /** By turns with the bare writes, since the disk's speed drifts. In the first ones the code of a call isn't compiled yet. */
 const CHATS = 15;
 const ENDED_RUNS = 5000;
@@ -82,7 +84,8 @@ async function bareWrites(folder: string, run: string, row: string): Promise<num
   const [ledger, audit] = [await open(join(folder, 'ledger.jsonl'), 'a'), await open(join(folder, 'audit.jsonl'), 'a')];
   const place = await open(folder, 'r');
   const times: number[] = [];
-  for (let call = 0; call < CALLS; call++)
+  for (let call = 0; call < CALLS; call++) {
+    await sleep(THINKING_MS);
     times.push(
       await timed(async () => {
         const file = await open(join(folder, 'run.new'), 'w');
@@ -95,6 +98,7 @@ async function bareWrites(folder: string, run: string, row: string): Promise<num
         await ledger.write(row);
       }),
     );
+  }
   await Promise.all([ledger.close(), audit.close(), place.close()]);
   return median(times);
 }
@@ -107,7 +111,11 @@ export default async function* bots() {
   const runs = join(data, 'vaults', vaultRef(library).key, 'runs');
 
   let stored = '';
-  const acts = (n: number) => fauxAssistantMessage(fauxToolCall('act', { n }), { stopReason: 'toolUse' });
+  // No model answers before the last outcome has reached the disk.
+  const acts = (n: number) => async () => {
+    await sleep(THINKING_MS);
+    return fauxAssistantMessage(fauxToolCall('act', { n }), { stopReason: 'toolUse' });
+  };
   let done: PromiseWithResolvers<void>;
   const ends: FauxResponseStep = async () => {
     const [name] = await readdir(runs);
