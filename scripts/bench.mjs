@@ -19,12 +19,11 @@ if (files.length === 0) {
 
 const number = (value) => (value >= 100 ? value.toFixed(0) : value >= 1 ? value.toFixed(1) : value.toPrecision(2));
 
-/** So often is a file measured of which a row missed its aim. */
-const RUNS = 3;
+/** So often is a file measured of which a row missed its aim, and so often if the middle one misses it still. */
+const [RUNS, MOST_RUNS] = [3, 5];
 
 await buildOutputs();
-const missed = [];
-const broken = [];
+const broken = new Set();
 
 // A row is { name, value, baseline?, unit, aim? }: aim is the ratio, without a baseline the value itself.
 const measured = ({ value, baseline }) => (baseline === undefined ? value : value / baseline);
@@ -52,28 +51,41 @@ async function run(file) {
     } else if (skipped) console.log(`  skipped: ${skipped}`);
     else {
       console.error(error);
-      broken.push(file);
+      broken.add(file);
     }
   });
   const [[code]] = await Promise.all([once(measuring, 'exit'), once(measuring, 'disconnect')]);
-  if (code !== 0) broken.push(file);
+  if (code !== 0) broken.add(file);
 }
 
 for (const file of files) await run(file);
+
+/** For each row of a file the run in the middle. */
+const middles = (file) => {
+  const runs = runsOf.get(file);
+  return runs[0].map((_, at) => {
+    const inOrder = runs.flatMap((rows) => rows[at] ?? []).sort((one, other) => measured(one) - measured(other));
+    return { runs: inOrder, middle: inOrder[inOrder.length >> 1] };
+  });
+};
+
 // A slow minute of the machine decides nothing: of more runs, some minutes apart, the middle one counts.
-const again = files.filter((file) => runsOf.get(file)[0].some(hasMissed) && !broken.includes(file));
-for (let count = 1; count < RUNS && again.length > 0; count++) {
+const hasToRunAgain = (file) => {
+  const { length } = runsOf.get(file);
+  if (broken.has(file) || length === MOST_RUNS) return false;
+  return (length > 1 && length < RUNS) || middles(file).some(({ middle }) => hasMissed(middle));
+};
+for (let again = files.filter(hasToRunAgain); again.length > 0; again = again.filter(hasToRunAgain)) {
   console.log('\nOnce more, where a row has missed its aim:');
-  for (const file of again) if (!broken.includes(file)) await run(file);
+  for (const file of again) await run(file);
 }
 
-for (const runs of runsOf.values())
-  for (const at of runs[0].keys()) {
-    const inOrder = runs.flatMap((rows) => rows[at] ?? []).sort((one, other) => measured(one) - measured(other));
-    const middle = inOrder[inOrder.length >> 1];
-    if (inOrder.length > 1 && inOrder.some(hasMissed)) console.log(`\nof ${inOrder.length} runs:\n${describe(middle)}`);
+const missed = [];
+for (const file of files)
+  for (const { runs, middle } of middles(file)) {
+    if (runs.length > 1 && runs.some(hasMissed)) console.log(`\nof ${runs.length} runs:\n${describe(middle)}`);
     if (hasMissed(middle)) missed.push(middle.name);
   }
 if (missed.length > 0) console.log(`\nMissed: ${missed.join('; ')}`);
-if (broken.length > 0) console.log(`\nEnded with an error: ${broken.join(', ')}`);
-process.exit(missed.length + broken.length > 0 ? 1 : 0);
+if (broken.size > 0) console.log(`\nEnded with an error: ${[...broken].join(', ')}`);
+process.exit(missed.length + broken.size > 0 ? 1 : 0);
