@@ -183,11 +183,29 @@ export const diskNow: Disk = {
   },
 };
 
+/**
+ * The system clears a replaced file away before it answers, unless somebody has it open: then when that one closes it, for
+ * which nobody waits here. Windows replaces no open file.
+ */
+async function renameThenClear(from: string, to: string): Promise<void> {
+  let former: number | undefined;
+  try {
+    if (process.platform !== 'win32') former = fs.openSync(to, 'r');
+  } catch {}
+  try {
+    await fs.promises.rename(from, to);
+  } finally {
+    if (former !== undefined) close(former).catch(() => {});
+  }
+}
+
 /** For few bytes: what takes longer to hand to another thread than to do is done at once. */
 export const diskForFew: Disk = {
   ...diskNow,
+  // A new file may have to wait for others that are being flushed.
+  open: (path, how) => (how === 'new' ? disk : diskNow).open(path, how),
   flush: disk.flush,
   flushFolder: folderFlusher((path) => fs.openSync(path, 'r'), fs.closeSync),
-  rename: disk.rename,
+  rename: renameThenClear,
   pause: disk.pause,
 };

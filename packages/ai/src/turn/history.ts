@@ -46,6 +46,7 @@ const refusesInput = (reply: AssistantMessage, model: AskedModel | undefined): b
 
 /** Without what was refused for this model. Another one may take it. */
 function withoutRefused(messages: Message[], model: AskedModel | undefined): Message[] {
+  if (!messages.some((message) => message.role === 'assistant' && refusesInput(message, model))) return messages;
   let isRefused = false;
   const text = mt(
     '（服务商的内容审核拒绝了这里的内容，所以你看不到它）',

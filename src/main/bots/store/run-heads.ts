@@ -17,16 +17,33 @@ const CONVERSATION = ',"checkpoint":{';
 /** How a file ends in which nothing comes after the conversation. */
 const CONVERSATION_LAST = /"mcpUsed":\[[^\]]*\](,"pendingCallId":"[^"\\]*")?\}\}\n?$/;
 
-/** A message of a conversation never changes, and a run at work stores all that it has before each of its acts. */
-const stored = new WeakMap<Message, Buffer>();
+/** A conversation as it was stored last. Behind its `size`, the bytes have room for what will follow. */
+interface Stored {
+  messages: readonly Message[];
+  size: number;
+  bytes: Buffer;
+}
 
-function bytesOf(message: Message): Buffer {
-  let bytes = stored.get(message);
-  if (!bytes) {
-    bytes = Buffer.from(`${JSON.stringify(message)},`);
-    stored.set(message, bytes);
-  }
-  return bytes;
+/**
+ * By the first message. A run at work stores all that was said before each of its acts, and no message ever changes: only
+ * those that are new are written down.
+ */
+const stored = new WeakMap<Message, Stored>();
+
+function conversationBytes(messages: readonly Message[]): Buffer {
+  const [first] = messages;
+  if (!first) return Buffer.alloc(0);
+  const former = stored.get(first);
+  const goesOn = former?.messages.every((message, at) => message === messages[at]);
+  const known = former && goesOn ? former : { messages: [], size: 0, bytes: Buffer.alloc(0) };
+  const news = messages.slice(known.messages.length).map((message) => `${JSON.stringify(message)},`);
+  const added = Buffer.from(news.join(''));
+  const size = known.size + added.length;
+  const bytes =
+    known.bytes.length < size ? Buffer.concat([known.bytes.subarray(0, known.size)], 2 * size) : known.bytes;
+  added.copy(bytes, known.size);
+  stored.set(first, { messages: [...messages], size, bytes });
+  return bytes.subarray(0, size - 1);
 }
 
 /** The file with its conversation as the last member, so that the rest can be read alone. */
@@ -34,12 +51,9 @@ export function runBytes({ checkpoint, ...head }: RunFile): Buffer {
   const start = JSON.stringify(head);
   if (!checkpoint) return Buffer.from(`${start}\n`);
   const { messages, ...rest } = checkpoint;
-  const conversation = messages.map(bytesOf);
-  const last = conversation.pop();
   return Buffer.concat([
     Buffer.from(`${start.slice(0, -1)},"checkpoint":{"messages":[`),
-    ...conversation,
-    ...(last ? [last.subarray(0, -1)] : []),
+    conversationBytes(messages),
     Buffer.from(`],${JSON.stringify(rest).slice(1)}}\n`),
   ]);
 }

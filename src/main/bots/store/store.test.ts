@@ -141,6 +141,29 @@ it('tells of open runs without their long conversations, in whatever order their
   }
 });
 
+it('stores a conversation as it is, however it has changed since the last time', async () => {
+  const { runs } = vault(createBotStore(at('bots')));
+  const [first, ...others] = ['一', 'two', 'three', '四'].map((content) => ({ role: 'user', content, timestamp: 1 }));
+  const summary = { role: 'user', content: 'a summary, which is longer than all that it stands for', timestamp: 2 };
+  const [two, three, four] = others;
+  const stages = [
+    [first],
+    [first, two, three],
+    [first, two],
+    [first, summary, three, four],
+    [first, four],
+    [],
+    [summary],
+  ];
+  const messages: unknown[] = [];
+  for (const stage of stages) {
+    messages.splice(0, messages.length, ...stage);
+    const file = { ...run('r1', 'running'), checkpoint: { v: 1, messages, mcpUsed: [] } } as unknown as RunFile;
+    await runs.put(file);
+    expect((await runs.get('r1'))?.checkpoint?.messages).toEqual(stage);
+  }
+});
+
 it('removes what killed saves have left beside the runs', async () => {
   const { runs } = vault(createBotStore(at('bots')));
   await runs.put(run('r1', 'paused'));

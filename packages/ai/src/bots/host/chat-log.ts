@@ -94,7 +94,8 @@ function wordsOf(event: BotEvent): string {
 
 function noteAttention(library: VaultState, live: LiveChat, event: BotEvent): void {
   const { chat } = live;
-  const preview = oneLine(plainText(wordsOf(event))).slice(0, PREVIEW);
+  const words = wordsOf(event);
+  const preview = words && oneLine(plainText(words)).slice(0, PREVIEW);
   if (preview && preview !== chat.preview) {
     chat.preview = preview;
     live.isStale = true;
