@@ -183,14 +183,17 @@ export const diskNow: Disk = {
   },
 };
 
+/** ext4, XFS and Btrfs replace an open file in one step. Network drives first move it away, and a crash then leaves none. */
+const REPLACES_OPEN = new Set([0xef53, 0x58465342, 0x9123683e]);
+
 /**
  * The system clears a replaced file away before it answers, unless somebody has it open: then when that one closes it, for
- * which nobody waits here. Windows replaces no open file.
+ * which nobody waits here.
  */
 async function renameThenClear(from: string, to: string): Promise<void> {
   let former: number | undefined;
   try {
-    if (process.platform !== 'win32') former = fs.openSync(to, 'r');
+    if (process.platform === 'linux' && REPLACES_OPEN.has(fs.statfsSync(to).type)) former = fs.openSync(to, 'r');
   } catch {}
   try {
     await fs.promises.rename(from, to);
