@@ -139,7 +139,6 @@ it('takes copied cards as cards and any other text as a new one', async () => {
   await becomes('纸与墨(甲(乙) 丙(甲(乙)))');
   await page.evaluate(() => navigator.clipboard.writeText('- 甲\n  - 乙!'));
   await card('丙').click();
-  await page.waitForTimeout(300);
   await page.keyboard.press('Control+v');
   await becomes('纸与墨(甲(乙) 丙(甲(乙) - 甲\n  - 乙!))');
 });

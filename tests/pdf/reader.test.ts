@@ -217,7 +217,8 @@ it('keeps a long book light and its reading place where it was', async () => {
   const field = page.getByRole('textbox', { name: '页码' });
   await field.fill('321');
   await field.press('Enter');
-  await boxOf(page, 'Page 321 of');
+  // The last stretch is scrolled in sight.
+  await expect.poll(async () => (await boxOf(page, 'Page 321 of')).y).toBeLessThan(180);
   expect(await page.locator('.pdf-page').count()).toBeLessThan(6);
 
   await page.locator('.pdf-view').evaluate((view) => view.scrollBy(0, 333));

@@ -34,6 +34,9 @@ export function useClipboardKeys(map: string, view: RefObject<HTMLElement | null
         app().editing === null
       );
     };
+    const onKey = ({ repeat }: KeyboardEvent) => {
+      if (!repeat) notBefore = 0;
+    };
     const onCopy = (event: ClipboardEvent) => {
       if (!isForMap(event) || getSelection()?.toString()) return;
       if (openEditor()?.copy(event)) {
@@ -60,10 +63,12 @@ export function useClipboardKeys(map: string, view: RefObject<HTMLElement | null
       if (clip) void pasteCards(map);
       else void pasteAsCard(map, image ? { image } : { text });
     };
+    window.addEventListener('keydown', onKey, true);
     window.addEventListener('copy', onCopy);
     window.addEventListener('cut', onCopy);
     window.addEventListener('paste', onPaste);
     return () => {
+      window.removeEventListener('keydown', onKey, true);
       window.removeEventListener('copy', onCopy);
       window.removeEventListener('cut', onCopy);
       window.removeEventListener('paste', onPaste);
