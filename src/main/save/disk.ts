@@ -186,9 +186,11 @@ export const diskNow: Disk = {
 /** ext4, XFS and Btrfs replace an open file in one step. Network drives first move it away, and a crash then leaves none. */
 const REPLACES_OPEN = new Set([0xef53, 0x58465342, 0x9123683e]);
 
+const CLEARED_AFTER = 10;
+
 /**
- * The system clears a replaced file away before it answers, unless somebody has it open: then when that one closes it, for
- * which nobody waits here.
+ * The system clears a replaced file away before it answers, unless somebody has it open: then when that one closes it. That
+ * is put off, since the flush of the folder would wait for it.
  */
 async function renameThenClear(from: string, to: string): Promise<void> {
   let former: number | undefined;
@@ -198,7 +200,7 @@ async function renameThenClear(from: string, to: string): Promise<void> {
   try {
     await fs.promises.rename(from, to);
   } finally {
-    if (former !== undefined) close(former).catch(() => {});
+    if (former !== undefined) setTimeout(() => close(former).catch(() => {}), CLEARED_AFTER).unref();
   }
 }
 
