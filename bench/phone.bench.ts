@@ -35,8 +35,11 @@ async function timeStart(phone: Page): Promise<{ time: number; urls: string[] }>
   };
   const session = await phone.context().newCDPSession(phone);
   await session.send('Network.clearBrowserCache');
+  const address = phone.url();
+  // A page that goes away would be laid out once more.
+  await phone.goto('about:blank');
   phone.on('request', note);
-  await phone.reload({ waitUntil: 'commit' });
+  await phone.goto(address, { waitUntil: 'commit' });
   const time = await phone.evaluate(async () => {
     // A page that another one covers draws once in a second.
     while (!document.querySelector('.composer')?.checkVisibility())
@@ -47,15 +50,20 @@ async function timeStart(phone: Page): Promise<{ time: number; urls: string[] }>
   return { time, urls };
 }
 
-/** All of these files at once, by a page that does nothing else. */
-async function timeDownload(page: Page, urls: string[]): Promise<number> {
+/** These files by a page that does nothing else: the first names the others, which then come at once. */
+async function timeDownload(page: Page, [first, ...others]: string[]): Promise<number> {
   const session = await page.context().newCDPSession(page);
   await session.send('Network.clearBrowserCache');
-  return page.evaluate(async (all) => {
-    const start = performance.now();
-    await Promise.all(all.map(async (url) => (await fetch(url, { cache: 'reload' })).arrayBuffer()));
-    return performance.now() - start;
-  }, urls);
+  return page.evaluate(
+    async ([first, others]) => {
+      const load = async (url: string) => (await fetch(url, { cache: 'reload' })).arrayBuffer();
+      const start = performance.now();
+      await load(first);
+      await Promise.all(others.map(load));
+      return performance.now() - start;
+    },
+    [first!, others] as const,
+  );
 }
 
 export default async function* phoneBench() {

@@ -29,10 +29,13 @@ const group = (name: string, rest: Partial<Rolldown.CodeSplittingGroup>): Rolldo
 });
 
 /**
- * Puts the modules of the interface's start into one file, and the icons into another. By itself the bundler makes a file
- * for each set of views that share something: over a hundred at every start, each of which costs the browser some work.
+ * Puts the modules of the interface's start into three files, which the browser reads side by side, and the icons into
+ * another. By itself the bundler makes a file for each set of views that share something: over a hundred at every start,
+ * each of which costs the browser some work.
  */
 export const fewFiles: Rolldown.CodeSplittingGroup[] = [
+  group('react-dom', { test: /[\\/](react-dom|scheduler)[\\/]/, priority: 3 }),
+  group('shared', { test: /[\\/](node_modules|core[\\/]src)[\\/]/, tags: ['$initial'], priority: 2 }),
   group('start', { tags: ['$initial'], priority: 1 }),
   group('icons', { test: /[\\/]lucide-react[\\/]/ }),
 ];

@@ -21,8 +21,8 @@ it('lets a phone fetch the whole interface early, compressed where it is worth i
 
   const phone = readFileSync(join(folder, 'remote.html'), 'utf8');
   expect(phone.match(/<link[^>]*>/g)).toEqual([
-    '<link rel="modulepreload" fetchpriority="low" crossorigin href="./assets/interface.js">',
     '<link rel="preload" as="style" fetchpriority="low" crossorigin href="./assets/interface.css">',
+    '<link rel="modulepreload" fetchpriority="low" crossorigin href="./assets/interface.js">',
     '<link rel="modulepreload" fetchpriority="low" crossorigin href="./assets/other.js">',
   ]);
   const compressed = readdirSync(join(folder, 'assets')).filter((name) => name.endsWith('.gz'));

@@ -1,4 +1,4 @@
-import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
@@ -43,7 +43,11 @@ export async function preparePhonePage(folder: string, later: string[]): Promise
   const phone = join(folder, 'remote.html');
   const html = await readFile(phone, 'utf8');
   const known = assetsOf(html);
-  const all = [...assetsOf(await readFile(join(folder, 'index.html'), 'utf8')), ...later];
+  const frame = assetsOf(await readFile(join(folder, 'index.html'), 'utf8'));
+  const sizes = await Promise.all(frame.map(async (path) => ({ path, ...(await stat(join(folder, path))) })));
+  // The largest take the longest to read.
+  const largestFirst = sizes.sort((a, b) => b.size - a.size).map(({ path }) => path);
+  const all = [...largestFirst, ...later];
   const hints = [...new Set(all)].filter((path) => !known.includes(path)).map(hint);
   await writeFile(
     phone,

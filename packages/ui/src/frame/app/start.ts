@@ -40,7 +40,6 @@ const installers = [
   installMenuClamp,
   installMenuFitting,
   installFontLoader,
-  probeHighlightSupport,
   installErrorNotices,
   followComposing,
   installGlass,
@@ -105,6 +104,7 @@ export function startFrame(platform: Platform, show: (onShown: () => void) => vo
     show(() => {
       if (stopped) return;
       ends.push(...runStartSteps('ready', platform));
+      setTimeout(probeHighlightSupport);
       const timer = setTimeout(() => ends.push(...runStartSteps('later', platform)), LATER);
       ends.push(() => clearTimeout(timer));
     });

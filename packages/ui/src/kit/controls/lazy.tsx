@@ -80,10 +80,14 @@ export function lazy<P extends object>(
     const missing = !Loaded;
     useEffect(() => {
       if (!missing) return;
-      loadOnce().then(
-        () => settle({}),
-        (error) => settle({ error }),
+      // What stands around it is drawn first: the build's loader is slow to begin.
+      const timer = setTimeout(() =>
+        loadOnce().then(
+          () => settle({}),
+          (error) => settle({ error }),
+        ),
       );
+      return () => clearTimeout(timer);
     }, [missing]);
     if (Loaded) return <Loaded {...props} />;
     if ('error' in result) throw result.error;
