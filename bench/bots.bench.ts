@@ -14,7 +14,7 @@ import { byTurns, median, timed } from './measuring.ts';
 const CALLS = 60;
 const THINKING_MS = 5;
 /** By turns with the bare writes, since the disk's speed drifts. In the first ones the code of a call isn't compiled yet. */
-const CHATS = 15;
+const CHATS = 25;
 const ENDED_RUNS = 5000;
 const OPEN_RUNS = 20;
 const ROUNDS = 5;
