@@ -77,7 +77,7 @@ async function flushed(file: FileHandle, text: string): Promise<void> {
 }
 
 /**
- * What a call can't do without, as fast as it can be: the conversation, the intent and the line of the audit must have
+ * What a call can't do without, in plain writes: the conversation, the intent and the line of the audit must have
  * reached the disk before it acts, and the outcome the system.
  */
 async function bareWrites(folder: string, run: string, row: string): Promise<number> {

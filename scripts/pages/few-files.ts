@@ -34,7 +34,7 @@ const group = (name: string, rest: Partial<Rolldown.CodeSplittingGroup>): Rolldo
  * each of which costs the browser some work.
  */
 export const fewFiles: Rolldown.CodeSplittingGroup[] = [
-  group('react-dom', { test: /[\\/](react-dom|scheduler)[\\/]/, priority: 3 }),
+  group('react-dom', { test: /[\\/]node_modules[\\/](react-dom|scheduler)[\\/]/, priority: 3 }),
   group('shared', { test: /[\\/](node_modules|core[\\/]src)[\\/]/, tags: ['$initial'], priority: 2 }),
   group('start', { tags: ['$initial'], priority: 1 }),
   group('icons', { test: /[\\/]lucide-react[\\/]/ }),
