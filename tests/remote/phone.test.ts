@@ -51,6 +51,11 @@ it('works from a phone: a chat whose card is answered there, once', { timeout: 1
   await phone.getByRole('button', { name: '打开', exact: true }).tap();
   await phone.frameLocator('iframe.page-frame').getByText('Tried').waitFor();
   expect(knocking.knocked()).toBe(0);
+  const [nameEnd, closeStart] = await phone.locator('.pane-tab.on').evaluate((tab) => {
+    const [name, close] = [tab.querySelector('span')!, tab.querySelector('.icon-btn')!];
+    return [name.getBoundingClientRect().right, close.getBoundingClientRect().left];
+  });
+  expect(nameEnd).toBeLessThanOrEqual(closeStart!);
   await phone.getByRole('button', { name: '收起侧边栏' }).tap();
 
   // A card of the computer's own turn can be answered from afar.
