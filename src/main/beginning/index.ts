@@ -7,7 +7,7 @@ import {
   systemLocales,
   takeInstanceLock,
 } from '@lumivane/runtime/launch';
-import { settleDataFolder, tidyDataFolder, unsettledDataFolder } from '../data-folder/index.ts';
+import { settleDataFolder, tidyAfterKills, unsettledDataFolder } from '../data-folder/index.ts';
 import { useFirstLang } from '../language-choice/index.ts';
 import { launchData } from '../launch-data/index.ts';
 
@@ -32,7 +32,7 @@ async function takeFirstSteps(): Promise<void> {
   }
   // Who takes the browser over hears why there is none.
   await launchBrowser(langTag()).catch(() => {});
-  void tidyDataFolder();
+  void tidyAfterKills();
 }
 
 let begun: Promise<void> | undefined;

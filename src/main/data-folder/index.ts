@@ -1,4 +1,3 @@
-import { readdirSync } from 'node:fs';
 import { getFolder, setFolder } from '@lumivane/runtime/launch';
 import { findDataPlace, prepare } from './place.ts';
 
@@ -10,11 +9,10 @@ export function settleDataFolder(): void {
   if (place.downloads) setFolder('downloads', place.downloads);
 }
 
-/** Removes what a killed run has left of its saves. Loading them would hold up the browser's launch. */
-export async function tidyDataFolder(): Promise<void> {
-  const { removeLeftovers } = await import('../save/index.ts');
-  const folder = getFolder('userData');
-  await removeLeftovers(folder, readdirSync(folder));
+/** Removes what killed runs have left of their saves, wherever that was. Loading them would hold up the browser's launch. */
+export async function tidyAfterKills(): Promise<void> {
+  const { clearLeftovers } = await import('../save/index.ts');
+  await clearLeftovers(getFolder('userData'));
 }
 
 /** The data folder as it lies before it is settled: under the product's former name until it has been moved. */

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import type { Splice } from '@lumivane/core/ink';
 import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
 import { patiently, readPromptly, readRegular, versionOf, WrittenMeanwhile } from '../regular-files/index.ts';
-import { removeLeftovers, type SaveOptions, type Writing } from '../save/index.ts';
+import type { SaveOptions, Writing } from '../save/index.ts';
 import { type TextFile, textFile, withText } from '../text-file/index.ts';
 import { readPacked } from './read.ts';
 import { type PageLoad, type Roots, requireFolder } from './roots.ts';
@@ -159,10 +159,6 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
       try {
         const folder = roots.place(path, asker);
         const found = await readdir(folder, { withFileTypes: true });
-        void removeLeftovers(
-          folder,
-          found.map(({ name }) => name),
-        );
         return await Promise.all(found.map((one) => entry(folder, one, options?.times === true)));
       } catch {
         return [];

@@ -11,7 +11,6 @@ import {
   rmdirSync,
   rmSync,
   symlinkSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -278,16 +277,6 @@ describe('library files', () => {
       bytes: Buffer.from('文文'),
     });
     expect(await files.readText(a, 'pipe')).toBeNull();
-  });
-
-  it('clears away what killed runs left, but no save that may be under way', async () => {
-    const { roots, files, standard } = library();
-    roots.open(a);
-    for (const name of ['.old.md.1.a.partial', '.now.md.1.a.partial', 'own.partial'])
-      writeFileSync(join(standard, name), 'x');
-    for (const name of ['.old.md.1.a.partial', 'own.partial']) utimesSync(join(standard, name), 1, 1);
-    await files.list(a, '');
-    await vi.waitFor(() => expect(readdirSync(standard).sort()).toEqual(['.now.md.1.a.partial', 'own.partial']));
   });
 
   it('lets the last of several unawaited writes win', async () => {

@@ -7,7 +7,7 @@ import type { EngineClient } from '@lumivane/tessik-client/client';
 import { tellLibrary } from '../workspace-files/index.ts';
 import { findEngine, isThere, libraryRootIn, sepHomeIn, settingsFrom } from './engine-files.ts';
 import { LOCATION_DIR } from './library-places/index.ts';
-import { CACHE_VARIABLE, cacheRootIn } from './opening.ts';
+import { DATA_VARIABLE } from './opening.ts';
 import type { SharedClient } from './shared-client.ts';
 import { createEngineSupervisor, type EngineSupervisor } from './supervisor.ts';
 
@@ -70,7 +70,7 @@ export function supervisor(): EngineSupervisor {
     hostEntry: fileURLToPath(new URL('./host.ts', import.meta.url)),
     serviceName: 'Lumivane Music Engine',
     host: hostOptions,
-    env: () => ({ ...process.env, TESSIK_SEP_HOME: sepHome(), [CACHE_VARIABLE]: cacheRootIn(userData()) }),
+    env: () => ({ ...process.env, TESSIK_SEP_HOME: sepHome(), [DATA_VARIABLE]: userData() }),
     log: (line) => console.error(`[music] ${line}`),
     saved: savedSong,
   });

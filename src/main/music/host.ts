@@ -5,8 +5,8 @@ import { pathToFileURL } from 'node:url';
 import { connectParent } from '@lumivane/runtime/utility';
 import { type HostParent, runHost } from '@lumivane/tessik-client/host';
 import type { CreateEngine } from '@lumivane/tessik-engine';
-import { createEngineSave } from './engine-saves.ts';
-import { CACHE_VARIABLE, openingOf } from './opening.ts';
+import { clearLeftovers, inOrder } from '../save/index.ts';
+import { cacheRootIn, DATA_VARIABLE, openingOf } from './opening.ts';
 
 const parent = connectParent() as HostParent | null;
 if (!parent) {
@@ -19,7 +19,9 @@ async function loadModule(path: string): Promise<{ createEngine: CreateEngine }>
   return import(pathToFileURL(path).href);
 }
 
-const cacheRoot = process.env[CACHE_VARIABLE] ?? '';
+const dataFolder = process.env[DATA_VARIABLE] ?? '';
+const cacheRoot = cacheRootIn(dataFolder);
+void clearLeftovers(dataFolder);
 
 runHost({
   parent,
@@ -31,7 +33,10 @@ runHost({
         emit,
         cacheFolder: cacheRoot,
         log: (line) => console.error(line),
-        save: createEngineSave((path) => parent.postMessage({ t: 'saved', path })),
+        async save(path, content, options) {
+          await inOrder([path], ({ save }) => save(path, content, options));
+          parent.postMessage({ t: 'saved', path });
+        },
       });
   },
 });

@@ -11,7 +11,7 @@ export function openingOf(
   return { path, cacheDir: join(cacheRoot, key), assetRoots: [dirname(path)] };
 }
 
-/** Tells the engine's process where the caches of all projects lie. */
-export const CACHE_VARIABLE = 'TESSIK_CACHE';
+/** Tells the engine's process where the data folder lies. */
+export const DATA_VARIABLE = 'TESSIK_DATA';
 
 export const cacheRootIn = (userData: string): string => join(userData, 'tessik', 'cache');

@@ -24,7 +24,7 @@ function start({ idleExitMs = 60_000, askMs = 5000 } = {}) {
     hostEntry: fileURLToPath(new URL('host.ts', import.meta.url)),
     serviceName: 'Test engine',
     host: () => ({ ...findEngine(true, {}), libraryRoot: folder, idleExitMs, allowCrash: true, lang: 'en' }),
-    env: () => ({ ...process.env, TESSIK_CACHE: folder, KQ_MUSIC_NULL_AUDIO: '1' }),
+    env: () => ({ ...process.env, TESSIK_DATA: folder, KQ_MUSIC_NULL_AUDIO: '1' }),
     log: () => {},
     saved: (path) => saved.push(path),
     askMs,

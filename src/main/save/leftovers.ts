@@ -1,23 +1,105 @@
-import { rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import type { Stats } from 'node:fs';
+import { appendFile, mkdir, opendir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 const TEMPORARY = /^\.(.+)\.(\d+)\.[0-9a-z]+\.partial$/s;
-const MINUTE = 60_000;
+/** From so many bytes on, the target's name may have been too long for a hidden one. */
+const MAYBE_CUT = 252;
 
-async function removeLeftover(path: string, target: string): Promise<void> {
-  const [own, other] = await Promise.all([stat(path), stat(target).catch(() => null)]);
-  // Another computer may be writing it at this moment.
-  if (Date.now() - own.mtimeMs < MINUTE) return;
-  const later = other ? other.mtimeMs - own.mtimeMs : -1;
-  const holdsWhatTargetLost = other && other.size < own.size && later >= 0 && later < MINUTE;
-  if (!holdsWhatTargetLost) await rm(path);
+const MINUTE = 60_000;
+/** By then all is old enough that was left before this process began. */
+const PATIENCE = MINUTE + 5000;
+
+const noted = new Set<string>();
+let unwritten = '';
+let isWriting = false;
+let notes: string | undefined;
+
+async function writeNotes(): Promise<void> {
+  if (!notes || isWriting) return;
+  isWriting = true;
+  while (unwritten) {
+    const lines = unwritten;
+    unwritten = '';
+    await appendFile(notes, lines).catch(() => {});
+  }
+  isWriting = false;
 }
 
-/** Removes those of a folder's files that a killed run left behind while it saved. Never fails. */
-export async function removeLeftovers(folder: string, names: readonly string[]): Promise<void> {
-  for (const name of names) {
-    const [, target, pid] = TEMPORARY.exec(name) ?? [];
-    if (target && Number(pid) !== process.pid)
-      await removeLeftover(join(folder, name), join(folder, target)).catch(() => {});
+/** For whoever is about to make a hidden file there: should this process be killed, a later one clears the folder. */
+export function noteFolder(folder: string): void {
+  if (noted.has(folder)) return;
+  noted.add(folder);
+  unwritten += `${JSON.stringify(resolve(folder))}\n`;
+  void writeNotes();
+}
+
+const lacksSome = (target: Stats, whole: Stats): boolean => {
+  const later = target.mtimeMs - whole.mtimeMs;
+  return target.size < whole.size && later >= 0 && later < MINUTE;
+};
+
+/** Answers false where somebody may be writing the file at this moment, perhaps on another computer. */
+async function removeLeftover(folder: string, name: string): Promise<boolean> {
+  const [, target = '', pid] = TEMPORARY.exec(name)!;
+  const path = join(folder, name);
+  const own = await stat(path);
+  // In a sandbox every run may have the same id.
+  const isOurs = Number(pid) === process.pid && own.ctimeMs >= performance.timeOrigin;
+  if (isOurs || Date.now() - own.mtimeMs < MINUTE) return false;
+  const isCut = Buffer.byteLength(name) >= MAYBE_CUT;
+  const targets = isCut ? (await readdir(folder)).filter((other) => other.startsWith(target)) : [target];
+  for (const one of targets) {
+    const other = await stat(join(folder, one)).catch(() => null);
+    if (other && lacksSome(other, own)) return true;
   }
+  await rm(path);
+  return true;
+}
+
+async function clearFolder(folder: string): Promise<void> {
+  const left: string[] = [];
+  try {
+    // To list 100,000 cards at once would hold up everything else.
+    for await (const { name } of await opendir(folder, { bufferSize: 1000 })) if (TEMPORARY.test(name)) left.push(name);
+  } catch {}
+  for (const name of left) if (!(await removeLeftover(folder, name).catch(() => false))) noteFolder(folder);
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return pid !== process.pid && process.kill(pid, 0);
+  } catch (error) {
+    return (error as { code?: string }).code === 'EPERM';
+  }
+}
+
+async function foldersIn(file: string): Promise<string[]> {
+  const text = await readFile(file, 'utf8').catch(() => '');
+  return text.split('\n').flatMap((line) => {
+    try {
+      return [JSON.parse(line)];
+    } catch {
+      return [];
+    }
+  });
+}
+
+/**
+ * Lists in the data folder where this process saves, in a file of its own. A while later it removes what killed processes
+ * have left in the folders of their lists. Never fails.
+ */
+export async function clearLeftovers(dataFolder: string, patience = PATIENCE): Promise<void> {
+  const place = join(dataFolder, 'saved-in');
+  const own = `${process.pid}-${Date.now().toString(36)}`;
+  await mkdir(place, { recursive: true }).catch(() => {});
+  notes = join(place, own);
+  void writeNotes();
+  await sleep(patience, undefined, { ref: false });
+  const names = await readdir(place).catch(() => []);
+  const ended = names.filter((name) => name !== own && !isRunning(Number.parseInt(name, 10)));
+  const lists = await Promise.all([own, ...ended].map((name) => foldersIn(join(place, name))));
+  for (const folder of new Set(lists.flat())) await clearFolder(folder);
+  for (const name of ended) await rm(join(place, name), { force: true }).catch(() => {});
 }

@@ -1,6 +1,7 @@
 import { basename, dirname, join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import type { Disk, Soon } from './disk.ts';
+import { noteFolder } from './leftovers.ts';
 import { type Steps, take } from './steps.ts';
 
 /** What the target shall hold: pieces one after another, or the content of another file. */
@@ -119,6 +120,7 @@ export function* replace(
   }: SaveOptions = {},
 ): Steps<void> {
   const temporary = temporaryName(target);
+  noteFolder(dirname(target));
   try {
     yield* fill(disk, temporary, content, mode === undefined ? yield* take(disk.mode(target)) : mode, time);
     if (!inPlace && (yield* renameOver(disk, temporary, target, beforeReplacing))) {

@@ -1,6 +1,7 @@
-import { resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { type LocalStat, TIME_GRAIN } from '@lumivane/core/sync';
+import { noteFolder } from '../save/index.ts';
 import type { Batch, Done } from './new-files-worker.ts';
 import { localStat } from './transfers.ts';
 
@@ -84,6 +85,7 @@ export function newFiles(root: string, requireRoot: () => void) {
     const batch: Batch = { root: resolve(root), time: timeForNew().getTime() / 1000, files: [], bytes };
     let end = 0;
     for (const file of files) {
+      noteFolder(dirname(file.place));
       bytes.set(file.bytes, end);
       end += file.bytes.length;
       underWay.set(++sent, file);

@@ -10,7 +10,6 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -162,19 +161,6 @@ it('stores a conversation as it is, however it has changed since the last time',
     await runs.put(file);
     expect((await runs.get('r1'))?.checkpoint?.messages).toEqual(stage);
   }
-});
-
-it('removes what killed saves have left beside the runs', async () => {
-  const { runs } = vault(createBotStore(at('bots')));
-  await runs.put(run('r1', 'paused'));
-  const [folder] = globSync(at('bots/vaults/*/runs'));
-  const left = { '.r1.json.1.a.partial': 120, '.r2.json.1.b.partial': 0 };
-  for (const [name, age] of Object.entries(left)) {
-    put(join(folder!, name), 'x');
-    utimesSync(join(folder!, name), new Date(), new Date(Date.now() - age * 1000));
-  }
-  await runs.open();
-  await vi.waitFor(() => expect(readdirSync(folder!)).toEqual(['.r2.json.1.b.partial', 'r1.json']));
 });
 
 it('counts a crash only when the last process was killed, and forgets old ones', async () => {

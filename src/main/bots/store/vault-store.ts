@@ -5,7 +5,7 @@ import type { EditLedger, EffectRecord, RunFile, RunFilter, RunHead, VaultStore 
 import { normalizeBook } from '@lumivane/ai/bots/rules';
 import type { BotChat, BotConfig, BotEvent, BotRoutine, PendingCard } from '@lumivane/core/bots';
 import { requireFolder } from '../../library/index.ts';
-import { linesFlushed, makeFolder, removeLeftovers } from '../../save/index.ts';
+import { linesFlushed, makeFolder } from '../../save/index.ts';
 import { createAudit } from './audit-store.ts';
 import {
   appendRows,
@@ -82,7 +82,6 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
 
   async function recordsIn(kind: string): Promise<string[]> {
     const names = await namesIn(file(kind));
-    void removeLeftovers(file(kind), names);
     return names.flatMap((name) => (name.endsWith('.json') && isSafe(name) ? file(kind, name) : []));
   }
   const allIn = async <Value>(kind: string): Promise<Value[]> =>
