@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { globSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { globSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, it, vi } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
-import { clearLeftovers } from './leftovers.ts';
+import { clearLeftovers, noteFolder } from './leftovers.ts';
 
 /** Has written all words, and is about to replace the targets. */
 const WRITER = `
@@ -49,15 +50,15 @@ async function writing(dataFolder: string, targets: string[]) {
 
 const hidden = (folder: string) =>
   globSync('**/.*.partial', { cwd: folder }).map((path) => path.replace(/\.\d+\..*/, '').replace(/长+/, '长…'));
-const date = (path: string, secondsAgo: number) => utimesSync(path, new Date(), Date.now() / 1000 - secondsAgo);
 const dateHidden = (folder: string, secondsAgo: number) => {
-  for (const path of globSync('**/.*.partial', { cwd: folder })) date(join(folder, path), secondsAgo);
+  for (const path of globSync('**/.*.partial', { cwd: folder }))
+    utimesSync(join(folder, path), new Date(), Date.now() / 1000 - secondsAgo);
 };
 
 it('clears each folder in which a killed process was saving, and keeps the only whole copy of what a target lost', async () => {
   const long = `${'长'.repeat(82)}.md`;
   const folder = folderWith({
-    'data/a': '',
+    'data/a': 'all the former words',
     'library/chats/1/x': '',
     'desktop/x': '',
     'torn/a.md': '',
@@ -66,24 +67,22 @@ it('clears each folder in which a killed process was saving, and keeps the only 
   const at = (path: string) => join(folder, path);
   const targets = ['data/a', 'library/chats/1/chat.json', 'desktop/song.wav', 'torn/a.md', `torn/${long}`];
   const kill = await writing(at('data'), targets.map(at));
-  expect(hidden(folder)).toHaveLength(5);
+  await writing(at('data'), [at('desktop/film')]);
+  expect(hidden(folder)).toHaveLength(6);
 
   dateHidden(folder, 120);
   await clearLeftovers(at('data'), 0);
-  expect(hidden(folder), 'still being written').toHaveLength(5);
+  expect(hidden(folder), 'still being written').toHaveLength(6);
 
   await kill();
   dateHidden(folder, 0);
   await clearLeftovers(at('data'), 0);
-  expect(hidden(folder), 'perhaps being written by another computer').toHaveLength(5);
+  expect(hidden(folder), 'perhaps being written by another computer').toHaveLength(6);
 
   dateHidden(folder, 120);
-  for (const name of ['a.md', long]) {
-    writeFileSync(at(`torn/${name}`), 'all the');
-    date(at(`torn/${name}`), 119);
-  }
+  for (const name of ['a.md', long]) writeFileSync(at(`torn/${name}`), 'all the');
   await clearLeftovers(at('data'), 0);
-  expect(hidden(folder).sort()).toEqual(['torn/.a.md', 'torn/.长…']);
+  expect(hidden(folder).sort()).toEqual(['desktop/.film', 'torn/.a.md', 'torn/.长…']);
 });
 
 it('tells its own saves from those of a killed process that had the same id', async () => {
@@ -97,4 +96,17 @@ it('tells its own saves from those of a killed process that had the same id', as
   expect(await leftAfterClearing()).toEqual(['.a']);
   vi.spyOn(performance, 'timeOrigin', 'get').mockReturnValue(Date.now() + 1000);
   expect(await leftAfterClearing()).toEqual([]);
+});
+
+it('lists a folder with the next save there when that could not be written at first', async () => {
+  const folder = folderWith({ 'saved-in': 'in the way' });
+  noteFolder(folder);
+  await clearLeftovers(folder, 0);
+  await sleep(50);
+  rmSync(join(folder, 'saved-in'));
+  noteFolder(folder);
+  await vi.waitFor(() => {
+    const [list] = globSync('saved-in/*', { cwd: folder });
+    expect(readFileSync(join(folder, list!), 'utf8')).toContain(JSON.stringify(folder));
+  });
 });

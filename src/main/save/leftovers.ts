@@ -1,6 +1,6 @@
 import type { Stats } from 'node:fs';
 import { appendFile, mkdir, opendir, readdir, readFile, rm, stat } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 const TEMPORARY = /^\.(.+)\.(\d+)\.[0-9a-z]+\.partial$/s;
@@ -19,26 +19,39 @@ let notes: string | undefined;
 async function writeNotes(): Promise<void> {
   if (!notes || isWriting) return;
   isWriting = true;
-  while (unwritten) {
-    const lines = unwritten;
-    unwritten = '';
-    await appendFile(notes, lines).catch(() => {});
+  try {
+    while (unwritten) {
+      const lines = unwritten;
+      await mkdir(dirname(notes)).catch(() => {});
+      await appendFile(notes, lines);
+      unwritten = unwritten.slice(lines.length);
+    }
+  } catch {
+    // The next save tries again: a full disk may have space by then.
   }
   isWriting = false;
 }
 
 /** For whoever is about to make a hidden file there: should this process be killed, a later one clears the folder. */
 export function noteFolder(folder: string): void {
-  if (noted.has(folder)) return;
-  noted.add(folder);
-  unwritten += `${JSON.stringify(resolve(folder))}\n`;
-  void writeNotes();
+  if (!noted.has(folder)) {
+    noted.add(folder);
+    // A full disk may have cut the line before.
+    unwritten += `\n${JSON.stringify(resolve(folder))}`;
+  }
+  if (unwritten) void writeNotes();
 }
 
-const lacksSome = (target: Stats, whole: Stats): boolean => {
-  const later = target.mtimeMs - whole.mtimeMs;
-  return target.size < whole.size && later >= 0 && later < MINUTE;
-};
+/** Also once somebody has gone on writing in what is left of the target. */
+const lacksSome = (target: Stats, whole: Stats): boolean => target.size < whole.size && target.mtimeMs >= whole.mtimeMs;
+
+function isRunning(pid: number): boolean {
+  try {
+    return pid !== process.pid && process.kill(pid, 0);
+  } catch (error) {
+    return (error as { code?: string }).code === 'EPERM';
+  }
+}
 
 /** Answers false where somebody may be writing the file at this moment, perhaps on another computer. */
 async function removeLeftover(folder: string, name: string): Promise<boolean> {
@@ -47,7 +60,8 @@ async function removeLeftover(folder: string, name: string): Promise<boolean> {
   const own = await stat(path);
   // In a sandbox every run may have the same id.
   const isOurs = Number(pid) === process.pid && own.ctimeMs >= performance.timeOrigin;
-  if (isOurs || Date.now() - own.mtimeMs < MINUTE) return false;
+  // To flush a film to a slow disk takes minutes, in which the file doesn't change.
+  if (isOurs || isRunning(Number(pid)) || Date.now() - own.mtimeMs < MINUTE) return false;
   const isCut = Buffer.byteLength(name) >= MAYBE_CUT;
   const targets = isCut ? (await readdir(folder)).filter((other) => other.startsWith(target)) : [target];
   for (const one of targets) {
@@ -65,14 +79,6 @@ async function clearFolder(folder: string): Promise<void> {
     for await (const { name } of await opendir(folder, { bufferSize: 1000 })) if (TEMPORARY.test(name)) left.push(name);
   } catch {}
   for (const name of left) if (!(await removeLeftover(folder, name).catch(() => false))) noteFolder(folder);
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return pid !== process.pid && process.kill(pid, 0);
-  } catch (error) {
-    return (error as { code?: string }).code === 'EPERM';
-  }
 }
 
 async function foldersIn(file: string): Promise<string[]> {
@@ -93,7 +99,6 @@ async function foldersIn(file: string): Promise<string[]> {
 export async function clearLeftovers(dataFolder: string, patience = PATIENCE): Promise<void> {
   const place = join(dataFolder, 'saved-in');
   const own = `${process.pid}-${Date.now().toString(36)}`;
-  await mkdir(place, { recursive: true }).catch(() => {});
   notes = join(place, own);
   void writeNotes();
   await sleep(patience, undefined, { ref: false });
