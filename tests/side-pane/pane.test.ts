@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { expect, it } from 'vitest';
+import { screenOf } from '../coding/steps.ts';
 import { gate } from '../harness/fake-model.ts';
 import { startKnocking, startSite } from '../harness/site.ts';
 import { book } from '../pdf/documents.ts';
@@ -51,6 +52,29 @@ it('keeps each conversation’s tabs, alive while another shows and in order aft
   // A side chat in which nothing was said has no file to come back from.
   await showChat(again, 'Shed');
   await expect.poll(() => again.getByRole('tab').allInnerTexts(), soon).toEqual(['New tab']);
+});
+
+it('keeps what is typed while its place is still loading', async () => {
+  const { page } = await startInGarden();
+  await newTab(page, 'Quick note');
+  await page.keyboard.type('Tulips');
+  await expect.poll(() => shown(page).locator('.cm-content').innerText(), soon).toBe('Quick note\nTulips');
+  if (process.platform !== 'win32') {
+    await newTab(page, 'Terminal');
+    await page.keyboard.type('echo early""words\n');
+    await screenOf(page).getByText('earlywords').waitFor();
+  }
+  const zarize = page.getByRole('button', { name: 'Zarize' });
+  await page.getByRole('button', { name: 'Reading' }).click();
+  await page.reload();
+  await zarize.waitFor();
+  await page.keyboard.press('Alt+2');
+  await page.keyboard.type('Roses');
+  await expect.poll(() => composer(mainChat(page)).inputValue(), soon).toBe('Roses');
+  await page.reload();
+  await zarize.waitFor();
+  await page.keyboard.type(' and tulips');
+  await expect.poll(() => composer(mainChat(page)).inputValue(), soon).toBe('Roses and tulips');
 });
 
 it('follows the agent’s writes in the tree, the open file and the diffs', async () => {

@@ -11,12 +11,18 @@ import {
 } from '../frame/app/index.ts';
 import { lazy, PaneWaiting } from '../kit/controls/index.ts';
 
-import { useBotsHere } from './presence.ts';
+import { lastBot, useBotsHere } from './presence.ts';
 
 const hasBots = ({ platform }: AppState) => platform?.bots !== undefined;
 const inBots = (app: AppState) => app.mode === 'bot' && app.vault !== null && hasBots(app);
 
-registerMode({ id: 'bot', label: () => tx('Bot⟨模式⟩'), icon: Bot, when: hasBots });
+registerMode({
+  id: 'bot',
+  label: () => tx('Bot⟨模式⟩'),
+  icon: Bot,
+  when: hasBots,
+  writes: () => lastBot.get() !== '',
+});
 registerView('main', {
   id: 'bots',
   label: () => tx('Bot⟨模式⟩'),

@@ -20,6 +20,8 @@ export interface PaneTabKind {
   subscribe?: (changed: () => void) => () => void;
   /** Fills the pane below the tabs, as a flex column. */
   view: ComponentType<PaneTabProps>;
+  /** Whether a tab that opens takes the focus into a text field. */
+  writes?: boolean;
   /** How many tabs with an `arg` stay mounted while others show. */
   keep?: number;
   /** Narrows `keep` to some tabs. */

@@ -1,6 +1,7 @@
 import { newId } from '@lumivane/core/formats';
 import { create } from 'zustand';
 import { cleanErrorText, nextNonce, useAppStore } from '../../frame/app/index.ts';
+import { typeAhead } from '../../kit/controls/index.ts';
 import { paneTabKind } from './kinds.ts';
 import { recallPanes, rememberPane } from './memory.ts';
 import type { ChatPane, OpenOptions, PaneTab } from './types.ts';
@@ -48,6 +49,15 @@ function change(chatKey: string, patch: Partial<ChatPane>): void {
   rememberPane(chatKey, pane);
 }
 
+const answered = new Set<number>();
+
+/** Whether nobody has asked this about the request yet. Its tab may come back into view later, with its conversation. */
+export function isNewRequest(nonce: number | undefined): boolean {
+  if (nonce === undefined || answered.has(nonce)) return false;
+  answered.add(nonce);
+  return true;
+}
+
 export interface TabRequest extends OpenOptions, Pick<PaneTab, 'kind' | 'arg' | 'title' | 'view'> {
   /** The task or node that the tab is to show. */
   target?: string;
@@ -73,6 +83,7 @@ export function openPaneTab(asked: TabRequest): PaneTab | undefined {
     ...(title !== undefined && { title }),
     ...((forward || !same) && { view, request: { nonce: nextNonce(), target } }),
   };
+  if (forward && from !== 'agent' && paneTabKind(tab)?.writes) typeAhead();
   const blank = forward ? tabs.find((each) => each.id === active && each.kind === 'new') : undefined;
   const place = same ?? blank;
   const placed = place ? tabs.map((each) => (each === place ? tab : each)) : [...tabs, tab];

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { typeAhead } from '../../kit/controls/index.ts';
 import { useSession } from '../chat/index.ts';
 import { attempt } from '../composer/index.ts';
 import { type PaneTabProps, usePaneKinds } from '../pane-tabs/index.ts';
@@ -10,9 +11,12 @@ export function NewTabPage({ chatKey }: PaneTabProps) {
   useSession(chatKey, (session) => session.created);
   const [busy, setBusy] = useState(false);
   const tiles = kinds
-    .flatMap(({ kind, icon, start }) => (start && (start.when?.(chatKey) ?? true) ? { kind, icon, ...start } : []))
+    .flatMap(({ kind, icon, writes, start }) =>
+      start && (start.when?.(chatKey) ?? true) ? { kind, icon, writes, ...start } : [],
+    )
     .sort((a, b) => a.order - b.order);
-  const start = async (run: (chatKey: string) => unknown) => {
+  const start = async ({ run, writes }: (typeof tiles)[number]) => {
+    if (writes) typeAhead();
     setBusy(true);
     await attempt(() => run(chatKey));
     setBusy(false);
@@ -21,7 +25,7 @@ export function NewTabPage({ chatKey }: PaneTabProps) {
     <div className="pane-scroll new-tab">
       <div className="new-tab-tiles">
         {tiles.map((tile) => (
-          <button key={tile.kind} type="button" disabled={busy} onClick={() => void start(tile.run)}>
+          <button key={tile.kind} type="button" disabled={busy} onClick={() => void start(tile)}>
             <tile.icon size={18} aria-hidden />
             <strong>{tile.label()}</strong>
             <small>{tile.note()}</small>

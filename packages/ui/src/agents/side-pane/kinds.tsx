@@ -68,6 +68,7 @@ export function registerOwnKinds(): void {
     exists: ({ arg = '' }) => noteExists(arg),
     movedTo: ({ arg = '' }) => movedNote(arg),
     view: lazy(() => import('./notes/NoteTab.tsx'), PaneWaiting),
+    writes: true,
     keep: 6,
     recent: RecentNotes,
     start: {
@@ -85,6 +86,7 @@ export function registerOwnKinds(): void {
     exists: ({ arg = '' }) => isSideChat(arg),
     onClose: ({ arg = '' }, chatKey) => closeSideChat(chatKey, arg),
     view: SideChatTab,
+    writes: true,
     keep: 4,
     recent: RecentSideChats,
     start: {

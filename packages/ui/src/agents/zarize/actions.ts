@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { isQuickFolder } from '@lumivane/core/projects';
 import { exporting, fileNameOf, saveBytes, useAppStore } from '../../frame/app/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
+import { typeAhead } from '../../kit/controls/index.ts';
 import {
   type ChatSession,
   defaultPerm,
@@ -19,7 +20,7 @@ import {
   useChatStore,
   VIBE,
 } from '../chat/index.ts';
-import { draftOf, dropDraft, focusComposer, isBlank, removeChatPictures, setDraftText } from '../composer/index.ts';
+import { draftOf, dropDraft, focusComposer, isBlank, removeChatPictures } from '../composer/index.ts';
 import { paneOf } from '../pane-tabs/index.ts';
 import { transcriptMarkdown } from '../thread/index.ts';
 import { askForComputerFolder } from './computer-folders.ts';
@@ -35,29 +36,9 @@ export function enterChat(key: string | undefined): void {
   if (key && app().platform?.shell !== 'mobile') focusComposer(key);
 }
 
-let earlyKeys: AbortController | undefined;
-
-/** What is typed after the click on a chat in the list, before there is a box for it, goes into the chat's draft. */
-function catchEarlyKeys(chat: string): AbortController {
-  earlyKeys?.abort();
-  const catching = new AbortController();
-  earlyKeys = catching;
-  const onKeyDown = (event: KeyboardEvent) => {
-    const { key, ctrlKey, metaKey, altKey, target } = event;
-    const isText = [...key].length === 1 && !ctrlKey && !metaKey && !altKey;
-    if (!isText || !(target instanceof Element && target.matches('body, .vibe-row-open'))) return;
-    event.preventDefault();
-    event.stopPropagation();
-    setDraftText(chat, draftOf(chat).text + key);
-  };
-  window.addEventListener('keydown', onKeyDown, { capture: true, signal: catching.signal });
-  return catching;
-}
-
 export async function showChat(chatId: string): Promise<void> {
-  const catching = catchEarlyKeys(sessionKey(VIBE, chatId));
+  typeAhead();
   if (await openChat(VIBE, chatId)) enterChat(activeChat());
-  catching.abort();
 }
 
 /**

@@ -2,9 +2,11 @@ import { tx } from '@lumivane/core/i18n';
 import { FolderCog, MessagesSquare } from 'lucide-react';
 import {
   type AppState,
+  loadView,
   registerMode,
   registerSettingsPage,
   registerSettingsSection,
+  registerStartStep,
   registerView,
 } from '../../frame/app/index.ts';
 import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
@@ -19,6 +21,7 @@ registerMode({
   icon: MessagesSquare,
   // The phone app shows the conversations of its computer there.
   when: (app) => hasAgent(app) || isPhoneApp(app.platform),
+  writes: () => true,
 });
 registerView('main', {
   id: 'zarize',
@@ -32,6 +35,12 @@ registerView('sidebar', {
   label: () => tx('对话列表'),
   component: lazy(async () => ({ default: (await import('./index.ts')).ChatSidebar })),
   when: inZarize,
+});
+
+// The first switch to the mode then takes no longer than the next ones. A phone may pay for each file.
+registerStartStep('later', ({ agent, viaRemote }) => {
+  if (agent && !viaRemote) loadView('main', 'zarize').catch(() => {});
+  return undefined;
 });
 
 registerView('layer', {

@@ -2,11 +2,9 @@ import { type BotChat, type BotId, GROUP_OWNER, type PendingCard } from '@lumiva
 import { switchMode, useAppStore } from '../../frame/app/index.ts';
 import { registerNavSource } from '../../frame/history/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
-import { preference } from '../../kit/preferences/index.ts';
+import { lastBot } from '../presence.ts';
 import { askBots } from './requests.ts';
 import { botsState, useBotsStore } from './store.ts';
-
-const lastBot = preference<string>('bots-selected', '');
 
 /** What its owner talks about with a bot, the last used first. The runs of its routines stand with those. */
 export const chatsOf = (chats: Record<string, BotChat>, botId: BotId, archived = false): BotChat[] =>

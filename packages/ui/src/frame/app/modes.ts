@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { BookOpen } from 'lucide-react';
+import { typeAhead } from '../../kit/controls/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import type { AppMode, AppState, Screen } from './app-state.ts';
@@ -16,6 +17,8 @@ export interface ModeEntry {
   icon: Icon;
   /** Whether it is offered now; always when left out. */
   when?: (app: AppState) => boolean;
+  /** Whether its screen begins with the focus in a text field. */
+  writes?: () => boolean;
 }
 
 const ORDER: readonly AppMode[] = ['reading', 'zarize', 'browser', 'bot', 'music'];
@@ -37,8 +40,10 @@ export function rememberReadingScreen(screen: Screen): void {
 }
 
 export function setAppMode(mode: AppMode): void {
-  if (mode !== useAppStore.getState().mode) leaveField();
+  const isOther = mode !== useAppStore.getState().mode;
+  if (isOther) leaveField();
   useAppStore.setState({ mode });
+  if (isOther && modes.get(mode)?.writes?.()) typeAhead();
   if (mode === 'reading') loadDeferredLibrary().catch(() => {});
 }
 
@@ -49,6 +54,7 @@ export function resumeMode(platform: Platform): () => void {
   const find = (app: AppState) => availableModes(app).find(({ id }) => id === lastMode.get());
   const last = find({ ...useAppStore.getState(), platform });
   if (last) useAppStore.setState({ mode: last.id });
+  if (last?.writes?.()) typeAhead();
   // Some modes are offered a moment later, when the main process has told of them. Whoever has begun elsewhere stays.
   const waiting = new AbortController();
   const stop = () => waiting.abort();

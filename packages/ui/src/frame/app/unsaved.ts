@@ -156,7 +156,8 @@ export const useIsTyping = create(() => false);
  * a field that is taken away hears nothing of that.
  */
 export function leaveField(): void {
-  if (useIsTyping.getState()) (document.activeElement as HTMLElement | null)?.blur();
+  const { activeElement } = document;
+  if (useIsTyping.getState() || activeElement?.matches('.typed-ahead')) (activeElement as HTMLElement | null)?.blur();
   useIsTyping.setState(false, true);
 }
 

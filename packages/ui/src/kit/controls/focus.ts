@@ -4,7 +4,9 @@ const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [contenteditable="true"], [tabindex]:not([tabindex="-1"])';
 
 const FIELD =
-  'textarea, [contenteditable="true"], input:not([type="button"], [type="checkbox"], [type="radio"], [type="range"])';
+  'textarea:not(.typed-ahead), [contenteditable="true"], input:not([type="button"], [type="checkbox"], [type="radio"], [type="range"])';
+
+export const isField = (element: Element | null): boolean => element?.matches(FIELD) === true;
 
 /** These may stand within a text that one writes. */
 const LEADING = 'a, button, [data-href], [data-target]';
@@ -32,7 +34,7 @@ globalThis.window?.addEventListener('pointerdown', onPointerDown, true);
  * Whether what shows after a wait may take the focus. While it loaded, the person may have begun to write elsewhere, and
  * the next words would land in it.
  */
-export const mayTakeFocus = (): boolean => !(isWriting && document.activeElement?.matches(FIELD));
+export const mayTakeFocus = (): boolean => !(isWriting && isField(document.activeElement));
 
 /** Whether a field is left only because its window is: when the user comes back to that, the field has the focus again. */
 export const isWindowLeft = ({ currentTarget }: { currentTarget: EventTarget }): boolean =>

@@ -2,18 +2,12 @@ import '../coding.css';
 import { useEffect, useRef } from 'react';
 import { mayTakeFocus } from '../../../kit/controls/index.ts';
 import { useSession } from '../../chat/index.ts';
-import { type PaneTab, type PaneTabProps, updatePaneTab } from '../../pane-tabs/index.ts';
+import { isNewRequest, type PaneTab, type PaneTabProps, updatePaneTab } from '../../pane-tabs/index.ts';
 import { connect, emulatorOf } from './emulators.ts';
 
-/** The requests that a terminal has followed. */
-const answered = new Set<number>();
-
 /** One that comes back into view with its chat must not take the words that are being typed elsewhere. */
-function isAskedFor({ request }: PaneTab, box: Element): boolean {
-  const isNew = request !== undefined && !answered.has(request.nonce);
-  if (isNew) answered.add(request.nonce);
-  return isNew || box.closest('.side-pane')?.contains(document.activeElement) === true;
-}
+const isAskedFor = ({ request }: PaneTab, box: Element): boolean =>
+  isNewRequest(request?.nonce) || box.closest('.side-pane')?.contains(document.activeElement) === true;
 
 export default function TerminalPane({ tab, chatKey }: PaneTabProps) {
   const key = tab.arg ?? chatKey;

@@ -23,6 +23,8 @@ export interface Emulator {
   end: number;
   exited: boolean;
   cwd?: string;
+  /** What the user typed while it was being opened. */
+  typed: string;
   /** While the terminal is being opened: the events that came before its id. */
   early?: [id: number, apply: (emulator: Emulator) => void][];
   /** Held output is being shown again. The questions in it were answered long ago. */
@@ -96,10 +98,11 @@ function createEmulator(key: string): Emulator {
   const fit = new FitAddon();
   term.loadAddon(fit);
   const show = createWriter((text, done) => term.write(text, done));
-  const emulator: Emulator = { key, term, fit, host, show, end: 0, exited: false };
+  const emulator: Emulator = { key, term, fit, host, show, end: 0, exited: false, typed: '' };
   term.attachCustomKeyEventHandler((event) => takesKey(term, event));
   term.onData((data) => {
     if (emulator.exited) void connect(emulator, emulator.cwd);
+    else if (emulator.early) emulator.typed += data;
     else if (emulator.id && !emulator.replaying) bridge().write(emulator.id, data).catch(ignore);
   });
   term.onResize(() => sendSize(emulator));
@@ -154,11 +157,13 @@ export async function connect(emulator: Emulator, folder: string | undefined): P
     if (buf) term.write(buf, () => Object.assign(emulator, { replaying: false }));
     for (const [of, apply] of early) if (of === id) apply(emulator);
     if (term.cols !== cols || term.rows !== rows) sendSize(emulator);
+    if (emulator.typed) bridge().write(id, emulator.typed).catch(ignore);
     typeWhenReady(emulator);
   } catch (error) {
     if (emulators.get(key) === emulator) emulator.show(`\x1b[31m${cleanErrorText(error)}\x1b[0m\r\n`);
   } finally {
     emulator.early = undefined;
+    emulator.typed = '';
   }
 }
 

@@ -14,7 +14,13 @@ import {
 } from '../../../kit/controls/index.ts';
 import { NoteEditor } from '../../../text/editor/index.ts';
 import { addAttachments, attempt, draftOf, focusComposer, newAttachment } from '../../composer/index.ts';
-import { collapsePane, type PaneTabProps, parseLibraryArg, updatePaneTab } from '../../pane-tabs/index.ts';
+import {
+  collapsePane,
+  isNewRequest,
+  type PaneTabProps,
+  parseLibraryArg,
+  updatePaneTab,
+} from '../../pane-tabs/index.ts';
 import { useAnswer } from '../../thread/index.ts';
 import { PaneNotice } from '../rows.tsx';
 import { currentNoteText } from './context.ts';
@@ -90,7 +96,7 @@ function Note({ tab, chatKey, hidden, vault, draft, note }: NoteProps) {
   const asked = tab.request?.nonce;
   useEffect(() => {
     const view = editor.current;
-    if (asked === undefined || !view) return;
+    if (!view || !isNewRequest(asked)) return;
     view.dispatch({ selection: { anchor: view.state.doc.length } });
     if (mayTakeFocus()) view.focus();
   }, [asked]);
