@@ -64,11 +64,17 @@ it('keeps what two windows write into a card, to the last letter before one clos
   expect(note()).toBe(`${both}!`);
 });
 
-it('keeps what is typed in a card while another window moves it to another set and back', async () => {
-  const own = `---\nid: one\ntitle: One\nsource: sources/a.md\ncreated: ${created}\n---\n\nnote`;
-  const other = JSON.stringify({ name: 'Other', created, opened: created });
+it('keeps what is typed in a card, and its picture, while another window moves it to another set and back', async () => {
+  const picture = (width: number) => `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="9"/>`;
+  const own = `---\nid: one\ntitle: One\nsource: sources/a.md\ncreated: ${created}\n---\n\n![](../assets/p.svg)\n\nnote`;
   const application = await renewed({
-    files: { ...oneCardSet(), 'data/Library/Book/cards/one.md': own, 'data/Library/Other/.set.json': other },
+    files: {
+      ...oneCardSet(),
+      'data/Library/Book/cards/one.md': own,
+      'data/Library/Book/assets/p.svg': picture(30),
+      'data/Library/Other/.set.json': JSON.stringify({ name: 'Other', created, opened: created }),
+      'data/Library/Other/assets/p.svg': picture(50),
+    },
   });
   const { page, sandbox } = application;
   await openCard(page);
@@ -87,6 +93,10 @@ it('keeps what is typed in a card while another window moves it to another set a
   });
   const moved = 'note that is typed while its source leaves the set';
   await expect.poll(noteIn('Other'), { timeout: 10_000 }).toBe(moved);
+  // It has another name there, where another picture has its own.
+  await page.locator('#map-node-n img[data-src="../assets/p-2.svg"]').waitFor();
+  const shown = noteOf(page).locator('.cm-img');
+  await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(30);
   await page.locator('#map-node-n').getByText(moved).dblclick();
   await page.locator('#map-node-n .cm-content').waitFor();
   await page.keyboard.press('Control+End');

@@ -70,8 +70,6 @@ interface CardTextField {
   onChange: (text: string) => void;
   /** The field was left. */
   onBlur: () => void;
-  /** Where the card was when its text was first shown: another set would make an editor anew, without its cursor. */
-  set: SetKey;
 }
 
 /** The set under which a card's text is written: the card may go to another one meanwhile. */
@@ -107,7 +105,7 @@ export function useCardDraft(card: Card, text: CardText): CardTextField {
     drafts.set(id, draft);
     draft.type(next);
   };
-  return { value, onChange, onBlur, set };
+  return { value, onChange, onBlur };
 }
 
 /** A card's texts as they were written, also while they can't be saved; the one that an editor shows is not followed. */

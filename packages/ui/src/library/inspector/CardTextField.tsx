@@ -16,5 +16,5 @@ interface CardTextFieldProps {
 /** One of a card's texts, edited as it reads. It saves itself. */
 export function CardTextField({ card, text, placeholder, className, editorRef }: CardTextFieldProps) {
   const field = useCardDraft(card, text);
-  return <NoteEditor {...field} placeholder={placeholder} className={className} editorRef={editorRef} />;
+  return <NoteEditor {...field} set={card.set} placeholder={placeholder} className={className} editorRef={editorRef} />;
 }

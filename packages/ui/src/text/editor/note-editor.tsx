@@ -1,6 +1,7 @@
 import { Compartment, EditorState } from '@codemirror/state';
 import { EditorView, placeholder as placeholderText } from '@codemirror/view';
 import { type Ref, useEffect, useImperativeHandle, useRef } from 'react';
+import { notePlace } from './live-preview/index.ts';
 import { markdownEditing } from './markdown-editing.ts';
 import { useEditorView } from './use-editor-view.ts';
 
@@ -13,7 +14,7 @@ export interface NoteEditorProps {
   placeholder?: string;
   /** Name for assistive technology; the placeholder serves where it is missing. */
   label?: string;
-  /** The set in which relative pictures and linked sources are looked up. */
+  /** The set in which relative pictures and linked sources are looked up. The text may go to another one meanwhile. */
   set?: string;
   /** Another way to find a relative picture's address, for texts outside the library. */
   imageAddress?: (source: string) => Promise<string | null | undefined>;
@@ -25,9 +26,10 @@ export interface NoteEditorProps {
   editorRef?: Ref<EditorView | null>;
 }
 
-type Changing = Pick<NoteEditorProps, 'readOnly' | 'placeholder' | 'label'>;
+type Changing = Pick<NoteEditorProps, 'readOnly' | 'placeholder' | 'label' | 'set' | 'imageAddress'>;
 
-const changing = ({ readOnly = false, placeholder = '', label }: Changing) => [
+const changing = ({ readOnly = false, placeholder = '', label, set, imageAddress }: Changing) => [
+  notePlace.of({ set, imageAddress }),
   EditorState.readOnly.of(readOnly),
   EditorView.editable.of(!readOnly),
   placeholderText(placeholder),
@@ -35,9 +37,7 @@ const changing = ({ readOnly = false, placeholder = '', label }: Changing) => [
 ];
 
 /** The markdown editor of notes, cards and documents: the text as it reads, with its source where the cursor is. */
-export const NoteEditor = (props: NoteEditorProps) => <EditorOfSet key={props.set} {...props} />;
-
-function EditorOfSet(props: NoteEditorProps) {
+export function NoteEditor(props: NoteEditorProps) {
   const { value, onChange, onFocus, onBlur, set, imageAddress, readOnly, placeholder, label, className } = props;
   const settings = useRef(new Compartment());
   const { box, view } = useEditorView({
@@ -45,7 +45,7 @@ function EditorOfSet(props: NoteEditorProps) {
     onChange,
     onFocus,
     onBlur,
-    extensions: () => [settings.current.of(changing(props)), markdownEditing({ set, imageAddress })],
+    extensions: () => [settings.current.of(changing(props)), markdownEditing()],
     onCreate(editor) {
       if (props.autoFocus) editor.focus();
     },
@@ -53,8 +53,9 @@ function EditorOfSet(props: NoteEditorProps) {
   useImperativeHandle<EditorView | null, EditorView | null>(props.editorRef, () => view.current, [view]);
 
   useEffect(() => {
-    view.current?.dispatch({ effects: settings.current.reconfigure(changing({ readOnly, placeholder, label })) });
-  }, [view, readOnly, placeholder, label]);
+    const now = changing({ readOnly, placeholder, label, set, imageAddress });
+    view.current?.dispatch({ effects: settings.current.reconfigure(now) });
+  }, [view, readOnly, placeholder, label, set, imageAddress]);
 
   return <div ref={box} className={className ? `note-editor ${className}` : 'note-editor'} />;
 }

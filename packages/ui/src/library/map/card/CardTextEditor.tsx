@@ -42,7 +42,7 @@ const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 /** Edits one of a card's texts in its place. Escape, ⌘Enter and a press beside it end that; what was typed stays. */
 export default function CardTextEditor({ card, text, className, caretAt, onEnd }: CardTextEditorProps) {
-  const { value, onChange, onBlur: save, set } = useCardDraft(card, text);
+  const { value, onChange, onBlur: save } = useCardDraft(card, text);
   const [ending, setEnding] = useState(false);
   const box = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(null);
@@ -103,7 +103,7 @@ export default function CardTextEditor({ card, text, className, caretAt, onEnd }
       <NoteEditor
         value={value}
         onChange={onChange}
-        set={set}
+        set={card.set}
         autoFocus
         editorRef={editor}
         placeholder={text === 'note' ? tx('写点自己的想法') : tx('摘录内容')}

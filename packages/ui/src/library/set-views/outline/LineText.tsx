@@ -56,7 +56,7 @@ interface TextEditorProps extends Omit<LineTextProps, 'editing' | 'offered'> {
 }
 
 function TextEditor({ card, text, placeholder, className, onEdit, at }: TextEditorProps) {
-  const { value, onChange, onBlur, set } = useCardDraft(card, text);
+  const { value, onChange, onBlur } = useCardDraft(card, text);
   const editor = useRef<EditorView>(null);
   const place = useRef(at);
   useEffect(() => {
@@ -86,7 +86,7 @@ function TextEditor({ card, text, placeholder, className, onEdit, at }: TextEdit
         value={value}
         onChange={onChange}
         onBlur={leave}
-        set={set}
+        set={card.set}
         placeholder={placeholder}
         editorRef={editor}
       />

@@ -4,6 +4,7 @@ import { calloutTitle, calloutType } from '../../markdown/index.ts';
 import { BulletWidget } from './bullet-widget.ts';
 import { CalloutBadge } from './callout-badge.ts';
 import { address, image, link, wikiImage, wikiLink } from './links.ts';
+import { notePlace } from './note-place.ts';
 import { type Construct, marksOf } from './pieces.ts';
 import { TableWidget } from './table-widget.ts';
 import { TaskWidget } from './task-widget.ts';
@@ -124,9 +125,11 @@ const code: Construct = (list, node) => {
 
 /** A table that stands alone is shown whole. */
 export const table: Construct = (list, node) => {
-  const line = list.state.doc.lineAt(node.from);
-  if (/\S/.test(list.state.sliceDoc(line.from, node.from)) || node.node.parent?.name !== 'Document') return;
-  list.swap(node.from, node.to, new TableWidget(list.state.sliceDoc(node.from, node.to), node.from));
+  const { state } = list;
+  const line = state.doc.lineAt(node.from);
+  if (/\S/.test(state.sliceDoc(line.from, node.from)) || node.node.parent?.name !== 'Document') return;
+  const widget = new TableWidget(state.sliceDoc(node.from, node.to), node.from, state.facet(notePlace).set);
+  list.swap(node.from, node.to, widget);
 };
 
 const rule: Construct = (list, node) => {

@@ -21,7 +21,8 @@ const preview = StateField.define<Preview>({
     const { focused, held } = Object.assign({}, value, ...changed.map((effect) => effect.value)) as Preview;
     if (held) return { focused, held, blocks: value.blocks.map(changes) };
     const parsed = syntaxTree(state) !== syntaxTree(startState);
-    if (!docChanged && !selection && changed.length === 0 && !parsed) return value;
+    const moved = state.facet(notePlace).set !== startState.facet(notePlace).set;
+    if (!docChanged && !selection && changed.length === 0 && !parsed && !moved) return value;
     return { focused, held, blocks: buildBlocks(state, focused) };
   },
   provide: (field) => EditorView.decorations.from(field, ({ blocks }) => blocks),

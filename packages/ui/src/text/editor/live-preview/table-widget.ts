@@ -7,15 +7,17 @@ const releases = new WeakMap<HTMLElement, () => void>();
 export class TableWidget extends WidgetType {
   readonly source: string;
   readonly start: number;
+  readonly set: string | undefined;
 
-  constructor(source: string, start: number) {
+  constructor(source: string, start: number, set?: string) {
     super();
     this.source = source;
     this.start = start;
+    this.set = set;
   }
 
   override eq(other: TableWidget): boolean {
-    return other.source === this.source && other.start === this.start;
+    return other.source === this.source && other.start === this.start && other.set === this.set;
   }
 
   override toDOM(view: EditorView): HTMLElement {
@@ -40,7 +42,7 @@ export class TableWidget extends WidgetType {
 
   /** The same table further up or down in the text only learns its new place. */
   override updateDOM(element: HTMLElement, _view: EditorView, from: this): boolean {
-    if (from.source !== this.source) return false;
+    if (from.source !== this.source || from.set !== this.set) return false;
     element.dataset.start = String(this.start);
     return true;
   }
