@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
-import { type Call, type Context, refusal, type Song } from '../engine/index.ts';
+import { type Call, type Context, refusal, type Song, tellRefusal } from '../engine/index.ts';
 import { isWhole, type Material, materialsOf } from '../material/index.ts';
 import type { Loudness, Spectrum } from '../signal/index.ts';
 import { lostIn, type Output, render, type SongPlan, songPlan } from '../sound/index.ts';
@@ -105,13 +105,12 @@ export function tellMissingSounds(context: Context, song: Song, plan: SongPlan):
   const missing = incompleteIn(plan, song);
   if (missing.length === 0) return {};
   const names = missing.map(({ track }) => track);
-  const { code, texts } = refusal(
+  const incomplete = refusal(
     REFUSALS.fileMissing,
     `这些轨的乐器或效果缺了文件，导出里没有声音、换了音色或者少了效果：${names.join('、')}`,
     `Files of these tracks' instruments or effects are missing. In the export they are silent, sound different or lack the effect: ${names.join(', ')}`,
   );
-  const data = { code, error: texts[context.lang()] };
-  context.ports.emit({ ev: 'recording', project: song.id, kind: 'error', data });
+  tellRefusal(context, song, incomplete);
   return { missing };
 }
 

@@ -7,4 +7,5 @@ export { oneOf, pair, unused } from './kinds.ts';
 export { oneLine } from './one-line.ts';
 export { errorRecord, issueOf, Refusal, type Remark, refusal } from './refusal.ts';
 export { signaturesOf } from './signature.ts';
+export { tellRefusal } from './tell-refusal.ts';
 export { toolOf } from './tools.ts';

@@ -15,7 +15,7 @@ import {
   sampleOfTick,
   type TrackRow,
 } from '@lumivane/core/music';
-import { type Context, refusal, type Song } from '../engine/index.ts';
+import { type Context, type Refusal, refusal, type Song, tellRefusal } from '../engine/index.ts';
 import { inputOfTrack } from '../inputs/index.ts';
 import { type Played, performanceOf } from '../keyboard/index.ts';
 import { listDevices, type Playback, type Position, playbackOf } from '../sound/index.ts';
@@ -157,12 +157,12 @@ export class Recorder {
     const wanted = track.record?.inputDevice;
     const { name } = inputOfTrack(track, inputs)!.device;
     if (wanted === undefined || inputs.some(({ id }) => id === wanted)) return;
-    const { code, texts } = refusal(
+    const replaced = refusal(
       REFUSALS.notFound,
       `${track.name}：选的输入设备不在，改用“${name}”录音`,
       `${track.name}: the chosen input is not connected, and “${name}” is recorded instead`,
     );
-    this.emit({ kind: 'error', data: { code, error: texts[this.context.lang()] } });
+    tellRefusal(this.context, this.song, replaced);
   }
 
   async start(args: StartArgs = {}): Promise<{ recordFromSample: number }> {
@@ -300,12 +300,9 @@ export class Recorder {
             for (const file of files) file.startMs = startMs[file.trackId] ?? file.startMs;
           },
           problem: (trackId, problem) => {
-            const message = this.problemText(trackId, problem);
-            errors.push(message);
-            this.emit({
-              kind: 'error',
-              data: { code: problem === 'full' ? REFUSALS.diskFull : 'record.failed', error: message },
-            });
+            const cutShort = this.cutShort(trackId, problem);
+            errors.push(cutShort.texts[this.context.lang()]);
+            tellRefusal(this.context, this.song, cutShort);
           },
         },
       );
@@ -316,19 +313,25 @@ export class Recorder {
     }
   }
 
-  private problemText(trackId: string, problem: string): string {
+  private cutShort(trackId: string, problem: string): Refusal {
     const name = this.song.tables.tracks[trackId]?.name ?? trackId;
     if (problem === 'full')
-      return this.text(
+      return refusal(
+        REFUSALS.diskFull,
         `磁盘满了：${name} 只录到这里，前面的都留着`,
         `The disk is full: ${name} is recorded up to here, and all before is kept`,
       );
     if (problem === 'gone')
-      return this.text(
+      return refusal(
+        'record.failed',
         `输入设备断开了：${name} 只录到这里，前面的都留着`,
         `The input device is gone: ${name} is recorded up to here, and all before is kept`,
       );
-    return this.text(`${name} 没能录完：${problem}`, `${name} could not be recorded to its end: ${problem}`);
+    return refusal(
+      'record.failed',
+      `${name} 没能录完：${problem}`,
+      `${name} could not be recorded to its end: ${problem}`,
+    );
   }
 
   /** Learns from the playhead what of the song is heard when. */

@@ -11,7 +11,7 @@ import {
   type TransportState,
   tickOfSample,
 } from '@lumivane/core/music';
-import { type Context, errorRecord, refusal, type Song } from '../engine/index.ts';
+import { type Context, errorRecord, refusal, type Song, tellRefusal } from '../engine/index.ts';
 import { inputOfTrack } from '../inputs/index.ts';
 import { type OutputChange, watchOutputs } from './device-watch.ts';
 import { listDevices } from './devices.ts';
@@ -239,22 +239,19 @@ export class Playback {
 
   /** Once for each time that the song is played. */
   private tellUnheard(fault: Error): void {
-    const { lang, ports } = this.context;
-    const { code, message } = errorRecord(fault, lang());
+    const { code, message } = errorRecord(fault, this.context.lang());
     if (!this.worker || this.unheard === message) return;
     this.unheard = message;
     const unheard = refusal(code, `有录音放不出来：${message}`, `A recording can't be played: ${message}`);
-    const data = { code, error: unheard.texts[lang()] };
-    ports.emit({ ev: 'recording', project: this.song.id, kind: 'error', data });
+    tellRefusal(this.context, this.song, unheard);
   }
 
   private tellUnmonitored(reason: string | undefined): void {
-    const { code, texts } =
+    const unmonitored =
       reason === undefined
         ? refusal(REFUSALS.notAvailable, '没有找到声音输入设备', 'No device for sound input was found')
         : refusal(REFUSALS.notAvailable, `输入监听断了：${reason}`, `The input is no longer heard: ${reason}`);
-    const data = { code, error: texts[this.context.lang()] };
-    this.context.ports.emit({ ev: 'recording', project: this.song.id, kind: 'error', data });
+    tellRefusal(this.context, this.song, unmonitored);
   }
 
   private post(message: ToPlayer): void {
