@@ -1,7 +1,16 @@
 import { resolve } from 'node:path';
-import { barStartTick, beatTicks, fileNameOf, MASTER, meterAt, secondsAt, tempoSegments } from '@lumivane/core/music';
+import {
+  barStartTick,
+  beatTicks,
+  fileNameOf,
+  MASTER,
+  meterAt,
+  REFUSALS,
+  secondsAt,
+  tempoSegments,
+} from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, inFolder, makeFolderFor, type Song, toolOf } from '../engine/index.ts';
+import { type Context, inFolder, makeFolderFor, refusal, type Song, toolOf } from '../engine/index.ts';
 import { withMarkers } from '../signal/index.ts';
 import { encode } from './encoder.ts';
 import { tellMissingSounds, withRendered } from './rendering.ts';
@@ -141,7 +150,14 @@ export const syncTool = (context: Context) =>
               frame: Math.round(seconds * sampleRate),
               label,
             }));
-            await save('wav', '.wav', withMarkers(sound, places));
+            const marked = withMarkers(sound, places);
+            if (!marked)
+              throw refusal(
+                REFUSALS.outOfRange,
+                '这首歌太长：WAV 文件超过 4 GB 就放不下标记',
+                'The song is too long: WAV files of more than 4 GB can’t hold markers',
+              );
+            await save('wav', '.wav', marked);
             missing = tellMissingSounds(context, song, rendered.plan);
           },
         );

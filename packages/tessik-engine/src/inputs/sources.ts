@@ -50,8 +50,8 @@ function fromPulse({ device, channels, sampleRate, latencyMs = LATENCY_MS }: Wan
     if (!closed) listener.end(error.code === 'ENOENT' ? 'parec: not found' : error.message);
     closed = true;
   });
-  child.on('close', () => {
-    if (!closed) listener.end(said || 'gone');
+  child.on('close', (code, killed) => {
+    if (!closed) listener.end(said || `parec: ${killed ?? code}`);
     closed = true;
   });
   return {

@@ -1,4 +1,5 @@
-import { TessikError } from '@lumivane/core/music';
+import { TessikError, type Texts } from '@lumivane/core/music';
+import { errorRecord } from '../engine/index.ts';
 
 /** What a refusal or a failure tells beside its code. */
 export interface RefusalFacts {
@@ -31,9 +32,9 @@ export class Refused extends Error {
 }
 
 /** Of whatever was thrown; nothing when it is a fault of ours. */
-export function errorOf(error: unknown): LibraryError | undefined {
+export function errorOf(error: unknown, lang: keyof Texts): LibraryError | undefined {
   if (error instanceof Refused) return { code: error.code, message: error.message, ...error.facts };
-  if (error instanceof TessikError) return { code: error.code, message: error.message };
+  if (error instanceof TessikError) return { code: error.code, message: errorRecord(error, lang).message };
   const { code, message, path } = error as NodeJS.ErrnoException;
   if (code === undefined) return undefined;
   return { code: isFull(error) ? 'disk' : 'io', message, ...(path && { detail: { path } }) };

@@ -65,7 +65,14 @@ export async function inOwnProcess<Name extends keyof Tasks>(
       child.on('error', reject);
       child.on('exit', (code, killed) => {
         if (killed === 'SIGKILL' && leastFree < SHORT) reject(noMemory());
-        else reject(fault(`the process has ended (${killed ?? code})`));
+        else
+          reject(
+            refusal(
+              FAILED,
+              `分离失败：它的进程意外结束了（${killed ?? code}）`,
+              `The separation failed: its process has ended (${killed ?? code})`,
+            ),
+          );
       });
       child.send({ name, task } as ToSeparator, (error) => error && reject(error));
     });

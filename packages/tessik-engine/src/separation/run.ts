@@ -123,7 +123,11 @@ export class Run {
         const task = { recipe: model.recipe, backend, source: input, outs } as const;
         const ran = await inOwnProcess('separate', task, { signal, progress });
         await this.registry.noteMemory(model, ran.memoryMb);
-        models.push({ name: model.name, effective: ran.backend, ...(ran.reason && { reason: ran.reason }) });
+        models.push({
+          name: model.name,
+          effective: ran.backend,
+          ...(ran.reason && { reason: ran.reason[this.context.lang()] }),
+        });
         peak = Math.max(peak, ...ran.peaks);
       }
       for (const [index, stem] of model.stems.entries()) {

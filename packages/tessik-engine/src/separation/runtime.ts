@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
+import type { Texts } from '@lumivane/core/music';
 import type { InferenceSession } from 'onnxruntime-node';
 
 /** `shape` holds a text for each size that is free. */
@@ -16,7 +17,7 @@ export interface Network {
   outputs: Port[];
   backend: Backend;
   /** Why it is not the one that was asked for. */
-  reason?: string;
+  reason?: Texts;
   /** The results in the order of `outputs`. */
   run(feeds: Record<string, { data: Float32Array; shape: number[] }>): Promise<Float32Array[]>;
   /** Gives its memory back. */
@@ -25,6 +26,11 @@ export interface Network {
 
 const portsOf = (ports: readonly InferenceSession.ValueMetadata[]): Port[] =>
   ports.map((port) => ({ name: port.name, shape: port.isTensor ? port.shape : [] }));
+
+const NO_CARD: Texts = {
+  zh: '这台电脑用的运行库不支持显卡',
+  en: 'The runtime for this computer knows no graphics card',
+};
 
 /** The quick runtime has no program for some computers; there the same models run in WebAssembly. */
 async function load() {
@@ -49,16 +55,13 @@ export async function openNetwork(file: string, wanted: Backend): Promise<Networ
     isQuick
       ? InferenceSession.create(file, { ...options, executionProviders })
       : InferenceSession.create(await readFile(file), options);
-  let reason: string | undefined;
-  const openOnCard = async () => {
-    if (!isQuick) throw new Error('The runtime for this computer knows no graphics card');
-    return open(['webgpu', 'cpu']);
-  };
+  let reason = wanted === 'gpu' && !isQuick ? NO_CARD : undefined;
   const onCard =
-    wanted === 'gpu'
-      ? await openOnCard().catch(({ message }: Error) => {
+    wanted === 'gpu' && isQuick
+      ? await open(['webgpu', 'cpu']).catch(({ message }: Error) => {
           // Before that stands the place in the runtime's own sources.
-          reason = /Failed .*/.exec(message)?.[0] ?? message;
+          const said = /Failed .*/.exec(message)?.[0] ?? message;
+          reason = { zh: said, en: said };
         })
       : undefined;
   const session = onCard ?? (await open(['cpu']));

@@ -157,8 +157,11 @@ export function encodeWav(samples: Float32Array, sound: WavSound, encoding?: Enc
   return file;
 }
 
-/** The file with markers in it, as editors for sound and film show them. */
-export function withMarkers(wav: Uint8Array, markers: readonly { frame: number; label: string }[]): Uint8Array {
+/** The file with markers in it, as editors for sound and film show them. Files of more than 4 GB can't hold any. */
+export function withMarkers(
+  wav: Uint8Array,
+  markers: readonly { frame: number; label: string }[],
+): Uint8Array | undefined {
   const numbers = (...values: number[]) => {
     const bytes = Buffer.alloc(values.length * 4);
     for (const [index, value] of values.entries()) bytes.writeUInt32LE(value, index * 4);
@@ -170,7 +173,7 @@ export function withMarkers(wav: Uint8Array, markers: readonly { frame: number; 
   const labels = markers.map(({ label }, index) => chunk('labl', numbers(index + 1), Buffer.from(`${label}\0`)));
   const cues = chunk('cue ', numbers(markers.length), ...points);
   const file = Buffer.concat([wav, cues, chunk('LIST', Buffer.from('adtl'), ...labels)]);
-  if (file.length - 8 > MOST_BYTES) throw new RangeError('Markers fit into WAV files of up to 4 GB only');
+  if (file.length - 8 > MOST_BYTES) return undefined;
   file.writeUInt32LE(file.length - 8, 4);
   return file;
 }

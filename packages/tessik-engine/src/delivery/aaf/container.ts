@@ -1,4 +1,5 @@
 import { type FileHandle, open, readFile } from 'node:fs/promises';
+import { shortened } from './shortened.ts';
 
 /** A file whose bytes go into the container as they are. */
 export interface FileContent {
@@ -184,7 +185,7 @@ async function* piecesOf({ path, bytes }: FileContent): AsyncGenerator<Buffer> {
   for (let at = 0; at < bytes; ) {
     const wanted = Math.min(READ_BYTES, bytes - at);
     const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(wanted), 0, wanted, at);
-    if (bytesRead === 0) throw new Error(`The file has become shorter: ${path}`);
+    if (bytesRead === 0) throw shortened(path);
     at += bytesRead;
     yield buffer.subarray(0, bytesRead);
   }

@@ -5,6 +5,7 @@ import { type DeliveryOutput, fileNameOf } from '@lumivane/core/music';
 import { wavHead } from '../../signal/index.ts';
 import { encode } from '../encoder.ts';
 import type { Sound } from './mobs.ts';
+import { shortened } from './shortened.ts';
 import { readWav, type WavFile } from './wav-file.ts';
 
 /** One sound, or the left and the right one. */
@@ -35,7 +36,7 @@ async function splitWav(wav: WavFile, paths: readonly string[], signal: AbortSig
     const count = Math.min(PIECE_FRAMES, frames - at);
     const both = Buffer.alloc(count * sampleBytes * 2);
     const { bytesRead } = await from.read(both, 0, both.length, summary.length + at * sampleBytes * 2);
-    if (bytesRead < both.length) throw new Error(`The recording has become shorter: ${wav.path}`);
+    if (bytesRead < both.length) throw shortened(wav.path);
     for (const [channel, file] of files.entries()) {
       const own = Buffer.alloc(count * sampleBytes);
       for (let i = 0; i < own.length; i += sampleBytes) {

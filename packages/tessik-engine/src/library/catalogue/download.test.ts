@@ -67,6 +67,19 @@ test('who is told to wait does so, and asks for one file at a time from then on'
   expect((await readdir(folder)).sort()).toEqual(names.sort());
 });
 
+test('who is told to stay away for hours gives up at once, and says for how long', async () => {
+  const asked = vi.fn();
+  using server = await serve((_, answer) => {
+    asked();
+    answer.writeHead(429, { 'retry-after': '9000' }).end();
+  });
+  await expect(fetchAll(server.url, ['late.wav'])).rejects.toMatchObject({
+    code: 'network',
+    texts: { zh: '对方要求 9000 秒以后再来' },
+  });
+  expect(asked).toHaveBeenCalledTimes(1);
+});
+
 test('what is not on this computer comes over the proxy of the environment', async () => {
   await fetchAll('http://sounds.example', ['far.wav']);
   expect(passed).toEqual([expect.stringContaining('sounds.example')]);

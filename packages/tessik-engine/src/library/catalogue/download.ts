@@ -6,7 +6,7 @@ import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { discard, fetchFile, HttpFailure, type PartialFile, SourceChanged, sizeOf } from '@lumivane/downloads';
-import type { EnginePorts } from '../../engine/index.ts';
+import { type EnginePorts, Refusal, refusal } from '../../engine/index.ts';
 import { isFull, Refused } from '../refused.ts';
 import type { CatalogueFile } from './catalogue.ts';
 import { isWhole, Turns } from './digest.ts';
@@ -40,6 +40,7 @@ const TRIES = 5;
 const LONGEST_RETRY_MS = 30_000;
 /** A connection over which nothing comes is taken for broken. */
 const SILENT_MS = 60_000;
+const SILENT = refusal('network', '很久没有收到数据了', 'No data has arrived for a long time');
 /** For who is asked too often, and doesn't say for how long. */
 const UNTOLD_HOLD_MS = 60_000;
 /** Who shall stay away for longer is told so. */
@@ -93,7 +94,9 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
 
   /** The source asks for fewer requests. */
   function hold(ms: number): void {
-    if (ms > LONGEST_HOLD_MS) throw new Refused('network', `Retry-After: ${Math.ceil(ms / 1000)} s`);
+    const seconds = Math.ceil(ms / 1000);
+    if (ms > LONGEST_HOLD_MS)
+      throw refusal('network', `对方要求 ${seconds} 秒以后再来`, `The server asks to wait for ${seconds} seconds`);
     heldUntil = Math.max(heldUntil, Date.now() + ms);
     turns.most = 1;
   }
@@ -101,7 +104,7 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
   /** False when the source has another file than the one that is listed. */
   async function fetchOver(one: Arrival): Promise<boolean> {
     const attempt = new AbortController();
-    const silence = setTimeout(() => attempt.abort(new TypeError('Nothing comes any more')), SILENT_MS);
+    const silence = setTimeout(() => attempt.abort(), SILENT_MS);
     try {
       await fetchFile(one, addressOf(one.file.path), {
         signal: AbortSignal.any([signal, attempt.signal]),
@@ -113,6 +116,7 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
       });
       return true;
     } catch (error) {
+      if (attempt.signal.aborted) throw SILENT;
       if (error instanceof SourceChanged) return false;
       // Before another file has its turn.
       const told = toldWait(error);
@@ -152,7 +156,8 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
 
   /** What a failure means, when another try would end the same way. */
   async function lasting(error: unknown, { file, destination }: Arrival): Promise<unknown> {
-    if (error instanceof Refused) return error;
+    if (error === SILENT) return undefined;
+    if (error instanceof Refused || error instanceof Refusal) return error;
     if (isFull(error)) {
       const remaining = arrivals.reduce((sum, { size, done }) => sum + size - done, 0);
       const free = await statfs(dirname(destination)).then(({ bavail, bsize }) => bavail * bsize);
@@ -187,7 +192,7 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
         const reason = await lasting(error, one);
         if (reason) throw reason;
         failures = one.done > before ? 1 : failures + 1;
-        if (failures === TRIES) throw new Refused('network', String(error));
+        if (failures === TRIES) throw error === SILENT ? error : new Refused('network', String(error));
         if (toldWait(error) === undefined)
           await sleep(Math.min(retryMs * 2 ** (failures - 1), LONGEST_RETRY_MS), undefined, { signal });
       }

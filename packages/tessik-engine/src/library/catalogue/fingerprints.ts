@@ -1,3 +1,5 @@
+import type { Texts } from '@lumivane/core/music';
+import { refusal } from '../../engine/index.ts';
 import type { LibraryError } from '../refused.ts';
 import type { Fingerprint } from '../shelf.ts';
 import { type CataloguePack, versionOf } from './catalogue.ts';
@@ -15,12 +17,22 @@ export const listedFingerprint = (pack: CataloguePack, table: string): Fingerpri
 });
 
 /** A version never changes: who lists other content under it than was installed once may have been deceived. */
-export function changeOf(pack: CataloguePack, table: string, verified: Fingerprint | undefined): LibraryError | null {
+export function changeOf(
+  pack: CataloguePack,
+  table: string,
+  verified: Fingerprint | undefined,
+  lang: keyof Texts,
+): LibraryError | null {
   const { version, sha256 } = listedFingerprint(pack, table);
   if (!verified || verified.version !== version || verified.sha256 === sha256) return null;
+  const { code, texts } = refusal(
+    'source_changed',
+    `${pack.id}：上次核对的是 ${verified.sha256}，这次是 ${sha256}`,
+    `${pack.id}: expected ${verified.sha256}, received ${sha256}`,
+  );
   return {
-    code: 'source_changed',
-    message: `${pack.id}: expected ${verified.sha256}, received ${sha256}`,
+    code,
+    message: texts[lang],
     detail: { pack: pack.id, expected: verified.sha256, received: sha256 },
     homepage: pack.homepage,
   };

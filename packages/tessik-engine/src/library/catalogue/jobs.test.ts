@@ -193,8 +193,10 @@ test('a pack lies on another disk, which may be away', async () => {
 test('a folder of the user’s own is never taken for a pack', async () => {
   await mkdir(inLibrary('clavier'), { recursive: true });
   await writeFile(inLibrary('clavier/Mine.sfz'), '<region> sample=*sine');
+  await music.call('engine.setLang', { lang: 'zh' });
   expect(await ask('install', { pack: 'clavier' })).toMatchObject({
     refused: 'io',
+    message: `那里已经有别的文件夹：${inLibrary('clavier')}`,
     detail: { path: inLibrary('clavier') },
   });
   expect(await ask('details', { pack: 'clavier' })).toMatchObject({ instruments: [{ name: 'Mine' }] });

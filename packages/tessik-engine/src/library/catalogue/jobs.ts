@@ -1,7 +1,7 @@
 import { lstat, readdir, readlink, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { sizeOf } from '@lumivane/downloads';
-import type { Context } from '../../engine/index.ts';
+import { type Context, refusal } from '../../engine/index.ts';
 import type { Location, Locations } from '../locations.ts';
 import { errorOf, type LibraryError, Refused } from '../refused.ts';
 import { type StoredJob, shelfOf } from '../shelf.ts';
@@ -50,7 +50,7 @@ async function arrivedIn(folder: string): Promise<{ whole: number; all: number }
 
 /** Installs packs of the catalogue. */
 export class Jobs {
-  private readonly context: Pick<Context, 'options' | 'ports'>;
+  private readonly context: Pick<Context, 'options' | 'ports' | 'lang'>;
   private readonly catalogue: Catalogue;
   private readonly locations: Locations;
   private readonly onInstalled: (pack: string, change: 'installed' | 'repaired') => void;
@@ -61,7 +61,7 @@ export class Jobs {
   private isClosing = false;
 
   constructor(
-    context: Pick<Context, 'options' | 'ports'>,
+    context: Pick<Context, 'options' | 'ports' | 'lang'>,
     catalogue: Catalogue,
     locations: Locations,
     onInstalled: (pack: string, change: 'installed' | 'repaired') => void,
@@ -106,8 +106,10 @@ export class Jobs {
   /** A folder of the user's own that stands where the pack would go. */
   private async strangerAt(pack: string, { path }: Location): Promise<LibraryError | null> {
     for (const place of [join(this.context.options.libraryRoot, pack), join(path, pack)])
-      if ((await lstat(place).catch(() => undefined)) && (await readInstalled(place))?.id !== pack)
-        return { code: 'io', message: `There is another folder: ${place}`, detail: { path: place } };
+      if ((await lstat(place).catch(() => undefined)) && (await readInstalled(place))?.id !== pack) {
+        const { code, texts } = refusal('io', `那里已经有别的文件夹：${place}`, `There is another folder: ${place}`);
+        return { code, message: texts[this.context.lang()], detail: { path: place } };
+      }
     return null;
   }
 
@@ -124,7 +126,7 @@ export class Jobs {
     return {
       ...plan,
       blocked:
-        changeOf(pack, table, fingerprints[pack.id]) ??
+        changeOf(pack, table, fingerprints[pack.id], this.context.lang()) ??
         (folder ? null : await this.strangerAt(pack.id, location)) ??
         plan.blocked,
       terms: terms && acceptedTerms.includes(terms.termsId) ? null : terms,
@@ -250,7 +252,7 @@ export class Jobs {
     job.attempts++;
     this.become(job, 'downloading');
     try {
-      if (this.locations.isMoving(job.pack)) throw new Refused('conflict', 'The pack is moving');
+      if (this.locations.isMoving(job.pack)) throw refusal('conflict', '这个包正在移动', 'The pack is moving');
       const pack = await this.packNamed(job.pack);
       const folder = await this.folderOf(job.pack);
       const location = await this.placeFor(job, folder);
@@ -278,7 +280,8 @@ export class Jobs {
       this.onInstalled(job.pack, job.repair ? 'repaired' : 'installed');
     } catch (error) {
       // Whoever stopped it has told its new state.
-      if (!signal.aborted) this.become(job, 'failed', errorOf(error) ?? { code: 'engine', message: String(error) });
+      const told = errorOf(error, this.context.lang()) ?? { code: 'engine', message: String(error) };
+      if (!signal.aborted) this.become(job, 'failed', told);
     }
     await this.settle(job).catch((error: unknown) => this.context.ports.log(`library: ${String(error)}`));
   }

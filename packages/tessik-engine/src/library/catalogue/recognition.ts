@@ -1,5 +1,5 @@
 import { Readable } from 'node:stream';
-import { Refused } from '../refused.ts';
+import { refusal } from '../../engine/index.ts';
 import type { Catalogue, CatalogueFile, CataloguePack } from './catalogue.ts';
 import { type Contents, digestWithin } from './contents.ts';
 import { Turns } from './digest.ts';
@@ -96,7 +96,7 @@ async function* limited(content: Readable, bytes: number) {
   let length = 0;
   for await (const chunk of content) {
     length += chunk.length;
-    if (length > bytes) throw new Refused('source_changed', 'It is longer than it should be');
+    if (length > bytes) throw refusal('source_changed', '文件比应有的长', 'The file is longer than it should be');
     yield chunk;
   }
 }

@@ -61,7 +61,7 @@ export async function answerOf(
     return { ok: true, result: await verbs[verb](given, call, song) };
   } catch (error) {
     call.signal.throwIfAborted();
-    const refusal = errorOf(error);
+    const refusal = errorOf(error, context.lang());
     if (!refusal) throw error;
     return { ok: false, error: refusal };
   }

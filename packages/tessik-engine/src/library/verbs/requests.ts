@@ -102,7 +102,7 @@ export function requestVerbs(host: Host): Verbs {
         try {
           outcomes.push({ pack, jobs: [await host.jobs.queue({ ...request, ...termsFor(pack) })], error: null });
         } catch (error) {
-          const refusal = errorOf(error);
+          const refusal = errorOf(error, host.lang);
           if (!refusal) throw error;
           outcomes.push({ pack, jobs: [], error: refusal });
         }

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { fromEnglish, tx } from '@lumivane/core/i18n';
 import { ConfirmDialog, Modal } from '../../kit/controls/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
 import { libraryErrorText } from './errors.ts';
@@ -22,7 +22,7 @@ export function FailureDialog() {
       {error.message && (
         <details className="mu-lib-raw">
           <summary>{tx('详情')}</summary>
-          {error.message}
+          {fromEnglish(error.message)}
         </details>
       )}
       <div className="modal-actions">

@@ -1,4 +1,4 @@
-import { translated, tx } from '@lumivane/core/i18n';
+import { fromEnglish, translated, tx } from '@lumivane/core/i18n';
 import { Pause, Play, X } from 'lucide-react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
@@ -65,7 +65,11 @@ export function JobRow({ job }: { job: LibraryJob }) {
         </IconButton>
       )}
       {isUnderWay && <progress value={bytesDone} max={bytesTotal || 1} aria-label={tx('进度')} />}
-      <span className="mu-lib-note" role={error ? 'alert' : undefined} title={error?.message || undefined}>
+      <span
+        className="mu-lib-note"
+        role={error ? 'alert' : undefined}
+        title={error?.message ? fromEnglish(error.message) : undefined}
+      >
         {error ? libraryErrorText(error) : STATES[state]()}
         {isUnderWay && ` · ${progressText(progress)}`}
       </span>

@@ -1,3 +1,5 @@
+import { fromEnglish } from '@lumivane/core/i18n';
+import type { HistoryItem } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { refreshUndo, registerUndoScope, useAppStore } from '../../frame/app/index.ts';
 import { cancelGesture, gestures } from '../places/index.ts';
@@ -9,6 +11,9 @@ const ownsUndo = () => {
   const { mode, screen, musicOn } = useAppStore.getState();
   return mode === 'music' && screen === 'library' && musicOn;
 };
+
+/** The engine names its own steps in Chinese or English. */
+const labelOf = (item: HistoryItem | undefined) => item && fromEnglish(item.label);
 
 const gestureRuns = () => gestures.all().some((gesture) => gesture.running());
 
@@ -25,8 +30,8 @@ export function installMusicUndo(): () => void {
     const { items } = await project.history().catch(() => ({ items: [] }));
     if (project !== followed) return;
     labels = {
-      undo: items.findLast(({ undone }) => !undone)?.label,
-      redo: items.find(({ undone }) => undone)?.label,
+      undo: labelOf(items.findLast(({ undone }) => !undone)),
+      redo: labelOf(items.find(({ undone }) => undone)),
     };
     refreshUndo();
   };
@@ -59,7 +64,7 @@ export function installMusicUndo(): () => void {
       // Asked only now: an edit of a moment ago may have been the latest step.
       const { items } = await project.history();
       const done = which === 'undo' ? items.find(({ undone }) => undone) : items.findLast(({ undone }) => !undone);
-      return done?.label ?? '';
+      return labelOf(done) ?? '';
     } catch (error) {
       reportMusicError(error);
       return '';

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { fromEnglish, tx } from '@lumivane/core/i18n';
 import type { HistoryItem } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { Sparkles } from 'lucide-react';
@@ -59,7 +59,7 @@ export function HistoryDialog({ project, onClose }: { project: ProjectClient; on
       {items?.length === 0 && <p className="mu-dl-note">{tx('还没有改动。')}</p>}
       {items && items.length > 0 && (
         <ol className="mu-history">
-          {items.map((item, index) => row(index, item.label || tx('改动'), item)).reverse()}
+          {items.map((item, index) => row(index, fromEnglish(item.label) || tx('改动'), item)).reverse()}
           {row(-1, tx('这些改动之前'))}
         </ol>
       )}
