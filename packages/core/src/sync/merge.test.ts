@@ -38,6 +38,14 @@ it.each([
   ['another encoding', 'a.txt', 'x\na\nb', GB18030, 'x\na\nB', null],
   ['a card', 'S/cards/c.md', card(1, 'T', 'n'), card(2, 'New', 'n'), card(3, 'T', 'more'), card(3, 'New', 'more')],
   [
+    'a new card, of which each side makes the first edit',
+    'S/cards/c.md',
+    card(1, 'T', 'n').replace(/updated.*\n/, ''),
+    card(2, 'New', 'n'),
+    card(3, 'T', 'n').replace('\n---\n\n', '\nmood: x\n---\n\n'),
+    card(3, 'New', 'n').replace('\n---\n\n', '\nmood: x\n---\n\n'),
+  ],
+  [
     'a card that an editor has saved with the line ends of Windows',
     'S/cards/c.md',
     card(1, 'T', 'n'),

@@ -62,8 +62,6 @@ const encode = (text: string) => new TextEncoder().encode(text);
 /** A card's file with all that another program may have written around it. */
 export const textOfCard = (bytes: Uint8Array): string => new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);
 
-const STAMPS = /^(---[ \t]*\n(?:(?!---[ \t]*\n).*\n)*?created: .*\n)(updated: .*\n)?/;
-
 /** The texts with the same merged passages, which are numbered anew when one is split off: lines can't tell them apart. */
 function withAlignedParts(texts: Texts): Texts {
   const [base, mine, theirs] = texts.map((text) => parseCard(text, ''));
@@ -79,12 +77,21 @@ function withAlignedParts(texts: Texts): Texts {
   return [withParts(0, base, 'was'), withParts(1, mine, 'mine'), withParts(2, theirs, 'theirs')];
 }
 
+const CREATED = /^---[ \t]*\n(?:(?!---[ \t]*\n).*\n)*?created: .*\n/;
 const UPDATED = /^(---[ \t]*\n(?:(?!---[ \t]*\n).*\n)*?updated:)(.*)/;
 
-/** Another program may have put the `updated` line anywhere. There it gets the later time of both. */
+/**
+ * Every edit of a card renews its `updated` line, which alone must not make two edits a conflict: all versions get the
+ * later time, those without the line too. Another program may have put it anywhere.
+ */
 function withLatestStamp(texts: Texts): Texts {
-  const [, latest = ''] = [texts[1], texts[2]].map((text) => UPDATED.exec(text)?.[2] ?? '').sort();
-  return texts.map((text) => text.replace(UPDATED, (_, head: string) => head + latest)) as Texts;
+  const [, latest] = [texts[1], texts[2]].map((text) => UPDATED.exec(text)?.[2] ?? '').sort();
+  if (!latest) return texts;
+  return texts.map((text) =>
+    UPDATED.test(text)
+      ? text.replace(UPDATED, (_, head: string) => head + latest)
+      : text.replace(CREATED, (head) => `${head}updated:${latest}\n`),
+  ) as Texts;
 }
 
 /** The text with the byte-order mark and the line ends that both sides have. */
@@ -94,16 +101,13 @@ function withCommonEnds(text: string, [, ...sides]: Texts): string {
   return mark + (isWindows ? text.replace(/\r?\n/g, '\r\n') : text);
 }
 
-/** Every edit of a card renews its `updated` line, which alone must not make two edits a conflict. */
 function mergeCard(found: Texts, prefer: 'mine' | 'theirs'): TextMerge {
   const texts = withLatestStamp(withAlignedParts(found.map(withOwnLineEnds) as Texts));
-  const [, latest = ''] = [texts[1], texts[2]].map((text) => STAMPS.exec(text)?.[2] ?? '').sort();
-  const merged = mergeText3(...(texts.map((text) => text.replace(STAMPS, '$1')) as Texts), prefer);
-  const text = merged.text.replace(STAMPS, (_, head: string) => head + latest);
+  const { text, conflicts } = mergeText3(...texts, prefer);
   if (!parseCard(text, '') && parseCard(texts[1], '')) return null;
   // Each side has put the same field into another place.
   if (hasFieldTwice(text) && !texts.some(hasFieldTwice)) return null;
-  return { ...merged, text: withCommonEnds(withSourceOfQuote(text, texts), found) };
+  return { text: withCommonEnds(withSourceOfQuote(text, texts), found), conflicts };
 }
 
 /** Where both have given the card another source, that of the passage which it now holds stands. */
