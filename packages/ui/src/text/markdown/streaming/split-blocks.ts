@@ -101,11 +101,7 @@ export const stablePart = (text: string, { text: former, stableLen }: StreamStat
 /** The blocks of a growing text. Those that were fixed before are kept, and only the rest is read again. */
 export function splitStreamBlocks(written: string, previous?: StreamState): StreamState {
   const text = withPlainLineEnds(written);
-  return splitGrown(text, previous ? stablePart(text, previous) : 0, previous);
-}
-
-/** The same for a text with plain line ends of which the stable part is known. */
-export function splitGrown(text: string, stableLen: number, previous?: StreamState): StreamState {
+  const stableLen = previous ? stablePart(text, previous) : 0;
   const kept = stableLen > 0 && previous ? previous.frozen : 0;
   const head = kept > 0 ? previous?.heads[kept] : undefined;
   const before = head?.length ?? 0;

@@ -6,7 +6,7 @@ import { closeOpenBlocks } from './close-open-blocks.ts';
 import { cutOpenMath } from './cut-open-math.ts';
 import { findDefinitions, withDefinitions } from './definitions.ts';
 import { openCodeRenderer } from './open-code.ts';
-import { type StreamState, splitBlocks, splitGrown, stablePart } from './split-blocks.ts';
+import { type StreamState, splitBlocks, splitStreamBlocks, stablePart } from './split-blocks.ts';
 
 export interface StreamedBlock {
   html: string;
@@ -69,7 +69,7 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
 
   function split(text: string, stable: number): StreamState {
     const end = stable + cutOpenMath(text.slice(stable)).length;
-    return splitGrown(isProse(text.slice(end)) ? text : text.slice(0, end), stable, state);
+    return splitStreamBlocks(isProse(text.slice(end)) ? text : text.slice(0, end), state);
   }
 
   function renderOpen(block: string, source: string): string {
