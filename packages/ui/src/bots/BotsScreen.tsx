@@ -6,7 +6,7 @@ import { useEffect, useState } from 'react';
 import { NoModelWelcome, useAiStatus } from '../agents/models/index.ts';
 import { useChatLayoutStyle } from '../agents/thread/index.ts';
 import { useAppStore, useMayDo } from '../frame/app/index.ts';
-import { IconButton, PopupMenu } from '../kit/controls/index.ts';
+import { endTypingAhead, IconButton, PopupMenu } from '../kit/controls/index.ts';
 import { ChatMenu } from './ChatMenu.tsx';
 import { BotComposer, BotThread, isRunning } from './chat/index.ts';
 import { BotsDrawer } from './drawer/index.ts';
@@ -16,6 +16,7 @@ import { PlacementDialogs, PlacementNotice } from './placement/index.ts';
 import {
   connectBots,
   connectOthers,
+  isWritable,
   LOCAL_HOST,
   mayHaveScreen,
   newBotChat,
@@ -177,6 +178,14 @@ export function BotsScreen() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another library has other bots
   useEffect(() => void connectBots(true).then(restoreSelection), [vault]);
   useEffect(() => void connectOthers().then(restoreSelection), []);
+  useEffect(() => {
+    let shows = true;
+    const met = Promise.all([connectBots(), connectOthers()]);
+    void met.then(() => shows && !isWritable() && endTypingAhead());
+    return () => {
+      shows = false;
+    };
+  }, []);
   return (
     <div className="zarize" style={useChatLayoutStyle()}>
       {entry && <Chat key={entry.bot.id} entry={entry} />}

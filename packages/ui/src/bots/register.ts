@@ -21,7 +21,7 @@ registerMode({
   label: () => tx('Bot⟨模式⟩'),
   icon: Bot,
   when: hasBots,
-  writes: () => lastBot.get() !== '',
+  writes: () => (lastBot.get() === '' ? undefined : 'message'),
 });
 registerView('main', {
   id: 'bots',

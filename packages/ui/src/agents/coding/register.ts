@@ -14,7 +14,7 @@ registerPaneTabKind({
   icon: SquareTerminal,
   label: terminalLabel,
   view: lazy(() => import('./terminal/TerminalPane.tsx'), PaneWaiting),
-  writes: true,
+  writes: 'terminal',
   recent: lazy(() => import('./terminal/LeftTerminals.tsx')),
   onClose: async ({ arg }, chatKey) => (await import('./terminal/emulators.ts')).closeTerminal(arg ?? chatKey),
   start: {

@@ -1,6 +1,7 @@
 import type { ComponentType, ReactNode } from 'react';
 import { create } from 'zustand';
 import type { Icon } from '../../frame/app/index.ts';
+import type { Writing } from '../../kit/controls/index.ts';
 import type { PaneTab } from './types.ts';
 
 export interface PaneTabProps {
@@ -20,8 +21,8 @@ export interface PaneTabKind {
   subscribe?: (changed: () => void) => () => void;
   /** Fills the pane below the tabs, as a flex column. */
   view: ComponentType<PaneTabProps>;
-  /** Whether a tab that opens takes the focus into a text field. */
-  writes?: boolean;
+  /** Which text field a tab that opens takes the focus into, if any. */
+  writes?: Writing;
   /** How many tabs with an `arg` stay mounted while others show. */
   keep?: number;
   /** Narrows `keep` to some tabs. */

@@ -83,7 +83,8 @@ export function openPaneTab(asked: TabRequest): PaneTab | undefined {
     ...(title !== undefined && { title }),
     ...((forward || !same) && { view, request: { nonce: nextNonce(), target } }),
   };
-  if (forward && from !== 'agent' && paneTabKind(tab)?.writes) typeAhead();
+  const writing = forward && from !== 'agent' && paneTabKind(tab)?.writes;
+  if (writing) typeAhead(writing);
   const blank = forward ? tabs.find((each) => each.id === active && each.kind === 'new') : undefined;
   const place = same ?? blank;
   const placed = place ? tabs.map((each) => (each === place ? tab : each)) : [...tabs, tab];

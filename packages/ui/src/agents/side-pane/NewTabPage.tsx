@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { typeAhead } from '../../kit/controls/index.ts';
+import { endTypingAhead, typeAhead } from '../../kit/controls/index.ts';
 import { useSession } from '../chat/index.ts';
 import { attempt } from '../composer/index.ts';
 import { type PaneTabProps, usePaneKinds } from '../pane-tabs/index.ts';
@@ -16,9 +16,9 @@ export function NewTabPage({ chatKey }: PaneTabProps) {
     )
     .sort((a, b) => a.order - b.order);
   const start = async ({ run, writes }: (typeof tiles)[number]) => {
-    if (writes) typeAhead();
+    if (writes) typeAhead(writes);
     setBusy(true);
-    await attempt(() => run(chatKey));
+    if (!(await attempt(() => run(chatKey)))) endTypingAhead();
     setBusy(false);
   };
   return (

@@ -68,7 +68,7 @@ export function registerOwnKinds(): void {
     exists: ({ arg = '' }) => noteExists(arg),
     movedTo: ({ arg = '' }) => movedNote(arg),
     view: lazy(() => import('./notes/NoteTab.tsx'), PaneWaiting),
-    writes: true,
+    writes: 'note',
     keep: 6,
     recent: RecentNotes,
     start: {
@@ -86,7 +86,7 @@ export function registerOwnKinds(): void {
     exists: ({ arg = '' }) => isSideChat(arg),
     onClose: ({ arg = '' }, chatKey) => closeSideChat(chatKey, arg),
     view: SideChatTab,
-    writes: true,
+    writes: 'message',
     keep: 4,
     recent: RecentSideChats,
     start: {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { loadLibraryBehind, useAppStore } from '../../frame/app/index.ts';
 import { conversationPlaces, registerNavSource } from '../../frame/history/index.ts';
-import { ErrorBoundary } from '../../kit/controls/index.ts';
+import { ErrorBoundary, wordComposed } from '../../kit/controls/index.ts';
 import {
   isHubChat,
   isUnbegun,
@@ -93,7 +93,7 @@ export function ZarizeScreen() {
   useEffect(() => {
     install();
     const enter = () => useAppStore.getState().settingsOpen || enterChat(activeChat());
-    if (vault) void (begun ?? restoreChats()).then(enter).finally(loadLibraryBehind);
+    if (vault) void (begun ?? restoreChats()).then(wordComposed).then(enter).finally(loadLibraryBehind);
     begun = undefined;
   }, [vault]);
   const SidePane = chatPlaces.sidePane?.component;

@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { isQuickFolder } from '@lumivane/core/projects';
 import { exporting, fileNameOf, saveBytes, useAppStore } from '../../frame/app/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
-import { typeAhead } from '../../kit/controls/index.ts';
+import { endTypingAhead, typeAhead, wordComposed } from '../../kit/controls/index.ts';
 import {
   type ChatSession,
   defaultPerm,
@@ -36,9 +36,17 @@ export function enterChat(key: string | undefined): void {
   if (key && app().platform?.shell !== 'mobile') focusComposer(key);
 }
 
+let latest: string | undefined;
+
 export async function showChat(chatId: string): Promise<void> {
-  typeAhead();
-  if (await openChat(VIBE, chatId)) enterChat(activeChat());
+  latest = chatId;
+  typeAhead('message');
+  const isThere = await openChat(VIBE, chatId);
+  await wordComposed();
+  // The chat that was asked for since then gets the focus, and what is being typed.
+  if (latest !== chatId) return;
+  if (isThere) enterChat(activeChat());
+  else endTypingAhead();
 }
 
 /**

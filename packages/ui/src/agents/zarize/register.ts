@@ -21,7 +21,7 @@ registerMode({
   icon: MessagesSquare,
   // The phone app shows the conversations of its computer there.
   when: (app) => hasAgent(app) || isPhoneApp(app.platform),
-  writes: () => true,
+  writes: () => 'message',
 });
 registerView('main', {
   id: 'zarize',

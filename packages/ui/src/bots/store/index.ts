@@ -26,6 +26,7 @@ export {
 export {
   chatsOf,
   chatWaits,
+  isWritable,
   newBotChat,
   openBotChat,
   restoreSelection,

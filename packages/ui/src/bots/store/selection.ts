@@ -40,6 +40,12 @@ function currentPlace(): string | null {
   return bot === GROUP_OWNER ? (open[bot] ?? null) : bot;
 }
 
+/** Whether what shows is a chat in which its owner can write. */
+export function isWritable(): boolean {
+  const { bot, bots } = botsState();
+  return bot === GROUP_OWNER || bots[bot ?? '']?.mine === true;
+}
+
 const isPlace = (place: string): boolean => place in botsState().bots || botsState().chats[place]?.kind === 'group';
 
 const showPlace = (place: string): void =>

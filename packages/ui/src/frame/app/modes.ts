@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { BookOpen } from 'lucide-react';
-import { typeAhead } from '../../kit/controls/index.ts';
+import { typeAhead, type Writing } from '../../kit/controls/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import type { AppMode, AppState, Screen } from './app-state.ts';
@@ -17,8 +17,8 @@ export interface ModeEntry {
   icon: Icon;
   /** Whether it is offered now; always when left out. */
   when?: (app: AppState) => boolean;
-  /** Whether its screen begins with the focus in a text field. */
-  writes?: () => boolean;
+  /** Which text field its screen begins in, if any. */
+  writes?: () => Writing | undefined;
 }
 
 const ORDER: readonly AppMode[] = ['reading', 'zarize', 'browser', 'bot', 'music'];
@@ -43,7 +43,8 @@ export function setAppMode(mode: AppMode): void {
   const isOther = mode !== useAppStore.getState().mode;
   if (isOther) leaveField();
   useAppStore.setState({ mode });
-  if (isOther && modes.get(mode)?.writes?.()) typeAhead();
+  const writing = isOther && modes.get(mode)?.writes?.();
+  if (writing) typeAhead(writing);
   if (mode === 'reading') loadDeferredLibrary().catch(() => {});
 }
 
@@ -54,7 +55,8 @@ export function resumeMode(platform: Platform): () => void {
   const find = (app: AppState) => availableModes(app).find(({ id }) => id === lastMode.get());
   const last = find({ ...useAppStore.getState(), platform });
   if (last) useAppStore.setState({ mode: last.id });
-  if (last?.writes?.()) typeAhead();
+  const writing = last?.writes?.();
+  if (writing) typeAhead(writing);
   // Some modes are offered a moment later, when the main process has told of them. Whoever has begun elsewhere stays.
   const waiting = new AbortController();
   const stop = () => waiting.abort();

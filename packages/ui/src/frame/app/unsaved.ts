@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { create } from 'zustand';
-import { saveAfter } from '../../kit/controls/index.ts';
+import { endTypingAhead, saveAfter } from '../../kit/controls/index.ts';
 import { cleanErrorText } from './error-text.ts';
 
 /** Words of the user's that are in no file yet. */
@@ -156,8 +156,8 @@ export const useIsTyping = create(() => false);
  * a field that is taken away hears nothing of that.
  */
 export function leaveField(): void {
-  const { activeElement } = document;
-  if (useIsTyping.getState() || activeElement?.matches('.typed-ahead')) (activeElement as HTMLElement | null)?.blur();
+  endTypingAhead();
+  if (useIsTyping.getState()) (document.activeElement as HTMLElement | null)?.blur();
   useIsTyping.setState(false, true);
 }
 

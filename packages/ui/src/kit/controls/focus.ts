@@ -6,8 +6,6 @@ const FOCUSABLE =
 const FIELD =
   'textarea:not(.typed-ahead), [contenteditable="true"], input:not([type="button"], [type="checkbox"], [type="radio"], [type="range"])';
 
-export const isField = (element: Element | null): boolean => element?.matches(FIELD) === true;
-
 /** These may stand within a text that one writes. */
 const LEADING = 'a, button, [data-href], [data-target]';
 
@@ -34,7 +32,7 @@ globalThis.window?.addEventListener('pointerdown', onPointerDown, true);
  * Whether what shows after a wait may take the focus. While it loaded, the person may have begun to write elsewhere, and
  * the next words would land in it.
  */
-export const mayTakeFocus = (): boolean => !(isWriting && isField(document.activeElement));
+export const mayTakeFocus = (): boolean => !(isWriting && document.activeElement?.matches(FIELD));
 
 /** Whether a field is left only because its window is: when the user comes back to that, the field has the focus again. */
 export const isWindowLeft = ({ currentTarget }: { currentTarget: EventTarget }): boolean =>

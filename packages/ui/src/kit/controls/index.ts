@@ -25,5 +25,5 @@ export { RangeSlider } from './RangeSlider.tsx';
 export { panelWidth, ResizableEdge } from './ResizableEdge.tsx';
 export { swallowSecondClick } from './second-click.ts';
 export { speak } from './speak.ts';
-export { typeAhead } from './typing-ahead.ts';
+export { endTypingAhead, typeAhead, type Writing } from './typing-ahead.ts';
 export { useGrowing } from './use-growing.ts';
