@@ -332,8 +332,7 @@ it('brings a restored backup to all devices if the user wants that, also when th
     await one.sync(answer);
     await other.sync();
     expect(other.texts()).toEqual(LIBRARY);
-    const putBy = Object.entries(one.texts()).filter(([path]) => path.startsWith('.sync/deleted/'));
-    expect(new Set(putBy.map(([, text]) => text))).toEqual(new Set(['overwritten', 'newer']));
+    expect(one.trash).toEqual(expect.arrayContaining(['overwritten', 'newer']));
   }
 });
 
@@ -608,6 +607,54 @@ it('tells both devices of a conflict', async () => {
   for (const device of [other, one])
     expect((await device.sync()).conflicts).toEqual([expect.stringMatching(/^A\/cards\/1\.md/)]);
   expect((await one.sync()).conflicts).toEqual([]);
+});
+
+it.each(['kill', 'network'] as const)(
+  'takes nothing that it has sent for another device’s edit after a run was cut off by: %s',
+  async (by) => {
+    for (let after = 0; after < 60; after++) {
+      const { one, other } = await inStep();
+      const write = (text: string) => ['1', 'new'].forEach((name) => void one.save(`A/cards/${name}.md`, text));
+      write('begun');
+      await one.sync({ cut: { after, by } }).catch(() => {});
+      write('written to the end');
+      expect({ after, conflicts: (await one.sync()).conflicts }).toEqual({ after, conflicts: [] });
+      await other.sync();
+      expect(other.texts()).toEqual(one.texts());
+    }
+  },
+);
+
+it('keeps what it had sent when a power cut brings an older text back', async () => {
+  const [path, text] = ['A/cards/1.md', 'begun and ended'];
+  let unrecorded = 0;
+  for (let after = 0; after < 60; after++) {
+    const { server, one, other } = await inStep();
+    one.save(path, 'begun');
+    const older = one.files.get(path)!;
+    one.save(path, text);
+    await one.sync({ cut: { after, by: 'kill' } }).catch(() => {});
+    const isSent = server.files.get(`library/${path}`)!.bytes.length === text.length;
+    if (!isSent || one.state.files[path]!.size === text.length) continue;
+    one.files.set(path, older);
+    for (const device of [one, other]) await device.sync();
+    expect(Object.values(other.texts())).toContain(text);
+    unrecorded++;
+  }
+  expect(unrecorded).toBeGreaterThan(0);
+});
+
+it('takes what another device has ticked anew for no version that it had sent itself', async () => {
+  const { one, other } = await inStep();
+  const list = (tick: string, ...more: string[]) => [`[${tick}] milk`, 'eggs', 'flour', ...more].join('\n');
+  for (const tick of [' ', 'x', ' ']) {
+    one.save('A/list.md', list(tick));
+    for (const device of [one, other]) await device.sync();
+  }
+  other.save('A/list.md', list('x'));
+  one.save('A/list.md', list(' ', 'bread'));
+  for (const device of [other, one]) await device.sync();
+  expect(one.texts()['A/list.md']).toBe(list('x', 'bread'));
 });
 
 it('loses nothing to a backup that is unpacked in the place of the library', async () => {
