@@ -6,7 +6,7 @@ import { saveFile } from '../save/index.ts';
 
 const PACK_SIZE = 8 * 2 ** 20;
 /** So many packs that are not full are gathered into one, without what is no longer needed. */
-const MOST_SMALL_PACKS = 100;
+const MOST_SMALL_PACKS = 50;
 
 /** What a version takes beside its bytes. */
 const LARGEST_LINE = 100;

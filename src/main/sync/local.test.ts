@@ -230,14 +230,14 @@ function makeUnreadable(place: string): void {
 
 it('replaces nothing of what was agreed on with the server while it can’t be read', async () => {
   const { root, local } = library('a');
-  for (let n = 0; n < 110; n++) {
+  for (let n = 0; n < 60; n++) {
     local.bases.add(local.digest(Buffer.from(`${n}`)), Buffer.from(`${n}`));
     await local.bases.flush();
   }
   const packs = () => readdirSync(join(root, '.sync/bases'));
   const [unreadable] = packs();
   makeUnreadable(join(root, '.sync/bases', unreadable!));
-  await local.bases.flush(new Set(Array.from({ length: 110 }, (_, n) => local.digest(Buffer.from(`${n}`)))));
+  await local.bases.flush(new Set(Array.from({ length: 60 }, (_, n) => local.digest(Buffer.from(`${n}`)))));
   expect(packs()).toContain(unreadable);
   expect(packs()).toHaveLength(2);
 
@@ -253,7 +253,7 @@ it('replaces nothing of what was agreed on with the server while it can’t be r
 
 it('finds agreed versions again after their packs were gathered', async () => {
   const { root, local } = library('a');
-  const versions = Array.from({ length: 110 }, (_, n) => Buffer.from(`version\n${n}`));
+  const versions = Array.from({ length: 60 }, (_, n) => Buffer.from(`version\n${n}`));
   const hashes = versions.map(local.digest);
   for (const [n, version] of versions.entries()) {
     local.bases.add(hashes[n]!, version);

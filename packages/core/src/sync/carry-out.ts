@@ -59,7 +59,6 @@ export async function carryOut(run: Run, round: Round, plan: Plan, surveyed: Ent
   if (round.hasLost(namesakes)) return;
   const copies = plan.copies.filter(({ entry }) => !failures.has(entry));
   await origins.noteOwn(copies.map(({ entry }) => entry));
-  await steps.sent.note(copies.map(({ entry }) => entry).filter((entry) => sizeOf(entry) <= LARGE));
   await homes.lookBefore(plan);
 
   const first = new Set(SIDES.flatMap((side) => [...inTheWay(plan, side)]));

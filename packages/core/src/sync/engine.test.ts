@@ -332,7 +332,8 @@ it('brings a restored backup to all devices if the user wants that, also when th
     await one.sync(answer);
     await other.sync();
     expect(other.texts()).toEqual(LIBRARY);
-    expect(one.trash).toEqual(expect.arrayContaining(['overwritten', 'newer']));
+    const putBy = Object.entries(one.texts()).filter(([path]) => path.startsWith('.sync/deleted/'));
+    expect(new Set(putBy.map(([, text]) => text))).toEqual(new Set(['overwritten', 'newer']));
   }
 });
 
@@ -609,51 +610,19 @@ it('tells both devices of a conflict', async () => {
   expect((await one.sync()).conflicts).toEqual([]);
 });
 
-it.each(['kill', 'network'] as const)(
-  'takes nothing that it has sent for another device’s edit after a run was cut off by: %s',
-  async (by) => {
-    for (let after = 0; after < 60; after++) {
-      const { one, other } = await inStep();
-      const write = (text: string) => ['1', 'new'].forEach((name) => void one.save(`A/cards/${name}.md`, text));
-      write('begun');
-      await one.sync({ cut: { after, by } }).catch(() => {});
-      write('written to the end');
-      expect({ after, conflicts: (await one.sync()).conflicts }).toEqual({ after, conflicts: [] });
-      await other.sync();
-      expect(other.texts()).toEqual(one.texts());
-    }
-  },
-);
-
-it('keeps what it had sent when a power cut brings an older text back', async () => {
-  const [path, text] = ['A/cards/1.md', 'begun and ended'];
-  let unrecorded = 0;
-  for (let after = 0; after < 60; after++) {
-    const { server, one, other } = await inStep();
-    one.save(path, 'begun');
-    const older = one.files.get(path)!;
-    one.save(path, text);
-    await one.sync({ cut: { after, by: 'kill' } }).catch(() => {});
-    const isSent = server.files.get(`library/${path}`)!.bytes.length === text.length;
-    if (!isSent || one.state.files[path]!.size === text.length) continue;
-    one.files.set(path, older);
-    for (const device of [one, other]) await device.sync();
-    expect(Object.values(other.texts())).toContain(text);
-    unrecorded++;
-  }
-  expect(unrecorded).toBeGreaterThan(0);
-});
-
-it('takes what another device has ticked anew for no version that it had sent itself', async () => {
-  const { one, other } = await inStep();
+it('joins another device’s edit with its own, also where it has once failed to send that very text itself', async () => {
+  const { server, one, other } = await inStep();
   const list = (tick: string, ...more: string[]) => [`[${tick}] milk`, 'eggs', 'flour', ...more].join('\n');
-  for (const tick of [' ', 'x', ' ']) {
-    one.save('A/list.md', list(tick));
-    for (const device of [one, other]) await device.sync();
-  }
+  one.save('A/list.md', list(' '));
+  for (const device of [one, other]) await device.sync();
+  one.save('A/list.md', list('x'));
+  server.faults.full = true;
+  await expect(one.sync()).rejects.toThrow('网盘满了');
+  server.faults.full = false;
   other.save('A/list.md', list('x'));
+  await other.sync();
   one.save('A/list.md', list(' ', 'bread'));
-  for (const device of [other, one]) await device.sync();
+  await one.sync();
   expect(one.texts()['A/list.md']).toBe(list('x', 'bread'));
 });
 

@@ -97,7 +97,7 @@ function startRun(
   const homes = cardHomes(before.homeless, { local, result, now, wasDeleted: sets.isKept });
   const { withOwnNames } = names;
   const steps = fileSteps(
-    { ...options, ...origins, state: before, known: options.known ?? before.files, withOwnNames, now },
+    { ...options, ...origins, known: options.known ?? before.files, withOwnNames, now },
     records,
     result,
   );
@@ -212,9 +212,8 @@ async function syncFrom(options: SyncOptions, result = noResult()): Promise<Outc
     if (error instanceof MassDeleteError && !hasWorked) throw error;
     result.limited = hasWorked && statusOf(error) === 429;
     if (!result.limited) {
-      const left = state();
-      steps.sent.noteAgain(records, left.time!);
       await local.bases.flush();
+      const left = state();
       // An older backup that is put back now has to be known as one.
       if (hasWorked) await remember(left).catch(() => {});
       throw new SyncAbort(error, { ...left, memory: known.memory, isAhead: known.isAhead }, result);

@@ -16,11 +16,9 @@ import {
 } from './paths.ts';
 import type { Entry, Listed, Side } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
-import { sentVersions } from './sent-versions.ts';
 import type { FileRecord, SyncResult, SyncState } from './state.ts';
 
 export interface FilePorts {
-  state: SyncState;
   /** The records with which the run began. */
   known: SyncState['files'];
   local: Local;
@@ -71,7 +69,6 @@ function conflictText(path: string, merged: Exclude<Merged, Uint8Array>): string
 /** What a run does to single files. Each step records what it has achieved, and only that. */
 export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, result: SyncResult) {
   const { local, dav, now } = ports;
-  const sent = sentVersions(local, ports.state);
   const inMemory = (bytes: Uint8Array): Version => ({ hash: local.digest(bytes), size: bytes.length, bytes });
   const trustedTime = ({ mtime }: LocalStat) => (Math.abs(now() - mtime) < TIME_GRAIN ? null : mtime);
 
@@ -245,14 +242,14 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   }
 
   /** What may be nowhere else goes to the trash before it is replaced on the server. */
-  async function putBy({ path }: Listed<RemoteStat>, theirs: Version): Promise<void> {
-    await local.write(syncTrashPath(path, now()), theirs.bytes ?? theirs.staged!, null);
-    await local.flush();
-  }
+  const putBy = (file: Listed<RemoteStat>): Promise<void> =>
+    withRemote(file, async (theirs) => {
+      await local.write(syncTrashPath(file.path, now()), theirs.bytes ?? theirs.staged!, null);
+      await local.flush();
+    });
 
   async function upload(entry: Entry): Promise<void> {
-    const { record, remote } = entry;
-    if (record?.hash === UNWANTED && remote) await withRemote(remote, (theirs) => putBy(remote, theirs));
+    if (entry.record?.hash === UNWANTED && entry.remote) await putBy(entry.remote);
     const mtime = trustedTime(entry.local!.stat);
     await send(entry, entry.local!, await readLocal(entry.local!), mtime);
   }
@@ -280,10 +277,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       if (theirs.hash === mine.hash) agree(entry, theirs, mtime, entry.remote!.stat);
       else if (theirs.hash === entry.record?.hash || (theirs.size === 0 && isNeverEmpty(entry.key)))
         await send(entry, entry.local!, mine, mtime);
-      else if (await sent.has(entry, theirs.hash)) {
-        await putBy(entry.remote!, theirs);
-        await send(entry, entry.local!, mine, mtime);
-      } else await mergeBoth(entry, mine, theirs, mtime);
+      else await mergeBoth(entry, mine, theirs, mtime);
     };
     await withRemote(entry.remote!, settle, most);
   }
@@ -331,7 +325,6 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
         });
     },
 
-    sent,
     upload,
     download,
     reconcile,

@@ -10,10 +10,7 @@ export interface LocalStat {
 /** Of a file that is there and can't be reached by its name. */
 export const UNREACHABLE: LocalStat = { size: -1, mtime: 0 };
 
-/**
- * The last agreed versions of files that can be merged, and marks of what was sent. One that is lost only costs a conflict
- * copy.
- */
+/** The last agreed versions of files that can be merged. One that is lost only costs a conflict copy. */
 export interface Bases {
   get(hash: string): Promise<Uint8Array | null>;
   add(hash: string, bytes: Uint8Array): void;

@@ -3,7 +3,6 @@ import { Dav } from './dav.ts';
 import { syncOnce } from './engine.ts';
 import type { Local, LocalStat } from './local.ts';
 import { mergeSyncedFile, needsBase } from './merge.ts';
-import { SYNC_TRASH } from './paths.ts';
 import { type Download, StatusError, type Upload, type WebRequest } from './remote.ts';
 import type { SyncOptions } from './run.ts';
 import { SERVER, type SimulatedServer, sizeOf } from './simulated-server.ts';
@@ -165,13 +164,8 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
         step(() => {
           const path = storedAs(name);
           if (!isAs(path, expected)) return null;
-          const text = decode(content instanceof Uint8Array ? content : staged.get(content.place)!);
-          if (path.startsWith(SYNC_TRASH)) {
-            trash.push(text);
-            return { size: text.length, mtime: now() };
-          }
           if (expected && keepFormer) trash.push(files.get(path)!.text);
-          save(path, text);
+          save(path, decode(content instanceof Uint8Array ? content : staged.get(content.place)!));
           if (!expected) unflushed.set(path, files.get(path));
           return statOf(path);
         }),

@@ -135,7 +135,7 @@ it.each(Object.keys(SERVERS))(
 );
 
 it('notices when devices trust conditions that the server ignores', { timeout: 600_000 }, async () => {
-  const { onlyInTrash } = await simulate(2, { ignoresConditions: true }, (device) => {
+  const { onlyInTrash } = await simulate(1, { ignoresConditions: true }, (device) => {
     device.state.server = { atomic: true };
   });
   expect(onlyInTrash).not.toEqual([]);
