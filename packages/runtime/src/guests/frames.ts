@@ -20,27 +20,41 @@ export function followFrames(browser: Instance, guest: Guest, scripts: ReadonlyS
   }
 
   async function inject(script: GuestScript, session: string, frameId: string, document: Document): Promise<void> {
-    let contextId: number;
+    const started = Promise.withResolvers<number>();
+    function checkDocument(): void {
+      if (documents.get(frameId) !== document) throw new Error('The document is gone.');
+    }
     const frame: GuestFrame = {
       guest,
       url: document.url,
       isMain: !document.parentId,
       async evaluate(expression, options) {
+        // Before that it would run among the page's own scripts.
+        const contextId = await started.promise;
         // Another process counts its contexts from one again.
-        if (documents.get(frameId) !== document) throw new Error('The document is gone.');
+        checkDocument();
         return evaluate(browser, session, expression, { contextId, ...options });
       },
     };
+
+    /** Gives the context of the script's world as soon as the script is on its way there. */
+    async function start(source: string): Promise<number> {
+      const worldName = script.world;
+      const world = await browser.send('Page.createIsolatedWorld', { frameId, worldName }, session);
+      const contextId: number = world.executionContextId;
+      checkDocument();
+      document.worlds.push(`${session} ${contextId}`);
+      worlds.set(`${session} ${contextId}`, { script, frame });
+      // Without the Runtime domain a binding reaches only the worlds that exist.
+      const bound = browser.send('Runtime.addBinding', { name: 'post', executionContextName: worldName }, session);
+      Promise.all([bound, evaluate(browser, session, source, { contextId })]).catch(() => {});
+      return contextId;
+    }
+
     const source = script.source(frame);
     if (source === null) return;
-    const worldName = script.world;
-    contextId = (await browser.send('Page.createIsolatedWorld', { frameId, worldName }, session)).executionContextId;
-    if (documents.get(frameId) !== document) return;
-    document.worlds.push(`${session} ${contextId}`);
-    worlds.set(`${session} ${contextId}`, { script, frame });
-    // Without the Runtime domain a binding reaches only the worlds that exist.
-    const bound = browser.send('Runtime.addBinding', { name: 'post', executionContextName: worldName }, session);
-    await Promise.all([bound, frame.evaluate(source)]);
+    started.resolve(start(source));
+    await started.promise;
   }
 
   function navigated({ id, parentId, url }: Fields, session: string): void {
