@@ -2,6 +2,7 @@ import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
+import type { Locator } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { answered, composer, say } from '../zarize/steps.ts';
@@ -107,6 +108,39 @@ it('a hostile page reaches nothing, and sends nothing without a click inside it'
   expect(arrived).toEqual([]);
 });
 
+it('a page keeps the focus that a click gave it, and one theft does not stop it', async () => {
+  const model = await startFakeModel();
+  onTestFinished(model.close);
+  const busy = `const end = performance.now() + 1500; while (performance.now() < end); sendPrompt('Done');`;
+  const chats = { Work: { Busy: { html: `<button onclick="${busy}">Work</button>` } } };
+  const { page } = await startWithWidgets(chats, { env: model.env });
+  await openChat(page, 'Work');
+  // A click there would come too soon before that in the page for a hand.
+  await composer(page).focus();
+  const frame = widget(page, 'Busy').locator('iframe');
+  model.reply('Well done.');
+  await widget(page, 'Busy').frameLocator('iframe').getByText('Work').click();
+  await answered(page, 'Well done.');
+  const hasFocus = (place: Locator) => place.evaluate((element) => element === document.activeElement);
+  expect(await hasFocus(frame)).toBe(true);
+
+  const focusAfter = (event: string, place: Locator) =>
+    place.evaluate((element, type) => {
+      const Type = type === 'keydown' ? KeyboardEvent : PointerEvent;
+      element.dispatchEvent(new Type(type, { bubbles: true }));
+      document.querySelector<HTMLElement>('.gw iframe')!.focus();
+    }, event);
+  await composer(page).click();
+  // So arrives a click on a frame whose new size has not been painted yet.
+  await focusAfter('pointerdown', frame);
+  await page.waitForTimeout(1000);
+  expect(await hasFocus(frame)).toBe(true);
+  await composer(page).click();
+  await focusAfter('keydown', composer(page));
+  await page.waitForTimeout(1000);
+  expect([await hasFocus(composer(page)), await frame.isVisible()]).toEqual([true, true]);
+});
+
 it('an endless loop is stopped, and a stuck page, while the others go on', async () => {
   const model = await startFakeModel();
   onTestFinished(model.close);
@@ -155,6 +189,22 @@ it('a flood of messages stops its page, and neither a loop of saves nor a link d
     .waitFor();
   const stored = () => readFileSync(sandbox.path('data/Library/.vibe/.ai/chats/Busy.json'), 'utf8');
   await expect.poll(stored, { timeout: 30_000 }).toMatch(/"alive": ?50000/);
+});
+
+it('a page whose height depends on its width has its final size at once', async () => {
+  const html = `<canvas height="100"></canvas><p>Rain</p><script>
+    new Chart(document.querySelector('canvas'), { type: 'bar', data: { labels: ['May'], datasets: [{ data: [3] }] } });
+  </script>`;
+  const { page } = await startWithWidgets({ Wide: { Wide: { html } } });
+  await page.evaluate(() => {
+    const heights = new Set();
+    addEventListener('message', ({ data }) => data.t === 'height' && heights.add(data.h));
+    Object.assign(window, { heights });
+  });
+  await openChat(page, 'Wide');
+  await widget(page, 'Wide').frameLocator('iframe').getByText('Rain').waitFor();
+  await page.waitForTimeout(500);
+  expect(await page.evaluate(() => (window as unknown as { heights: Set<number> }).heights.size)).toBe(1);
 });
 
 it('pages far from the view pause, and beyond the cap end, to start again with their state', async () => {

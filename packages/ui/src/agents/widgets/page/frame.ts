@@ -89,9 +89,13 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
 
   const post = (message: object) => frame.contentWindow?.postMessage({ ...message, nonce }, '*');
   const running: RunningFrame = { visible: true, seen: performance.now(), evict: () => options.onEnd('evicted') };
+  function ping(): number {
+    post({ t: 'ping', n: ++pings });
+    return pings;
+  }
   const watched: WatchedFrame = {
     missedPings: PINGS_BEFORE_START,
-    ping: () => post({ t: 'ping', n: ++pings }),
+    ping,
     stop() {
       // It may share the stuck process.
       dropSpareFrame();
@@ -105,7 +109,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     options.onEnd(reason);
   }
 
-  const focus = guardFocus(frame, watched.ping, () => stop('intrusive'));
+  const focus = guardFocus(frame, ping, () => stop('intrusive'));
 
   function currentTheme() {
     const snapshot = themeSnapshot(host);
@@ -151,6 +155,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
   function handle(event: MessageEvent): void {
     const message = parseHostMessage(event.data, nonce);
     if (!message) return;
+    focus.heard(isActivated(event), message.t === 'pong' ? message.n : 0);
     switch (message.t) {
       case 'hello':
         answer();
@@ -164,7 +169,6 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
         break;
       case 'pong':
         watched.missedPings = 0;
-        focus.answered(isActivated(event));
         break;
       case 'height':
         options.onHeight(message.h);

@@ -1,7 +1,8 @@
 import { sanitizeWidgetPrompt, WIDGET_LIMITS } from '@lumivane/ai/widgets';
 
 export type HostMessage =
-  | { t: 'hello' | 'ready' | 'pong' }
+  | { t: 'hello' | 'ready' }
+  | { t: 'pong'; n: number }
   | { t: 'height'; h: number }
   | { t: 'state'; data: Record<string, unknown> }
   | { t: 'prompt'; text: string }
@@ -32,8 +33,9 @@ export function parseHostMessage(message: unknown, nonce: string): HostMessage |
   if (!nonce || message.nonce !== nonce) return undefined;
   switch (t) {
     case 'ready':
-    case 'pong':
       return { t };
+    case 'pong':
+      return { t, n: typeof message.n === 'number' ? message.n : 0 };
     case 'height': {
       const h = typeof message.h === 'object' ? Number.NaN : Number(message.h);
       return Number.isFinite(h) && h >= 0 ? { t, h: frameHeight(h) } : undefined;
