@@ -108,6 +108,26 @@ it('a hostile page reaches nothing, and sends nothing without a click inside it'
   expect(arrived).toEqual([]);
 });
 
+it('pages that were clicked and then take turns at the keyboard are stopped, whatever they answer', async () => {
+  // It says that it was clicked, which stays true for some seconds.
+  const html = `<input><script>
+    const read = Object.getOwnPropertyDescriptor(MessageEvent.prototype, 'data').get;
+    Object.defineProperty(MessageEvent.prototype, 'data', { get() {} });
+    const tell = (message) => parent.postMessage(message, { targetOrigin: '*', includeUserActivation: true });
+    addEventListener('message', (event) => {
+      const { n, nonce } = read.call(event);
+      tell({ t: 'pong', n, nonce });
+    });
+    setInterval(() => document.querySelector('input').focus(), 700);
+  </script>`;
+  const { page } = await startWithWidgets({ Turns: { One: { html }, Two: { html } } });
+  await openChat(page, 'Turns');
+  for (const title of ['One', 'Two']) await widget(page, title).frameLocator('iframe').locator('input').click();
+  await composer(page).click();
+  await page.keyboard.type('this is between us and nobody else', { delay: 250 });
+  expect(await composer(page).inputValue()).toMatch(/nobody else$/);
+});
+
 it('a page keeps the focus that a click gave it, and one theft does not stop it', async () => {
   const model = await startFakeModel();
   onTestFinished(model.close);

@@ -43,8 +43,8 @@ export interface Frame {
 
 const limiter = new WidgetRunLimiter(() => (matchMedia('(pointer: coarse)').matches ? 3 : 6));
 
-/** A page that loads itself anew without end is answered no more often than this. */
-const GREETING_MS = 500;
+/** A page that loads itself anew without end starts no more often than this. */
+const RESTART_MS = 500;
 
 /** A frame that has waited for a page answers within a few milliseconds, unless its process has ended meanwhile. */
 const ANSWER_MS = 700;
@@ -79,23 +79,20 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     options.onError(cleanErrorText(error));
     return prepare();
   });
+  /** Tells of presses. Only the frame's own script has the other end, not the page. */
+  const presses = new MessageChannel();
   let nonce = '';
   let preview = '';
   let ready = false;
   let greeting = false;
-  let greetedAt = Number.NEGATIVE_INFINITY;
   let pings = 0;
   let asked: ReturnType<typeof setTimeout> | undefined;
 
   const post = (message: object) => frame.contentWindow?.postMessage({ ...message, nonce }, '*');
   const running: RunningFrame = { visible: true, seen: performance.now(), evict: () => options.onEnd('evicted') };
-  function ping(): number {
-    post({ t: 'ping', n: ++pings });
-    return pings;
-  }
   const watched: WatchedFrame = {
     missedPings: PINGS_BEFORE_START,
-    ping,
+    ping: () => post({ t: 'ping', n: ++pings }),
     stop() {
       // It may share the stuck process.
       dropSpareFrame();
@@ -109,7 +106,8 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     options.onEnd(reason);
   }
 
-  const focus = guardFocus(frame, ping, () => stop('intrusive'));
+  const focus = guardFocus(frame, () => stop('intrusive'));
+  presses.port1.onmessage = focus.pressed;
 
   function currentTheme() {
     const snapshot = themeSnapshot(host);
@@ -120,27 +118,29 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
 
   async function greet(): Promise<void> {
     greeting = true;
-    const wait = greetedAt + GREETING_MS - performance.now();
-    if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait));
     const page = await prepared;
     greeting = false;
-    greetedAt = performance.now();
     nonce = newNonce();
-    post({
+    const init = {
       t: 'init',
+      nonce,
       ...page,
       ...currentTheme(),
       state: options.savedState() ?? null,
       lang: langTag(),
       reduceMotion: reduceMotion(),
       preview: options.html === undefined,
-    });
+    };
+    frame.contentWindow?.postMessage(init, '*', [presses.port2]);
   }
 
   function answer(): void {
     clearTimeout(asked);
     watched.missedPings = 0;
-    if (!greeting) greet();
+    if (greeting) return;
+    // Whether the frame has loaded anew or its page only says so, a page that has run must not get the port.
+    if (nonce) asked = setTimeout(options.onEnd, RESTART_MS, 'lost');
+    else greet();
   }
 
   const isOverloaded = createLoadMeter();
@@ -155,7 +155,6 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
   function handle(event: MessageEvent): void {
     const message = parseHostMessage(event.data, nonce);
     if (!message) return;
-    focus.heard(isActivated(event), message.t === 'pong' ? message.n : 0);
     switch (message.t) {
       case 'hello':
         answer();
@@ -217,6 +216,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
       window.removeEventListener('message', receive);
       unfollowTheme();
       unwatch();
+      presses.port1.close();
       focus.dispose();
       limiter.release(running);
       frame.remove();

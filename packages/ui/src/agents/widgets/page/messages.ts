@@ -1,8 +1,7 @@
 import { sanitizeWidgetPrompt, WIDGET_LIMITS } from '@lumivane/ai/widgets';
 
 export type HostMessage =
-  | { t: 'hello' | 'ready' }
-  | { t: 'pong'; n: number }
+  | { t: 'hello' | 'ready' | 'pong' }
   | { t: 'height'; h: number }
   | { t: 'state'; data: Record<string, unknown> }
   | { t: 'prompt'; text: string }
@@ -33,9 +32,8 @@ export function parseHostMessage(message: unknown, nonce: string): HostMessage |
   if (!nonce || message.nonce !== nonce) return undefined;
   switch (t) {
     case 'ready':
-      return { t };
     case 'pong':
-      return { t, n: typeof message.n === 'number' ? message.n : 0 };
+      return { t };
     case 'height': {
       const h = typeof message.h === 'object' ? Number.NaN : Number(message.h);
       return Number.isFinite(h) && h >= 0 ? { t, h: frameHeight(h) } : undefined;
