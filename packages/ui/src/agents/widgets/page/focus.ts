@@ -1,3 +1,5 @@
+/** No hand gets from a key or a click in the chat to a click in the frame as fast as this. */
+const HAND_MS = 200;
 /** So long the sign of a press may be on its way when the focus that it gave the frame has arrived. */
 const PRESS_MS = 100;
 /** So long after a key or a click in the chat that leads into the frame the focus may arrive there. */
@@ -26,6 +28,7 @@ let lastPressed: HTMLIFrameElement | undefined;
 export function guardFocus(frame: HTMLIFrameElement, stop: () => void): FocusGuard {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
+  let lastInChat = Number.NEGATIVE_INFINITY;
   let lastEntry = Number.NEGATIVE_INFINITY;
   let previous: HTMLElement | undefined;
   let focused = false;
@@ -50,7 +53,7 @@ export function guardFocus(frame: HTMLIFrameElement, stop: () => void): FocusGua
     clearTimeout(patience);
     doubted = lastPressed !== frame && at - lastEntry >= ENTRY_MS;
     const userInChat = !lastPressed && lastEntry === Number.NEGATIVE_INFINITY;
-    if (doubted && (fromChat || userInChat)) patience = setTimeout(takeBack, PRESS_MS);
+    if (doubted && (fromChat || userInChat)) patience = setTimeout(takeBack, at - lastInChat < HAND_MS ? 0 : PRESS_MS);
   }
 
   function look(fromChat: boolean, at = performance.now()): void {
@@ -72,7 +75,9 @@ export function guardFocus(frame: HTMLIFrameElement, stop: () => void): FocusGua
 
   function onInput(entersFrame: boolean): void {
     lastPressed = undefined;
-    lastEntry = entersFrame ? performance.now() : Number.NEGATIVE_INFINITY;
+    const now = performance.now();
+    lastEntry = entersFrame ? now : Number.NEGATIVE_INFINITY;
+    if (!entersFrame) lastInChat = now;
   }
 
   window.addEventListener('blur', onBlur, options);
