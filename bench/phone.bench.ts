@@ -27,32 +27,35 @@ async function startPlain(file: Uint8Array) {
   return { port: (server.address() as AddressInfo).port, close: () => server.close().closeAllConnections() };
 }
 
-/**
- * From the address until `isThere` has told when that was, each time with nothing in the browser's memory but its login.
- * Leaves a blank page, since one that goes away would be laid out once more.
- */
-async function timeStart(phone: Page, address: string, isThere: () => number | undefined): Promise<number> {
+/** From the address to the composer, each time with nothing in the browser's memory but its login. */
+async function timeStart(phone: Page): Promise<{ time: number; urls: string[] }> {
+  const urls: string[] = [];
+  const note = (request: { url(): string; method(): string }) => {
+    if (request.method() === 'GET' && /^http.*\/(assets\/.*)?$/.test(request.url())) urls.push(request.url());
+  };
   const session = await phone.context().newCDPSession(phone);
   await session.send('Network.clearBrowserCache');
-  await phone.goto(address, { waitUntil: 'commit' });
-  // A page that another one covers draws once in a second.
-  const time = await phone.waitForFunction(isThere, undefined, { polling: 2 });
-  const found = (await time.jsonValue()) as number;
-  await phone.goto('about:blank');
-  return found;
+  phone.on('request', note);
+  await phone.reload({ waitUntil: 'commit' });
+  const time = await phone.evaluate(async () => {
+    // A page that another one covers draws once in a second.
+    while (!document.querySelector('.composer')?.checkVisibility())
+      await new Promise((resolve) => setTimeout(resolve, 2));
+    return performance.now();
+  });
+  phone.off('request', note);
+  return { time, urls };
 }
 
-const composerShows = () => (document.querySelector('.composer')?.checkVisibility() ? performance.now() : undefined);
-
-/** When the last of the files came that the page names. */
-function filesAreThere(): number | undefined {
-  if (document.readyState !== 'complete') return undefined;
-  const ends = [...document.querySelectorAll<HTMLLinkElement>('link[href*="assets/"]')].map(({ href }) => {
-    const [file] = performance.getEntriesByName(href) as PerformanceResourceTiming[];
-    return file?.responseEnd || Number.POSITIVE_INFINITY;
-  });
-  const last = Math.max(...ends);
-  return Number.isFinite(last) ? last : undefined;
+/** All of these files at once, by a page that does nothing else. */
+async function timeDownload(page: Page, urls: string[]): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Network.clearBrowserCache');
+  return page.evaluate(async (all) => {
+    const start = performance.now();
+    await Promise.all(all.map(async (url) => (await fetch(url, { cache: 'reload' })).arrayBuffer()));
+    return performance.now() - start;
+  }, urls);
 }
 
 export default async function* phoneBench() {
@@ -65,23 +68,14 @@ export default async function* phoneBench() {
     const phone = await pairedPhone(app, port, 'operate', { network });
 
     const bare = await phone.context().newPage();
+    await bare.goto(`http://${network.address}:${port}/nothing`);
     const starts: [number, number][] = [];
-    const address = phone.url();
-    await phone.goto('about:blank');
-    const session = await phone.context().newCDPSession(phone);
-    const block = (urls: string[]) => session.send('Network.setBlockedURLs', { urls });
-    await session.send('Network.enable');
     for (let n = 0; n < 15; n++) {
-      const time = await timeStart(phone, address, composerShows);
-      // The same page while nothing of it runs.
-      await block(['*/assets/remote-*.js']);
-      starts.push([time, await timeStart(phone, address, filesAreThere)]);
-      await block([]);
+      const { time, urls } = await timeStart(phone);
+      starts.push([time, await timeDownload(bare, urls)]);
     }
     const unit = 'ms';
     yield { name: 'from the address to the composer', ...middlePair(starts), unit, aim: 2 };
-    await phone.goto(address);
-    await phone.locator('.composer').waitFor();
 
     await bare.goto(`http://${network.address}:${plain.port}/`);
     const timesOf = [CALLS, TOGETHER] as const;

@@ -1,6 +1,7 @@
 import './remote.css';
 import '../language.ts';
 import '../failure.ts';
+import icon from '../icon.svg';
 import { tx } from '@lumivane/core/i18n';
 import { makeApi } from '../../bridge/index.ts';
 import { showBanner } from './banner.ts';
@@ -46,6 +47,9 @@ async function pairAnewIfRefused(login: PageLogin): Promise<void> {
   location.reload();
 }
 
+/** The browser draws the icon as a page of its own, which would hold up the first screen. */
+const showIcon = () => document.querySelector('link[rel="icon"]')?.setAttribute('href', icon);
+
 /** Lets the interface's modules run while the computer still answers; `entry.tsx` then finds them ready. */
 function prepareInterface(): void {
   import('@lumivane/ui')
@@ -90,4 +94,5 @@ async function boot(): Promise<void> {
 
 fillGaps();
 keepLinksOutside();
+setTimeout(showIcon, 1000);
 void boot();
