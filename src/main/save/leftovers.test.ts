@@ -55,35 +55,39 @@ const dateHidden = (folder: string, secondsAgo: number) => {
     utimesSync(join(folder, path), new Date(), Date.now() / 1000 - secondsAgo);
 };
 
-it('clears each folder in which a killed process was saving, and keeps the only whole copy of what a target lost', async () => {
-  const long = `${'长'.repeat(82)}.md`;
-  const folder = folderWith({
-    'data/a': 'all the former words',
-    'library/chats/1/x': '',
-    'desktop/x': '',
-    'torn/a.md': '',
-    [`torn/${long}`]: '',
-  });
-  const at = (path: string) => join(folder, path);
-  const targets = ['data/a', 'library/chats/1/chat.json', 'desktop/song.wav', 'torn/a.md', `torn/${long}`];
-  const kill = await writing(at('data'), targets.map(at));
-  await writing(at('data'), [at('desktop/film')]);
-  expect(hidden(folder)).toHaveLength(6);
+// Wine shows linked packages as folders of their own, in which Node runs no TypeScript.
+it.skipIf(process.platform === 'win32')(
+  'clears each folder in which a killed process was saving, and keeps the only whole copy of what a target lost',
+  async () => {
+    const long = `${'长'.repeat(82)}.md`;
+    const folder = folderWith({
+      'data/a': 'all the former words',
+      'library/chats/1/x': '',
+      'desktop/x': '',
+      'torn/a.md': '',
+      [`torn/${long}`]: '',
+    });
+    const at = (path: string) => join(folder, path);
+    const targets = ['data/a', 'library/chats/1/chat.json', 'desktop/song.wav', 'torn/a.md', `torn/${long}`];
+    const kill = await writing(at('data'), targets.map(at));
+    await writing(at('data'), [at('desktop/film')]);
+    expect(hidden(folder)).toHaveLength(6);
 
-  dateHidden(folder, 120);
-  await clearLeftovers(at('data'), 0);
-  expect(hidden(folder), 'still being written').toHaveLength(6);
+    dateHidden(folder, 120);
+    await clearLeftovers(at('data'), 0);
+    expect(hidden(folder), 'still being written').toHaveLength(6);
 
-  await kill();
-  dateHidden(folder, 0);
-  await clearLeftovers(at('data'), 0);
-  expect(hidden(folder), 'perhaps being written by another computer').toHaveLength(6);
+    await kill();
+    dateHidden(folder, 0);
+    await clearLeftovers(at('data'), 0);
+    expect(hidden(folder), 'perhaps being written by another computer').toHaveLength(6);
 
-  dateHidden(folder, 120);
-  for (const name of ['a.md', long]) writeFileSync(at(`torn/${name}`), 'all the');
-  await clearLeftovers(at('data'), 0);
-  expect(hidden(folder).sort()).toEqual(['desktop/.film', 'torn/.a.md', 'torn/.长…']);
-});
+    dateHidden(folder, 120);
+    for (const name of ['a.md', long]) writeFileSync(at(`torn/${name}`), 'all the');
+    await clearLeftovers(at('data'), 0);
+    expect(hidden(folder).sort()).toEqual(['desktop/.film', 'torn/.a.md', 'torn/.长…']);
+  },
+);
 
 it('tells its own saves from those of a killed process that had the same id', async () => {
   const folder = folderWith({ [`.a.${process.pid}.1.partial`]: 'words' });

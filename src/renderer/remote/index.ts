@@ -1,9 +1,9 @@
 import './remote.css';
 import '../language.ts';
 import '../failure.ts';
-import icon from '../icon.svg';
 import { tx } from '@lumivane/core/i18n';
 import { makeApi } from '../../bridge/index.ts';
+import icon from '../icon.svg';
 import { showBanner } from './banner.ts';
 import { createConnection } from './connection.ts';
 import { keepLinksOutside } from './links.ts';
