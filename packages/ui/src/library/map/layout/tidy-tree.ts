@@ -59,12 +59,10 @@ export function tidyTreeLayout<Item>(
   for (let at = spots.length - 1; at >= 0; at--) joinChildren(spots[at]!, spacing);
 
   const origin = spots[0]!.centre;
-  const moves = new Map<Spot<Item>, number>();
   for (const spot of spots) {
     settleSpread(spot);
-    const moved = (spot.parent ? moves.get(spot.parent)! : 0) + spot.move;
-    if (spot.children.length > 0) moves.set(spot, moved);
-    spot.centre += moved - origin;
+    if (spot.parent) spot.move += spot.parent.move;
+    spot.centre += spot.move - origin;
   }
   return spots;
 }
