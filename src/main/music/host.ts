@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { connectParent } from '@lumivane/runtime/utility';
 import { type HostParent, runHost } from '@lumivane/tessik-client/host';
 import type { CreateEngine } from '@lumivane/tessik-engine';
-import { clearLeftovers, inOrder } from '../save/index.ts';
+import { inOrder, listFolders } from '../save/index.ts';
 import { cacheRootIn, DATA_VARIABLE, openingOf } from './opening.ts';
 
 const parent = connectParent() as HostParent | null;
@@ -21,7 +21,7 @@ async function loadModule(path: string): Promise<{ createEngine: CreateEngine }>
 
 const dataFolder = process.env[DATA_VARIABLE] ?? '';
 const cacheRoot = cacheRootIn(dataFolder);
-void clearLeftovers(dataFolder);
+listFolders(dataFolder);
 
 runHost({
   parent,

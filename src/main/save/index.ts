@@ -2,7 +2,7 @@ import { sep } from 'node:path';
 import { disk, diskForFew, diskNow } from './disk.ts';
 import { createSaving } from './saving.ts';
 
-export { clearLeftovers, noteFolder } from './leftovers.ts';
+export { clearLeftovers, listFolders, noteFolder } from './leftovers.ts';
 export const { flushFolder } = disk;
 export { allDone } from './order.ts';
 export type { SaveOptions } from './replace.ts';

@@ -9,9 +9,9 @@ import { clearLeftovers, noteFolder } from './leftovers.ts';
 
 /** Has written all words, and is about to replace the targets. */
 const WRITER = `
-import { clearLeftovers, inOrder } from ${JSON.stringify(new URL('index.ts', import.meta.url).href)};
+import { inOrder, listFolders } from ${JSON.stringify(new URL('index.ts', import.meta.url).href)};
 const [dataFolder, ...targets] = process.argv.slice(1);
-void clearLeftovers(dataFolder);
+listFolders(dataFolder);
 const beforeReplacing = () => new Promise(() => process.stdout.write('.'));
 for (const target of targets) void inOrder([target], ({ save }) => save(target, 'all the words', { beforeReplacing }));
 setInterval(() => {}, 1000);`;

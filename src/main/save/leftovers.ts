@@ -92,15 +92,20 @@ async function foldersIn(file: string): Promise<string[]> {
   });
 }
 
-/**
- * Lists in the data folder where this process saves, in a file of its own. A while later it removes what killed processes
- * have left in the folders of their lists. Never fails.
- */
-export async function clearLeftovers(dataFolder: string, patience = PATIENCE): Promise<void> {
-  const place = join(dataFolder, 'saved-in');
+const listsIn = (dataFolder: string): string => join(dataFolder, 'saved-in');
+
+/** Lists in the data folder where this process saves, in a file of its own, whose name it gives. */
+export function listFolders(dataFolder: string): string {
   const own = `${process.pid}-${Date.now().toString(36)}`;
-  notes = join(place, own);
+  notes = join(listsIn(dataFolder), own);
   void writeNotes();
+  return own;
+}
+
+/** Does so too. A while later it removes what killed processes have left in the folders of their lists. Never fails. */
+export async function clearLeftovers(dataFolder: string, patience = PATIENCE): Promise<void> {
+  const place = listsIn(dataFolder);
+  const own = listFolders(dataFolder);
   await sleep(patience, undefined, { ref: false });
   const names = await readdir(place).catch(() => []);
   const ended = names.filter((name) => name !== own && !isRunning(Number.parseInt(name, 10)));

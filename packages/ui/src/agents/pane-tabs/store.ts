@@ -83,8 +83,7 @@ export function openPaneTab(asked: TabRequest): PaneTab | undefined {
     ...(title !== undefined && { title }),
     ...((forward || !same) && { view, request: { nonce: nextNonce(), target } }),
   };
-  const writing = forward && from !== 'agent' && paneTabKind(tab)?.writes;
-  if (writing) typeAhead(writing);
+  if (forward && from !== 'agent') typeAhead(paneTabKind(tab)?.writes);
   const blank = forward ? tabs.find((each) => each.id === active && each.kind === 'new') : undefined;
   const place = same ?? blank;
   const placed = place ? tabs.map((each) => (each === place ? tab : each)) : [...tabs, tab];

@@ -16,7 +16,7 @@ export function NewTabPage({ chatKey }: PaneTabProps) {
     )
     .sort((a, b) => a.order - b.order);
   const start = async ({ run, writes }: (typeof tiles)[number]) => {
-    if (writes) typeAhead(writes);
+    typeAhead(writes);
     setBusy(true);
     if (!(await attempt(() => run(chatKey)))) endTypingAhead();
     setBusy(false);

@@ -43,8 +43,7 @@ export function setAppMode(mode: AppMode): void {
   const isOther = mode !== useAppStore.getState().mode;
   if (isOther) leaveField();
   useAppStore.setState({ mode });
-  const writing = isOther && modes.get(mode)?.writes?.();
-  if (writing) typeAhead(writing);
+  if (isOther) typeAhead(modes.get(mode)?.writes?.());
   if (mode === 'reading') loadDeferredLibrary().catch(() => {});
 }
 
@@ -55,8 +54,7 @@ export function resumeMode(platform: Platform): () => void {
   const find = (app: AppState) => availableModes(app).find(({ id }) => id === lastMode.get());
   const last = find({ ...useAppStore.getState(), platform });
   if (last) useAppStore.setState({ mode: last.id });
-  const writing = last?.writes?.();
-  if (writing) typeAhead(writing);
+  typeAhead(last?.writes?.());
   // Some modes are offered a moment later, when the main process has told of them. Whoever has begun elsewhere stays.
   const waiting = new AbortController();
   const stop = () => waiting.abort();

@@ -11,9 +11,10 @@ export type Writing = keyof typeof FIELDS;
 
 /**
  * Call it when the user opens what will take the focus into such a field, once it has loaded. What is typed until then
- * goes into that field, and to nothing else. A phone's keyboard stays closed.
+ * goes into that field, and to nothing else. A phone's keyboard stays closed. Does nothing where none will be written in.
  */
-export function typeAhead(writing: Writing): void {
+export function typeAhead(writing?: Writing): void {
+  if (!writing) return;
   const { activeElement, body, documentElement } = document;
   if (documentElement.classList.contains('mobile') || !mayTakeFocus()) return;
   if (activeElement?.matches(`.typed-ahead[data-writing=${writing}]`)) return;

@@ -98,10 +98,13 @@ export function splitBlocks(text: string, cutLong = false): SplitBlocks {
 export const stablePart = (text: string, { text: former, stableLen }: StreamState): number =>
   text.slice(0, stableLen) === former.slice(0, stableLen) ? stableLen : 0;
 
-/** The blocks of a growing text. Those that were fixed before are kept, and only the rest is read again. */
-export function splitStreamBlocks(written: string, previous?: StreamState): StreamState {
+/**
+ * The blocks of a growing text. Those that were fixed before are kept, and only the rest is read again. Who has already
+ * looked for the stable part hands it over.
+ */
+export function splitStreamBlocks(written: string, previous?: StreamState, stable?: number): StreamState {
   const text = withPlainLineEnds(written);
-  const stableLen = previous ? stablePart(text, previous) : 0;
+  const stableLen = stable ?? (previous ? stablePart(text, previous) : 0);
   const kept = stableLen > 0 && previous ? previous.frozen : 0;
   const head = kept > 0 ? previous?.heads[kept] : undefined;
   const before = head?.length ?? 0;

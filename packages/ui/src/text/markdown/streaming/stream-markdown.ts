@@ -69,7 +69,7 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
 
   function split(text: string, stable: number): StreamState {
     const end = stable + cutOpenMath(text.slice(stable)).length;
-    return splitStreamBlocks(isProse(text.slice(end)) ? text : text.slice(0, end), state);
+    return splitStreamBlocks(isProse(text.slice(end)) ? text : text.slice(0, end), state, stable);
   }
 
   function renderOpen(block: string, source: string): string {
