@@ -6,7 +6,7 @@ import { FiltersEngine } from '@ghostery/adblocker';
 import type { DownloadItem } from '@lumivane/core/channels';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { createSandbox, needPeer, startApplication } from '../harness/index.ts';
+import { closedBy, createSandbox, needPeer, startApplication } from '../harness/index.ts';
 import { SITE_HOSTS, startSite } from '../harness/site.ts';
 
 const soon = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
@@ -117,10 +117,11 @@ it('saves one name twice as two files, leaves nothing of a broken download, and 
   await open(page, site.url('/endless'));
   await soon(async () => (await listed(page))[0]).toMatchObject({ filename: 'a.tar (2).gz', total: 1e6 });
   // The last window doesn't take it along without a question.
-  const question = page.context().waitForEvent('page');
+  const asked = page.context().waitForEvent('page');
   await page.evaluate(() => void window.kq.closeWindow());
-  await (await question).getByText('1 个文件还在下载').waitFor();
-  await (await question).getByRole('button', { name: '取消' }).click();
+  const question = await asked;
+  await question.getByText('1 个文件还在下载').waitFor();
+  await closedBy(question, question.getByRole('button', { name: '取消' }).click());
   expect((await listed(page))[0]).toMatchObject({ state: 'progressing' });
   await page.evaluate((id) => window.kq.downloads.cancel(id), (await listed(page))[0]!.id);
   await soon(async () => (await listed(page))[0]).toMatchObject({ state: 'cancelled', path: undefined });

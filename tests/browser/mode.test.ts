@@ -3,7 +3,7 @@ import { text } from 'node:stream/consumers';
 import { FiltersEngine } from '@ghostery/adblocker';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { createSandbox, startApplication } from '../harness/index.ts';
+import { closedBy, createSandbox, startApplication } from '../harness/index.ts';
 import { SITE_HOSTS, startSite } from '../harness/site.ts';
 
 const FILES = {
@@ -275,7 +275,7 @@ it('asks before a half-filled form goes with its tab or its window', async () =>
   expect(await site.run('/', 'document.querySelector("input").value')).toBe('half');
 
   await page.evaluate(() => window.kq.closeWindow());
-  await question.getByRole('button', { name: '离开' }).click();
+  await closedBy(page, question.getByRole('button', { name: '离开' }).click());
   await application.ended();
   application = await application.restart();
   page = application.page;

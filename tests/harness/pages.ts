@@ -32,6 +32,14 @@ function shared<T extends { close(): Promise<void> }>(start: () => Promise<T>): 
   };
 }
 
+/** Waits for a click or a key that closes its own page, which may be gone before that is confirmed. */
+export async function closedBy(page: Page, step: Promise<unknown>): Promise<void> {
+  const done = step.catch((error) => {
+    if (!page.isClosed()) throw error;
+  });
+  await Promise.all([page.waitForEvent('close'), done]);
+}
+
 /** A plain browser without the application, also good for printing documents that a test needs. */
 export const plainBrowser: () => Promise<Browser> = shared(() =>
   chromium.launch({ executablePath: findBrowser(), env: createSandbox().env }),

@@ -149,16 +149,28 @@ const translated = (request: ModelRequest): string =>
 
 it('translates a paper in two columns under its paragraphs, and says why when it cannot', async (test) => {
   const { page, model } = await start(paper(test));
-  model.always({ error: { status: 400, message: 'Out of words' } });
+  const bands = page.locator('.pdf-page[data-page="1"] .pdf-translation');
+  const all = page.locator('.pdf-translation');
+  // The first page fails last: once it is translated, the others are out of sight.
+  const late = gate();
+  model.always(({ last }) => ({
+    after: last.includes('Passage one ') ? late : undefined,
+    error: { status: 400, message: 'Out of words' },
+  }));
   await tool(page, '翻译');
+  for (const passage of ['one', 'four', 'eighteen'])
+    await expect
+      .poll(() => model.requests.some(({ last }) => last.includes(`Passage ${passage} `)), patient)
+      .toBe(true);
+  await expect.poll(async () => (await all.count()) - (await bands.count()), patient).toBe(0);
+  late.open();
   await page
     .getByRole('alert')
     .getByText(/^翻译失败：.*Out of words/)
     .waitFor();
-  await expect.poll(() => page.locator('.pdf-translation').count(), patient).toBe(0);
+  await expect.poll(() => all.count(), patient).toBe(0);
   model.always(translated);
   await page.getByRole('button', { name: '再试一次' }).click();
-  const bands = page.locator('.pdf-page[data-page="1"] .pdf-translation');
   const formulas = bands.filter({ hasText: 'be the place of traveller' });
   await expect.poll(() => formulas.locator('.katex').count(), patient).toBe(4);
   await bands.locator('li', { hasText: 'the load' }).locator('.katex').waitFor();

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, it } from 'vitest';
-import { type Application, createSandbox, launch, startApplication } from '../harness/index.ts';
+import { type Application, closedBy, createSandbox, launch, startApplication } from '../harness/index.ts';
 
 const sandbox = createSandbox();
 const folder = sandbox.home;
@@ -89,8 +89,7 @@ it('saves what was just typed when the window closes, and gives a file to its ow
   expect(await ask(other)).toEqual(['rejected', 'rejected', 'rejected']);
 
   await edit('windows.md', '二x', 'y');
-  await one.keyboard.press('Control+w');
-  await soon(() => shown.pages().includes(one)).toBe(false);
+  await closedBy(one, one.keyboard.press('Control+w'));
   expect(utf8('windows.md')).toBe('\uFEFF# 一\r\n\r\n二xy\r\n');
 });
 

@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { createSandbox, startApplication } from '../harness/index.ts';
+import { closedBy, createSandbox, startApplication } from '../harness/index.ts';
 
 it.each(['Moon/sources/a.md', '.vibe/.ai/chats/chat1.json'])(
   'says so when the chosen library is away, and asks before it leaves %s',
@@ -35,7 +35,7 @@ it.each(['Moon/sources/a.md', '.vibe/.ai/chats/chat1.json'])(
     await page.evaluate((path) => window.kq.fs.writeText(path, '{}'), written);
     renameSync(sandbox.path('away'), sandbox.path('disk'));
     const question = await page.context().waitForEvent('page');
-    await question.getByRole('button', { name: '打开原来的书库' }).click();
+    await closedBy(question, question.getByRole('button', { name: '打开原来的书库' }).click());
     await page.locator('main').getByText('Sky').first().waitFor();
   },
 );
@@ -66,7 +66,8 @@ it.runIf(existsSync('/dev/shm'))('begins no library in the empty folder that its
     );
   await vi.waitFor(async () => expect((await pages()).join()).toContain(`找不到书库文件夹 ${place}`));
   expect(readdirSync(place)).toEqual([]);
-  for (const one of page.context().pages()) if (one !== page) await one.getByRole('button', { name: '关闭' }).click();
+  for (const one of page.context().pages())
+    if (one !== page) await closedBy(one, one.getByRole('button', { name: '关闭' }).click());
 
   await newWindow();
   rmdirSync(place);

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { createSandbox, startApplication } from '../harness/index.ts';
+import { closedBy, createSandbox, startApplication } from '../harness/index.ts';
 import { startDav } from '../harness/webdav.ts';
 
 it('connects a server in the settings, and asks there when its folder has been emptied', async (context) => {
@@ -52,8 +52,9 @@ it('asks before another library becomes one with what is on the drive', async ()
   await page.evaluate((settings) => window.kq.sync.configure(settings), server);
   const choose = () => page.evaluate(() => window.kq.vault.choose());
   expect(await choose()).toBeNull();
-  const dialog = page.context().waitForEvent('page');
+  const asked = page.context().waitForEvent('page');
   const chosen = choose();
-  await (await dialog).getByRole('button', { name: 'Open, stop syncing' }).click();
+  const dialog = await asked;
+  await closedBy(dialog, dialog.getByRole('button', { name: 'Open, stop syncing' }).click());
   expect([await chosen, (await page.evaluate(() => window.kq.sync.status())).auto]).toEqual([other, false]);
 });

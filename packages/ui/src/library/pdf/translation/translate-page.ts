@@ -28,6 +28,16 @@ function setBand(reader: Reader, id: string, band: Translated | null): void {
   changeInserts(reader, { translations });
 }
 
+/** Pages fail side by side, and one button tries all of them again. */
+function noteFailure({ store }: Reader, error: unknown, retry: () => void): void {
+  const former = store.getState().translationProblem?.retry;
+  const retryAll = () => {
+    former?.();
+    retry();
+  };
+  store.setState({ translationProblem: { text: failureText(error), retry: retryAll } });
+}
+
 /** Runs a job that the reader shows and can stop. Its bands that still wait at the end go. */
 async function work(
   reader: Reader,
@@ -54,7 +64,7 @@ async function work(
       setBand(reader, band.id, band);
     });
   } catch (error) {
-    if (!signal.aborted) store.setState({ translationProblem: { text: failureText(error), retry } });
+    if (!signal.aborted) noteFailure(reader, error, retry);
   }
   end();
 }

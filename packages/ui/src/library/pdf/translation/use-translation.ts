@@ -57,7 +57,7 @@ function translateWhatShows(reader: Reader, view: HTMLElement, signal: AbortSign
     }
   }, signal);
   const unsubscribe = reader.store.subscribe((now, before) => {
-    // Pages that failed side by side are all asked for again.
+    // Whoever goes on without trying again gets what failed when it is next read.
     if (now.translationProblem?.retry) begun.clear();
     if (now.layout !== before.layout || now.translationProblem !== before.translationProblem) look();
   });
