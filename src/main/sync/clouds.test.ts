@@ -74,6 +74,7 @@ function device({ request }: Drive, inBrowser: (address: URL) => Promise<unknown
 async function connected(id: CloudId) {
   const drive = fakeDrive(id);
   const one = device(drive);
+  one.write('读书/.set.json', '{"name":"读书"}');
   for (const name of ['甲 #1', 'B', 'C']) one.write(`读书/Cards/${name}.md`, `${name}\n\n二\n\n三\n`);
   await one.connect(id);
   return { drive, one, remote: await one.clouds.remote(id, 'lumivane') };
@@ -97,6 +98,7 @@ describe.each<CloudId>(['dropbox', 'gdrive', 'onedrive'])('%s', (id) => {
     await one.driver.syncNow();
     expect(drive.files()).toEqual({
       '/elsewhere/other.txt': '',
+      '/lumivane/读书/.set.json': '{"name":"读书"}',
       '/lumivane/读书/Cards/甲 #1.md': '乙\n\n二\n\n三，改过\n',
       '/lumivane/读书/Cards/C.md': 'C\n\n二\n\n三\n',
     });
@@ -187,6 +189,15 @@ it('keeps both versions of a file that two devices began at the same moment on G
   const [copy, ...others] = Object.entries(drive.files()).filter(([path]) => path.includes('.conflicts'));
   expect([copy![1], others]).toEqual(['B\n\n二\n\n三\n', []]);
   expect(one.read(copy![0].replace('/lumivane/', ''))).toBe(copy![1]);
+  drive.trash('/lumivane/读书/Cards/C.md');
+  await one.driver.syncNow();
+  expect(() => one.read('读书/Cards/C.md')).toThrow('ENOENT');
+});
+
+it('carries deletions where devices have made two folders of one name on Google Drive', async () => {
+  const { drive, one } = await connected('gdrive');
+  const second = Object.assign(drive.write('/lumivane/second', ''), { name: '读书', bytes: undefined });
+  drive.write('/lumivane/读书/.set.json', '{"name":"读书"}').parent = second.id;
   drive.trash('/lumivane/读书/Cards/C.md');
   await one.driver.syncNow();
   expect(() => one.read('读书/Cards/C.md')).toThrow('ENOENT');

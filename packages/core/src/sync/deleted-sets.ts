@@ -73,6 +73,17 @@ export function setDeletions(known: Readonly<Record<string, HalfSet>> | undefine
   return {
     find,
 
+    /**
+     * The own files of sets that have lost others on the remote. If they are gone by now, the whole set was being deleted
+     * while it was listed.
+     */
+    doubtful(entries: readonly Entry[]): Entry[] {
+      const isGone = ({ record, local, remote }: Entry) => record && local && !remote;
+      const names = new Set(entries.flatMap((entry) => (isGone(entry) ? [setOf(entry.key)] : [])));
+      const isFile = ({ key, local, remote }: Entry) => local && remote && isSetFile(key) && names.has(setOf(key));
+      return names.size > 0 ? entries.filter(isFile) : [];
+    },
+
     /** The sets that another device may be about to delete: nothing of them is deleted or sent until that is clear. */
     waiting(entries: readonly Entry[]): DeletedSet[] {
       const found = find(entries).filter(({ state }) => state === 'half');
@@ -81,7 +92,10 @@ export function setDeletions(known: Readonly<Record<string, HalfSet>> | undefine
         if (!(half.isKept || half.file !== undefined ? isRecent(half) : names.has(name))) halves.delete(name);
       return found.filter(({ name }) => {
         const left = entries.filter(({ key, remote }) => remote && key.startsWith(`${name}/`)).length;
-        if (halves.get(name)?.left !== left) halves.set(name, { since: now(), left });
+        const half = halves.get(name);
+        // More files are no deletion that goes on: who has deleted the set gives a card that came back a map.
+        const isWaitedFor = half && !half.isKept && half.file === undefined && half.left <= left;
+        halves.set(name, { since: isWaitedFor ? half.since : now(), left });
         return isRecent(halves.get(name)!);
       });
     },

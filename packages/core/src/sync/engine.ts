@@ -158,7 +158,10 @@ async function runRounds(run: Run): Promise<void> {
     if (!round.hasLost(written)) {
       const unsettled = number > ROUNDS ? [...written, ...stuck] : written;
       const halves = sets.waiting(entries).map(({ file }) => file);
-      for (const entry of [...unsettled, ...halves]) held.add(nameOfSet(entry));
+      const doubtful = sets.doubtful(entries);
+      await round.phase('compare', doubtful.length)(doubtful, steps.requireThere);
+      const unclear = doubtful.filter((file) => overtaken.has(file) || failures.has(file));
+      for (const entry of [...unsettled, ...halves, ...unclear]) held.add(nameOfSet(entry));
       for (const file of halves) if (await options.dav.has?.(file.place!)) overtaken.add(file);
       const plan = await guardedPlan(
         run,

@@ -325,6 +325,11 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
         });
     },
 
+    async requireThere({ remote }: Entry): Promise<void> {
+      const { path } = remote!;
+      if ((await dav.has?.(path)) === false) throw changedMeanwhile(path);
+    },
+
     upload,
     download,
     reconcile,

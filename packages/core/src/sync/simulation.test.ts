@@ -249,22 +249,57 @@ it('makes no second source of one that devices have copied and edited before the
   }
 });
 
+/** Three devices with a collection of six cards, which the first has just deleted. */
+async function deletedCollection(seed: number) {
+  const { devices, settle, ...others } = meeting(seed);
+  const [first, second, third] = devices as [SimulatedDevice, SimulatedDevice, SimulatedDevice];
+  // Else the device would ask before it deletes more than half.
+  for (let n = 0; n < 9; n++) first.save(`B/${n}.md`, `${n}`);
+  for (let n = 0; n < 6; n++) first.save(`A/cards/${n}.md`, cardOf(String(n), 'sources/x.md'));
+  for (const device of devices) await others.sync(device);
+  for (const path of [...first.files.keys()]) if (path.startsWith('A/')) first.files.delete(path);
+  async function isWhole(): Promise<boolean> {
+    const files = await settle(250_000);
+    const cards = Object.keys(files).filter((path) => path.startsWith('A/cards/'));
+    return 'A/.set.json' in files && cards.length === 6 && files['A/cards/3.md']!.includes('new words');
+  }
+  return { ...others, first, second, third, isWhole };
+}
+
+const WRITTEN = `${cardOf('3', 'sources/x.md')}\nnew words\n`;
+
 it('keeps a collection whole that one device deletes while another writes in it', async () => {
   const broken: number[] = [];
   for (let seed = 1; seed <= 100; seed++) {
-    const { random, devices, sync, cutSync, settle } = meeting(seed);
-    const [first, second] = devices as [SimulatedDevice, SimulatedDevice, SimulatedDevice];
-    // Else the device would ask before it deletes more than half.
-    for (let n = 0; n < 9; n++) first.save(`B/${n}.md`, `${n}`);
-    for (let n = 0; n < 6; n++) first.save(`A/cards/${n}.md`, cardOf(String(n), 'sources/x.md'));
-    for (const device of devices) await sync(device);
-    for (const path of [...first.files.keys()]) if (path.startsWith('A/')) first.files.delete(path);
-    second.save('A/cards/3.md', `${cardOf('3', 'sources/x.md')}\nnew words\n`);
+    const { random, sync, cutSync, first, second, third, isWhole } = await deletedCollection(seed);
+    second.save('A/cards/3.md', WRITTEN);
     const run = random(3) === 0 ? cutSync : sync;
-    await Promise.all([run(first), run(second), random(2) ? sync(devices[2]!) : undefined]);
-    const files = Object.keys(await settle(250_000));
-    const isWhole = files.includes('A/.set.json') && files.filter((path) => path.startsWith('A/cards/')).length === 6;
-    if (!isWhole) broken.push(seed);
+    await Promise.all([run(first), run(second), random(2) ? sync(third) : undefined]);
+    if (!(await isWhole())) broken.push(seed);
   }
   expect(broken).toEqual([]);
+});
+
+it('keeps a collection whole whose deletion begins while a device that has written in it lists its files', async () => {
+  const { sync, second, isWhole } = await deletedCollection(1);
+  second.save('A/cards/3.md', WRITTEN);
+  const { server } = second;
+  const { answer } = server;
+  server.answer = (call) => {
+    if (!call.url.endsWith('/A/cards/')) return answer(call);
+    server.answer = answer;
+    for (const name of ['.set.json', 'cards/4.md', 'cards/5.md']) server.files.delete(`library/A/${name}`);
+    return answer(call);
+  };
+  await sync(second);
+  expect(Object.keys(second.texts())).toEqual(expect.arrayContaining(['A/cards/4.md', 'A/cards/5.md']));
+  expect(await isWhole()).toBe(true);
+});
+
+it('keeps a collection whole of which only the written card has come back to the server', async () => {
+  const { sync, first, isWhole } = await deletedCollection(1);
+  await sync(first);
+  const written = { bytes: new TextEncoder().encode(WRITTEN), mtime: Date.UTC(2026, 0, 2), tag: '"written"' };
+  first.server.files.set('library/A/cards/3.md', written);
+  expect(await isWhole()).toBe(true);
 });

@@ -246,6 +246,9 @@ export class GoogleDriveRemote implements CloudRemote {
 
   async has(path: string): Promise<boolean> {
     const id = this.unlisted.get(path);
+    const listed = this.ids.get(path);
+    // It may lie in the second of two folders with one name.
+    if (!id && listed) return (await this.lookUp(listed)) !== null;
     const file = id && (await this.lookUp(id));
     if (!file || file.name !== baseName(path)) return false;
     const parent = parentOf(path) ? this.ids.get(parentOf(path)) : this.rootId;
