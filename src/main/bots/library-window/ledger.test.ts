@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createUndoLedger } from './ledger.ts';
 
 let folder = '';
@@ -291,6 +291,15 @@ it.each<[string, Step[], places: string[], cards: string[], skipped: string[]]>(
   expect((await ledger().rewind(run, () => {})).skipped).toEqual(skipped);
   expect(idsIn(content()[mapFile]).sort()).toEqual(places.toSorted());
   expect(readdirSync(inLibrary('S/cards')).sort()).toEqual(cards.map((id) => `${id}.md`));
+});
+
+it('reads a map once for all the new cards that it takes back, however large it is', async () => {
+  put(mapFile, map('root'));
+  await play(Array.from({ length: 20 }, (_, at) => ['write', cardFile(`new${at}`), card(`new${at}`)]));
+  const parse = vi.spyOn(JSON, 'parse');
+  onTestFinished(() => parse.mockRestore());
+  expect((await ledger().rewind(run, () => {})).restored).toHaveLength(20);
+  expect(parse.mock.calls.filter(([text]) => text === map('root'))).toHaveLength(1);
 });
 
 it.each([

@@ -3,7 +3,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { nameWithEnding } from '@lumivane/core/library';
 import { decodeText } from '@lumivane/core/text';
 import { toDiskPath } from '../../disk-names/index.ts';
-import { outdatedIn, patiently } from '../../regular-files/index.ts';
+import { outdatedIn, patiently, versionAt } from '../../regular-files/index.ts';
 import { inOrder, makeFolder, saveFile, type Writing } from '../../save/index.ts';
 import { isInside } from '../../workspace/index.ts';
 import { readText } from '../store/index.ts';
@@ -264,6 +264,17 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       if (card && !(await untouched(entry)) && (await statusOf(place(entry.rel)))) kept.add(card);
     }
 
+    const maps = new Map<string, { version: string; cards: ReadonlySet<string> }>();
+    /** Read again only when the file has changed: a large map would be read for each of the run's cards. */
+    async function cardsOn(map: string): Promise<ReadonlySet<string>> {
+      const version = versionAt(place(map));
+      const known = maps.get(map);
+      if (known?.version === version) return known.cards;
+      const cards = cardsIn(map, await readFile(place(map)));
+      maps.set(map, { version, cards });
+      return cards;
+    }
+
     /** Whether something that stays needs what the run made. */
     async function isNeeded({ rel }: Entry): Promise<boolean> {
       if (isMap(rel)) return !cardsIn(rel, await readFile(place(rel))).isDisjointFrom(kept);
@@ -275,7 +286,7 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       const card = cardAt(rel);
       const names = card ? await readdir(place(`${set}/maps`)).catch(() => []) : [];
       for (const map of names.map((name) => `${set}/maps/${name}`).filter(isMap))
-        if (cardsIn(map, await readFile(place(map))).has(card!)) return true;
+        if ((await cardsOn(map)).has(card!)) return true;
       return false;
     }
 
