@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { beforeAll, expect, it } from 'vitest';
+import { beforeAll, expect, it, onTestFinished } from 'vitest';
 import { openPage } from '../harness/index.ts';
 import type { Leaf } from './page/library.ts';
 
@@ -336,6 +336,31 @@ it('stays with the same card while the heights of a large map become known', asy
   await page.evaluate(() => window.maps.start());
   expect((await watch(before)).moved).toBeLessThan(3);
 }, 90_000);
+
+it('comes to the card asked for while the heights above it become known, and goes up when all is folded', async () => {
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  onTestFinished(() => page.emulateMedia({ reducedMotion: 'reduce' }));
+  await page.evaluate(async () => {
+    const note = '| a |\n| - |\n'.padEnd(400, '| b |\n');
+    await window.maps.open(Array.from({ length: 300 }, (_, at) => ({ title: `${at} 号`, note })));
+  });
+  const top = async (title: string) => (await card(title).boundingBox())?.y ?? Number.NaN;
+  // The first is asked for before the map is there.
+  for (const at of [250, 120]) {
+    await page.evaluate((place) => {
+      const { vault, map, patch } = window.maps.app.getState();
+      const { node, card: key } = vault!.map(map!)!.root.children[place]!;
+      patch({ node, card: key, reveal: { node, nonce: place } });
+    }, at);
+    // By then every height is known.
+    await page.waitForTimeout(1500);
+    expect(await top(`${at} 号`)).toBeCloseTo(140, -1);
+  }
+  await page.getByTitle('展开 / 收起层级').click();
+  await page.getByText('全部收起').click();
+  await expect.poll(() => top('纸与墨')).toBeGreaterThan(0);
+  expect(await top('纸与墨')).toBeLessThan(900);
+});
 
 it('leaves out the words of its buttons where they would cut off the map’s name', async () => {
   await page.evaluate(() => window.maps.open([]));

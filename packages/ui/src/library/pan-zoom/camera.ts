@@ -69,8 +69,14 @@ export class Camera {
     return sightIn(this.view, this.size);
   }
 
+  /** The part that will be in view when a movement under way has come to its end. */
+  get destination(): Box {
+    return sightIn(this.target, this.size);
+  }
+
   set(view: Viewport): void {
     cancelAnimationFrame(this.gliding);
+    this.target = { ...view };
     this.apply(view);
   }
 

@@ -77,7 +77,7 @@ export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
     const node = surface?.scene.arrangement?.byId.get(id);
     if (surface && node) bringIntoView(surface.camera, node);
   };
-  useReveal(mapKey, surface, floating ? `pane ${slot}` : undefined);
+  useReveal(mapKey, surface, shown, floating ? `pane ${slot}` : undefined);
   useClipboardKeys(mapKey, view);
 
   const at = (event: MouseEvent) => ({ x: event.clientX, y: event.clientY });

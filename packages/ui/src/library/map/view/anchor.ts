@@ -21,6 +21,20 @@ export function anchorOf(
   return inTheMiddle(before, view, ({ id }) => after.byId.has(id))?.id;
 }
 
+/** Where to look when what was in view has been folded away or deleted: the nearest card above it that is left. */
+export function remainderOf(
+  before: Arrangement,
+  after: Arrangement,
+  view: Box,
+  selected: string | null,
+): PlacedNode | undefined {
+  if (after.nodes.some(({ box }) => touches(box, view))) return undefined;
+  const chosen = before.byId.get(selected ?? '');
+  let node = chosen && touches(chosen.box, view) ? chosen : inTheMiddle(before, view);
+  while (node && !after.byId.has(node.id)) node = before.byId.get(node.parent ?? '');
+  return node && after.byId.get(node.id);
+}
+
 /** The view in which a card is where it was on the screen, though the canvas has been laid out anew. */
 export function viewKeeping(view: Viewport, before: Arrangement, after: Arrangement, id: string | undefined): Viewport {
   const [from, to] = [before, after].map(({ byId }) => (id === undefined ? undefined : byId.get(id)?.box));

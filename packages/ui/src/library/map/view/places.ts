@@ -66,21 +66,18 @@ export function openingView(
   return { x: MARGIN - root.box.x * FIRST, y: camera.size.h / 2 - (root.box.y + root.box.h / 2) * FIRST, zoom: FIRST };
 }
 
-/** Moves the view just so far that a card is in it and can be read. */
+/** Moves the view just so far that a card is in it and can be read, of a tall one the beginning. */
 export function bringIntoView(camera: Camera, { box }: PlacedNode, least = READABLE): void {
   const { w, h } = camera.size;
   const { view } = camera;
-  if (view.zoom < least) {
-    const zoom = Math.max(least, FIRST);
-    camera.glideTo({ x: w / 2 - (box.x + box.w / 2) * zoom, y: h / 2 - (box.y + box.h / 2) * zoom, zoom });
-    return;
-  }
+  const isFar = view.zoom < least;
+  const zoom = isFar ? Math.max(least, FIRST) : view.zoom;
+  const { x, y } = isFar ? { x: w / 2 - (box.x + box.w / 2) * zoom, y: h / 2 - (box.y + box.h / 2) * zoom } : view;
   const shift = (at: number, size: number, room: number, before = MARGIN, after = MARGIN) => {
     if (size > room - before - after || at < before) return before - at;
     return Math.min(0, room - after - at - size);
   };
-  const { x, y, zoom } = view;
   const dx = shift(box.x * zoom + x, box.w * zoom, w);
   const dy = shift(box.y * zoom + y, box.h * zoom, h, ABOVE, BELOW);
-  if (Math.abs(dx) >= 1 || Math.abs(dy) >= 1) camera.glideTo({ x: x + dx, y: y + dy, zoom });
+  if (isFar || Math.abs(dx) >= 1 || Math.abs(dy) >= 1) camera.glideTo({ x: x + dx, y: y + dy, zoom });
 }

@@ -12,8 +12,8 @@ import { measureAhead } from '../scene/measure-ahead.tsx';
 import type { Detail } from '../scene/scene.ts';
 import { spreadOut, useArrangement, useCardWidth } from '../scene/use-arrangement.ts';
 import { type MapViewport, recallMapViewport, rememberMapViewport } from '../scene/viewport-memory.ts';
-import { anchorOf, inTheMiddle, viewKeeping } from './anchor.ts';
-import { openingView } from './places.ts';
+import { anchorOf, inTheMiddle, remainderOf, viewKeeping } from './anchor.ts';
+import { bringIntoView, openingView } from './places.ts';
 import { openSurface, type Surface, type SurfaceElements } from './surface.ts';
 import { useGradually } from './use-gradually.ts';
 import { keepInView } from './use-reveal.ts';
@@ -133,7 +133,7 @@ export function useMapSurface(options: MapSurfaceOptions) {
       const opening = openingView(camera, arrangement, opened.current.remembered);
       return { opening, view: opening };
     }
-    const anchor = anchorOf(before, arrangement, camera.sight, node);
+    const anchor = anchorOf(before, arrangement, camera.destination, node);
     return { anchor, view: viewKeeping(camera.view, before, arrangement, anchor) };
   };
 
@@ -164,12 +164,17 @@ export function useMapSurface(options: MapSurfaceOptions) {
     const { scene, camera } = surface;
     const vault = useAppStore.getState().vault;
     const { opening, anchor } = follow() ?? {};
+    const before = scene.arrangement;
     if (sight !== drawnSight) draw(sight);
     if (opening && opened.current) {
       opened.current.view = opening;
       camera.set(opening);
     }
+    const { node } = useAppStore.getState();
+    const left =
+      isChanged && before && !anchor ? remainderOf(before, arrangement, camera.destination, node) : undefined;
     scene.show(arrangement, sight, ({ card }) => vault?.card(card)?.color, { anchor, glide: isChanged });
+    if (left) bringIntoView(camera, left, 0);
     drawn.current = { map, banded };
   });
 

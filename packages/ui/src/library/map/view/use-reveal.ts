@@ -27,8 +27,11 @@ export function keepInView({ camera, scene }: Surface, former: { w: number; h: n
   else if (middle && !touches(middle.box, camera.sight)) bringIntoView(camera, middle, 0);
 }
 
-/** Brings the node that the store asks for into view, unfolding what hides it, and the one whose title is edited. */
-export function useReveal(map: string, surface: Surface | null, slot = ''): void {
+/**
+ * Brings the node that the store asks for into view, unfolding what hides it, and the one whose title is edited. `shown`
+ * is what is drawn, which is nothing at first.
+ */
+export function useReveal(map: string, surface: Surface | null, shown: unknown, slot = ''): void {
   const reveal = useAppStore((app) => app.reveal);
   const editing = useAppStore((app) => app.editing);
   const rev = useAppStore((app) => app.rev);
@@ -36,8 +39,9 @@ export function useReveal(map: string, surface: Surface | null, slot = ''): void
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the node may come with a later change of the library
   useEffect(() => {
-    if (!surface || !reveal || reveal.nonce === answered.get(slot)) return;
-    const node = surface.scene.arrangement?.byId.get(reveal.node);
+    const arrangement = surface?.scene.arrangement;
+    if (!arrangement || !reveal || reveal.nonce === answered.get(slot)) return;
+    const node = arrangement.byId.get(reveal.node);
     if (node) {
       answered.set(slot, reveal.nonce);
       bringIntoView(surface.camera, node, reveal.zoom ? CLOSE : undefined);
@@ -45,7 +49,7 @@ export function useReveal(map: string, surface: Surface | null, slot = ''): void
       unfolded.current = reveal.nonce;
       void unfoldTo(map, reveal.node);
     }
-  }, [map, surface, slot, reveal, rev]);
+  }, [map, surface, shown, slot, reveal, rev]);
 
   useEffect(() => {
     const node = editing === null ? undefined : surface?.scene.arrangement?.byId.get(editing);
