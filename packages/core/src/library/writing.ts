@@ -46,13 +46,13 @@ function inSafeOrder(patches: readonly VaultPatch[]): VaultPatch[] {
 
 const CARDS_AT_ONCE = 32;
 
-/** Cards that stay are written side by side, and all else alone. */
+/** Cards are written side by side, and so are those that go; all else alone. */
 function inTurns(patches: readonly VaultPatch[]): VaultPatch[][] {
-  const stays = ({ kind, after }: VaultPatch) => kind === 'card' && after !== null;
   const turns: VaultPatch[][] = [];
   for (const patch of inSafeOrder(patches)) {
-    const last = turns.at(-1);
-    if (last && stays(patch) && stays(last[0]!)) last.push(patch);
+    const [first] = turns.at(-1) ?? [];
+    const isLikeIt = first?.kind === 'card' && patch.kind === 'card' && !first.after === !patch.after;
+    if (isLikeIt) turns.at(-1)!.push(patch);
     else turns.push([patch]);
   }
   return turns;
