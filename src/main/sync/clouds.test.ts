@@ -203,6 +203,14 @@ it('carries deletions where devices have made two folders of one name on Google 
   expect(() => one.read('读书/Cards/C.md')).toThrow('ENOENT');
 });
 
+it('carries the deletion of a file whose name an empty folder has got on Google Drive', async () => {
+  const { drive, one } = await connected('gdrive');
+  drive.trash('/lumivane/读书/Cards/C.md');
+  Object.assign(drive.write('/lumivane/读书/Cards/C.md', ''), { bytes: undefined });
+  await one.driver.syncNow();
+  expect(() => one.read('读书/Cards/C.md')).toThrow('ENOENT');
+});
+
 it('keeps a file beside the document that Google Drive has made from it under its name', async () => {
   const { drive, one } = await connected('gdrive');
   drive.double('/lumivane/读书/Cards/B.md', '', 'application/vnd.google-apps.document');

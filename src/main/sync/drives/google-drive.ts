@@ -248,7 +248,10 @@ export class GoogleDriveRemote implements CloudRemote {
     const id = this.unlisted.get(path);
     const listed = this.ids.get(path);
     // It may lie in the second of two folders with one name.
-    if (!id && listed) return (await this.lookUp(listed)) !== null;
+    if (!id && listed) {
+      const found = await this.lookUp(listed);
+      return found !== null && found.mimeType !== FOLDER;
+    }
     const file = id && (await this.lookUp(id));
     if (!file || file.name !== baseName(path)) return false;
     const parent = parentOf(path) ? this.ids.get(parentOf(path)) : this.rootId;
