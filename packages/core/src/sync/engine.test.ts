@@ -717,6 +717,97 @@ it('has a card that comes late follow a source that another device gave the name
   expect(other.texts()['A/cards/c.md']).toBe(citing('sources/a.pdf'));
 });
 
+const citing = (id: string, source: string) =>
+  cardToMarkdown({ id, set: 'A', kind: 'excerpt', source, note: '', tags: [], created: '2026-01-03' });
+const datedSet = (sourceAdded: Record<string, string>) => JSON.stringify({ name: 'A', sourceAdded });
+const [EARLIER, LATER] = ['2026-01-01T00:00:00.000Z', '2026-01-02T00:00:00.000Z'];
+function citedBy(device: SimulatedDevice, card: string): string | undefined {
+  const texts = device.texts();
+  return texts[`A/${/source: (.*)/.exec(texts[`A/cards/${card}.md`]!)![1]}`];
+}
+
+it('keeps two large sources of one name apart, be they of one size or the first upload cut off', async () => {
+  for (let after = 0; after < 60; after += 6) {
+    const { one, other } = await inStep();
+    const [first, second] = ['film a', after === 0 ? 'film b' : 'film bb'];
+    one.save('A/cards/joined.md', citing('joined', '').replace(/source: .*\n/, ''));
+    for (const device of [one, other]) await device.sync();
+    for (const [id, text, date, device] of [
+      ['a', first, LATER, one],
+      ['b', second, EARLIER, other],
+    ] as const) {
+      device.save('A/sources/scan.pdf', text);
+      device.save(`A/cards/${id}.md`, citing(id, 'sources/scan.pdf'));
+      device.save('A/.set.json', datedSet({ 'scan.pdf': date }));
+    }
+    other.save('A/cards/joined.md', citing('joined', 'sources/scan.pdf'));
+    await one.sync({ cut: after === 0 ? undefined : { after, by: 'network' } }).catch(() => {});
+    for (const device of [other, one, other]) await device.sync();
+    for (const device of [one, other])
+      expect([after, ...['a', 'b', 'joined'].map((card) => citedBy(device, card))]).toEqual([
+        after,
+        first,
+        second,
+        second,
+      ]);
+  }
+});
+
+it.each([
+  ['pdf', 'text'],
+  ['md', 'text'],
+  ['pdf', 'film'],
+])(
+  'keeps two .%s sources of one name apart where a device comes to another server, each a %s',
+  async (ending, kind) => {
+    const { one, other } = await inStep();
+    const path = `sources/paper.${ending}`;
+    // Both have it from before, when another source had that name.
+    one.save('A/cards/old.md', citing('old', path));
+    one.save('A/cards/joined.md', citing('joined', path).replace(/source: .*\n/, ''));
+    for (const device of [one, other]) await device.sync();
+    for (const [id, date, device] of [
+      ['a', EARLIER, one],
+      ['b', LATER, other],
+    ] as const) {
+      device.save(`A/${path}`, `${kind} ${id}`);
+      device.save('A/.set.json', datedSet({ [`paper.${ending}`]: date }));
+      device.save(`A/cards/${id}.md`, citing(id, path));
+    }
+    one.save('A/cards/joined.md', citing('joined', path));
+    await one.sync();
+    one.server = other.server = simulatedServer({}, () => Date.UTC(2026, 0, 9));
+    for (const device of [one, other]) forget(device);
+    for (const device of [other, one, other]) await device.sync();
+    for (const device of [one, other])
+      expect(['a', 'joined', 'b'].map((card) => citedBy(device, card))).toEqual(
+        ['a', 'a', 'b'].map((id) => `${kind} ${id}`),
+      );
+  },
+);
+
+it('has a card keep its source that got the name of a deleted one, which a third device has renamed', async () => {
+  const { server, one, other } = await inStep();
+  const third = simulatedDevice({ server, now: () => Date.UTC(2026, 0, 9) });
+  function name(device: SimulatedDevice, cited: string, gone: string): void {
+    for (const path of device.files.keys()) if (path.startsWith('A/sources/')) device.files.delete(path);
+    device.save(`A/sources/${cited}`, 'cited');
+    device.save(`A/sources/${gone}`, 'gone');
+    device.save('A/cards/c.md', citing('c', `sources/${cited}`));
+    device.save('A/.set.json', datedSet({ [cited]: EARLIER, [gone]: LATER }));
+  }
+  name(one, 'x.md', 'y.md');
+  for (const device of [one, other, third]) await device.sync();
+  name(one, 'x.md', 'z.md');
+  await one.sync();
+  one.files.delete('A/sources/z.md');
+  await one.sync();
+  name(other, 'z.md', 'y.md');
+  name(third, 'x.md', 'w.md');
+  for (const device of [other, third, other, one]) await device.sync();
+  for (const device of [one, other, third]) expect(citedBy(device, 'c')).toBe('cited');
+});
+
 it('keeps two canvases apart that two devices made under one name', async () => {
   const { one, other } = await inStep();
   const drawn = (id: string) => `${JSON.stringify({ ink: [{ id, pts: [0, 0, 1, 1] }] })}\n`;

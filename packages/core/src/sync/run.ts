@@ -9,7 +9,8 @@ import type { Entry } from './plan.ts';
 import type { sourceRenames } from './renames.ts';
 import type { FileRecord, SyncResult, SyncState } from './state.ts';
 
-export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames'> {
+export interface SyncOptions
+  extends Omit<FilePorts, 'known' | 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames' | 'withDatesInUse'> {
   state: SyncState;
   /** All records, where the state has only those of some folders. */
   known?: SyncState['files'];
