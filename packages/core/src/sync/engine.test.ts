@@ -786,6 +786,29 @@ it.each([
   },
 );
 
+it('keeps two sources apart that many copied cards cite, also if the server takes few requests at a time', async () => {
+  const { server, one, other } = await inStep();
+  for (const [device, text, date] of [
+    [one, 'draft', EARLIER],
+    [other, 'new draft', LATER],
+  ] as const) {
+    device.save('A/sources/thesis.pdf', text);
+    device.save('A/.set.json', datedSet({ 'thesis.pdf': date }));
+    for (let n = 0; n < 60; n++) device.save(`A/cards/copied${n}.md`, citing(`copied${n}`, 'sources/thesis.pdf'));
+  }
+  await one.sync();
+  const { answer } = server;
+  let left = 0;
+  server.answer = (call) => (left-- > 0 ? answer(call) : { status: 429, headers: {}, body: new Uint8Array() });
+  for (let run = 0; run < 4; run++) {
+    left = 40;
+    await other.sync().catch(() => {});
+  }
+  const { texts } = other;
+  expect([texts()['A/sources/thesis.pdf'], texts()['A/sources/thesis 2.pdf']]).toEqual(['draft', 'new draft']);
+  expect(citedBy(other, 'copied59')).toBe('draft');
+});
+
 it('has a card keep its source that got the name of a deleted one, which a third device has renamed', async () => {
   const { server, one, other } = await inStep();
   const third = simulatedDevice({ server, now: () => Date.UTC(2026, 0, 9) });

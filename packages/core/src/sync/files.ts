@@ -309,6 +309,18 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       return found!;
     },
 
+    /** The other side's version of a small file without a record. Where both have the same, no later run asks again. */
+    async fetchOther(entry: Entry): Promise<Uint8Array | undefined> {
+      const mtime = trustedTime(entry.local!.stat);
+      const mine = await readLocal(entry.local!);
+      let found: Uint8Array | undefined;
+      await withRemote(entry.remote!, (theirs) => {
+        found = theirs.bytes;
+        if (theirs.hash === mine.hash) agree(entry, theirs, mtime, entry.remote!.stat);
+      });
+      return found;
+    },
+
     /** Finds out by content whether a file of the agreed size has really changed. */
     async compare(entry: Entry): Promise<void> {
       const { key, local: own, remote } = entry;

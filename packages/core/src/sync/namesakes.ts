@@ -16,7 +16,7 @@ import type { Local, LocalStat } from './local.ts';
 import { citesAnew, isCard, isSetFile, needsBase, textOfCard } from './merge.ts';
 import { isCanvas } from './paths.ts';
 import type { Entry, Listed, Side } from './plan.ts';
-import { StatusError, statusOf } from './remote.ts';
+import { StatusError } from './remote.ts';
 import type { SyncOptions } from './run.ts';
 import type { FileRecord, SyncResult } from './state.ts';
 
@@ -30,7 +30,9 @@ export interface Origins {
   moving?: Record<string, string[]>;
 }
 
-interface Ports extends Pick<SyncOptions, 'local' | 'dav' | 'onSourceMoved'> {
+interface Ports extends Pick<SyncOptions, 'local' | 'onSourceMoved'> {
+  /** Fetches the other side's version, and settles the file if it is the same here. */
+  fetchOther(entry: Entry): Promise<Uint8Array | undefined>;
   records: ReadonlyMap<string, FileRecord>;
   result: SyncResult;
   checkpoint(): Promise<void>;
@@ -61,7 +63,7 @@ export async function whyUnread(local: Pick<Local, 'isGone' | 'hash'>, path: str
 /** Of two new sources with one name, this device's makes room for the other side's. */
 export function sourceOrigins(
   known: Origins | undefined,
-  { local, dav, onSourceMoved, records, result, checkpoint }: Ports,
+  { local, fetchOther, onSourceMoved, records, result, checkpoint }: Ports,
 ) {
   const own = new Set(known?.own);
   const versions = new Set(known?.versions);
@@ -120,19 +122,15 @@ export function sourceOrigins(
     if (after !== meta) await rewrite(file!, setMetaToJson(after));
   }
 
-  const readThere = (path: string) =>
-    dav.get(path).catch((error) => {
-      throw statusOf(error) === 404 ? new StatusError(path, 412) : error;
-    });
-
   /** Whether the card names its sources as this device does. */
   async function hasOwnNames(card: Entry): Promise<boolean> {
-    const { key, record, local: here, remote } = card;
+    const { key, record, local: here } = card;
     // Both sides may have come to agree on it since the survey.
-    if (isOwnCard(card) || isOwnCard({ ...card, record: records.get(key) })) return true;
-    if (!here!.changed) return false;
+    const settled = records.get(key);
+    if (isOwnCard(card) || isOwnCard({ ...card, record: settled })) return true;
+    if (!here!.changed || (settled && !record)) return false;
     const now = await local.read(here!.path);
-    const other = record ? await local.bases.get(record.hash) : await readThere(remote!.path);
+    const other = record ? await local.bases.get(record.hash) : await fetchOther(card);
     return Boolean(now && other && citesAnew(now, other));
   }
 
