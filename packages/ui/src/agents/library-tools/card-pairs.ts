@@ -16,11 +16,11 @@ const counts = new Uint32Array(BITS);
 let total = 0;
 let learning: Promise<void> | undefined;
 
-/** Whether any text that is searched for words passes the test. */
+/** Whether any text that is searched for words passes the test. The long ones come first: they have most words. */
 export const someText = (card: Card, test: (text: string) => boolean): boolean =>
-  test(card.title ?? '') ||
   test(card.excerpt ?? '') ||
   test(card.note) ||
+  test(card.title ?? '') ||
   card.tags.some((tag) => test(tag)) ||
   (card.parts?.some(({ excerpt }) => test(excerpt ?? '')) ?? false);
 

@@ -16,10 +16,11 @@ const PASSAGE = 160;
 
 const limitOf = ({ limit }: Args): number => Math.min(countArg(limit) ?? DEFAULT_LIMIT, MOST_RESULTS);
 
-/** Texts from some systems have accents and Korean syllables in parts. */
-function pattern(word: string): RegExp {
+/** Gives a test for texts that hold the word. Some systems write accents and Korean syllables in parts. */
+function holds(word: string): (text: string) => boolean {
   const forms = new Set([word.normalize('NFC'), word.normalize('NFD')]);
-  return new RegExp(Array.from(forms, (form) => form.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')).join('|'), 'i');
+  const pattern = new RegExp(Array.from(forms, (form) => form.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')).join('|'), 'i');
+  return (text) => pattern.test(text);
 }
 
 /** The text around a place in it. */
@@ -39,19 +40,19 @@ function cardLine(card: Card, withSet: boolean): string {
 export function findCardsText(args: Args): string {
   const set = givenSet(args.set);
   const asked = textArg(args.query).split(/\s+/).filter(Boolean);
-  const words = asked.map(pattern);
+  const words = asked.map(holds);
   const mayBeFound = mayHold(asked);
   const tag = foldName(textArg(args.tag).replace(/^#/, ''));
-  const source = textArg(args.source) ? pattern(textArg(args.source)) : undefined;
+  const source = textArg(args.source) ? holds(textArg(args.source)) : undefined;
   const inTitle: Card[] = [];
   const elsewhere: Card[] = [];
   for (const card of library().cards.values()) {
     if (set !== undefined && card.set !== set) continue;
     if (tag && !card.tags.some((one) => foldName(one) === tag)) continue;
-    if (source && ![card, ...(card.parts ?? [])].some((piece) => source.test(piece.source ?? ''))) continue;
+    if (source && ![card, ...(card.parts ?? [])].some((piece) => source(piece.source ?? ''))) continue;
     if (!mayBeFound(card)) continue;
-    if (words.every((word) => word.test(card.title ?? ''))) inTitle.push(card);
-    else if (words.every((word) => someText(card, (text) => word.test(text)))) elsewhere.push(card);
+    if (words.every((word) => word(card.title ?? ''))) inTitle.push(card);
+    else if (words.every((word) => someText(card, word))) elsewhere.push(card);
   }
   if (asked.length > 0) void learnPairs(library().cards.values());
   const found = inTitle.concat(elsewhere);
