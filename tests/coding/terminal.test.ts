@@ -27,6 +27,8 @@ it('runs full-screen programs and Chinese, follows its size, outlasts a reload a
   await page.keyboard.press('Escape');
   await enter(page, ':wq');
   expect(await written('note.txt')).toBe('你好，花园');
+  // What is typed before the shell is back is lost.
+  await shows(/note\.txt\s+.*[$#]/);
   await enter(page, top);
   await shows('PID');
   await page.keyboard.type('q');
