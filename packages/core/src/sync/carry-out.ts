@@ -5,7 +5,7 @@ import { eraseSets, keptInPlace, withoutHalfMoves } from './deletions.ts';
 import { isNoRoom, sizeOf } from './failures.ts';
 import { LARGE } from './files.ts';
 import { isMap, isSetFile } from './merge.ts';
-import { isNewOnBoth, isSource } from './namesakes.ts';
+import { isSource } from './namesakes.ts';
 import { isShard, isSong } from './paths.ts';
 import { type Entry, inTheWay, type Plan, planFor, SIDES } from './plan.ts';
 import { nameOfSet, type Round } from './round.ts';
@@ -123,11 +123,7 @@ export async function carryOut(run: Run, round: Round, plan: Plan, surveyed: Ent
   await transfer(sources, copy);
   dropCaseClashes(run, round, surveyed);
   if (round.hasLost(sources)) return;
-  // While the two sides may mean different sources by one name, joined set files would give both the same date.
-  const unsettled = Map.groupBy(large.filter(isNewOnBoth), nameOfSet);
-  const waitsForLarge = (file: Entry) => file.local && file.remote && unsettled.has(nameOfSet(file));
-  const early = sets.filter((file) => !waitsForLarge(file));
-  await transfer(early, copy);
+  await transfer(sets, copy);
   await transfer(acrossFolders(rest), copy);
   await transfer(maps, copy);
   if (sounds.length + large.length > 0) run.tellWritten();
@@ -135,8 +131,6 @@ export async function carryOut(run: Run, round: Round, plan: Plan, surveyed: Ent
   await transfer(sounds, copy, LARGE_AT_ONCE);
   await transfer(songs, copy);
   await transfer(large, copy, LARGE_AT_ONCE);
-  const late = sets.filter((file) => waitsForLarge(file) && !round.hasLost(unsettled.get(nameOfSet(file))!));
-  await transfer(late, copy);
 
   const waiting = planFor(surveyed.filter(round.mustWait)).copies.map(({ entry }) => entry);
   const due = new Set(await withoutHalfMoves(run, last, [...failures.entries(), ...doubtful, ...waiting]));

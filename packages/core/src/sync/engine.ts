@@ -92,13 +92,7 @@ function startRun(
   const failures = createFailures(before.refused);
   const names = movedNames(before.renamed);
   const checkpoints = createCheckpoints({ local, state, onCheckpoint: options.onCheckpoint, now }, start);
-  const origins = sourceOrigins(before.origins, {
-    ...options,
-    records,
-    result,
-    checkpoint: checkpoints.save,
-    fetchOther: (entry) => steps.fetchOther(entry),
-  });
+  const origins = sourceOrigins(before.origins, { ...options, records, result, checkpoint: checkpoints.save });
   const sets = setDeletions(before.halves, now);
   const homes = cardHomes(before.homeless, { local, result, now, wasDeleted: sets.isKept });
   const { withOwnNames } = names;

@@ -1,7 +1,7 @@
 import { tx } from '../i18n/index.ts';
 import { baseName } from '../library/index.ts';
 import type { Local, LocalStat } from './local.ts';
-import { areTwoSongs, citesAnew, isCard, isSetFile, type Merged, withSourcesOf } from './merge.ts';
+import { areTwoSongs, citesAnew, isCard, type Merged, withSourcesOf } from './merge.ts';
 import { isNewOnBoth, whyUnread } from './namesakes.ts';
 import {
   conflictPath,
@@ -32,8 +32,6 @@ export interface FilePorts {
   isOwnCard(entry: Entry): boolean;
   /** A card of the other side with the names that its sources have here; null when they are the same. */
   withOwnNames(path: string, card: Uint8Array): Uint8Array | null;
-  /** The files of a set with those dates of its sources that count. */
-  withDatesInUse(entry: Entry, mine: Uint8Array, theirs: Uint8Array): [Uint8Array, Uint8Array];
   /** Has whoever holds a song save and close it, before its file is taken away. */
   releaseSong?(path: string): Promise<void>;
   now(): number;
@@ -134,13 +132,13 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     return { path, stat, changed: false };
   }
 
-  async function send(entry: Entry, own: Listed<LocalStat>, mine: Version, mtime: number | null, isOwn?: boolean) {
+  async function send(entry: Entry, own: Listed<LocalStat>, mine: Version, mtime: number | null) {
     const { remote, place = own.path } = entry;
     const [path, expected] = [remote?.path ?? place, remote?.stat ?? null];
     const written = mine.bytes
       ? await dav.put(path, mine.bytes, expected)
       : await dav.putWith(path, local.uploader(own.path, own.stat), expected, mine.size);
-    agree(entry, mine, mtime, written, isOwn);
+    agree(entry, mine, mtime, written);
     result.uploaded++;
   }
 
@@ -164,7 +162,6 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   }
 
   function mergeBytes(entry: Entry, mine: Uint8Array, others: Uint8Array, base: Uint8Array | null): Merged {
-    if (isSetFile(entry.key)) return ports.merge(entry.key, ...ports.withDatesInUse(entry, mine, others), false, base);
     const theirs = ports.withOwnNames(entry.key, others) ?? others;
     // Where a source has gone, the device knows that the card was made on.
     const isOwn = ports.isOwnCard(entry);
@@ -218,7 +215,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     let own = entry.local!;
     const base = record && ports.keepBase(key) ? await local.bases.get(record.hash) : null;
     const joined = mine.bytes && theirs.bytes ? mergeBytes(entry, mine.bytes, theirs.bytes, base) : null;
-    const isOpen = !record && !entry.isApart && ports.keepBase(key) && !(joined instanceof Uint8Array);
+    const isOpen = !record && ports.keepBase(key) && !(joined instanceof Uint8Array);
     const merged = (isOpen && (await mergeByAge(key, mine, theirs))) || joined;
     if (!merged && isNewOnBoth(entry)) await ports.makeRoom(entry);
     if (!merged && !record && mine.bytes && theirs.bytes && areTwoSongs(key, mine.bytes, theirs.bytes))
@@ -241,9 +238,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     if (both.hash === theirs.hash) return agree(entry, theirs, mtime, remote.stat);
     // From here on the local file is a change of theirs, also if the upload fails.
     agree(entry, theirs, null, remote.stat);
-    // A source of this device may have yet to make room, and takes along the cards that cite it.
-    const isOwn = !record && isCard(key) && both.bytes && theirs.bytes && citesAnew(both.bytes, theirs.bytes);
-    await send(entry, own, both, mtime, isOwn || undefined);
+    await send(entry, own, both, mtime);
   }
 
   /** What may be nowhere else goes to the trash before it is replaced on the server. */
@@ -307,18 +302,6 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
         found = theirs;
       });
       return found!;
-    },
-
-    /** The other side's version of a small file without a record. Where both have the same, no later run asks again. */
-    async fetchOther(entry: Entry): Promise<Uint8Array | undefined> {
-      const mtime = trustedTime(entry.local!.stat);
-      const mine = await readLocal(entry.local!);
-      let found: Uint8Array | undefined;
-      await withRemote(entry.remote!, (theirs) => {
-        found = theirs.bytes;
-        if (theirs.hash === mine.hash) agree(entry, theirs, mtime, entry.remote!.stat);
-      });
-      return found;
     },
 
     /** Finds out by content whether a file of the agreed size has really changed. */

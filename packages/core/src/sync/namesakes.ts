@@ -1,4 +1,4 @@
-import { parseCard, parseSetMeta, rewriteCard, type SetMeta, setMetaToJson } from '../formats/index.ts';
+import { parseCard, parseSetMeta, rewriteCard, setMetaToJson } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import {
   annotatedName,
@@ -15,7 +15,7 @@ import {
 import type { Local, LocalStat } from './local.ts';
 import { citesAnew, isCard, isSetFile, needsBase, textOfCard } from './merge.ts';
 import { isCanvas } from './paths.ts';
-import type { Entry, Listed, Side } from './plan.ts';
+import type { Entry, Listed } from './plan.ts';
 import { StatusError } from './remote.ts';
 import type { SyncOptions } from './run.ts';
 import type { FileRecord, SyncResult } from './state.ts';
@@ -31,8 +31,6 @@ export interface Origins {
 }
 
 interface Ports extends Pick<SyncOptions, 'local' | 'onSourceMoved'> {
-  /** Fetches the other side's version, and settles the file if it is the same here. */
-  fetchOther(entry: Entry): Promise<Uint8Array | undefined>;
   records: ReadonlyMap<string, FileRecord>;
   result: SyncResult;
   checkpoint(): Promise<void>;
@@ -63,7 +61,7 @@ export async function whyUnread(local: Pick<Local, 'isGone' | 'hash'>, path: str
 /** Of two new sources with one name, this device's makes room for the other side's. */
 export function sourceOrigins(
   known: Origins | undefined,
-  { local, fetchOther, onSourceMoved, records, result, checkpoint }: Ports,
+  { local, onSourceMoved, records, result, checkpoint }: Ports,
 ) {
   const own = new Set(known?.own);
   const versions = new Set(known?.versions);
@@ -124,14 +122,10 @@ export function sourceOrigins(
 
   /** Whether the card names its sources as this device does. */
   async function hasOwnNames(card: Entry): Promise<boolean> {
-    const { key, record, local: here } = card;
-    // Both sides may have come to agree on it since the survey.
-    const settled = records.get(key);
-    if (isOwnCard(card) || isOwnCard({ ...card, record: settled })) return true;
-    if (!here!.changed || (settled && !record)) return false;
-    const now = await local.read(here!.path);
-    const other = record ? await local.bases.get(record.hash) : await fetchOther(card);
-    return Boolean(now && other && citesAnew(now, other));
+    if (isOwnCard(card)) return true;
+    const { record, local: here } = card;
+    const [now, agreed] = [await local.read(here!.path), record && (await local.bases.get(record.hash))];
+    return Boolean(here!.changed && now && agreed && citesAnew(now, agreed));
   }
 
   async function nameBeside({ key }: Entry, begun: string[], writing?: Listed<LocalStat>): Promise<string> {
@@ -200,11 +194,6 @@ export function sourceOrigins(
     move,
     recite,
     noteVersion: (path: string): unknown => versions.add(path),
-    noteApart(entry: Entry): void {
-      versions.delete(entry.key);
-      delete entry.isVersion;
-      entry.isApart = true;
-    },
 
     /** Comes before anything is compared or transferred, which would remove the signs. */
     async survey(entries: readonly Entry[]): Promise<void> {
@@ -254,26 +243,6 @@ export function sourceOrigins(
     },
 
     isOwnCard,
-
-    /**
-     * Both sides' set files. A source that goes leaves its date behind, which must not pass to another that gets its name:
-     * where only one side has the source, its date stands.
-     */
-    withDatesInUse({ key }: Entry, mine: Uint8Array, theirs: Uint8Array): [Uint8Array, Uint8Array] {
-      const [own, other] = [mine, theirs].map((bytes) => parseSetMeta(new TextDecoder().decode(bytes), setOf(key)));
-      if (!own?.sourceAdded || !other?.sourceAdded) return [mine, theirs];
-      const sources = surveyed.filter((entry) => isSource(entry) && setOf(entry.key) === setOf(key));
-      const namesOn = (side: Side) => new Set(sources.flatMap((one) => (one[side] ? baseName(one.key) : [])));
-      const [here, there] = [namesOn('local'), namesOn('remote')];
-      function dated(meta: SetMeta, from: SetMeta, names: ReadonlySet<string>): Uint8Array {
-        const dates = Object.entries(meta.sourceAdded!).map(([name, time]) => [
-          name,
-          (names.has(name) && from.sourceAdded![name]) || time,
-        ]);
-        return new TextEncoder().encode(setMetaToJson({ ...meta, sourceAdded: Object.fromEntries(dates) }));
-      }
-      return [dated(own, other, there.difference(here)), dated(other, own, here.difference(there))];
-    },
 
     state(): Origins | undefined {
       const isOpen = (key: string) => !records.has(key);

@@ -33,8 +33,6 @@ export interface Entry {
   record?: FileRecord;
   /** Of a source without a record: the other side's is none that it took in by itself. */
   isVersion?: true;
-  /** Of a source without a record: the set's files say that the other side's is another one. */
-  isApart?: true;
 }
 
 export type Copy = 'upload' | 'download' | 'reconcile';

@@ -16,8 +16,6 @@ interface Ports {
   recite(source: Entry, former: readonly string[], to: string, follows: Follows): Promise<boolean>;
   /** What both sides have under this name is one source, also where it has no record. */
   noteVersion(path: string): void;
-  /** They are two. */
-  noteApart(source: Entry): void;
 }
 
 /** Sources of a set by what stays with them when they are renamed. */
@@ -28,10 +26,7 @@ type Identities = Map<string, Entry>;
  * on another would open nothing, or whatever gets the name next. The set's file tells which source is which: each has
  * the time at which it was added. Those that were put into the folder by hand have none, and are known by their content.
  */
-export function sourceRenames(
-  names: MovedNames,
-  { local, records, readThere, move, recite, noteVersion, noteApart }: Ports,
-) {
+export function sourceRenames(names: MovedNames, { local, records, readThere, move, recite, noteVersion }: Ports) {
   /** Those that were renamed here, by the names that the other side has. */
   const own = new Map<string, string>();
   const theirs = new Map<Entry, Entry>();
@@ -52,8 +47,7 @@ export function sourceRenames(
     const set = setOf(file.key);
     const sources = (sets.get(set) ?? []).filter(isSource);
     const isMoved = ({ local, remote }: Entry) => !local !== !remote;
-    const isOpen = ({ record, local, remote }: Entry) => !record && local?.changed && remote?.changed;
-    if (!file.local || !file.remote || !sources.some((source) => isMoved(source) || isOpen(source))) return;
+    if (!file.local || !file.remote || !sources.some(isMoved)) return;
     const mine = await local.read(file.local.path);
     const agreed = file.record ? await local.bases.get(file.record.hash) : null;
     const others = file.remote.changed ? (await readThere(file.remote)).bytes : (agreed ?? mine);
@@ -63,11 +57,9 @@ export function sourceRenames(
       identify(on('remote'), others, set),
       identify(on('record'), agreed, set),
     ];
-    const elsewhere = new Set(there.values());
     const moves = new Map<string, string>();
     for (const [time, source] of here) {
       const other = there.get(time);
-      if (other !== source && isOpen(source) && elsewhere.has(source)) noteApart(source);
       if (!other || other === source) continue;
       if (before.get(time) === other) {
         own.set(other.key, source.key);

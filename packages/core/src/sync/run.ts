@@ -9,8 +9,7 @@ import type { Entry } from './plan.ts';
 import type { sourceRenames } from './renames.ts';
 import type { FileRecord, SyncResult, SyncState } from './state.ts';
 
-export interface SyncOptions
-  extends Omit<FilePorts, 'known' | 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames' | 'withDatesInUse'> {
+export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames'> {
   state: SyncState;
   /** All records, where the state has only those of some folders. */
   known?: SyncState['files'];
