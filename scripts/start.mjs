@@ -30,7 +30,11 @@ async function run(main, launcherModule) {
   let loaded = false;
   try {
     const { launcher } = await load(launcherModule);
-    launcher.prepare = prepareStart;
+    launcher.prepare = async () => {
+      const prepared = prepareStart();
+      // Nobody would see there why a build has failed. What was built before serves on.
+      await (process.argv.includes('--background') ? prepared.catch(console.error) : prepared);
+    };
     launcher.loaded = () => {
       loaded = true;
     };
@@ -54,7 +58,7 @@ function bundleAnew(force) {
 const withoutNpm = !process.env.NODE_COMPILE_CACHE;
 if (withoutNpm) enableCompileCache(join(root, 'node_modules', '.cache', 'node'));
 console.log('Starting Lumivane…');
-// A restart and the login item run from source: nobody would see why a build has failed.
+// A restart runs from source: nobody would see why a build has failed.
 process.argv = [process.execPath, program, ...programArguments()];
 
 function findCurrent() {

@@ -9,6 +9,8 @@ export {
   setAppName,
   setFolder,
   setLoginItem,
+  startCommand,
+  windowsLine,
 } from './application/index.ts';
 export { browserProcesses, setSwitches } from './browser/index.ts';
 export { setDialogTexts, showMessage, showOpenDialog, showSaveDialog } from './dialogs/index.ts';

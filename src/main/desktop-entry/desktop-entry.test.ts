@@ -13,7 +13,7 @@ it('names the program so that desktops take it literally', () => {
 });
 
 it('writes the command for Windows’ registry, where a path may hold blanks', () => {
-  const text = registryFile(['C:\\conhost.exe', '--headless', '"C:\\my node.exe"'], ['pdf']);
+  const text = registryFile(['C:\\conhost.exe', '--headless', 'C:\\my node.exe'], ['pdf']);
   expect(text.split('\r\n')).toEqual(
     expect.arrayContaining([
       String.raw`@="C:\\conhost.exe --headless \"C:\\my node.exe\" \"%1\""`,

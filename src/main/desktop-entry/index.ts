@@ -1,12 +1,11 @@
 import { execFile } from 'node:child_process';
-import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { sourceExtensions } from '@lumivane/core/library';
-import { getFolder, windowsProgram } from '@lumivane/runtime';
+import { getFolder, startCommand, windowsProgram } from '@lumivane/runtime';
 import { isQuickPath } from '../quick-open/index.ts';
 import { desktopEntry, types } from './linux.ts';
 import { openerSteps } from './mac.ts';
@@ -15,12 +14,6 @@ import { registryFile } from './windows.ts';
 const run = promisify(execFile);
 const entryName = 'lumivane.desktop';
 const inProject = (path: string) => fileURLToPath(new URL(`../../../${path}`, import.meta.url));
-
-/** Started this way, the pages are built anew after an update of the sources. */
-function startCommand(): string[] {
-  const script = inProject('scripts/start.mjs');
-  return [process.execPath, existsSync(script) ? script : (process.argv[1] ?? '')];
-}
 
 const endings = () => sourceExtensions.filter((ending) => isQuickPath(`x.${ending}`));
 
@@ -63,10 +56,8 @@ async function whenNew(file: string, text: string, encoding: BufferEncoding, wor
 }
 
 async function installOnWindows(): Promise<void> {
-  // By itself Node opens a console window.
-  const command = [windowsProgram('conhost.exe'), '--headless', ...startCommand().map((part) => `"${part}"`)];
   const file = join(getFolder('userData'), 'open-with.reg');
-  await whenNew(file, registryFile(command, endings()), 'utf16le', () =>
+  await whenNew(file, registryFile(startCommand(), endings()), 'utf16le', () =>
     run(windowsProgram('reg.exe'), ['import', file], { windowsHide: true }),
   );
 }

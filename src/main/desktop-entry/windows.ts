@@ -1,3 +1,5 @@
+import { windowsLine } from '@lumivane/runtime';
+
 const CLASSES = 'HKEY_CURRENT_USER\\Software\\Classes';
 /** What the registry calls the files that the application opens. */
 const KIND = 'Lumivane.File';
@@ -6,12 +8,12 @@ const quoted = (text: string) => `"${text.replace(/["\\]/g, '\\$&')}"`;
 
 /**
  * What `reg import` reads to offer the application for files with these endings. Which program opens them by itself stays
- * as it is. The command's parts come as they stand on a command line.
+ * as it is.
  */
 export function registryFile(command: string[], endings: readonly string[]): string {
   const entries = [
     [KIND, `@="Lumivane"`],
-    [`${KIND}\\shell\\open\\command`, `@=${quoted([...command, '"%1"'].join(' '))}`],
+    [`${KIND}\\shell\\open\\command`, `@=${quoted(`${windowsLine(command)} "%1"`)}`],
     ...endings.map((ending) => [`.${ending}\\OpenWithProgids`, `"${KIND}"=""`]),
   ];
   const blocks = entries.map(([key, value]) => `[${CLASSES}\\${key}]\r\n${value}`);

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { becomeReady, onApp } from './events.ts';
 import { setFolder } from './folders.ts';
@@ -9,6 +9,7 @@ import { systemLocales } from './identity.ts';
 import { lockAddress, takeInstanceLock } from './lock.ts';
 import { autostartEntry } from './login-item.ts';
 import { quit } from './quit.ts';
+import { startCommand, windowsLine } from './start-command.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -66,4 +67,32 @@ it('reads the user’s languages in their order', () => {
 
 it('writes program lines that survive odd paths', () => {
   expect(autostartEntry(['/a b/$x', '100%'])).toContain('Exec="/a b/\\\\$x" "100%%"\n');
+});
+
+it.skipIf(process.platform === 'win32')('starts by what each way of installing it has brought', () => {
+  const base = mkdtempSync(join(tmpdir(), 'installed-'));
+  const consoleless = ['C:\\Windows\\System32\\conhost.exe', '--headless'];
+  const cases: [NodeJS.Platform, files: string[], folder: string, command: string[]][] = [
+    ['linux', ['clone/scripts/start.mjs'], 'clone', ['node', 'clone/scripts/start.mjs']],
+    ['linux', ['lib/lumivane/start.mjs'], 'lib/lumivane', ['node', 'lib/lumivane/start.mjs']],
+    ['win32', ['win/Lumivane.exe', 'win/app/start.mjs'], 'win/app', ['win/Lumivane.exe']],
+    [
+      'win32',
+      ['Lumivane.exe', 'clone/scripts/start.mjs'],
+      'clone',
+      [...consoleless, 'node', 'clone/scripts/start.mjs'],
+    ],
+    ['darwin', ['L.app/MacOS/Lumivane', 'L.app/Resources/start.mjs'], 'L.app/Resources', ['L.app/MacOS/Lumivane']],
+  ];
+  for (const [platform, files, folder, command] of cases) {
+    for (const file of files) {
+      mkdirSync(dirname(join(base, file)), { recursive: true });
+      writeFileSync(join(base, file), '');
+    }
+    expect(startCommand(join(base, folder), platform, 'node').map((part) => part.replace(`${base}/`, ''))).toEqual(
+      command,
+    );
+  }
+  rmSync(base, { recursive: true });
+  expect(windowsLine(['C:\\a.exe', '--b', 'C:\\my node.exe'])).toBe('C:\\a.exe --b "C:\\my node.exe"');
 });

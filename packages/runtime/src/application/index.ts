@@ -5,3 +5,4 @@ export { releaseInstanceLock, takeInstanceLock } from './lock.ts';
 export { loginItem, setLoginItem } from './login-item.ts';
 export { savePrivately } from './private-file.ts';
 export { endWith, exitNow, finish, isQuitting, quit, relaunch } from './quit.ts';
+export { startCommand, windowsLine } from './start-command.ts';

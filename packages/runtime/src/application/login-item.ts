@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { windowsProgram } from '../system-programs/index.ts';
 import { getFolder } from './folders.ts';
+import { startCommand, windowsLine } from './start-command.ts';
 
 /** What the system runs when the user logs in. */
 interface Item {
@@ -51,9 +52,7 @@ const inRegistry: Item = {
     }
   },
   write(command) {
-    // By itself Node opens a console window, and ends when that is closed.
-    const line = [windowsProgram('conhost.exe'), '--headless', ...command.map((part) => `"${part}"`)].join(' ');
-    registry('add', runKey, '/v', 'Lumivane', '/d', line, '/f');
+    registry('add', runKey, '/v', 'Lumivane', '/d', windowsLine(command), '/f');
   },
   remove: () => void registry('delete', runKey, '/v', 'Lumivane', '/f'),
 };
@@ -78,6 +77,6 @@ export function loginItem(): boolean {
 
 export function setLoginItem(on: boolean, args: string[] = []): void {
   const item = systemItem();
-  if (on) item.write([process.execPath, ...process.execArgv, process.argv[1] ?? '', ...args].filter(Boolean));
+  if (on) item.write([...startCommand(), ...args]);
   else if (item.exists()) item.remove();
 }
