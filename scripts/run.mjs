@@ -18,7 +18,9 @@ let interrupted = false;
 
 /** Runs one program to its end and gives its exit code. */
 function run(command, args, options = {}) {
-  job = spawn(command, args, { cwd: root, stdio: 'inherit', ...options });
+  // Started from no terminal, as after an update, it needs no window of one on Windows either.
+  const windowsHide = !process.stdout.isTTY;
+  job = spawn(command, args, { cwd: root, stdio: 'inherit', windowsHide, ...options });
   return new Promise((resolve, reject) => job.on('error', reject).on('close', (code) => resolve(code ?? 1)));
 }
 

@@ -1,6 +1,8 @@
 // Files that are downloaded piece by piece, over connections that may break at any time.
 import { open, readFile, rm, stat } from 'node:fs/promises';
 
+export { isSigned } from './signature.ts';
+
 /** A file of a known size on its way. */
 export interface PartialFile {
   /** Holds what has arrived. */

@@ -8,7 +8,7 @@ import { homepage, version } from '../release/index.ts';
 import { cloneFolder, createCloneUpdates } from './clone.ts';
 import { createDownloads, type Progress } from './download.ts';
 import { install as installFile } from './install.ts';
-import { fetchManifest, platformKey, updateInfo } from './manifest.ts';
+import { fetchManifest, fetchUpdate, platformKey, updateInfo } from './manifest.ts';
 import { bundleOf, isReplaceable } from './replace-bundle.ts';
 
 export { downloadTarget } from './download.ts';
@@ -19,8 +19,6 @@ export function baseAddress(): string {
   return base;
 }
 
-const manifest = () => fetchManifest(baseAddress(), version, platformKey());
-
 /** Whether the application can put a newer one into its own place. */
 async function canReplaceItself(): Promise<boolean> {
   if (!isPackaged()) return false;
@@ -29,14 +27,14 @@ async function canReplaceItself(): Promise<boolean> {
 }
 
 export async function checkUpdate(language?: string): Promise<UpdateInfo> {
-  const latest = await manifest();
+  const latest = await fetchManifest(baseAddress(), version, platformKey());
   return updateInfo(latest, { running: version, key: platformKey(), language, canInstall: await canReplaceItself() });
 }
 
 export const download = createDownloads({
   folder: join(getFolder('temp'), 'lumivane-update'),
   key: platformKey(),
-  manifest,
+  manifest: () => fetchUpdate(baseAddress(), version, platformKey()),
   base: baseAddress,
   wait,
 });

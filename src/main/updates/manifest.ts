@@ -1,5 +1,8 @@
 import type { UpdateInfo } from '@lumivane/core/channels';
+import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { isSigned } from '@lumivane/downloads';
+import officialKeys from './official-keys.json' with { type: 'json' };
 
 export interface InstallerFile {
   /** Relative to the manifest's folder, or absolute. */
@@ -35,19 +38,46 @@ export function isNewer(version: string, than: string): boolean {
   return false;
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
-
-/** The site's newest release. The site counts the versions that ask. */
-export async function fetchManifest(base: string, running: string, key: string): Promise<Manifest> {
-  const address = new URL('latest.json', base);
-  address.search = new URLSearchParams({ t: String(Date.now()), v: running, p: key }).toString();
-  const answer = await fetch(address, { cache: 'no-store' });
-  if (!answer.ok) throw new Error(tx('检查更新失败（{status}）', { status: answer.status }));
-  const manifest: unknown = await answer.json().catch(() => null);
+/**
+ * The site's newest release. Where the makers' public keys are known, one of them must have signed it; the signature lies
+ * beside it with `.sig`. The site counts the versions that ask.
+ */
+export async function fetchManifest(
+  base: string,
+  running: string,
+  key: string,
+  keys: readonly string[] = officialKeys,
+): Promise<Manifest> {
+  const search = new URLSearchParams({ t: String(Date.now()), v: running, p: key }).toString();
+  const ask = (name: string) => fetch(Object.assign(new URL(name, base), { search }), { cache: 'no-store' });
+  const failed = ({ status }: Response) => new Error(tx('检查更新失败（{status}）', { status }));
+  const answer = await ask('latest.json');
+  if (!answer.ok) throw failed(answer);
+  const content = await answer.bytes();
+  if (keys.length > 0) {
+    const signature = await ask('latest.json.sig');
+    if (!signature.ok && signature.status !== 404) throw failed(signature);
+    if (!isSigned(content, await signature.text(), keys))
+      throw new Error(tx('更新信息没有制作者的有效签名，所以不采用'));
+  }
+  const manifest = parseJson(new TextDecoder().decode(content));
   if (!isRecord(manifest) || typeof manifest.version !== 'string' || !isRecord(manifest.files)) {
     throw new Error(tx('更新信息格式不对'));
   }
   return manifest as unknown as Manifest;
+}
+
+/** The release to install. A signed one must be newer than the running one, since old releases keep their signatures. */
+export async function fetchUpdate(
+  base: string,
+  running: string,
+  key: string,
+  keys: readonly string[] = officialKeys,
+): Promise<Manifest> {
+  const manifest = await fetchManifest(base, running, key, keys);
+  if (keys.length > 0 && !isNewer(manifest.version, running))
+    throw new Error(tx('网站上的版本 {v} 不比现在的新，所以没有安装', { v: manifest.version }));
+  return manifest;
 }
 
 export const fileFor = ({ files }: Manifest, key: string): InstallerFile | undefined =>

@@ -1,6 +1,10 @@
 export default {
   '检查更新失败（{status}）': 'Couldn’t check for updates ({status})',
   更新信息格式不对: 'The update information can’t be read',
+  '更新信息没有制作者的有效签名，所以不采用':
+    'The update information has no valid signature of Lumivane’s makers, so it wasn’t used',
+  '网站上的版本 {v} 不比现在的新，所以没有安装':
+    'Version {v} on the site is no newer than this one, so it wasn’t installed',
   没有适合这台电脑的安装包: 'There is no installer for this computer',
   '下载失败（{status}）': 'Download failed ({status})',
   '下载的文件校验不通过，请重试': 'The downloaded file is not the published one. Please try again',

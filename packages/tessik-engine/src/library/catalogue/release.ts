@@ -1,4 +1,3 @@
-import { createPublicKey, verify } from 'node:crypto';
 import { isRecord } from '@lumivane/core/formats';
 import Type from 'typebox';
 import { Check } from 'typebox/value';
@@ -123,16 +122,3 @@ export function readRelease(bytes: Uint8Array): Release | undefined {
     ? (release as unknown as Release)
     : undefined;
 }
-
-/** Whether one of the keys, each an Ed25519 key in base64 (SPKI), has signed these very bytes. */
-export const isSigned = (bytes: Uint8Array, signature: string, keys: readonly string[]): boolean =>
-  keys.some((key) => {
-    try {
-      const known = createPublicKey({ key: Buffer.from(key, 'base64'), format: 'der', type: 'spki' });
-      return (
-        known.asymmetricKeyType === 'ed25519' && verify(null, bytes, known, Buffer.from(signature.trim(), 'base64'))
-      );
-    } catch {
-      return false;
-    }
-  });

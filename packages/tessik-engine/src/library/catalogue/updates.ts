@@ -1,8 +1,9 @@
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isSigned } from '@lumivane/downloads';
 import type { Context } from '../../engine/index.ts';
 import { useProxy } from './download.ts';
-import { isSigned, type Release, readRelease } from './release.ts';
+import { type Release, readRelease } from './release.ts';
 
 type Place = Pick<Context, 'options' | 'ports'>;
 
