@@ -77,7 +77,6 @@ export const ChatMarkdown = memo(function ChatMarkdown({ text, growing = false }
         key={root}
         chat
         // An answer that was led astray could carry out in an address what the model has read.
-        askForImages
         text={shown}
         growing={growing}
         set={collection === VIBE ? undefined : collection}

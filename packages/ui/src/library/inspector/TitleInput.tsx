@@ -22,7 +22,7 @@ export function TitleInput({ card, value, placeholder, onSave }: TitleInputProps
   if (!editing && value !== '' && (formula || phone)) {
     return (
       <button type="button" className="insp-name" title={tx('点击编辑')} onClick={() => setEditing(true)}>
-        {formula ? <InlineMarkdown text={value} /> : value}
+        {formula ? <InlineMarkdown text={value} webImages /> : value}
       </button>
     );
   }

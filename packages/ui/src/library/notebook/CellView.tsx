@@ -95,7 +95,7 @@ function ShownMarkdown({ cell, set, actions }: CellViewProps) {
       onKeyDown={onKeyDown}
     >
       {cell.source.trim() ? (
-        <MarkdownView text={markdownOf(cell)} set={set} askForImages={held} />
+        <MarkdownView text={markdownOf(cell)} set={set} webImages={!held} />
       ) : (
         <span className="nb-hint">{tx('双击写文字')}</span>
       )}

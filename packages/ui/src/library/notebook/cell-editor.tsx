@@ -7,6 +7,7 @@ import { tx } from '@lumivane/core/i18n';
 import { type RefObject, useEffect, useRef } from 'react';
 import { keepTyping } from '../../kit/shortcuts/index.ts';
 import { codeColors, codeLanguage, markdownEditing, useEditorView } from '../../text/editor/index.ts';
+import { useWebPictures } from '../reading/index.ts';
 import type { NotebookCell } from './notebook-file.ts';
 
 export interface NotebookCellEditorProps {
@@ -43,6 +44,7 @@ export function NotebookCellEditor(props: NotebookCellEditorProps) {
   const latest = useRef(props);
   latest.current = props;
   const coloring = useRef(new Compartment());
+  const { held } = useWebPictures();
 
   const run = (action: (now: NotebookCellEditorProps) => void) => () => {
     action(latest.current);
@@ -73,7 +75,7 @@ export function NotebookCellEditor(props: NotebookCellEditorProps) {
         Prec.highest(keymap.of(runKeys)),
         indentUnit.of('    '),
         EditorView.contentAttributes.of({ 'aria-label': isCode ? tx('代码') : tx('文字') }),
-        isCode ? [codeEditing(), coloring.current.of([])] : markdownEditing(),
+        isCode ? [codeEditing(), coloring.current.of([])] : markdownEditing({ webImages: !held }),
         keymap.of([indentWithTab, ...defaultKeymap]),
       ],
       onCreate(editor) {

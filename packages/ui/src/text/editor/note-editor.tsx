@@ -29,7 +29,7 @@ export interface NoteEditorProps {
 type Changing = Pick<NoteEditorProps, 'readOnly' | 'placeholder' | 'label' | 'set' | 'imageAddress'>;
 
 const changing = ({ readOnly = false, placeholder = '', label, set, imageAddress }: Changing) => [
-  notePlace.of({ set, imageAddress }),
+  notePlace.of({ set, imageAddress, webImages: true }),
   EditorState.readOnly.of(readOnly),
   EditorView.editable.of(!readOnly),
   placeholderText(placeholder),

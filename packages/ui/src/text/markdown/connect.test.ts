@@ -37,7 +37,7 @@ test('a picture that can’t be shown says so, outside the text, until it loads 
   useAppStore.setState({ vault: { readAsset: async () => null } as never });
   const root = document.createElement('div');
   root.innerHTML = mdToHtml('![plan](assets/gone.png) ![](https://a.example/b.png)');
-  connectMarkdown(root, { set: 's' });
+  connectMarkdown(root, { set: 's', webImages: true });
   const notes = () => [...root.querySelectorAll<HTMLElement>('.broken')].map(({ dataset }) => dataset.note);
   const hear = (event: string) => root.querySelector('img[src]')?.dispatchEvent(new Event(event));
 
@@ -47,4 +47,18 @@ test('a picture that can’t be shown says so, outside the text, until it loads 
   hear('load');
   expect(notes()).toHaveLength(1);
   expect(root.textContent?.trim()).toBe('');
+});
+
+test('pictures from the web wait for a click, unless the text is the user’s own', () => {
+  const root = document.createElement('div');
+  const show = (webImages?: boolean) => {
+    root.innerHTML = mdToHtml('![](https://a.example/x.png?said=secret)');
+    connectMarkdown(root, { webImages });
+    return root.querySelector('img')?.src;
+  };
+  expect(show()).toBeUndefined();
+  expect(show(true)).toBe('https://a.example/x.png?said=secret');
+  show();
+  root.querySelector<HTMLElement>('[data-held]')?.click();
+  expect(root.querySelector('img')?.src).toBe('https://a.example/x.png?said=secret');
 });

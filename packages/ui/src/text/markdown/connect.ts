@@ -16,8 +16,8 @@ import { copyCodeButton } from './image-html.ts';
 export interface MarkdownPlace {
   /** Id of the set whose pictures the text names. */
   set?: string;
-  /** Pictures of the web load only when the user says so: their addresses may carry something out. */
-  askForImages?: boolean;
+  /** The text is the user's own. In any other, pictures of the web wait for a click: their addresses may carry something out. */
+  webImages?: boolean;
 }
 
 /** Addresses that the user has loaded already. */
@@ -50,12 +50,12 @@ export function markBroken(image: HTMLImageElement): void {
 }
 
 /** Gives the images below `root` their addresses, library pictures as soon as they are read. */
-export function loadImages(root: ParentNode, { set, askForImages }: MarkdownPlace): void {
+export function loadImages(root: ParentNode, { set, webImages }: MarkdownPlace): void {
   for (const image of root.querySelectorAll<HTMLImageElement>('img[data-src]')) {
     const source = image.dataset.src as string;
     image.onerror = () => markBroken(image);
     image.onload = () => frameOf(image)?.classList.remove('broken');
-    const mustAsk = askForImages ? /^http/i.test(source) : loadsOnClick(source);
+    const mustAsk = webImages ? loadsOnClick(source) : /^http/i.test(source);
     if (mustAsk && !askedFor.has(source)) holdBack(image, source);
     else if (isWholeAddress(source)) image.src = source;
     else if (set) {

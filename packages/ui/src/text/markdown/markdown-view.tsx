@@ -35,21 +35,21 @@ function WholeMarkdown({ text, className, chat = false, onWrite, ...place }: Mar
 }
 
 function GrowingMarkdown(props: MarkdownViewProps): ReactElement {
-  const { text, className, set, askForImages, chat = false, growing = false, onWrite } = props;
+  const { text, className, set, webImages, chat = false, growing = false, onWrite } = props;
   const written = useEffectEvent((elements: Element[], root: Element) => onWrite?.(elements, root));
   const reference = useRef<HTMLDivElement>(null);
   const show = useRef<(text: string, done: boolean) => void>(null);
   useLayoutEffect(() => {
     const root = reference.current as HTMLDivElement;
     const update = streamMarkdown({ chat });
-    const write = blockWriter(root, { set, askForImages });
+    const write = blockWriter(root, { set, webImages });
     show.current = (now, done) => written(write(update(now, done)), root);
     const stop = answerClicks(root, { set });
     return () => {
       stop();
       root.replaceChildren();
     };
-  }, [chat, set, askForImages]);
+  }, [chat, set, webImages]);
   useLayoutEffect(() => show.current?.(text, !growing), [text, growing]);
   return <div ref={reference} className={classes(className)} />;
 }

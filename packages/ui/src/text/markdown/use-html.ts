@@ -4,7 +4,7 @@ import { connectMarkdown, type MarkdownPlace } from './connect.ts';
 /** Shows rendered markdown in the element that gets the reference; `fitted` may follow its size and gives a stop function. */
 export function useMarkdownHtml(
   html: string,
-  { set, askForImages }: MarkdownPlace,
+  { set, webImages }: MarkdownPlace,
   fitted?: (element: HTMLElement) => () => void,
 ): RefObject<HTMLDivElement | null> {
   const reference = useRef<HTMLDivElement>(null);
@@ -12,8 +12,8 @@ export function useMarkdownHtml(
     if (reference.current) reference.current.innerHTML = html;
   }, [html]);
   useLayoutEffect(
-    () => (reference.current && html ? connectMarkdown(reference.current, { set, askForImages }) : undefined),
-    [html, set, askForImages],
+    () => (reference.current && html ? connectMarkdown(reference.current, { set, webImages }) : undefined),
+    [html, set, webImages],
   );
   useLayoutEffect(() => (reference.current && html ? fitted?.(reference.current) : undefined), [html, fitted]);
   return reference;

@@ -113,7 +113,7 @@ export function MathInput({ value, onChange, rows = 4, placeholder, inputRef }: 
         onKeyDown={keepFromPage}
         onKeyUp={keepFromPage}
       />
-      {preview && hasMarks(value) && <MarkdownCard text={value} className="md" />}
+      {preview && hasMarks(value) && <MarkdownCard text={value} className="md" webImages />}
     </div>
   );
 }

@@ -50,7 +50,7 @@ export function NoteHistory({ fs, note, set, onClose, onRestore }: NoteHistoryPr
         </div>
       )}
       <div className="note-page">
-        {text === undefined ? answer && tx('读不出这个文件') : <MarkdownView text={text} set={set} />}
+        {text === undefined ? answer && tx('读不出这个文件') : <MarkdownView text={text} set={set} webImages />}
       </div>
     </section>
   );

@@ -129,7 +129,7 @@ export function Stepper({ node, path, draw }: StepperProps) {
           ? draw(scene, `${path}.steps[${index}].scene`)
           : draw(scenes![scene.ref]!, `${path}.scenes.${scene.ref}`))}
       <div className="gw-caption" aria-live="polite">
-        <MarkdownView chat askForImages text={fieldText(widget, caption, 'md')} />
+        <MarkdownView chat text={fieldText(widget, caption, 'md')} />
       </div>
     </Player>
   );

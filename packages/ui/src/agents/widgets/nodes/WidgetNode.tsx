@@ -88,12 +88,12 @@ export const WidgetNode = memo(function WidgetNode({ node, path }: { node: SpecN
     case 'tabs':
       return <Tabs node={node} path={path} />;
     case 'text':
-      return <MarkdownView chat askForImages text={fieldText(widget, node.md, 'md')} />;
+      return <MarkdownView chat text={fieldText(widget, node.md, 'md')} />;
     case 'callout':
       return (
         <div className="gw-callout" data-tone={node.tone}>
           {node.title !== undefined && <b>{fieldText(widget, node.title)}</b>}
-          <MarkdownView chat askForImages text={fieldText(widget, node.md, 'md')} />
+          <MarkdownView chat text={fieldText(widget, node.md, 'md')} />
         </div>
       );
     case 'math':

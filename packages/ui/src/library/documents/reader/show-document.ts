@@ -45,7 +45,7 @@ function copyOf({ el }: DocSection, nodes: readonly Node[], set: string, onHeld?
     if (image.dataset.rel !== undefined) findPicture(image);
   }
   nameLinks(copy);
-  dressMarkdown(copy, { set });
+  dressMarkdown(copy, { set, webImages: true });
   return copy;
 }
 

@@ -56,7 +56,7 @@ export function TextBox({ set, box, base, editing, byFinger, onEditing, onChange
         />
       ) : (
         <>
-          <MarkdownCard text={box.text} set={set} />
+          <MarkdownCard text={box.text} set={set} webImages />
           <i className="ink-text-edge" onPointerDown={resize} />
         </>
       )}

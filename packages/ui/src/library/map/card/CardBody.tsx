@@ -7,7 +7,9 @@ import { CardPicture } from './CardPicture.tsx';
 
 const CardTextEditor = lazy(
   () => import('./CardTextEditor.tsx'),
-  ({ card, text, className }) => <MarkdownCard className={className} set={card.set} text={textOf(card, text)} />,
+  ({ card, text, className }) => (
+    <MarkdownCard className={className} set={card.set} text={textOf(card, text)} webImages />
+  ),
 );
 
 /** Has the editor at hand before the first text is to be edited: what is typed until it shows would be lost. */
@@ -50,7 +52,7 @@ export function CardBody({ card, onEdit, editing = null, onEdited, still }: Card
     return (
       // biome-ignore lint/a11y/noStaticElementInteractions: the card's menu and keys do the same
       <div className="card-text" onDoubleClick={onEdit && onDoubleClick}>
-        <MarkdownCard className={className} set={card.set} text={value} />
+        <MarkdownCard className={className} set={card.set} text={value} webImages />
       </div>
     );
   };

@@ -42,7 +42,7 @@ export const CardFace = memo(function CardFace({
       {titleEditor ??
         (title && (
           <div className={isPlaceholderTitle(title) ? 'card-title new' : 'card-title'}>
-            <InlineMarkdown text={title} />
+            <InlineMarkdown text={title} webImages />
           </div>
         ))}
       {damage && <div className="card-busy">{damage}</div>}

@@ -44,7 +44,7 @@ export function RelationCardNode({ node, box, selected, state, onPress, handle }
         onDoubleClick={link ? undefined : showInInspector}
       >
         <span className="relation-name">
-          {card?.title?.includes('$') ? <InlineMarkdown text={card.title} /> : name}
+          {card?.title?.includes('$') ? <InlineMarkdown text={card.title} webImages /> : name}
           {link?.st && ` · ${link.st}`}
         </span>
       </button>

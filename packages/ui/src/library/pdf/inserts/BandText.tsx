@@ -44,7 +44,7 @@ export function BandText({ band, fontSize, heightFor }: BandTextProps) {
     >
       <div className="pdf-band-words">
         {band.text?.trim() ? (
-          <MarkdownCard text={band.text} set={set} className="md" />
+          <MarkdownCard text={band.text} set={set} className="md" webImages />
         ) : (
           <span className="pdf-band-empty">{tx('留白：写字、粘贴图片、$公式$')}</span>
         )}

@@ -52,7 +52,7 @@ export function AnswerResult({ practice, match, result }: { practice: SetPractic
           {(answer || image) && (
             <div className="match-part">
               <h3>{tx('你的答案')}</h3>
-              <MarkdownCard text={answer} className="md" />
+              <MarkdownCard text={answer} className="md" webImages />
               {image && <img src={imageAddress(image)} alt={tx('附上的图片')} />}
             </div>
           )}

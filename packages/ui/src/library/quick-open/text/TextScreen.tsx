@@ -15,7 +15,7 @@ const TEXT = 17;
 
 /** Pictures beside a note are served from an address below the note's own. */
 const picturesOf = ({ url, fromAgent }: QuickFile): NotePlace => ({
-  askForImages: fromAgent,
+  webImages: !fromAgent,
   async imageAddress(source) {
     // Only pictures that the file refers to are served.
     await allSaved();
@@ -40,7 +40,7 @@ export default function TextScreen({ quickMd, id, file, onError }: QuickScreenPr
 
   const [held, setHeld] = useState(file.kind === 'md' && file.fromAgent);
   const loadPictures = () => {
-    place.askForImages = false;
+    place.webImages = true;
     for (const picture of document.querySelectorAll<HTMLElement>('.note-editor [data-held]')) picture.click();
     setHeld(false);
   };

@@ -45,7 +45,7 @@ export function LineText({ card, text, placeholder, className, offered, editing,
         onEdit(text);
       }}
     >
-      {value.trim() ? <MarkdownCard set={card.set} text={value} /> : placeholder}
+      {value.trim() ? <MarkdownCard set={card.set} text={value} webImages /> : placeholder}
     </div>
   );
 }

@@ -70,7 +70,7 @@ export const OutlineLine = memo(
                   className={title ? 'outline-title' : 'outline-title missing'}
                   onClick={() => editTitle(line)}
                 >
-                  {title ? <InlineMarkdown text={title} /> : tx('空卡片')}
+                  {title ? <InlineMarkdown text={title} webImages /> : tx('空卡片')}
                 </button>
               )
             )}

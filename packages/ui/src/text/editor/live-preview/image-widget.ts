@@ -28,8 +28,8 @@ export class ImageWidget extends WidgetType {
     const load = () => {
       image.src = this.source;
     };
-    const { askForImages, imageAddress: find } = view.state.facet(notePlace);
-    if (loadsOnClick(this.source) || (askForImages && /^http/i.test(this.source))) {
+    const { webImages, imageAddress: find } = view.state.facet(notePlace);
+    if (webImages ? loadsOnClick(this.source) : /^http/i.test(this.source)) {
       image.dataset.held = '';
       image.alt = tx('加载来自 {host} 的图片', { host: URL.parse(this.source)?.host ?? this.source });
       image.addEventListener('click', load, { once: true });

@@ -3,8 +3,8 @@ import { Facet } from '@codemirror/state';
 export interface NotePlace {
   /** The set in which relative pictures and linked sources are looked up. */
   set?: string;
-  /** Pictures of the web load only when the user says so. It may change while the text is shown. */
-  askForImages?: boolean;
+  /** The text is the user's own. In any other, pictures of the web wait for a click. It may change while the text is shown. */
+  webImages?: boolean;
   /** Another way to find a relative picture's address. */
   imageAddress?: (source: string) => Promise<string | null | undefined>;
 }

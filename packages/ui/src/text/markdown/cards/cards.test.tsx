@@ -56,7 +56,7 @@ test('card pictures come from the set’s own folder, with the type of their fil
   URL.createObjectURL = (blob) => `blob:${made.push((blob as Blob).type)}`;
   const host = document.createElement('div');
   const text = '![](../../assets/a%20b.svg) ![](https://example.com/c.png) ![](./assets/none.png) ![[d.svg]]';
-  await act(async () => createRoot(host).render(<MarkdownCard text={text} set="s1" className="note" />));
+  await act(async () => createRoot(host).render(<MarkdownCard text={text} set="s1" className="note" webImages />));
   await vi.waitFor(() => expect(host.querySelectorAll('img[src]')).toHaveLength(3));
   const [own, web] = host.querySelectorAll('img');
   expect([own?.getAttribute('src'), web?.getAttribute('src')]).toEqual([

@@ -1,17 +1,15 @@
 import { tx } from '@lumivane/core/i18n';
 import { type ReactElement, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
-import { loadImages } from '../connect.ts';
+import { loadImages, type MarkdownPlace } from '../connect.ts';
 import { htmlOrSource } from '../html-or-source.ts';
 import { useMarkdownHtml } from '../use-html.ts';
 import { cardMdToHtml } from './card-html.ts';
 import { keepFitting, needsFitting } from './fit.ts';
 import { liteMarkdown } from './lite.ts';
 
-export interface MarkdownCardProps {
+export interface MarkdownCardProps extends MarkdownPlace {
   text: string;
   className?: string;
-  /** Id of the set whose pictures the text names. */
-  set?: string;
   /** How small a wide display formula may get. */
   fitMin?: number;
 }
@@ -45,27 +43,26 @@ const shownPart = (text: string): string =>
     : `${text.slice(0, mostShown).toWellFormed()}\n\n${tx('……（后面还有，编辑时能看到全文）')}`;
 
 /** The text of a card, a note or another small block. */
-export function MarkdownCard({ text, className, set, fitMin = 0.55 }: MarkdownCardProps): ReactElement {
+export function MarkdownCard({ text, className, fitMin = 0.55, ...place }: MarkdownCardProps): ReactElement {
   const html = useMemo(() => cardHtml(shownPart(text)), [text]);
   const fit = useCallback((card: HTMLElement) => keepFitting(card, fitMin), [fitMin]);
-  const reference = useMarkdownHtml(html, { set }, needsFitting(html) ? fit : undefined);
+  const reference = useMarkdownHtml(html, place, needsFitting(html) ? fit : undefined);
   return <div ref={reference} className={className ? `${className} md-card` : 'md-card'} />;
 }
 
-export interface InlineMarkdownProps {
+export interface InlineMarkdownProps extends MarkdownPlace {
   text: string;
   className?: string;
-  set?: string;
 }
 
 /** A one-line text such as a title, with its marks, code and formulas. */
-export function InlineMarkdown({ text, className, set }: InlineMarkdownProps): ReactElement {
+export function InlineMarkdown({ text, className, set, webImages }: InlineMarkdownProps): ReactElement {
   const html = useMemo(() => liteMarkdown(shownPart(text), true), [text]);
   const reference = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => {
     if (!reference.current) return;
     reference.current.innerHTML = html;
-    loadImages(reference.current, { set });
-  }, [html, set]);
+    loadImages(reference.current, { set, webImages });
+  }, [html, set, webImages]);
   return <span ref={reference} className={className} />;
 }
