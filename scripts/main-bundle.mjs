@@ -5,6 +5,7 @@ import { joinedTexts } from './pages/english-table.ts';
 import { root } from './steps.mjs';
 
 const engine = 'packages/tessik-engine/src';
+/** Each file that a thread or a process of its own begins with is one too. */
 const entries = {
   beginning: 'src/main/beginning/index.ts',
   index: 'src/main/index.ts',
@@ -16,6 +17,16 @@ const entries = {
   'music-material': `${engine}/material/worker.ts`,
   'music-singer': `${engine}/singer/worker.ts`,
   'music-renderer': `${engine}/sound/render/worker.ts`,
+  'music-analysis': `${engine}/analysis/worker.ts`,
+  'music-encoder': `${engine}/delivery/encoder-worker.ts`,
+  'music-capture': `${engine}/recording/capture/worker.ts`,
+  'music-separator': `${engine}/separation/separator.ts`,
+  'program-launcher': 'src/main/launcher/program.ts',
+  'folder-watcher': 'src/main/watching/worker.ts',
+  'new-files': 'src/main/sync/new-files-worker.ts',
+  'script-sandbox': 'src/main/agent/workflows/sandbox-worker.ts',
+  'ad-filters': 'src/main/browser/filter-worker.ts',
+  'lumivane-embed': 'src/main/semantic/helper/lumivane-embed.ts',
 };
 
 /** The same with a check of what the windows ask, which only tests have. */
@@ -42,10 +53,12 @@ const keepPlaces = {
     const builtAs = (path) =>
       Object.keys(entries).find((entry) => join(root, entries[entry]) === join(dirname(id), path));
     return code.replace(
-      /\bnew URL\('(\.[^']+)', import\.meta\.url\)|\bimport\.meta\.(url|filename|dirname)\b/g,
+      /\bnew URL\('([^':]+)', import\.meta\.url\)|\bimport\.meta\.(url|filename|dirname)\b/g,
       (_, path, name) => {
         if (!path) return `(${places[name]})`;
         const entry = builtAs(path);
+        if (!entry && path.endsWith('.ts'))
+          this.error(`${source} starts ${path}, which needs an entry in main-bundle.mjs.`);
         return entry ? `new URL("./${entry}.js", import.meta.url)` : `new URL(${JSON.stringify(path)}, ${url})`;
       },
     );

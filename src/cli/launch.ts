@@ -19,8 +19,10 @@ export function appToLaunch(
 ): Launch | undefined {
   if (env.KQ_USER_DATA || env.LUMIVANE_SOCKET || env.LUMIVANE_NO_LAUNCH) return undefined;
   if (/[\\/]node(?:js|\.exe)?$/i.test(executable)) {
-    const start = join(dirname(script), '..', '..', 'scripts', 'start.mjs');
-    return existsSync(start) ? { program: executable, args: [start] } : undefined;
+    const folder = join(dirname(script), '..', '..');
+    // In a clone, and in what is installed.
+    const start = [join(folder, 'scripts', 'start.mjs'), join(folder, 'start.mjs')].find((file) => existsSync(file));
+    return start ? { program: executable, args: [start] } : undefined;
   }
   if (platform !== 'darwin') return { program: executable, args: [] };
   const bundle = /^(.*?\.app)\/Contents\/MacOS\//.exec(executable)?.[1];

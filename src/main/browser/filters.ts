@@ -109,7 +109,7 @@ export async function fetchFilters(file: string): Promise<Filters> {
     ...adsAndTrackingLists.map(async (url) => (await download(url)).text()),
   ]);
   const workerData = { lists: lists.join('\n'), resources };
-  const [bytes] = await once(new Worker(new URL('filter-worker.ts', import.meta.url), { workerData }), 'message');
+  const [bytes] = await once(new Worker(new URL('./filter-worker.ts', import.meta.url), { workerData }), 'message');
   await saveFile(file, bytes).catch(console.error);
   return filtersOf(bytes);
 }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import type { SemCfg, SemStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { getFolder, onApp } from '@lumivane/runtime';
@@ -16,7 +17,7 @@ import { createPdfWindow } from './pdf-window.ts';
 import { createSearch } from './search.ts';
 
 const PUSH_AFTER = 150;
-const helperPath = join(import.meta.dirname, 'helper/lumivane-embed.ts');
+const helperPath = fileURLToPath(new URL('./helper/lumivane-embed.ts', import.meta.url));
 
 const settings = (): SemCfg => loadConfig().semantic ?? {};
 

@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { getLang, tx } from '@lumivane/core/i18n';
 import { getFolder } from '@lumivane/runtime';
@@ -14,7 +13,7 @@ const sha1 = (text: string) => createHash('sha1').update(text).digest('hex');
 
 /** The help page shows the keys in force for `{{id mac other}}`; here the standard ones of this system stand in. */
 async function shippedGuide(lang: 'zh' | 'en'): Promise<string> {
-  const text = await readFile(createRequire(import.meta.url).resolve(`@lumivane/core/guide/all.${lang}.md`), 'utf8');
+  const text = await readFile(new URL(`../../../packages/core/guide/all.${lang}.md`, import.meta.url), 'utf8');
   return text.replace(/\{\{[\w.]+ (\S+?)(?: (\S+?))?\}\}/g, (_, mac: string, other: string = mac) =>
     process.platform === 'darwin' ? `\`${mac.replace('Mod', 'Cmd')}\`` : `\`${other.replace('Mod', 'Ctrl')}\``,
   );

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { powershellPath } from '../system-programs/index.ts';
 
 let appName = 'Lumivane';
@@ -10,8 +11,11 @@ export function setAppName(name: string): void {
 
 export const getAppName = (): string => appName;
 
-/** Whether this is a built application and not one that runs from its sources. */
-export const isPackaged = (): boolean => !import.meta.url.endsWith('.ts');
+/** Only a clone has what builds the application. */
+const packaged = !existsSync(new URL('../../../../scripts', import.meta.url));
+
+/** Whether this is an installed application and not one that runs from a clone. */
+export const isPackaged = (): boolean => packaged;
 
 /** The user's languages as the system lists them, most wanted first, such as `zh-Hans-CN`. */
 export function systemLocales(platform = process.platform, env: Record<string, string | undefined> = process.env) {
