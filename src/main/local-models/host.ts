@@ -12,6 +12,7 @@ import {
 } from '@lumivane/ai/local-models';
 import type { HubQuery, LocalLoading, LocalModel, LocalStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { fetchOverProxy } from '@lumivane/downloads';
 import { Agent } from 'undici';
 import type { broadcast } from '../channels/index.ts';
 import { Downloads } from './downloads.ts';
@@ -45,7 +46,7 @@ export function createLocalModels({ dataFolder, hubAddress, broadcast, trash, no
   let scan: { at: number; done: Promise<void> } | undefined;
   let pushTimer: NodeJS.Timeout | undefined;
 
-  const localHub = createLocalHub(hubAddress, (url) => fetch(url, { signal: AbortSignal.timeout(20_000) }));
+  const localHub = createLocalHub(hubAddress, (url) => fetchOverProxy(url, { signal: AbortSignal.timeout(20_000) }));
   const downloads = new Downloads({ fileUrl: localHub.fileUrl, onChange: push, onDone: pushWithRescan });
   const engine: LocalEngine = new LocalEngine({
     userData: () => dataFolder,

@@ -2,12 +2,12 @@
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { mt } from '@lumivane/core/i18n';
+import { fetchOverProxy, moveIntoPlace } from '@lumivane/downloads';
 import { getFolder, isPackaged, windowsProgram } from '@lumivane/runtime';
 import { broadcast } from '../channels/index.ts';
 import { baseAddress } from '../updates/index.ts';
@@ -59,7 +59,7 @@ export const proMissing = (): string =>
   mt('这台电脑上没有 Dudor 内核', 'The Dudor engine is not available on this computer');
 
 async function download(url: string, pack: PiPack, archive: string, onProgress: (percent: number) => void) {
-  const reply = await fetch(url);
+  const reply = await fetchOverProxy(url);
   if (!reply.ok || !reply.body) throw new Error(`HTTP ${reply.status}`);
   const digest = createHash('sha256');
   let received = 0;
@@ -71,17 +71,6 @@ async function download(url: string, pack: PiPack, archive: string, onProgress: 
     onProgress(Math.min(99, Math.floor((received / pack.size) * 100)));
   }
   if (digest.digest('hex') !== pack.sha256) throw new Error('checksum mismatch');
-}
-
-/** On Windows a virus scanner may still hold what was just unpacked. */
-async function moveIntoPlace(from: string, to: string, retries = isWindows ? 20 : 0): Promise<void> {
-  try {
-    await rename(from, to);
-  } catch (error) {
-    if (retries === 0) throw error;
-    await sleep(250);
-    await moveIntoPlace(from, to, retries - 1);
-  }
 }
 
 /** A pack reaches its folder only whole, and with the digest that the application names. */

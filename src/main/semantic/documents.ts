@@ -5,9 +5,9 @@ import type { PdfJob, PdfJobResult } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { PdfPages, PdfPageText } from '@lumivane/core/semantic';
+import { digestOf } from '@lumivane/downloads';
 import { requireRegular } from '../regular-files/index.ts';
 import { saveFile } from '../save/index.ts';
-import { sha256Of } from './model-files.ts';
 
 type Hashes = Record<string, { stamp: string; hash: string } | undefined>;
 
@@ -48,7 +48,7 @@ export function createDocuments(folder: string, run: (job: PdfJob) => Promise<Pd
     const stamp = `${found.size}:${found.mtimeMs}`;
     const known = table[place];
     if (known?.stamp === stamp && /^[\da-f]{64}$/.test(known.hash)) return known.hash;
-    const hash = await sha256Of(place);
+    const hash = await digestOf(place);
     table[place] = { stamp, hash };
     saving ??= setTimeout(() => {
       saving = undefined;

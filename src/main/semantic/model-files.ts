@@ -1,11 +1,8 @@
-import { createHash } from 'node:crypto';
-import { createReadStream, createWriteStream } from 'node:fs';
-import { mkdir, rename, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { rm, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import type { ModelProgress } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { Damaged, digestOf, fetchVerified, isFull, partOf, reasonOf, sizeOf, WrongSize } from '@lumivane/downloads';
 
 export interface LocalFile {
   /** Below the folder of the semantic search. */
@@ -54,32 +51,25 @@ export function modelFiles({ HF_ENDPOINT, KQ_SEMANTIC_MODEL } = process.env): [R
 
 export const downloadSize = (files: LocalFile[]): number => files.reduce((sum, { size }) => sum + size, 0);
 
-const statOf = (place: string) => stat(place).catch(() => undefined);
-const sizeOf = async (place: string) => (await statOf(place))?.size;
-
-export async function sha256Of(place: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(place, { highWaterMark: 2 ** 20 }), hash);
-  return hash.digest('hex');
-}
-
 /** By place, size and time: hashing the model takes seconds. */
 const digests = new Map<string, Promise<string>>();
 
 export async function fileOk(folder: string, { path, size, sha256 }: LocalFile): Promise<boolean> {
   const place = join(folder, path);
-  const found = await statOf(place);
+  const found = await stat(place).catch(() => undefined);
   if (found?.size !== size) return false;
   const key = `${place}:${size}:${found.mtimeMs}`;
-  const digest = digests.get(key) ?? sha256Of(place);
+  const digest = digests.get(key) ?? digestOf(place);
   digests.set(key, digest);
   return (await digest.catch(() => digests.delete(key))) === sha256;
 }
 
 export async function bytesOnDisk(folder: string, files: LocalFile[]): Promise<number> {
   let bytes = 0;
-  for (const { path } of files)
-    bytes += (await sizeOf(join(folder, path))) ?? (await sizeOf(join(folder, `${path}.part`))) ?? 0;
+  for (const { path } of files) {
+    const place = join(folder, path);
+    bytes += (await sizeOf(place)) ?? (await sizeOf(partOf(place))) ?? 0;
+  }
   return bytes;
 }
 
@@ -90,48 +80,11 @@ export async function removeOldFiles(folder: string): Promise<void> {
 const TRIES = 4;
 const REPORT_EVERY = 200;
 
-/** Brings the partial file to its full size, if the server will. */
-async function fetchRest(part: string, url: string, size: number, signal: AbortSignal, report: (got: number) => void) {
-  let got = (await sizeOf(part)) ?? 0;
-  if (got === size) return;
-  if (got > size) await rm(part);
-  const resumes = got > 0 && got < size;
-  const answer = await fetch(url, { signal, headers: resumes ? { Range: `bytes=${got}-` } : {} });
-  if (answer.status !== 200 && answer.status !== 206) throw new Error(`HTTP ${answer.status}`);
-  if (!answer.body) throw new Error(tx('没有内容'));
-  if (!resumes || answer.status === 200) got = 0;
-  const { body } = answer;
-  async function* counted() {
-    let reported = 0;
-    for await (const chunk of body) {
-      yield chunk;
-      got += chunk.length;
-      if (got > size) return;
-      if (Date.now() - reported < REPORT_EVERY) continue;
-      reported = Date.now();
-      report(got);
-    }
-  }
-  await pipeline(counted, createWriteStream(part, { flags: got > 0 ? 'a' : 'w', flush: true }), { signal });
-}
-
-async function tryDownload(
-  place: string,
-  file: RemoteFile,
-  url: string,
-  signal: AbortSignal,
-  report: (got: number) => void,
-) {
-  const { path, size, sha256 } = file;
-  const part = `${place}.part`;
-  await fetchRest(part, url, size, signal, report);
-  const got = (await sizeOf(part)) ?? 0;
-  if (got !== size) throw new Error(tx('大小不对（{got} / {size}）', { got, size }));
-  if ((await sha256Of(part)) !== sha256) {
-    await rm(part);
-    throw new Error(tx('{path} 校验不对（sha256）', { path }));
-  }
-  await rename(part, place);
+function explain(error: unknown, path: string): string {
+  if (isFull(error)) return tx('硬盘满了：腾出一些空间，再继续下载');
+  if (error instanceof Damaged) return tx('{path} 校验不对（sha256）', { path });
+  if (!(error instanceof WrongSize)) return reasonOf(error);
+  return tx('大小不对（{got} / {size}）', { got: error.got, size: error.size });
 }
 
 /** Downloads what is missing. A cancelled download leaves its `.part` files, and the next one continues them. */
@@ -145,23 +98,26 @@ export async function downloadAll(
   const total = downloadSize(files);
   let before = 0;
   for (const file of files) {
-    const { path, urls, size } = file;
-    const place = join(folder, path);
+    const { path, size } = file;
     const report = (got: number) => onProgress({ done: before + got, total, file: path });
-    for (let tried = 0, isThere = await fileOk(folder, file); !isThere; tried++) {
-      try {
-        signal.throwIfAborted();
-        await mkdir(dirname(place), { recursive: true });
-        await tryDownload(place, file, urls[tried % urls.length]!, signal, report);
-        isThere = true;
-      } catch (error) {
-        if (tried < TRIES - 1) await sleep((tried + 1) * pause, undefined, { signal }).catch(() => {});
+    let reported = 0;
+    const wanted = {
+      ...file,
+      file: join(folder, path),
+      tries: TRIES,
+      pause: (failed: number) => failed * pause,
+      signal,
+      onBytes(got: number) {
+        if (Date.now() - reported < REPORT_EVERY) return;
+        reported = Date.now();
+        report(got);
+      },
+    };
+    if (!(await fileOk(folder, file)))
+      await fetchVerified(wanted).catch((error) => {
         if (signal.aborted) throw new Error('aborted');
-        const { message, cause } = error as Error;
-        const reason = cause instanceof Error ? cause.message : message;
-        if (tried === TRIES - 1) throw new Error(tx('下载 {path} 失败：{message}', { path, message: reason }));
-      }
-    }
+        throw new Error(tx('下载 {path} 失败：{message}', { path, message: explain(error, path) }));
+      });
     report(size);
     before += size;
   }

@@ -1,11 +1,9 @@
-import { createHash } from 'node:crypto';
-import { createReadStream, existsSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { tx } from '@lumivane/core/i18n';
 import { decodeAddress } from '@lumivane/core/text';
-import { BrokenDownload, fetchPart, type Part, type Wanted } from './fetch-part.ts';
+import { Damaged, discardPart, fetchVerified, HttpFailure, isOfDisk, reasonOf } from '@lumivane/downloads';
 import { fileFor, type InstallerFile, type Manifest } from './manifest.ts';
 
 const ATTEMPTS = 4;
@@ -19,7 +17,8 @@ export interface DownloadPorts {
   key: string;
   manifest(): Promise<Manifest>;
   base(): string;
-  wait(milliseconds: number): Promise<unknown>;
+  /** Before the second try; the next ones wait twice as long each. */
+  pause?: number;
 }
 
 /** Where an installer is fetched, and the name that its file gets here. */
@@ -33,12 +32,6 @@ export function downloadTarget(installer: string, base: string): { address: stri
   return { address: address.href, name: name || 'update.bin' };
 }
 
-async function digestOf(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(file), hash);
-  return hash.digest('hex');
-}
-
 /** Progress as often as anybody can see it. */
 function sparingly(report: Progress, total: number): (received: number) => void {
   let last = 0;
@@ -49,36 +42,31 @@ function sparingly(report: Progress, total: number): (received: number) => void 
   };
 }
 
-export function createDownloads({ folder, key, manifest, base, wait }: DownloadPorts) {
+export function createDownloads({ folder, key, manifest, base, pause = 1000 }: DownloadPorts) {
   let verified: { file: string; version: string } | null = null;
   const tidy = () => rm(folder, { recursive: true, force: true }).catch(() => {});
 
-  /** Goes on after broken connections with what is there already. */
-  async function fetchWhole(wanted: Wanted, received: (bytes: number) => void): Promise<void> {
-    let part: Part = { bytes: 0, etag: null };
-    for (let attempt = 1; ; attempt++) {
-      try {
-        part = await fetchPart(wanted, part, received);
-        if (part.bytes === wanted.size) return;
-        throw new BrokenDownload(`${part.bytes}/${wanted.size}`, part);
-      } catch (error) {
-        if (!(error instanceof BrokenDownload) || !error.rest || attempt === ATTEMPTS) throw error;
-        part = error.rest;
-        await wait(1000 * 2 ** (attempt - 1));
-      }
-    }
-  }
-
-  async function fetchVerified({ url, size, sha256 }: InstallerFile, report: Progress): Promise<string> {
-    await tidy();
-    await mkdir(folder, { recursive: true }).catch((error) => {
-      throw new BrokenDownload(error.code, null);
-    });
+  async function fetchInstaller({ url, size, sha256 }: InstallerFile, report: Progress): Promise<string> {
     const { address, name } = downloadTarget(url, base());
     const file = join(folder, name);
-    await fetchWhole({ address, file, size }, sparingly(report, size));
+    await tidy();
+    await mkdir(folder, { recursive: true });
+    await fetchVerified({
+      file,
+      urls: [address],
+      size,
+      sha256: String(sha256),
+      tries: ATTEMPTS,
+      pause: (failed) => pause * 2 ** (failed - 1),
+      async isLasting(error) {
+        if (!(error instanceof HttpFailure)) return error instanceof Damaged || isOfDisk(error);
+        // A site that has refused once may have another installer afterwards.
+        await discardPart(file);
+        return [403, 404].includes(error.status);
+      },
+      onBytes: sparingly(report, size),
+    });
     report(size, size);
-    if ((await digestOf(file)) !== String(sha256).toLowerCase()) throw new Error(tx('下载的文件校验不通过，请重试'));
     return file;
   }
 
@@ -90,12 +78,14 @@ export function createDownloads({ folder, key, manifest, base, wait }: DownloadP
     if (!installer) throw new Error(tx('没有适合这台电脑的安装包'));
     if (verified?.version === latest.version && existsSync(verified.file)) return verified.file;
     try {
-      const file = await fetchVerified(installer, report);
+      const file = await fetchInstaller(installer, report);
       verified = { file, version: latest.version };
       return file;
     } catch (error) {
       await tidy();
-      throw error;
+      if (error instanceof Damaged) throw new Error(tx('下载的文件校验不通过，请重试'));
+      const status = error instanceof HttpFailure ? error.status : reasonOf(error);
+      throw new Error(tx('下载失败（{status}）', { status }));
     }
   };
 }

@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import type { UpdateInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { getFolder, isPackaged, openOutside, quit, relaunch } from '@lumivane/runtime';
@@ -36,7 +35,6 @@ export const download = createDownloads({
   key: platformKey(),
   manifest: () => fetchUpdate(baseAddress(), version, platformKey()),
   base: baseAddress,
-  wait,
 });
 
 export const install = (file: string): Promise<void> =>

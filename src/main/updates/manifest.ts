@@ -1,7 +1,7 @@
 import type { UpdateInfo } from '@lumivane/core/channels';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { isSigned } from '@lumivane/downloads';
+import { fetchOverProxy, isSigned } from '@lumivane/downloads';
 import officialKeys from './official-keys.json' with { type: 'json' };
 
 export interface InstallerFile {
@@ -49,7 +49,7 @@ export async function fetchManifest(
   keys: readonly string[] = officialKeys,
 ): Promise<Manifest> {
   const search = new URLSearchParams({ t: String(Date.now()), v: running, p: key }).toString();
-  const ask = (name: string) => fetch(Object.assign(new URL(name, base), { search }), { cache: 'no-store' });
+  const ask = (name: string) => fetchOverProxy(Object.assign(new URL(name, base), { search }), { cache: 'no-store' });
   const failed = ({ status }: Response) => new Error(tx('检查更新失败（{status}）', { status }));
   const answer = await ask('latest.json');
   if (!answer.ok) throw failed(answer);

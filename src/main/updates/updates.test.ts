@@ -58,7 +58,7 @@ const downloads = () =>
     key: 'win-x64',
     manifest: () => fetchManifest(base, '1.2.4', 'win-x64'),
     base: () => base,
-    wait: async () => {},
+    pause: 0,
   });
 
 it('goes on at the byte where the connection broke', async () => {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
+import { fetchOverProxy } from '@lumivane/downloads';
 import { getFolder } from '@lumivane/runtime';
 import { broadcast, handle } from '../channels/index.ts';
 import { downloads } from '../downloads/index.ts';
@@ -14,7 +15,7 @@ async function load() {
   const inData = (name: string) => join(getFolder('userData'), name);
   const tools = createTools({
     folder: inData('bin'),
-    fetch,
+    fetch: fetchOverProxy,
     report: (progress) => broadcast('grab:install', progress),
   });
   return { ...tools, ...(await createRunner({ folder: inData('grab'), tools, downloads: await downloads() })) };

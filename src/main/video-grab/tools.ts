@@ -1,12 +1,12 @@
 import { execFile } from 'node:child_process';
-import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, open, readdir, rename, rm } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { BrowserEvents, GrabTools } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { Damaged, fetchVerified, HttpFailure, isFull, isOfDisk, reasonOf } from '@lumivane/downloads';
 import { windowsProgram } from '@lumivane/runtime';
 import { which } from '../commands/index.ts';
 
@@ -14,7 +14,7 @@ type Progress = BrowserEvents['grab:install'][0];
 
 export interface ToolPorts {
   folder: string;
-  fetch(url: string): Promise<Response>;
+  fetch(url: string, init?: RequestInit): Promise<Response>;
   report(progress: Progress): void;
 }
 
@@ -28,6 +28,7 @@ const { platform, arch } = process;
 const SYSTEM_DIRS =
   platform === 'win32' ? [] : ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin', join(homedir(), '.local/bin')];
 const REPORT_EVERY = 200;
+const TRIES = 4;
 
 const exe = (name: string) => (platform === 'win32' ? `${name}.exe` : name);
 const run = promisify(execFile);
@@ -65,39 +66,50 @@ export function createTools({ folder, fetch, report }: ToolPorts) {
     ffmpeg: existsSync(own('ffmpeg')) ? own('ffmpeg') : (which('ffmpeg', SYSTEM_DIRS) ?? null),
   });
 
-  async function fetchTo({ url, sums }: Release, target: string, stage: Progress['stage']): Promise<void> {
-    const failed = (status: string | number) => new Error(tx('下载 {stage} 失败（{status}）', { stage, status }));
+  /** Where the file lies today, and the digest that its publisher gives for it. */
+  async function published({ url, sums }: Release): Promise<{ url: string; sha256: string | undefined }> {
     async function get(address: string): Promise<Response> {
-      const reply = await fetch(address).catch((error) => Promise.reject(failed(error.cause?.code ?? error.message)));
-      if (!reply.ok || !reply.body) throw failed(reply.status);
+      const reply = await fetch(address);
+      if (!reply.ok) throw new HttpFailure(reply);
       return reply;
     }
+    if (sums) {
+      const lines = (await (await get(sums)).text()).split(/\r?\n/).map((line) => line.split(/[ *]+/));
+      return { url, sha256: lines.find(([, name]) => name === url.split('/').at(-1))?.[0] };
+    }
     const reply = await get(url);
-    const total = Number(reply.headers.get('content-length'));
-    const hash = createHash('sha256');
-    const part = `${target}.part`;
-    let [received, reported] = [0, 0];
-    {
-      await using file = await open(part, 'w', 0o644);
-      for await (const chunk of reply.body!) {
-        await file.writeFile(chunk);
-        hash.update(chunk);
-        received += chunk.length;
-        if (Date.now() - reported <= REPORT_EVERY) continue;
-        reported = Date.now();
-        report({ stage, received, total });
-      }
-      await file.sync();
+    await reply.body?.cancel();
+    return { url: reply.url, sha256: (await (await get(`${reply.url}.sha256`)).text()).trim().slice(0, 64) };
+  }
+
+  async function fetchTo(release: Release, file: string, stage: Progress['stage']): Promise<void> {
+    let last: Progress = { stage, received: 0, total: 0 };
+    let reported = 0;
+    let damages = 0;
+    try {
+      const { url, sha256 } = await published(release);
+      if (!/^[\da-f]{64}$/i.test(sha256 ?? '')) throw new Damaged();
+      await fetchVerified({
+        ...{ file, urls: [url], sha256, mode: 0o755, fetch, tries: TRIES },
+        pause: (failed) => 1000 * 2 ** (failed - 1),
+        // The first time it may have been the beginning of an older release.
+        isLasting: (error) =>
+          error instanceof Damaged ? ++damages > 1 : isOfDisk(error) || (error as HttpFailure).status === 404,
+        onBytes(received, total = 0) {
+          last = { stage, received, total };
+          if (Date.now() - reported <= REPORT_EVERY) return;
+          reported = Date.now();
+          report(last);
+        },
+      });
+    } catch (error) {
+      if (error instanceof Damaged)
+        throw new Error(tx('下载到的 {stage} 和发布者给的校验值对不上，没有安装。请再试一次', { stage }));
+      if (isFull(error)) throw new Error(tx('硬盘满了：腾出一些空间，再继续下载'));
+      const status = error instanceof HttpFailure ? error.status : reasonOf(error);
+      throw new Error(tx('下载 {stage} 失败（{status}）', { stage, status }));
     }
-    const lines = (await (await get(sums ?? `${reply.url}.sha256`)).text()).trim().split(/\r?\n/);
-    const line = sums ? lines.find((line) => line.split(/[ *]+/)[1] === url.split('/').at(-1)) : lines[0];
-    if (line?.slice(0, 64).toLowerCase() !== hash.digest('hex')) {
-      await rm(part);
-      throw new Error(tx('下载到的 {stage} 和发布者给的校验值对不上，没有安装。请再试一次', { stage }));
-    }
-    await chmod(part, 0o755);
-    await rename(part, target);
-    report({ stage, received, total: total || received });
+    report({ ...last, total: last.total || last.received });
   }
 
   async function unzipTool(archive: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { TessikError, type Texts } from '@lumivane/core/music';
+import { isFull } from '@lumivane/downloads';
 import { errorRecord } from '../engine/index.ts';
 
 /** What a refusal or a failure tells beside its code. */
@@ -39,6 +40,3 @@ export function errorOf(error: unknown, lang: keyof Texts): LibraryError | undef
   if (code === undefined) return undefined;
   return { code: isFull(error) ? 'disk' : 'io', message, ...(path && { detail: { path } }) };
 }
-
-export const isFull = (error: unknown): boolean =>
-  ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '');

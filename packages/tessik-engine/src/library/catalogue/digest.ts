@@ -1,14 +1,5 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { pipeline } from 'node:stream/promises';
-import { sizeOf } from '@lumivane/downloads';
+import { digestOf, sizeOf } from '@lumivane/downloads';
 import type { CatalogueFile } from './catalogue.ts';
-
-export async function digestOf(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(path), hash);
-  return hash.digest('hex');
-}
 
 /** Whether a file of the catalogue lies there, whole and unchanged. */
 export async function isWhole(path: string, { bytes, sha256 }: CatalogueFile): Promise<boolean> {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -36,7 +36,6 @@ async function fetchAll(base: string, names: string[]) {
   await download(await Promise.all(files.map((file) => arrivalOf(file, folder))), {
     addressOf: (path) => `${base}/${path}`,
     homepage: '',
-    save: (path, content) => writeFile(path, content),
     signal: new AbortController().signal,
     onBytes() {},
   });

@@ -1,13 +1,24 @@
 import { createWriteStream } from 'node:fs';
-import { mkdir, rename, rm, statfs } from 'node:fs/promises';
-import http from 'node:http';
+import { mkdir, statfs } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { discard, fetchFile, HttpFailure, type PartialFile, SourceChanged, sizeOf } from '@lumivane/downloads';
-import { type EnginePorts, Refusal, refusal } from '../../engine/index.ts';
-import { isFull, Refused } from '../refused.ts';
+import {
+  Damaged,
+  discardPart,
+  fetchVerified,
+  HttpFailure,
+  isFull,
+  isOfDisk,
+  moveIntoPlace,
+  partOf,
+  Silence,
+  SourceChanged,
+  sizeOf,
+} from '@lumivane/downloads';
+import { Refusal, refusal } from '../../engine/index.ts';
+import { Refused } from '../refused.ts';
 import type { CatalogueFile } from './catalogue.ts';
 import { isWhole, Turns } from './digest.ts';
 
@@ -15,9 +26,11 @@ import { isWhole, Turns } from './digest.ts';
 export type FileSource = (file: CatalogueFile) => Promise<Readable | undefined>;
 
 /** A file of a pack on its way into a folder. */
-export interface Arrival extends PartialFile {
+export interface Arrival {
   file: CatalogueFile;
   destination: string;
+  /** Bytes on disk. */
+  done: number;
   /** It has arrived, and was checked. */
   isThere: boolean;
 }
@@ -27,19 +40,14 @@ export interface DownloadOptions {
   /** Where the user can look when the files are gone. */
   homepage: string;
   source?: FileSource;
-  save: EnginePorts['save'];
   signal: AbortSignal;
   onBytes(): void;
-  /** The wait before the first new try. */
-  retryMs?: number;
 }
 
 const FILES_AT_ONCE = 4;
 /** Without a byte more. */
 const TRIES = 5;
 const LONGEST_RETRY_MS = 30_000;
-/** A connection over which nothing comes is taken for broken. */
-const SILENT_MS = 60_000;
 const SILENT = refusal('network', '很久没有收到数据了', 'No data has arrived for a long time');
 /** For who is asked too often, and doesn't say for how long. */
 const UNTOLD_HOLD_MS = 60_000;
@@ -48,10 +56,9 @@ const LONGEST_HOLD_MS = 2 * 3_600_000;
 
 export async function arrivalOf(file: CatalogueFile, folder: string): Promise<Arrival> {
   const destination = join(folder, file.path);
-  const part = `${destination}.part`;
   const isThere = await isWhole(destination, file);
-  const done = isThere ? file.bytes : Math.min((await sizeOf(part)) ?? 0, file.bytes);
-  return { file, destination, part, tag: `${part}.etag`, size: file.bytes, done, isThere };
+  const done = isThere ? file.bytes : Math.min((await sizeOf(partOf(destination))) ?? 0, file.bytes);
+  return { file, destination, done, isThere };
 }
 
 /** Other addresses in place of those that begin like this: `from=to`, with commas between them. */
@@ -70,27 +77,18 @@ function toldWait(error: unknown): number | undefined {
   return error.retryAfterMs ?? (error.status === 429 ? UNTOLD_HOLD_MS : undefined);
 }
 
-let isProxyKnown = false;
-
-/** Downloads go over the proxy that the environment names, and what is on this computer never does. */
-export function useProxy(): void {
-  const noProxy = process.env.no_proxy || process.env.NO_PROXY || '';
-  if (isProxyKnown || noProxy.trim() === '*') return;
-  isProxyKnown = true;
-  const own = [noProxy, 'localhost', '127.0.0.1', '::1'].filter(Boolean).join(',');
-  // Older versions of Node lack it.
-  http.setGlobalProxyFromEnv?.({ ...process.env, no_proxy: own });
-}
+const isGone = (error: unknown) => error instanceof HttpFailure && [404, 410].includes(error.status);
+/** What came, or would come, isn't the file that is listed. */
+const isDamage = (error: unknown) => error instanceof Damaged || error instanceof SourceChanged;
 
 /** Downloads files, each of which is at its place only once its digest is right. Settles when nothing writes any more. */
 export async function download(all: readonly Arrival[], options: DownloadOptions): Promise<void> {
-  const { addressOf, homepage, source, save, onBytes, retryMs = 1000 } = options;
+  const { addressOf, homepage, source, onBytes } = options;
   const failure = new AbortController();
   const signal = AbortSignal.any([options.signal, failure.signal]);
   const turns = new Turns(FILES_AT_ONCE);
   let heldUntil = 0;
   const arrivals = all.filter(({ isThere }) => !isThere);
-  useProxy();
 
   /** The source asks for fewer requests. */
   function hold(ms: number): void {
@@ -101,71 +99,36 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
     turns.most = 1;
   }
 
-  /** False when the source has another file than the one that is listed. */
-  async function fetchOver(one: Arrival): Promise<boolean> {
-    const attempt = new AbortController();
-    const silence = setTimeout(() => attempt.abort(), SILENT_MS);
-    try {
-      await fetchFile(one, addressOf(one.file.path), {
-        signal: AbortSignal.any([signal, attempt.signal]),
-        save: (path, content) => save(path, Buffer.from(content)),
-        onBytes() {
-          silence.refresh();
-          onBytes();
-        },
-      });
-      return true;
-    } catch (error) {
-      if (attempt.signal.aborted) throw SILENT;
-      if (error instanceof SourceChanged) return false;
-      // Before another file has its turn.
-      const told = toldWait(error);
-      if (told !== undefined) hold(told);
-      throw error;
-    } finally {
-      clearTimeout(silence);
-    }
-  }
-
   /** True when the file came from the user. */
   async function takeOwn(one: Arrival): Promise<boolean> {
-    const content = await source?.(one.file);
+    const { file, destination } = one;
+    const content = await source?.(file);
     if (!content) return false;
-    await discard(one);
-    await pipeline(content, createWriteStream(one.part), { signal });
-    one.done = one.size;
+    await discardPart(destination);
+    await mkdir(dirname(destination), { recursive: true });
+    await pipeline(content, createWriteStream(partOf(destination)), { signal });
+    if (!(await isWhole(partOf(destination), file))) {
+      await discardPart(destination);
+      throw new Refused('source_changed', file.path, { path: file.path }, { homepage });
+    }
+    await moveIntoPlace(partOf(destination), destination);
+    one.done = file.bytes;
     onBytes();
     return true;
   }
 
-  /** One try. False when what came is damaged. */
-  async function attempt(one: Arrival): Promise<boolean> {
-    signal.throwIfAborted();
-    await mkdir(dirname(one.destination), { recursive: true });
-    const isOwn = await takeOwn(one);
-    if ((isOwn || (await fetchOver(one))) && (await isWhole(one.part, one.file))) {
-      await rename(one.part, one.destination);
-      await rm(one.tag, { force: true });
-      return true;
-    }
-    await discard(one);
-    one.done = 0;
-    if (isOwn) throw new Refused('source_changed', one.file.path, { path: one.file.path }, { homepage });
-    return false;
-  }
-
-  /** What a failure means, when another try would end the same way. */
-  async function lasting(error: unknown, { file, destination }: Arrival): Promise<unknown> {
-    if (error === SILENT) return undefined;
+  /** What a failure means to people. */
+  async function explain(error: unknown, { file, destination }: Arrival): Promise<unknown> {
     if (error instanceof Refused || error instanceof Refusal) return error;
     if (isFull(error)) {
-      const remaining = arrivals.reduce((sum, { size, done }) => sum + size - done, 0);
+      const remaining = arrivals.reduce((sum, { file, done }) => sum + file.bytes - done, 0);
       const free = await statfs(dirname(destination)).then(({ bavail, bsize }) => bavail * bsize);
       return new Refused('disk', destination, { missingBytes: Math.max(remaining - free, 1) });
     }
-    if ((error as NodeJS.ErrnoException).syscall) return error;
-    const isGone = error instanceof HttpFailure && [404, 410].includes(error.status);
-    return isGone ? new Refused('source_gone', addressOf(file.path), undefined, { homepage }) : undefined;
+    if (isOfDisk(error)) return error;
+    if (isDamage(error)) return new Refused('integrity', file.path, { path: file.path });
+    if (isGone(error)) return new Refused('source_gone', addressOf(file.path), undefined, { homepage });
+    return error instanceof Silence ? SILENT : new Refused('network', String(error));
   }
 
   /** Once the source may be asked again, and no more files are on their way than it bears. */
@@ -178,24 +141,53 @@ export async function download(all: readonly Arrival[], options: DownloadOptions
     }
   }
 
+  async function fetchOver(one: Arrival): Promise<void> {
+    let damages = 0;
+    let fruitless = 0;
+    let before = one.done;
+    await fetchVerified({
+      file: one.destination,
+      urls: [addressOf(one.file.path)],
+      size: one.file.bytes,
+      sha256: one.file.sha256,
+      tries: Number.POSITIVE_INFINITY,
+      pause: (_, error) =>
+        toldWait(error) === undefined ? Math.min(1000 * 2 ** (fruitless - 1), LONGEST_RETRY_MS) : 0,
+      isLasting(error) {
+        if (isDamage(error)) return ++damages > 1;
+        fruitless = one.done > before ? 1 : fruitless + 1;
+        before = one.done;
+        return (
+          fruitless === TRIES ||
+          isGone(error) ||
+          isOfDisk(error) ||
+          error instanceof Refused ||
+          error instanceof Refusal
+        );
+      },
+      inTurn: (attempt) =>
+        inTurn(() =>
+          attempt().catch((error) => {
+            // Before another file has its turn.
+            const told = toldWait(error);
+            if (told !== undefined) hold(told);
+            throw error;
+          }),
+        ),
+      onBytes(done) {
+        one.done = done;
+        onBytes();
+      },
+      signal,
+    });
+  }
+
   async function arrive(one: Arrival): Promise<void> {
-    let failures = 0;
-    let wasDamaged = false;
-    for (;;) {
-      const before = one.done;
-      try {
-        if (await inTurn(() => attempt(one))) return;
-        if (wasDamaged) throw new Refused('integrity', one.file.path, { path: one.file.path });
-        wasDamaged = true;
-      } catch (error) {
-        signal.throwIfAborted();
-        const reason = await lasting(error, one);
-        if (reason) throw reason;
-        failures = one.done > before ? 1 : failures + 1;
-        if (failures === TRIES) throw error === SILENT ? error : new Refused('network', String(error));
-        if (toldWait(error) === undefined)
-          await sleep(Math.min(retryMs * 2 ** (failures - 1), LONGEST_RETRY_MS), undefined, { signal });
-      }
+    try {
+      if (!(await inTurn(() => takeOwn(one)))) await fetchOver(one);
+    } catch (error) {
+      signal.throwIfAborted();
+      throw await explain(error, one);
     }
   }
 

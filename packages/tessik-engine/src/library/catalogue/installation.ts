@@ -106,7 +106,7 @@ export async function install(
     onProgress({
       bytesDone: done(),
       bytesTotal,
-      filesDone: arrivals.filter((one) => one.done === one.size).length,
+      filesDone: arrivals.filter((one) => one.done === one.file.bytes).length,
       filesTotal: arrivals.length,
       bytesPerSec,
     });
@@ -118,7 +118,6 @@ export async function install(
     addressOf: (path) => rewritten(addressOf(pack, path), options.libraryDev?.fetchRewrite),
     homepage: pack.homepage,
     source,
-    save: ports.save,
     signal,
     onBytes: paceOf(done, ({ speed }) => tell(speed)),
   });

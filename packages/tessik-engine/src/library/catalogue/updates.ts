@@ -1,8 +1,7 @@
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isSigned } from '@lumivane/downloads';
+import { fetchOverProxy, isSigned } from '@lumivane/downloads';
 import type { Context } from '../../engine/index.ts';
-import { useProxy } from './download.ts';
 import { type Release, readRelease } from './release.ts';
 
 type Place = Pick<Context, 'options' | 'ports'>;
@@ -28,8 +27,7 @@ const REASONS = {
 class TooLarge extends Error {}
 
 async function download(address: string, most: number): Promise<Buffer> {
-  useProxy();
-  const answer = await fetch(address, { signal: AbortSignal.timeout(PATIENCE_MS) });
+  const answer = await fetchOverProxy(address, { signal: AbortSignal.timeout(PATIENCE_MS) });
   if (!answer.ok || !answer.body) throw new Error(`HTTP ${answer.status}`);
   const chunks: Uint8Array[] = [];
   let bytes = 0;
