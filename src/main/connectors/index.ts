@@ -1,9 +1,10 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
-import { decryptStored, encryptString, getFolder, KeychainRefused, onApp, openOutside } from '@lumivane/runtime';
+import { getFolder, onApp, openOutside } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
+import { keychain } from '../keychain/index.ts';
 import type { ElicitHandler } from './connections.ts';
 import { createDefinitions } from './definitions.ts';
 import { createLogins } from './logins.ts';
@@ -31,19 +32,13 @@ export function setElicitHandler(handler: ElicitHandler): void {
   elicit = handler;
 }
 
-function explainRefusal(error: unknown): never {
-  if (!(error instanceof KeychainRefused)) throw error;
-  throw new Error(tx('系统钥匙串锁着、拒绝了访问或者没有启动。请解锁后再试；连接器的登录没有动'), { cause: error });
-}
+const signIns = keychain(() => tx('系统钥匙串锁着、拒绝了访问或者没有启动。请解锁后再试；连接器的登录没有动'));
 
 async function load(): Promise<Connectors> {
   const [{ createConnectors }, { PORT }] = await Promise.all([import('./service.ts'), import('./oauth.ts')]);
   const service = createConnectors({
     definitions,
-    logins: createLogins(join(getFolder('userData'), 'mcp-auth.bin'), {
-      encrypt: (text) => encryptString(text).catch(explainRefusal),
-      decrypt: (bytes) => decryptStored(bytes).catch(explainRefusal),
-    }),
+    logins: createLogins(join(getFolder('userData'), 'mcp-auth.bin'), signIns),
     port: PORT,
     elicit: (...question) => elicitFirst(...question) ?? elicit(...question),
     openInBrowser: openOutside,

@@ -6,13 +6,18 @@ function computer() {
   const store = (name: KeyStorage) => ({
     async read() {
       if (state.locked) throw new KeychainRefused('locked');
+      if (name === 'keychain' && state.storage === 'file') throw new KeychainRefused('missing');
       return state.keys[name] ?? null;
     },
     async write(key: Buffer) {
       state.keys[name] = key;
     },
   });
-  const start = () => createEncryption({ keychain: store('keychain'), file: store('file') }, async () => state.storage);
+  const start = () =>
+    createEncryption(
+      { keychain: store('keychain'), protected: store('protected'), file: store('file') },
+      async () => state.storage,
+    );
   return { state, start };
 }
 

@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 
-export type KeyStorage = 'keychain' | 'file';
+/** `protected` is a file that the system encrypts for the user. */
+export type KeyStorage = 'keychain' | 'protected' | 'file';
 
 export interface KeyStore {
   /** Null only when it is certain that there is no key. */
@@ -8,11 +9,14 @@ export interface KeyStore {
   write(key: Buffer): Promise<void>;
 }
 
+/** `unreachable` is a keychain that may be open, where the program fails that would ask it. */
+type Refusal = 'locked' | 'missing' | 'unreachable';
+
 /** The key can't be had just now. What it protects is intact and must not be replaced. */
 export class KeychainRefused extends Error {
-  readonly reason: 'locked' | 'missing';
+  readonly reason: Refusal;
 
-  constructor(reason: 'locked' | 'missing', cause?: unknown) {
+  constructor(reason: Refusal, cause?: unknown) {
     super(`The keychain is ${reason}`, { cause });
     this.reason = reason;
   }
@@ -21,7 +25,7 @@ export class KeychainRefused extends Error {
 export const KEY_BYTES = 32;
 
 /** The first four bytes say where the key lies, so that a keychain that is away is not taken for a lost key. */
-const MARKS = { keychain: 'LV1K', file: 'LV1F' };
+const MARKS = { keychain: 'LV1K', protected: 'LV1W', file: 'LV1F' };
 const NONCE_END = 4 + 12;
 const TAG_BYTES = 16;
 
@@ -58,9 +62,8 @@ export function createEncryption(stores: Record<KeyStorage, KeyStore>, storageNo
     /** Null when, and only when, these bytes can never be decrypted; rejects with `KeychainRefused` when not now. */
     async decryptStored(bytes: Uint8Array): Promise<string | null> {
       const mark = String.fromCharCode(...bytes.subarray(0, 4));
-      const storage = (['keychain', 'file'] as const).find((candidate) => MARKS[candidate] === mark);
+      const storage = (['keychain', 'protected', 'file'] as const).find((candidate) => MARKS[candidate] === mark);
       if (!storage || bytes.length < NONCE_END + TAG_BYTES) return null;
-      if (storage === 'keychain' && (await storageNow()) !== 'keychain') throw new KeychainRefused('missing');
       const key = await keyOf(storage, false);
       if (!key) return null;
       const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(4, NONCE_END));

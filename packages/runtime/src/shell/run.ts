@@ -2,15 +2,24 @@ import { spawn } from 'node:child_process';
 import { powershellPath } from '../system-programs/index.ts';
 
 /** Runs a program of the system to its end; rejects with what it said, and its exit code, when it fails. */
-export function run(command: string, args: string[], timeout?: number, env = process.env): Promise<string> {
+export function run(
+  command: string,
+  args: string[],
+  timeout?: number,
+  env = process.env,
+  input?: string,
+): Promise<string> {
   return new Promise((resolve, reject) => {
-    const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true, timeout, env });
+    const stdin = input === undefined ? 'ignore' : 'pipe';
+    const child = spawn(command, args, { stdio: [stdin, 'pipe', 'pipe'], windowsHide: true, timeout, env });
+    // It may end without reading.
+    child.stdin?.on('error', () => {}).end(input);
     let output = '';
     let errors = '';
-    child.stdout.on('data', (data) => {
+    child.stdout?.on('data', (data) => {
       output += data;
     });
-    child.stderr.on('data', (data) => {
+    child.stderr?.on('data', (data) => {
       errors += data;
     });
     child.on('error', reject);
@@ -40,5 +49,10 @@ export const quoted = (text: string): string => `'${text.replace(/['\u2018-\u201
 const PRELUDE =
   "$ErrorActionPreference='Stop'; try { [Console]::OutputEncoding=New-Object Text.UTF8Encoding $false } catch {}";
 
-export const powershell = (script: string, timeout?: number): Promise<string> =>
-  run(powershellPath(), ['-NoProfile', '-STA', '-Command', `${PRELUDE}; ${script}`], timeout);
+/** By itself PowerShell reads the input before the script does. */
+const LEAVE_INPUT = ['-InputFormat', 'None'];
+
+export function powershell(script: string, timeout?: number, input?: string): Promise<string> {
+  const options = ['-NoProfile', ...(input === undefined ? [] : LEAVE_INPUT), '-STA'];
+  return run(powershellPath(), [...options, '-Command', `${PRELUDE}; ${script}`], timeout, process.env, input);
+}

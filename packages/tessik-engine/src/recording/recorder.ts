@@ -15,7 +15,7 @@ import {
   sampleOfTick,
   type TrackRow,
 } from '@lumivane/core/music';
-import { type Context, type Refusal, refusal, type Song, tellRefusal } from '../engine/index.ts';
+import { type Context, missingRuntime, type Refusal, refusal, type Song, tellRefusal } from '../engine/index.ts';
 import { inputOfTrack } from '../inputs/index.ts';
 import { type Played, performanceOf } from '../keyboard/index.ts';
 import { listDevices, type Playback, type Position, playbackOf } from '../sound/index.ts';
@@ -309,7 +309,10 @@ export class Recorder {
     } catch (error) {
       for (const { files: made } of inputs) for (const { path } of made) await rm(path, { force: true });
       const reason = error instanceof Error ? error.message : String(error);
-      throw refusal(REFUSALS.notAvailable, `打不开声音输入：${reason}`, `The sound input can't be opened: ${reason}`);
+      throw (
+        missingRuntime() ??
+        refusal(REFUSALS.notAvailable, `打不开声音输入：${reason}`, `The sound input can't be opened: ${reason}`)
+      );
     }
   }
 

@@ -11,7 +11,7 @@ import {
   type TransportState,
   tickOfSample,
 } from '@lumivane/core/music';
-import { type Context, errorRecord, refusal, type Song, tellRefusal } from '../engine/index.ts';
+import { type Context, errorRecord, missingRuntime, refusal, type Song, tellRefusal } from '../engine/index.ts';
 import { inputOfTrack } from '../inputs/index.ts';
 import { type OutputChange, watchOutputs } from './device-watch.ts';
 import { listDevices } from './devices.ts';
@@ -350,7 +350,7 @@ export class Playback {
     const lang = this.context.lang();
     if (silent === 'off') return SWITCHED_OFF.texts[lang];
     this.lastError = silent;
-    return NO_DEVICE.texts[lang];
+    return (missingRuntime() ?? NO_DEVICE).texts[lang];
   }
 
   private forget(): void {

@@ -1,4 +1,6 @@
 export default {
+  '问不到系统钥匙串：要用的程序在这台电脑上运行不了（{why}）。已保存的内容都没有动':
+    'The system’s keychain can’t be asked: the program for it doesn’t run on this computer ({why}). What is saved stays as it is',
   模型请求失败: 'The request to the model failed',
   '{k}：服务端说客户端版本太旧。请更新 Lumivane 后重试':
     '{k}: The provider says this client is too old. Update Lumivane and try again',
