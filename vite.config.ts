@@ -15,7 +15,9 @@ import { touchStyles } from './scripts/pages/touch-styles.ts';
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 const { version } = JSON.parse(readFileSync(at('package.json'), 'utf8')) as { version: string };
-const minute = new Date().toISOString().replace(/\D/g, '').slice(0, 12);
+const { SOURCE_DATE_EPOCH } = process.env;
+const time = SOURCE_DATE_EPOCH ? new Date(Number(SOURCE_DATE_EPOCH) * 1000) : new Date();
+const minute = time.toISOString().replace(/\D/g, '').slice(0, 12);
 
 export default defineConfig({
   root: at('src/renderer'),
@@ -41,6 +43,7 @@ export default defineConfig({
     target: ['chrome140', 'safari18'],
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 4000,
+    license: { fileName: 'licences.md' },
     rolldownOptions: {
       // Borders between folders need their re-exports, and the hint would greet everybody at the first start.
       checks: { ineffectiveChunkOptimization: false },

@@ -1,6 +1,16 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
-import { isAbsolute, join, relative } from 'node:path';
-import { buildStaged, holdFolder, pruneReplaced, pruneUnheld, withLock } from './staging.mjs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, isAbsolute, join, relative } from 'node:path';
+import { buildStaged, holdFolder, pruneReplaced, pruneUnheld, replacedIn, withLock } from './staging.mjs';
 import { root } from './steps.mjs';
 
 const dist = join(root, 'dist');
@@ -164,6 +174,20 @@ function builtMain(kind = 'main') {
   const { name, files } = JSON.parse(readFileSync(join(dist, `${kind}.json`), 'utf8'));
   return { folder: join(dist, kind, name), files: Object.entries(files) };
 }
+
+/** Copies what the application loads, without what former builds have left. */
+export const copyOutputs = (to) =>
+  withLock(join(dist, '.lock'), () => {
+    const { folder, files } = builtMain();
+    for (const [file] of files) cpSync(join(folder, file), join(to, 'main', 'app', file));
+    const pages = join(dist, 'pages');
+    const replaced = replacedIn(pages);
+    const isNew = (path) => !basename(path).startsWith('.') && !(relative(pages, path) in replaced);
+    for (const name of namesForUsers.filter((name) => name !== 'main process')) {
+      const [place] = outputs[name].file.split('/');
+      cpSync(join(dist, place), join(to, place), { recursive: true, filter: isNew });
+    }
+  });
 
 /** The folder of the main process that tests run, which stays as long as this process. */
 export const holdTestMain = () =>

@@ -97,7 +97,8 @@ export function pruneUnheld(parent, newest) {
   }
 }
 
-function replacedBefore(folder) {
+/** The files that newer builds have not made, with the time when they were replaced. */
+export function replacedIn(folder) {
   try {
     return JSON.parse(readFileSync(join(folder, REPLACED), 'utf8'));
   } catch {
@@ -111,7 +112,7 @@ function replacedBefore(folder) {
  */
 export function pruneReplaced(folder, newest) {
   const now = Date.now();
-  const before = replacedBefore(folder);
+  const before = replacedIn(folder);
   const needed = Math.min(now - GRACE, heldSince(folder));
   const replaced = {};
   for (const file of filesBelow(folder)) {

@@ -1,8 +1,9 @@
-// Where Pi lies: among the installed packages in a clone, and in a downloaded pack for a packaged build.
+// Where Pi lies: among the installed packages, or in a pack that an installed application downloads.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { mkdir, open, readdir, rm } from 'node:fs/promises';
+import { findPackageJSON } from 'node:module';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
@@ -22,7 +23,8 @@ const AGENT = '@earendil-works/pi-coding-agent';
 const OWN_FOLDER = fileURLToPath(new URL('../../../native/pi', import.meta.url));
 const isWindows = process.platform === 'win32';
 
-const usesPack = () => isPackaged() || Boolean(process.env.KQ_PI_DOWNLOAD);
+/** An installed application has either Pi itself or the pack's table. */
+const usesPack = () => Boolean(process.env.KQ_PI_DOWNLOAD || (isPackaged() && packHere()));
 const packsFolder = () => join(getFolder('userData'), 'pi-runtime');
 const folderOf = (base: string, { sha256 }: PiPack) => join(base, sha256.slice(0, 16));
 
@@ -35,7 +37,7 @@ function packHere(): PiPack | undefined {
 export const root = (): string => (usesPack() ? folderOf(packsFolder(), packHere()!) : OWN_FOLDER);
 
 export const agentPackage = (): string =>
-  usesPack() ? join(root(), 'node_modules', AGENT) : fileURLToPath(new URL('..', import.meta.resolve(AGENT)));
+  usesPack() ? join(root(), 'node_modules', AGENT) : dirname(findPackageJSON(AGENT, join(OWN_FOLDER, 'bridge.ts'))!);
 
 /** What a sandbox must let Pi read: its packages, and Node. */
 export const stormReads = (): [packages: string, node: string] => [
