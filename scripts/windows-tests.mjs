@@ -8,6 +8,7 @@ import { root, step } from './steps.mjs';
 const chosen = [
   ...['formats', 'library', 'sync'].map((name) => `packages/core/src/${name}/`),
   'packages/ai/src/guard/',
+  'packages/runtime/src/application/shell-folders',
   ...['backup', 'config', 'data-folder', 'disk-names', 'guard', 'hub-ledger', 'library', 'quick-open', 'records'].map(
     (name) => `src/main/${name}/`,
   ),

@@ -21,7 +21,15 @@ export { cursorPoint, displays, fromSystem, onDisplaysChanged, openBanner, toSys
 export { origins, serveEditor, serveScheme, toPageAddress } from './server/index.ts';
 export { fileIcon, moveToTrash, openOutside, openPath, showInFolder } from './shell/index.ts';
 export { startRuntime } from './start.ts';
-export { NO_PROGRAMS_FROM_FOLDER, powershellPath, windowsFolder, windowsProgram } from './system-programs/index.ts';
+export {
+  macToolsReady,
+  NO_PROGRAMS_FROM_FOLDER,
+  onlyOffersPython,
+  powershellPath,
+  windowsFolder,
+  windowsProgram,
+} from './system-programs/index.ts';
+export { nameWindows, saveShortcuts, windowsIcon } from './taskbar/index.ts';
 export { createTray } from './tray/index.ts';
 export type * from './types.ts';
 export { startUtility } from './utility/index.ts';

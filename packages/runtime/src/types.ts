@@ -265,6 +265,8 @@ export interface AppEvents {
   beforeQuit: [event: QuitEvent];
   /** Nothing held the quit and every window has said its last words; the process goes on until `job` has settled. */
   willQuit: [waitFor: (job: Promise<unknown>) => void];
+  /** A window has opened, or come back. */
+  windowShown: [];
   windowsGone: [];
   /**
    * On macOS the user has told the system to quit the application, or perhaps only to close this window. Who listens may ask
@@ -276,7 +278,8 @@ export interface AppEvents {
   secondLaunch: [launch: SecondLaunch];
 }
 
-export type FolderName = 'appData' | 'userData' | 'temp' | 'downloads' | 'documents' | 'home' | 'executable';
+export type FolderName =
+  'appData' | 'userData' | 'temp' | 'desktop' | 'downloads' | 'documents' | 'home' | 'executable';
 
 /** Where the pages come from: a built folder, or a development server that serves the same paths. */
 export type PageSource = { folder: string } | { server: string };

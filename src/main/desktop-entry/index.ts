@@ -5,10 +5,11 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { sourceExtensions } from '@lumivane/core/library';
-import { getFolder, startCommand, windowsProgram } from '@lumivane/runtime';
+import { getFolder, macToolsReady, startCommand, windowsIcon, windowsProgram } from '@lumivane/runtime';
 import { isQuickPath } from '../quick-open/index.ts';
 import { desktopEntry, types } from './linux.ts';
-import { openerSteps } from './mac.ts';
+import { openerSteps, removeOldOpener } from './mac.ts';
+import { keepIcons } from './shortcuts.ts';
 import { registryFile } from './windows.ts';
 
 const run = promisify(execFile);
@@ -56,18 +57,21 @@ async function whenNew(file: string, text: string, encoding: BufferEncoding, wor
 }
 
 async function installOnWindows(): Promise<void> {
+  keepIcons();
   const file = join(getFolder('userData'), 'open-with.reg');
-  await whenNew(file, registryFile(startCommand(), endings()), 'utf16le', () =>
+  await whenNew(file, registryFile(startCommand(), endings(), windowsIcon()), 'utf16le', () =>
     run(windowsProgram('reg.exe'), ['import', file], { windowsHide: true }),
   );
 }
 
 async function installOnMac(): Promise<void> {
-  const folder = join(homedir(), 'Applications');
-  const app = join(folder, 'Lumivane.app');
-  const steps = openerSteps(app, startCommand(), endings());
-  await whenNew(join(getFolder('userData'), 'opener.json'), JSON.stringify(steps), 'utf8', async () => {
-    await mkdir(folder, { recursive: true });
+  await removeOldOpener(join(homedir(), 'Applications', 'Lumivane.app'), run);
+  // One that isn't signed can't be opened, and signing takes these tools.
+  if (!macToolsReady()) return;
+  const data = getFolder('userData');
+  const app = join(data, 'Lumivane Opener.app');
+  const steps = openerSteps(app, startCommand(), endings(), inProject('packages/runtime/src/bundle/icon.icns'));
+  await whenNew(join(data, 'opener.json'), JSON.stringify(steps), 'utf8', async () => {
     await rm(app, { recursive: true, force: true });
     for (const [program, args] of steps) await run(program, args);
   });

@@ -7,13 +7,14 @@ const KIND = 'Lumivane.File';
 const quoted = (text: string) => `"${text.replace(/["\\]/g, '\\$&')}"`;
 
 /**
- * What `reg import` reads to offer the application for files with these endings. Which program opens them by itself stays
- * as it is.
+ * What `reg import` reads to offer the application for files with these endings, by its own name and icon. Which program opens
+ * them by itself stays as it is.
  */
-export function registryFile(command: string[], endings: readonly string[]): string {
+export function registryFile(command: string[], endings: readonly string[], icon: string): string {
   const entries = [
     [KIND, `@="Lumivane"`],
     [`${KIND}\\shell\\open\\command`, `@=${quoted(`${windowsLine(command)} "%1"`)}`],
+    [`${KIND}\\Application`, `"ApplicationName"="Lumivane"\r\n"ApplicationIcon"=${quoted(`${icon},0`)}`],
     ...endings.map((ending) => [`.${ending}\\OpenWithProgids`, `"${KIND}"=""`]),
   ];
   const blocks = entries.map(([key, value]) => `[${CLASSES}\\${key}]\r\n${value}`);

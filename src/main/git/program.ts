@@ -1,6 +1,6 @@
-import { spawnSync } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { delimiter, isAbsolute, join, win32 } from 'node:path';
+import { macToolsReady } from '@lumivane/runtime';
 
 type Environment = NodeJS.ProcessEnv;
 
@@ -44,12 +44,6 @@ export function winGitCandidates(env: Environment): string[] {
   const local = read('LOCALAPPDATA');
   const folders = [...['PROGRAMFILES', 'PROGRAMW6432', 'PROGRAMFILES(X86)'].map(read), local && `${local}\\Programs`];
   return [...new Set(folders.flatMap((folder) => (folder ? win32.join(folder, 'Git', 'cmd', 'git.exe') : [])))];
-}
-
-function macToolsReady(): boolean {
-  const { status, stdout } = spawnSync('/usr/bin/xcode-select', ['-p'], { timeout: 3000, encoding: 'utf8' });
-  const chosen = status === 0 && stdout.trim();
-  return (!!chosen && isFile(join(chosen, 'usr/bin/git'))) || isFile('/Library/Developer/CommandLineTools/usr/bin/git');
 }
 
 export interface GitSearch {

@@ -4,7 +4,8 @@ import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { promisify } from 'node:util';
-import { installed, which } from '../commands/index.ts';
+import { onlyOffersPython } from '@lumivane/runtime';
+import { installed } from '../commands/index.ts';
 
 const SHELL_PATIENCE = 5000;
 
@@ -50,5 +51,6 @@ export async function firstPython(programs: string[]): Promise<string | undefine
 
 export async function findPython(): Promise<string | undefined> {
   if (process.platform === 'win32') return firstPython(installed('python', await windowsFolders()));
-  return (await askLoginShell()) ?? which('python3', unixFolders());
+  const found = [(await askLoginShell()) ?? '', ...installed('python3', unixFolders())];
+  return found.find((file) => file && !onlyOffersPython(file));
 }

@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { tx } from '@lumivane/core/i18n';
+import { onlyOffersPython } from '@lumivane/runtime';
 import { makeFolder, saveFile } from '../save/index.ts';
 import { GB } from './memory.ts';
 import { HOST, KEY_VARIABLE, type ServerCommand } from './own-server.ts';
@@ -75,7 +76,7 @@ async function basePython(): Promise<string | undefined> {
     findBin('python3'),
     '/usr/bin/python3',
   ]) {
-    if (!python || !existsSync(python)) continue;
+    if (!python || !existsSync(python) || onlyOffersPython(python)) continue;
     const program = 'import sys; print(sys.version_info[0] * 100 + sys.version_info[1])';
     if (Number(await outputOf(python, ['-c', program]).catch(() => 0)) >= 310) return python;
   }

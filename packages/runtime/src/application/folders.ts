@@ -1,7 +1,8 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { FolderName } from '../types.ts';
+import { shellFolder } from './shell-folders.ts';
 
 const chosen: Partial<Record<FolderName, string>> = {};
 
@@ -11,8 +12,11 @@ function appData(): string {
   return process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
 }
 
-/** One of the user's own folders. Linux desktops translate their names and note them in a file. */
-function userFolder(noted: string, usual: string): string {
+/** One of the user's own folders. Linux desktops translate their names and note them in a file, Windows in its registry. */
+function userFolder(noted: string, inRegistry: string, usual: string): string {
+  const moved = process.platform === 'win32' && shellFolder(inRegistry);
+  // It may lie on a disk that isn't there just now.
+  if (moved && existsSync(moved)) return moved;
   if (process.platform === 'linux') {
     try {
       const text = readFileSync(join(appData(), 'user-dirs.dirs'), 'utf8');
@@ -25,8 +29,9 @@ function userFolder(noted: string, usual: string): string {
 
 const usual: Record<FolderName, () => string> = {
   appData,
-  downloads: () => userFolder('XDG_DOWNLOAD_DIR', 'Downloads'),
-  documents: () => userFolder('XDG_DOCUMENTS_DIR', 'Documents'),
+  desktop: () => userFolder('XDG_DESKTOP_DIR', 'Desktop', 'Desktop'),
+  downloads: () => userFolder('XDG_DOWNLOAD_DIR', '{374DE290-123F-4565-9164-39C4925E467B}', 'Downloads'),
+  documents: () => userFolder('XDG_DOCUMENTS_DIR', 'Personal', 'Documents'),
   userData: () => join(appData(), 'lumivane'),
   temp: tmpdir,
   home: homedir,

@@ -1,5 +1,7 @@
 import { win32 } from 'node:path';
 
+export { macToolsReady, onlyOffersPython } from './mac-tools.ts';
+
 /** Windows would look for a program in the working folder first, where a project may bring one of the same name. */
 export const NO_PROGRAMS_FROM_FOLDER = { NoDefaultCurrentDirectoryInExePath: '1' };
 

@@ -55,6 +55,9 @@ export function openWindow(options: WindowOptions): AppWindow {
     },
   });
   windows.set(window.id, window);
+  const tellShown = () => tellApp('windowShown');
+  window.page.then(tellShown, () => {});
+  window.on('show', tellShown);
   return window;
 }
 
