@@ -46,6 +46,8 @@ const peers = [
   // They compile and run what Windows is asked through PowerShell.
   { program: 'mcs', debian: 'mono-mcs' },
   { program: 'mono', debian: 'mono-runtime' },
+  // It makes the installer for Windows.
+  { program: 'makensis', debian: 'nsis' },
   { program: 'cc', debian: 'gcc' },
   // They build llama.cpp.
   { program: 'c++', debian: 'g++' },

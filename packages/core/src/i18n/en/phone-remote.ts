@@ -41,6 +41,8 @@ export default {
   配对新设备: 'Pair a new device',
   '局域网地址走普通 HTTP：只在你信任的网络里用它，在外面请用 Tailscale 或外网通道。':
     'The local address uses plain HTTP: use it only in a network that you trust, and Tailscale or the tunnel elsewhere.',
+  'Windows 防火墙可能会问要不要允许「Node.js」：那就是 Lumivane，请允许。':
+    'Windows’ firewall may ask whether to allow “Node.js”: that is Lumivane, so allow it.',
   新设备的权限: 'What the new device may do',
   在手机的浏览器里打开: 'Open this in the phone’s browser',
   这台电脑没有连上网络: 'This computer is not connected to a network',

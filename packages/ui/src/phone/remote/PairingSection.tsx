@@ -2,6 +2,7 @@ import type { RemoteStatus } from '@lumivane/core/channels';
 import type { DevicePerm } from '@lumivane/core/device-rights';
 import { clockStyle, langTag, tx } from '@lumivane/core/i18n';
 import { useState } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
 import { QrView, Row, Section, Segments } from '../../kit/controls/index.ts';
 import { permChoices } from './perm-choices.ts';
 import type { RemoteView } from './use-remote.ts';
@@ -27,6 +28,8 @@ export function PairingSection({ remote, status, busy, change, open }: Props) {
   const { code, codeUntil, running } = status;
   const address = addressOf(status);
   const choices = permChoices();
+  const onWindows = useAppStore((app) => app.platform?.os === 'win');
+  const firewall = tx('Windows 防火墙可能会问要不要允许「Node.js」：那就是 Lumivane，请允许。');
   return (
     <Section
       title={tx('配对新设备')}
@@ -46,7 +49,7 @@ export function PairingSection({ remote, status, busy, change, open }: Props) {
           </div>
         </div>
       )}
-      <Row label={code ? tx('换一个配对码') : tx('把手机连上来')}>
+      <Row label={code ? tx('换一个配对码') : tx('把手机连上来')} note={onWindows && firewall}>
         <button
           type="button"
           className={code ? 'btn s' : 'btn p'}
