@@ -36,17 +36,39 @@ it('finds what the remote has beyond the clone, and takes it over as long as not
   };
   writeFileSync(at('app', 'package.json'), 'mine');
   expect(await updates().check()).toMatchObject({ ...found, canInstall: false, notes: expect.stringContaining('Git') });
-  await expect(updates().install()).rejects.toThrow();
+  await expect(updates().install((await updates().check()).commit)).rejects.toThrow();
   expect(readFileSync(at('app', 'package.json'), 'utf8')).toBe('mine');
   git('app', 'checkout', '-q', 'package.json');
   expect(await updates().check()).toMatchObject({ ...found, canInstall: true });
-  await updates().install();
+  await updates().install((await updates().check()).commit);
   expect(await updates().check()).toMatchObject({ newer: false });
   expect(readFileSync(at('app', 'package.json'), 'utf8')).toContain('1.1.0');
 
   publish('Hum', '1.2.0');
   git('app', 'commit', '-q', '--allow-empty', '-m', 'Mine');
   expect(await updates().check()).toMatchObject({ newer: true, canInstall: false });
+});
+
+it('tells what would come, and installs just that, though more has come since', async () => {
+  const lock = (packages: object) => writeFileSync(at('site', 'package-lock.json'), JSON.stringify({ packages }));
+  lock({ '': {}, 'node_modules/a': { version: '1' }, 'node_modules/b': { version: '1' } });
+  publish('Use packages', '1.0.0');
+  await updates().install((await updates().check()).commit);
+  const hums = { version: '2', hasInstallScript: true };
+  lock({ '': { version: '2' }, 'node_modules/a': { version: '1' }, 'node_modules/b': hums });
+  publish('Hum', '1.1.0');
+  const shown = await updates().check();
+  expect(shown.notes).toBe('origin/main 上有 1 处新改动\n会安装或更换 1 个软件包\n其中带安装脚本的：b\n\nHum');
+  publish('Shout', '1.2.0');
+  await updates().check();
+  await updates().install(shown.commit);
+  expect(git('app', 'log', '-1', '--format=%s')).toBe('Hum\n');
+
+  const gone = (await updates().check()).commit;
+  git('site', 'reset', '-q', '--hard', 'HEAD~1');
+  publish('Whisper', '1.2.0');
+  await updates().check();
+  await expect(updates().install(gone)).rejects.toThrow('再检查一次');
 });
 
 it('says why it can’t tell, and where the remote can be looked at', async () => {

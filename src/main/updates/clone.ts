@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isDeepStrictEqual } from 'node:util';
 import type { UpdateInfo } from '@lumivane/core/channels';
 import { parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
@@ -40,44 +41,79 @@ export function createCloneUpdates(folder: string, running: string) {
     return { branch, remote };
   }
 
+  /** The remote's page, where it has one. */
+  async function pageOf(remote: string): Promise<{ address: string; page?: string }> {
+    const address = (await git('remote', 'get-url', remote))
+      .replace(/^ssh:\/\/(?:[^@/]+@)?([^:/]+)(?::\d+)?\//, 'https://$1/')
+      .replace(/^git@([^:/]+):/, 'https://$1/');
+    if (!/^https?:\/\//.test(address)) return { address };
+    return { address, page: address.replace(/\.git$/, '').replace(/\/\/[^/@]+@/, '//') };
+  }
+
+  async function packagesAt(commit: string): Promise<Record<string, { hasInstallScript?: boolean }>> {
+    const lock = await git('show', `${commit}:package-lock.json`).catch(() => '');
+    return Object(Object(parseJson(lock)).packages);
+  }
+
+  /** Which packages the next start would install. */
+  async function packageNotes(commit: string): Promise<string[]> {
+    const [before, after] = await Promise.all([packagesAt('HEAD'), packagesAt(commit)]);
+    const changed = Object.entries(after).filter(
+      ([path, one]) => path.includes('node_modules/') && !isDeepStrictEqual(one, before[path]),
+    );
+    if (changed.length === 0) return [];
+    const names = changed.flatMap(([path, one]) => (one.hasInstallScript ? [path.split('node_modules/').at(-1)] : []));
+    return [
+      tx('会安装或更换 {n} 个软件包', { n: changed.length }),
+      ...(names.length > 0 ? [tx('其中带安装脚本的：{names}', { names: names.join(', ') })] : []),
+    ];
+  }
+
   return {
     async check(): Promise<UpdateInfo> {
       const { branch, remote } = await followed();
       await git('fetch', '--quiet', remote);
-      const subjects = await git('log', '--format=%s', `--max-count=${NOTES}`, `HEAD..${branch}`);
-      if (!subjects) return { current: running, latest: running, newer: false, canInstall: false };
-      const [isAhead, changes, commit, manifest] = await Promise.all([
-        attempt('merge-base', '--is-ancestor', 'HEAD', branch).then(({ code }) => code === 0),
+      const commit = await git('rev-parse', branch);
+      const count = Number(await git('rev-list', '--count', `HEAD..${commit}`));
+      if (count === 0) return { current: running, latest: running, newer: false, canInstall: false };
+      const [base, head, changes, subjects, manifest, packages, { page }] = await Promise.all([
+        attempt('merge-base', 'HEAD', commit).then(({ text }) => text),
+        git('rev-parse', 'HEAD'),
         git('status', '--porcelain', '--untracked-files=no'),
-        git('rev-parse', '--short', branch),
-        git('show', `${branch}:package.json`).catch(() => ''),
+        git('log', '--format=%s', `--max-count=${NOTES}`, `HEAD..${commit}`),
+        git('show', `${commit}:package.json`).catch(() => ''),
+        packageNotes(commit),
+        pageOf(remote),
       ]);
-      const canInstall = isAhead && changes === '';
-      const hindrance = tx('这个文件夹里有你自己的改动，所以没法自动更新：请用 Git 把新版本合并进来');
+      const canInstall = base === head && changes === '';
+      const about = [tx('{branch} 上有 {n} 处新改动', { branch, n: count }), ...packages];
+      if (!canInstall) about.unshift(tx('这个文件夹里有你自己的改动，所以没法自动更新：请用 Git 把新版本合并进来'));
       const { version = running } = Object(parseJson(manifest)) as { version?: string };
       return {
         current: running,
-        latest: `${version} (${commit})`,
+        latest: `${version} (${commit.slice(0, 8)})`,
         newer: true,
-        notes: canInstall ? subjects : `${hindrance}\n\n${subjects}`,
+        notes: `${about.join('\n')}\n\n${subjects}${count > NOTES ? '\n…' : ''}`,
+        commit,
+        ...(page && base && { comparison: `${page}${/gitlab/.test(page) ? '/-' : ''}/compare/${base}...${commit}` }),
         canInstall,
       };
     },
 
-    /** The next start then builds what has changed. */
-    async install(): Promise<void> {
+    /** Takes over what the user was shown, whatever has come since. The next start then builds what has changed. */
+    async install(commit = ''): Promise<void> {
       const { branch } = await followed();
-      await git('merge', '--ff-only', '--quiet', branch);
+      const isKnown =
+        /^[\da-f]{40,64}$/.test(commit) && (await attempt('merge-base', '--is-ancestor', commit, branch)).code === 0;
+      if (!isKnown) throw new Error(tx('远程分支上已经没有这个版本了：请再检查一次更新'));
+      await git('merge', '--ff-only', '--quiet', commit);
     },
 
     /** Where the remote can be looked at. */
     async page(): Promise<string> {
-      const { remote } = await followed();
-      const address = (await git('remote', 'get-url', remote))
-        .replace(/^ssh:\/\/(?:[^@/]+@)?([^:/]+)(?::\d+)?\//, 'https://$1/')
-        .replace(/^git@([^:/]+):/, 'https://$1/');
-      if (!/^https?:\/\//.test(address)) throw new Error(tx('远程仓库没有网页：{address}', { address }));
-      return address.replace(/\.git$/, '').replace(/\/\/[^/@]+@/, '//');
+      const { address, page } = await pageOf((await followed()).remote);
+      if (!page) throw new Error(tx('远程仓库没有网页：{address}', { address }));
+      return page;
     },
   };
 }

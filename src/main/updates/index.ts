@@ -58,11 +58,11 @@ function restartFrom(folder: string): void {
 let installing: Promise<void> | null = null;
 
 /** One installation at a time: whoever asks meanwhile waits for the same one. */
-function installOnce(report: Progress): Promise<void> {
+function installOnce(commit: string | undefined, report: Progress): Promise<void> {
   const update = async () => {
     const clone = cloneUpdates();
     if (!clone) return install(await download(report));
-    await clone.install();
+    await clone.install(commit);
     restartFrom(clone.folder);
   };
   installing ??= update().finally(() => {
@@ -74,8 +74,8 @@ function installOnce(report: Progress): Promise<void> {
 export function registerUpdates(): void {
   handle('update:version', () => version);
   handle('update:check', (_, language) => cloneUpdates()?.check() ?? checkUpdate(language));
-  handle('update:install', ({ window }) =>
-    installOnce((received, total) => {
+  handle('update:install', ({ window }, commit) =>
+    installOnce(commit, (received, total) => {
       if (window) sendTo(window, 'update:progress', received, total);
     }),
   );

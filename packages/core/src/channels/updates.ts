@@ -14,14 +14,18 @@ export interface UpdateInfo {
   date?: string;
   /** Whether the application can replace itself; otherwise the user fetches it from the download page. */
   canInstall: boolean;
+  /** The very version that the notes tell of, where the application runs from a Git clone. */
+  commit?: string;
+  /** A web page with all changes up to that commit. */
+  comparison?: string;
 }
 
 export interface UpdateRequests {
   'update:version': () => string;
   /** Gives the notes in the asked language, where they have it. */
   'update:check': (language?: string) => UpdateInfo;
-  /** Resolves when the installer runs and the application is about to quit. */
-  'update:install': () => void;
+  /** Resolves when the installer runs and the application is about to quit. Takes the commit that the user was shown. */
+  'update:install': (commit?: string) => void;
   'update:page': () => void;
 }
 

@@ -20,6 +20,11 @@ export default {
   '这个文件夹里有你自己的改动，所以没法自动更新：请用 Git 把新版本合并进来':
     'This folder has changes of your own, so it can’t update by itself. Merge the new version with Git',
   '这个克隆没有跟着哪个远程分支，没法检查更新': 'This clone follows no remote branch, so updates can’t be looked for',
+  '{branch} 上有 {n} 处新改动': '{n} {n|new change|new changes} on {branch}',
+  '会安装或更换 {n} 个软件包': 'Installs or replaces {n} {n|package|packages}',
+  '其中带安装脚本的：{names}': 'With scripts that run at their installation: {names}',
+  '远程分支上已经没有这个版本了：请再检查一次更新':
+    'The remote branch no longer has this version. Please check for updates again',
   '远程仓库没有网页：{address}': 'The remote repository has no web page: {address}',
 
   '版本 {v}': 'Version {v}',
@@ -35,5 +40,6 @@ export default {
   '新版本 {v}': 'New version {v}',
   更新: 'Update',
   下载: 'Download',
+  查看全部改动: 'See all changes',
   这个版本不再提示: 'Don’t mention this version again',
 } satisfies Record<string, string>;

@@ -1,6 +1,7 @@
 import { percentText, tx } from '@lumivane/core/i18n';
 import { ArrowUpCircle, X } from 'lucide-react';
 import { IconButton } from '../../kit/controls/index.ts';
+import { UpdateNotes } from './UpdateNotes.tsx';
 import { installUpdate, openDownloadPage, skipUpdate, useUpdateStore } from './update-store.ts';
 
 /** Floats over the page while there is a new version to tell of, or one is on its way. */
@@ -36,6 +37,7 @@ export function UpdateBanner() {
           <IconButton label={tx('这个版本不再提示')} onClick={skipUpdate}>
             <X size={15} aria-hidden />
           </IconButton>
+          {info.commit && <UpdateNotes {...info} />}
         </>
       )}
     </div>

@@ -3,6 +3,7 @@ import { LoaderCircle } from 'lucide-react';
 import { BUILD, parseBuild } from '../../kit/boot/index.ts';
 import { Row, Section } from '../../kit/controls/index.ts';
 import { sizeText } from './size-text.ts';
+import { UpdateNotes } from './UpdateNotes.tsx';
 import { checkForUpdate, installUpdate, openDownloadPage, useUpdateStore } from './update-store.ts';
 
 const version = parseBuild(BUILD)?.version.join('.') ?? BUILD;
@@ -27,7 +28,7 @@ export function UpdateSection() {
   const runs = phase === 'downloading' || phase === 'installing';
   const isOffered = info?.newer && !runs;
   return (
-    <Section note={isOffered && info.notes ? <span className="update-notes">{info.notes}</span> : undefined}>
+    <Section note={isOffered && info.notes ? <UpdateNotes {...info} /> : undefined}>
       <Row label={tx('版本 {v}', { v: version })} note={<span role="status">{status}</span>}>
         {isOffered ? (
           <div className="update-buttons">

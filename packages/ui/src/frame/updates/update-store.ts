@@ -67,7 +67,7 @@ export async function installUpdate(): Promise<void> {
   });
   set({ phase: 'downloading', got: 0, total: info.size ?? 0, error: null, banner: false });
   try {
-    await bridge.install();
+    await bridge.install(info.commit);
     set({ phase: useAppStore.getState().platform?.shell === 'mobile' ? 'idle' : 'installing' });
   } catch (error) {
     set({ phase: 'error', error: cleanErrorText(error), banner });

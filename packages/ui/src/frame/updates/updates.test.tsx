@@ -19,8 +19,8 @@ let place: HTMLElement;
 const updater = {
   check: async () => info,
   page: async () => void done.push('page'),
-  install: () => {
-    done.push('install');
+  install: (commit = '') => {
+    done.push(`install ${commit}`);
     return install.promise;
   },
   onProgress: (handler: typeof report) => {
@@ -90,4 +90,19 @@ it('leads to the download page where the application can’t replace itself', as
   vi.spyOn(updater, 'page').mockRejectedValueOnce(new Error('没有网页'));
   await press('下载');
   expect(banner()).toContain('没有网页');
+});
+
+it('shows the changes of a clone before the click, and installs just those', async () => {
+  info = {
+    ...info,
+    latest: '0.5.0',
+    notes: '1 new change',
+    commit: 'c0ffee',
+    comparison: 'https://code.example/compare',
+  };
+  await act(() => checkForUpdate(false));
+  expect(banner()).toContain('1 new change查看全部改动');
+  info = { ...info, commit: 'decaf' };
+  await press('更新');
+  expect(done).toEqual(['install c0ffee']);
 });
