@@ -75,7 +75,7 @@ export const CLAUDE: ShellMeta = {
     files: [
       ...['.claude/settings.json', '.claude/settings.local.json', '.mcp.json'],
       // Their own commands and hooks run without our being asked.
-      ...['.claude/commands', '.claude/agents', '.claude/skills'],
+      ...['.claude/commands', '.claude/agents', '.claude/skills', '.claude/hooks'],
     ],
     plainChoice: true,
   },

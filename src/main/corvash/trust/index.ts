@@ -38,7 +38,10 @@ export function createTrustStore(
   return {
     /** What the shell would load: relative paths in the root, absolute ones above it. */
     scan,
-    has: (root: string, shell: ShellId): boolean => table.read()[keyOf(root, shell)] === current(root, shell),
+    has(root: string, shell: ShellId): boolean {
+      const now = current(root, shell);
+      return now !== null && table.read()[keyOf(root, shell)] === now;
+    },
     add: (root: string, shell: ShellId): void => table.set(keyOf(root, shell), current(root, shell)),
   };
 }

@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
+import type { Stats } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { namesIn, readRegularNow, statOf } from '../../regular-files/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
 
-const MAX_DEPTH = 4;
-const MAX_FILES = 200;
-const MAX_BYTES = 1_000_000;
+const MOST_FILES = 5000;
+const MOST_READ = 200;
+const LARGEST_READ = 1_000_000;
 
 const foldersAbove = (folder: string): string[] =>
   dirname(folder) === folder ? [] : [dirname(folder), ...foldersAbove(dirname(folder))];
@@ -32,23 +33,31 @@ export function scanProjectConfig(folder: string, files: string[], configDir?: s
   );
 }
 
-/** Of the names and contents of what the scan found. Nothing but regular files is read, and no folder entered twice. */
-export function fingerprint(root: string, found: string[]): string {
+/**
+ * Of the names and contents of what the scan found; null where there is too much to look at, which nobody can have trusted.
+ * Nothing but regular files is read, and no folder entered twice.
+ */
+export function fingerprint(root: string, found: string[]): string | null {
   const hash = createHash('sha256');
   const entered = new Set<string>();
-  let remainingFiles = MAX_FILES;
+  let files = 0;
 
-  function visit(name: string, depth: number): void {
+  /** Reading all would hold up every message. The time of a change can't be set back as that of the content can. */
+  function stateOf(path: string, info: Stats): Buffer | string {
+    if (!info.isFile()) return '?';
+    const isRead = files <= MOST_READ && info.size <= LARGEST_READ;
+    return (isRead && readRegularNow(path)) || `${info.size} ${info.ctimeMs}`;
+  }
+
+  function visit(name: string): void {
     const path = resolve(root, name);
-    const info = remainingFiles > 0 && statOf(path);
+    const info = files <= MOST_FILES && statOf(path);
     if (!info) return;
     if (!info.isDirectory()) {
-      remainingFiles -= 1;
-      const content = info.isFile() && (info.size > MAX_BYTES ? String(info.size) : readRegularNow(path));
-      hash.update(`${name}\0`).update(content || '?');
+      files += 1;
+      hash.update(`${name}\0`).update(stateOf(path, info));
       return;
     }
-    if (depth > MAX_DEPTH) return;
     const real = realOf(path);
     if (entered.has(real)) {
       // A second name for the same files may give them another meaning.
@@ -56,13 +65,9 @@ export function fingerprint(root: string, found: string[]): string {
       return;
     }
     entered.add(real);
-    for (const child of namesIn(path)?.sort() ?? []) visit(join(name, child), depth + 1);
+    for (const child of namesIn(path)?.sort() ?? []) visit(join(name, child));
   }
 
-  for (const name of found) {
-    // A crowded root must not hide what lies above it.
-    if (isAbsolute(name)) remainingFiles = MAX_FILES;
-    visit(name, 0);
-  }
-  return hash.digest('hex');
+  for (const name of found) visit(name);
+  return files > MOST_FILES ? null : hash.digest('hex');
 }

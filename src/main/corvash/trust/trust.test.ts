@@ -26,6 +26,20 @@ it('trusts a folder for one shell, under all its names, as long as its configura
   expect(store.has(root, 'claude')).toBe(false);
 });
 
+it.each([
+  ['a script that a hook runs', '.claude/hooks/check.sh', 0],
+  ['a file behind hundreds of others', '.claude/skills/z/SKILL.md', 300],
+  ['the end of a huge file', '.claude/settings.json', 0, 'x'.repeat(2_000_000)],
+  ['a file deep below', '.claude/skills/a/b/c/d/e/f/run.sh', 0],
+])('asks again after a change in %s', (_, changed, others, text = 'a') => {
+  const { box, store, root } = project({ [`home/repo/app/${changed}`]: text });
+  box.write(Object.fromEntries(Array.from({ length: others }, (_, at) => [`home/repo/app/.claude/skills/a${at}`, ''])));
+  store.add(root, 'claude');
+  expect(store.has(root, 'claude')).toBe(true);
+  box.write({ [`home/repo/app/${changed}`]: `${text.slice(1)}b` });
+  expect(store.has(root, 'claude')).toBe(false);
+});
+
 it("finds configuration above the root, but neither the user's own nor an empty folder", () => {
   const above = ['home/repo/.claude/settings.local.json', 'home/.mcp.json'];
   const own = ['home/.claude/settings.json', 'home/.codex/config.toml', '.codex/sessions/1'];
