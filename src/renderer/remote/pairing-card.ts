@@ -1,5 +1,5 @@
 import { inOwnLanguage, tx } from '@lumivane/core/i18n';
-import { pairingKeys, type SealedAnswer } from '@lumivane/core/remote';
+import { type PairReply, pairByCode } from '@lumivane/core/remote';
 import { keepPairing } from './login.ts';
 
 /** What the computer will call this device. */
@@ -9,24 +9,19 @@ export function deviceName(agent: string): string {
   return /iPhone|iPad/.test(agent) ? 'iPhone' : tx('浏览器');
 }
 
-interface PairingAnswer {
-  device: string;
-  rv: string;
-  hostId: string;
+async function post(body: Record<string, string>): Promise<PairReply> {
+  const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) };
+  const answer = await fetch('/pair', request).catch(() => {
+    throw new Error(tx('连不上电脑：确认电脑上的 Lumivane 开着'));
+  });
+  const { status, ok } = answer;
+  return { status, ok, said: await answer.json().catch(() => ({})) };
 }
 
 async function pair(code: string): Promise<void> {
-  const keys = pairingKeys();
-  const answer = await fetch('/pair', {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ code, name: deviceName(navigator.userAgent), key: keys.key }),
-  }).catch(() => {
-    throw new Error(tx('连不上电脑：确认电脑上的 Lumivane 开着'));
-  });
-  const said = (await answer.json().catch(() => ({}))) as Partial<SealedAnswer & { error: string }>;
-  if (!answer.ok || !said.key || !said.sealed) throw new Error(inOwnLanguage(said.error ?? '') || tx('配对失败'));
-  const { device, rv, hostId } = JSON.parse(keys.open({ key: said.key, sealed: said.sealed })) as PairingAnswer;
+  const given = await pairByCode(post, code, { name: deviceName(navigator.userAgent) });
+  const { refused, device, rv, hostId } = (given ?? {}) as Record<string, string | undefined>;
+  if (!device || !rv || !hostId) throw new Error(inOwnLanguage(refused ?? '') || tx('配对失败'));
   keepPairing({ d: device, rv, hostId });
 }
 

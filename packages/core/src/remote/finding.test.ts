@@ -1,5 +1,14 @@
 import { expect, it } from 'vitest';
-import { answerSealer, createHostFinder, type HostLink, kdOf, macOf, pingMsg, sealAnnouncement } from './index.ts';
+import {
+  type AgreedKey,
+  createHostFinder,
+  exchangeByCode,
+  type HostLink,
+  kdOf,
+  macOf,
+  pingMsg,
+  sealAnnouncement,
+} from './index.ts';
 
 const link: HostLink = {
   rv: 'rv',
@@ -15,6 +24,7 @@ const link: HostLink = {
 /** A network in which the paired computer answers at some addresses, and somebody else at others. */
 function setUp(hosts: Record<string, 'host' | 'stranger' | 'revoked' | 'expired'>, announced: string[] = []) {
   const asked: string[] = [];
+  let agreed: AgreedKey | undefined;
   const answer = (status: number, body: unknown) => new Response(JSON.stringify(body), { status });
   const finder = createHostFinder({
     async send(url, { headers, body }) {
@@ -30,10 +40,16 @@ function setUp(hosts: Record<string, 'host' | 'stranger' | 'revoked' | 'expired'
         return answer(200, { app: 'lumivane', ...(proof && { proof, hostId: link.hostId, t: 5 }) });
       }
       if (pathname === '/pair') {
-        const { code, key } = JSON.parse(body ?? '');
-        if (code !== '123456') return answer(403, { error: '配对码不对' });
+        const { share, proof } = JSON.parse(body ?? '');
+        if (share) {
+          const exchange = exchangeByCode('123456', 'host');
+          agreed = exchange.agree(share);
+          return answer(200, { round: '1', share: exchange.share });
+        }
+        if (proof !== agreed?.proof && who !== 'stranger') return answer(403, { error: '配对码不对' });
         const { d: device, last: _, ...rest } = link;
-        return answer(200, answerSealer(key)(JSON.stringify({ ...rest, device, host: 'Desk.local', token: 'secret' })));
+        const given = { ...rest, device, host: 'Desk.local', token: 'secret' };
+        return answer(200, { sealed: who === 'stranger' ? 'AAAA' : agreed?.seal(JSON.stringify(given)) });
       }
       return who === 'host' ? answer(200, {}) : answer(401, who === 'expired' ? { error: 'expired' } : {});
     },
@@ -89,7 +105,11 @@ it('pairs by a code, with an answer that nobody on the line can read', async () 
     name: 'Desk',
     last: 'http://desk.local:47615',
   });
-  expect(asked.at(-1)).toContain('Laptop');
+  expect(asked.at(-2)).toContain('Laptop');
+  expect(asked.join('\n')).not.toMatch(/123 ?456|secret/);
+  const stranger = setUp({ 'http://10.0.0.9:47615': 'stranger' });
+  await expect(stranger.finder.pairHost('10.0.0.9', '123456', me)).rejects.toThrow('invalid: 那里回应的不是');
+  expect(stranger.asked.join('\n')).not.toContain('123456');
   await expect(finder.pairHost('10.0.0.9', '123456', me)).rejects.toThrow('offline: unreachable');
   await expect(finder.pairHost('file:///etc/passwd', '123456', me)).rejects.toThrow('invalid: address');
 });

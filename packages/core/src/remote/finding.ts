@@ -2,7 +2,7 @@ import { isRecord, parseJson } from '../formats/index.ts';
 import { base64urlOf } from './base64url.ts';
 import { type ClientPorts, createHostClient, type HostResponse } from './client.ts';
 import { botMsg, type Jx2, kdOf, macOf } from './login.ts';
-import { pairingKeys } from './pairing.ts';
+import { pairByCode, type Refusal } from './pairing.ts';
 import { type Announcement, openAnnouncement, rendezvousTopic } from './rendezvous.ts';
 
 // How one computer pairs with another, and finds it again when it has moved to another network.
@@ -41,12 +41,6 @@ export interface PairedHost extends HostLink {
   name: string;
 }
 
-/** Why a computer did not pair; its own words may be missing. */
-interface Refusal {
-  status: number;
-  refused: string;
-}
-
 export type FoundHost = { url: string; next: HostLink } | { revoked: true; expired?: true } | null;
 
 export interface FinderResponse extends HostResponse {
@@ -78,6 +72,8 @@ const addressOf = (value: unknown): string | null => (/^https?:\/\//i.test(textO
 const addressesOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.flatMap((one) => addressOf(one) ?? []) : [];
 
+const isRefusal = (answer: object): answer is Refusal => 'refused' in answer;
+
 /** The first that resolves to something; undefined when none does. */
 async function firstOf<Value>(tries: Promise<Value | undefined>[]): Promise<Value | undefined> {
   const successes = tries.map(async (one) => (await one) ?? Promise.reject(new Error('no')));
@@ -106,18 +102,18 @@ export function createHostFinder<R extends FinderResponse>(ports: ClientPorts<R>
 
   /** Asks at one address for a pairing. Null when nothing there can be understood. */
   async function askToPair(base: string, code: string, me: Me, timeout: number): Promise<PairedHost | Refusal | null> {
-    // The answer holds the login, and the line may be open to read.
-    const keys = pairingKeys();
-    const body = JSON.stringify({ code: code.replace(/\D/g, ''), ...me, key: keys.key });
-    const headers = { 'content-type': 'application/json' };
-    const answer = await send(`${base}/pair`, { method: 'POST', headers, body }, timeout).catch(() => null);
-    if (!answer) return null;
-    const { status } = answer;
-    const said = await answer.json().catch(() => null);
-    const { error, key, sealed } = isRecord(said) ? said : {};
-    if (!answer.ok) return { status, refused: textOf(error) };
-    const opened = parseJson(keys.open({ key: textOf(key), sealed: textOf(sealed) }));
-    const given = isRecord(opened) ? opened : {};
+    const given = await pairByCode(
+      async (body) => {
+        const headers = { 'content-type': 'application/json' };
+        const request = { method: 'POST', headers, body: JSON.stringify(body) };
+        const answer = await send(`${base}/pair`, request, timeout).catch(() => null);
+        const said = await answer?.json().catch(() => null);
+        return answer && { status: answer.status, ok: answer.ok, said: isRecord(said) ? said : {} };
+      },
+      code,
+      me,
+    );
+    if (!given || isRefusal(given)) return given;
     const paired: PairedHost = {
       name: textOf(given.host).replace(/\.local$/, ''),
       rv: textOf(given.rv),
@@ -129,7 +125,7 @@ export function createHostFinder<R extends FinderResponse>(ports: ClientPorts<R>
       pub: addressOf(given.pub),
       last: base,
     };
-    return paired.rv && paired.d && paired.hostId ? paired : { status, refused: '' };
+    return paired.rv && paired.d && paired.hostId ? paired : { status: 200, refused: '' };
   }
 
   /** Tries the near addresses together, then those over the internet in turn. */

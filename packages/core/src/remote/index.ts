@@ -1,5 +1,6 @@
 export { botSealing, pushTopic } from './bots.ts';
 export { createHostClient, type HostAddr, type HostClient } from './client.ts';
+export { type AgreedKey, exchangeByCode } from './code-exchange.ts';
 export { baseOf, createHostFinder, DEFAULT_PORT, distanceOf, type HostLink, type PairedHost } from './finding.ts';
 export { type FramePiece, framePieces, openFrame, withBytes } from './frame-text.ts';
 export type {
@@ -30,5 +31,5 @@ export {
   sha256Hex,
   wsMsg,
 } from './login.ts';
-export { answerSealer, pairingKeys, type SealedAnswer } from './pairing.ts';
+export { answerSealer, type PairReply, pairByCode } from './pairing.ts';
 export { type Announcement, openAnnouncement, rendezvousTopic, sealAnnouncement } from './rendezvous.ts';

@@ -1,16 +1,18 @@
+import { createDecipheriv, hkdfSync } from 'node:crypto';
+import { x25519 } from '@noble/curves/ed25519.js';
 import { expect, test } from 'vitest';
 import type { InputEvent } from '../bots/index.ts';
 import {
   type Announcement,
   answerSealer,
   botSealing,
+  exchangeByCode,
   framePieces,
   jx2Header,
   kdOf,
   macOf,
   openAnnouncement,
   openFrame,
-  pairingKeys,
   parseJx2,
   reqMsg,
   sealAnnouncement,
@@ -64,14 +66,29 @@ test('a signature holds for one request only', () => {
   expect(wsMsg('t', 'a","b', 'd', 'h')).not.toBe(wsMsg('t', 'a', 'b","d', 'h'));
 });
 
-test('only the page that asked can open the answer to its pairing', () => {
-  const page = pairingKeys();
-  const answer = answerSealer(page.key)('{"rv":"秘密"}');
-  expect(JSON.stringify(answer)).not.toContain('rv');
-  expect(page.open(answer)).toBe('{"rv":"秘密"}');
-  expect(() => pairingKeys().open(answer)).toThrow();
+test('a page of an older version opens the answer to its pairing', () => {
+  const page = x25519.keygen();
+  const key = Buffer.from(page.publicKey).toString('base64url');
+  const { key: host, sealed } = answerSealer(key)('{"rv":"秘密"}');
+  const shared = x25519.getSharedSecret(page.secretKey, Buffer.from(host, 'base64url'));
+  const secret = Buffer.from(hkdfSync('sha256', shared, `${key}.${host}`, 'lumivane pairing v1', 32));
+  const opened = createDecipheriv('aes-256-gcm', secret, Buffer.alloc(12)).update(sealed, 'base64url').subarray(0, -16);
+  expect(opened.toString()).toBe('{"rv":"秘密"}');
   expect(() => answerSealer('A'.repeat(43))).toThrow();
-  expect(() => page.open({ ...answer, key: pairingKeys().key })).toThrow();
+});
+
+test('two sides agree on a key by the same code alone, and nobody who has heard all can', () => {
+  const [device, host, wrong] = [
+    exchangeByCode('123 456', 'device'),
+    exchangeByCode('123456', 'host'),
+    exchangeByCode('123457', 'host'),
+  ];
+  const agreed = device.agree(host.share);
+  const sealed = host.agree(device.share).seal('秘密');
+  expect([agreed.proof, agreed.open(sealed)]).toEqual([host.agree(device.share).proof, '秘密']);
+  expect(wrong.agree(device.share).proof).not.toBe(agreed.proof);
+  expect(() => device.agree(wrong.share).open(sealed)).toThrow();
+  for (const none of ['', 'A'.repeat(43), '_'.repeat(43)]) expect(() => device.agree(none)).toThrow();
 });
 
 test('an announcement opens for its own device only', () => {

@@ -6,10 +6,11 @@ import {
   BODY_SHA_HEADER,
   botMsg,
   createHostClient,
+  exchangeByCode,
   jx2Header,
   kdOf,
   macOf,
-  pairingKeys,
+  pairByCode,
   pingMsg,
   reqMsg,
   sha256Hex,
@@ -115,19 +116,27 @@ interface Pairing {
   perm: string;
 }
 
+/** Gives all that went over the line, too. */
+async function pairWith(code: string) {
+  const line: string[] = [];
+  const answer = await pairByCode(
+    async (fields) => {
+      const body = JSON.stringify({ ...fields, perm: 'approve' });
+      const { status, json, text } = await ask('/pair', { method: 'POST', body });
+      line.push(body, text);
+      return { status, ok: status === 200, said: json };
+    },
+    code,
+    { name: 'x'.repeat(60) },
+  );
+  return { answer, line: line.join('\n') };
+}
+
 async function pair(perm?: string): Promise<Pairing> {
   const { code } = door.codes.make(perm);
-  const keys = pairingKeys();
-  const body = JSON.stringify({
-    code: `${code.slice(0, 3)} ${code.slice(3)}`,
-    name: 'x'.repeat(60),
-    key: keys.key,
-    perm: 'approve',
-  });
-  const { status, json, text } = await ask('/pair', { method: 'POST', body });
-  expect(status).toBe(200);
-  expect(text).not.toContain('token');
-  return JSON.parse(keys.open(json));
+  const { answer, line } = await pairWith(`${code.slice(0, 3)} ${code.slice(3)}`);
+  expect(line).not.toMatch(new RegExp(`token|${code}`));
+  return answer as unknown as Pairing;
 }
 
 const signature = ({ device, rv, hostId }: Pairing, method: string, target: string, t = now(), bodySha?: string) => {
@@ -168,6 +177,24 @@ it('slows whoever guesses codes, and keeps the code for the others', async () =>
   expect(statuses).toEqual([403, 403, 403, 429]);
   expect(door.codes.get()?.code).toBe(code);
   expect((await ask('/pair', { method: 'POST', body: '{"code":1,"key":"AA"}' })).status).toBe(429);
+});
+
+it('counts a device that can’t prove the code as a wrong guess, and takes each proof once', async () => {
+  const { code } = door.codes.make();
+  const { answer } = await pairWith(code === '000000' ? '000001' : '000000');
+  expect(answer).toMatchObject({ status: 403, refused: expect.stringContaining('2') });
+  const { json } = await ask('/pair', {
+    method: 'POST',
+    body: JSON.stringify({ share: exchangeByCode('1', 'device').share }),
+  });
+  const proof = (text: string) =>
+    ask('/pair', { method: 'POST', body: JSON.stringify({ round: json.round, proof: text }) });
+  expect([(await proof('a')).status, (await proof('b')).json.error]).toEqual([
+    403,
+    expect.stringContaining('还没有配对码'),
+  ]);
+  expect(door.codes.get()?.wrong).toBe(2);
+  expect((await ask('/pair', { method: 'POST', body: '{"share":"AAAA"}' })).status).toBe(400);
 });
 
 it('answers a signed request once, and only as it was signed', async () => {

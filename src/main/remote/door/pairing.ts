@@ -3,14 +3,26 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { hostname } from 'node:os';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { answerSealer, ctEqual, isDeviceId, isPageNonce, macOf, pingMsg, sha256Hex } from '@lumivane/core/remote';
+import {
+  type AgreedKey,
+  answerSealer,
+  ctEqual,
+  exchangeByCode,
+  isDeviceId,
+  isPageNonce,
+  macOf,
+  pingMsg,
+  sha256Hex,
+} from '@lumivane/core/remote';
 import { createBackoff, createLimiter, retryAfterSec } from '../guards/index.ts';
-import type { CodeKeeper, Device, DeviceKind, SettingsFile } from '../settings/index.ts';
+import type { CodeKeeper, Device, DeviceKind, PairingCode, SettingsFile } from '../settings/index.ts';
 import type { LoginDesk } from './login.ts';
 import { readBody, sendJson } from './requests.ts';
 
 const PAIR_FAILS_PER_SOURCE = 3;
 const PAIR_FAILS_GLOBAL = 12;
+/** Devices that are about to prove that they know the code. */
+const MOST_ROUNDS = 20;
 
 export interface PairingPorts {
   settings: SettingsFile;
@@ -34,7 +46,7 @@ function nameOf(name: unknown, kind: DeviceKind): string {
   return kind === 'tablet' ? tx('平板') : tx('手机');
 }
 
-/** How the answer travels: sealed for the page's key, or as it is to callers from before there were keys. */
+/** How the answer travels to callers that have sent the code itself: sealed for their key, or as it is. */
 function sealerOf(key: unknown): ((answer: unknown) => unknown) | null {
   if (typeof key !== 'string') return (answer) => answer;
   try {
@@ -45,6 +57,14 @@ function sealerOf(key: unknown): ((answer: unknown) => unknown) | null {
   }
 }
 
+interface Round {
+  /** The code when it began. */
+  of: PairingCode;
+  key: AgreedKey;
+  name: unknown;
+  kind: unknown;
+}
+
 /** Lets new devices in by their code, and proves this computer to those that know it. */
 export function createPairing(ports: PairingPorts) {
   const { settings, codes, login, ipOf, now } = ports;
@@ -53,6 +73,7 @@ export function createPairing(ports: PairingPorts) {
   const pings = createLimiter({ max: 60, windowMs: 60_000, now });
   const backoff = createBackoff({ free: 2, baseMs: 1000, now });
   const wrong = new Map<string, number>();
+  const rounds = new Map<string, Round>();
 
   function refuseCode(response: ServerResponse, source: string) {
     const code = codes.get();
@@ -80,17 +101,57 @@ export function createPairing(ports: PairingPorts) {
     const asked = await readBody(request)
       .then(JSON.parse)
       .catch(() => null);
-    const seal = isRecord(asked) ? sealerOf(asked.key) : null;
-    if (!isRecord(asked) || !seal) return sendJson(response, 400, { error: tx('请求格式不对') });
+    if (!isRecord(asked)) return sendJson(response, 400, { error: tx('请求格式不对') });
     const current = codes.get();
-    if (!current)
-      return sendJson(response, 403, {
-        error: tx('电脑上还没有配对码，或者已经过期：在电脑「设置 → 手机远程」里点「生成配对码」'),
-      });
+    const noCode = tx('电脑上还没有配对码，或者已经过期：在电脑「设置 → 手机远程」里点「生成配对码」');
+    if (!current) return sendJson(response, 403, { error: noCode, ...('share' in asked && { share: null }) });
+    if ('share' in asked) return beginRound(response, current, asked);
+    if ('round' in asked) {
+      const round = rounds.get(String(asked.round));
+      rounds.delete(String(asked.round));
+      if (round?.of !== current) return sendJson(response, 403, { error: noCode });
+      if (!ctEqual(String(asked.proof), round.key.proof)) return refuseCode(response, source);
+      admit(response, source, round, (answer) => ({ sealed: round.key.seal(JSON.stringify(answer)) }));
+      return;
+    }
+    const seal = sealerOf(asked.key);
+    if (!seal) return sendJson(response, 400, { error: tx('请求格式不对') });
     const digits = String(asked.code ?? '').replace(/\D/g, '');
     if (!ctEqual(digits, current.code)) return refuseCode(response, source);
+    const device = admit(response, source, { of: current, name: asked.name, kind: asked.kind }, seal);
+    if (typeof asked.key !== 'string')
+      console.warn(
+        tx(
+          '[remote] 设备「{name}」用 6 位码配对（没有高熵配对密钥：明文网络上这一步可被嗅探，建议用二维码或 Tailscale / 隧道）',
+          {
+            name: device.name,
+          },
+        ),
+      );
+  }
+
+  /** The device has to prove first that it knows the code, so whoever guesses learns nothing by asking. */
+  function beginRound(response: ServerResponse, current: PairingCode, { share, name, kind }: Record<string, unknown>) {
+    const exchange = exchangeByCode(current.code, 'host');
+    try {
+      const round = randomBytes(16).toString('base64url');
+      rounds.set(round, { of: current, key: exchange.agree(String(share)), name, kind });
+      for (const oldest of rounds.keys()) if (rounds.size > MOST_ROUNDS) rounds.delete(oldest);
+      sendJson(response, 200, { round, share: exchange.share });
+    } catch {
+      sendJson(response, 400, { error: tx('请求格式不对') });
+    }
+  }
+
+  function admit(
+    response: ServerResponse,
+    source: string,
+    asked: Pick<Round, 'of' | 'name' | 'kind'>,
+    seal: (answer: unknown) => unknown,
+  ): Device {
     // Nothing waits from here on, so that one code never lets two devices in.
     codes.drop();
+    rounds.clear();
     wrong.clear();
     backoff.ok(source);
     const token = randomBytes(32).toString('base64url');
@@ -104,7 +165,7 @@ export function createPairing(ports: PairingPorts) {
       lastSeen: now(),
       rv,
       kind,
-      perm: current.perm,
+      perm: asked.of.perm,
     };
     const config = settings.loadCfg();
     config.devices.push(device);
@@ -115,22 +176,14 @@ export function createPairing(ports: PairingPorts) {
       os: process.platform,
       host: hostname(),
       hostId: config.hostId,
-      perm: current.perm,
+      perm: asked.of.perm,
       rv,
       rendezvous: ports.rendezvous,
       ...ports.addresses(),
     };
-    if (typeof asked.key !== 'string')
-      console.warn(
-        tx(
-          '[remote] 设备「{name}」用 6 位码配对（没有高熵配对密钥：明文网络上这一步可被嗅探，建议用二维码或 Tailscale / 隧道）',
-          {
-            name: device.name,
-          },
-        ),
-      );
     ports.paired(device);
     sendJson(response, 200, seal(answer));
+    return device;
   }
 
   function onPing(request: IncomingMessage, response: ServerResponse, query: URLSearchParams) {

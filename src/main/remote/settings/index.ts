@@ -1,4 +1,4 @@
-export { type CodeKeeper, createPairingCode } from './code.ts';
+export { type CodeKeeper, createPairingCode, type PairingCode } from './code.ts';
 export { createDevices, type Devices, permOfDevice, rightsOfDevice } from './devices.ts';
 export {
   type Device,

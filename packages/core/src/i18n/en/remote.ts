@@ -68,6 +68,8 @@ export default {
   '电脑还未确认收到。消息已保留，可以重试。':
     'The computer has not confirmed the message. It was kept, and you can try again.',
   '正在连接电脑…': 'Connecting to the computer…',
+  '那台电脑上的 Lumivane 太旧，请先更新它': 'Lumivane on that computer is too old. Update it first',
+  那里回应的不是显示这个配对码的电脑: 'What answered there is not the computer that shows this code',
   '连不上电脑：确认电脑上的 Lumivane 开着': 'Can’t reach the computer: make sure that Lumivane is running there',
   安卓手机: 'Android phone',
   [`<h1>连接电脑上的 Lumivane</h1>
