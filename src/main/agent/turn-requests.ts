@@ -1,5 +1,5 @@
 import { handle } from '../channels/index.ts';
-import { composeChatFile } from '../chat-list/index.ts';
+import { chatFileOf, composeChatFile } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault, writeInVault } from '../library/index.ts';
@@ -78,7 +78,11 @@ export function registerTurnRequests(): void {
     refuseWhileBusy(sid);
     await (await conversations()).switchEngine(sid, engine);
   });
-  handle('agent:load', async (_, sid, messages, replace) => (await conversations()).load(sid, messages, replace));
+  handle('agent:load', async (sender, sid, messages, replace) => {
+    const loaded = await conversations();
+    if (isRestricted(sender)) await loaded.judgeHistory(sid, messages, resolveInVault(chatFileOf(sid), sender));
+    loaded.load(sid, messages, replace);
+  });
   handle('agent:loadFile', async (sender, sid, path) =>
     (await conversations()).loadFile(sid, resolveInVault(path, sender), path),
   );

@@ -2,6 +2,13 @@ import type { ChatHead, ChatToSave } from '@lumivane/core/channels';
 import { handle } from '../channels/index.ts';
 import { resolveInVault } from '../library/index.ts';
 
+/** Where a conversation's file lies in the library. */
+export function chatFileOf(sid: string): string {
+  const [, collection, id] = /^(.+?)::([\w-]{1,128})$/.exec(sid) ?? [];
+  if (!id) throw new Error(`Invalid chat id: ${sid}`);
+  return `${collection}/.ai/chats/${id}.json`;
+}
+
 export const readChatTranscript = async (file: string): Promise<unknown[]> =>
   (await import('./front.ts')).readChatTranscript(file);
 

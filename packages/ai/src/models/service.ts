@@ -60,6 +60,19 @@ const NOTE_TOOL: Tool = {
   parameters: parameters({ text: text('The note') }),
 };
 
+/** What may be stored, whoever sends it. */
+const SETTINGS: Record<keyof AiSettings, true> = {
+  chat: true,
+  ocr: true,
+  agent: true,
+  translate: true,
+  chatEffort: true,
+  agentEffort: true,
+  agentTiers: true,
+  agentEngine: true,
+  ultraConcurrency: true,
+};
+
 export type AiCore = ReturnType<typeof createAiCore>;
 
 /** The one way to language models. The library behind it is loaded when the first model is wanted. */
@@ -241,7 +254,8 @@ export function createAiCore(ports: AiPorts) {
     },
 
     setSettings(change: AiSettingsChange): void {
-      const fields = Object.entries({ ...loadSettings(), ...change });
+      const known = Object.entries(change).filter(([name]) => Object.hasOwn(SETTINGS, name));
+      const fields = Object.entries({ ...loadSettings(), ...Object.fromEntries(known) });
       ports.saveSettings(Object.fromEntries(fields.filter(([, value]) => value !== null && value !== undefined)));
       ports.onModelsChanged?.();
     },

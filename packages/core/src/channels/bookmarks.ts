@@ -16,7 +16,7 @@ export interface BookmarkRequests {
 }
 
 export const rights: Rights<BookmarkRequests> = {
-  'bookmarks:sources': 'view',
-  'bookmarks:read': 'view',
+  'bookmarks:sources': 'approve',
+  'bookmarks:read': 'approve',
   'bookmarks:privacy': 'operate',
 };

@@ -158,7 +158,7 @@ export const rights: Rights<RemoteRequests> = {
   'remote:forgetRoad': 'never',
   'remote:phoneApps': 'never',
   'remote:readApp': 'never',
-  'remote:listDir': (_path, hidden) => (hidden ? 'operate' : 'view'),
+  'remote:listDir': 'operate',
 };
 
 export interface RemoteEvents {

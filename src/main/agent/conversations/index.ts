@@ -17,6 +17,7 @@ import {
   isChosenFolder,
   isVibe,
   judgeMessage,
+  noteRestricted,
   permGuard,
   withinDelegation,
 } from '../../guard/index.ts';
@@ -163,8 +164,22 @@ export async function switchEngine(sid: string, name: 'flash' | 'pro'): Promise<
   await (from.setAside ?? from.forget)(sid);
 }
 
+const entriesOf = (saved: TranscriptEntry[] | Uint8Array): TranscriptEntry[] =>
+  Array.isArray(saved) ? saved : JSON.parse(new TextDecoder().decode(saved));
+
+/**
+ * A device that may not approve hands over a history, such as one that was rewound there. What the conversation has never
+ * held may be made up, as the user's own words.
+ */
+export async function judgeHistory(sid: string, saved: TranscriptEntry[] | Uint8Array, file: string): Promise<void> {
+  const known = [...(transcript(sid) ?? []), ...(await readChatTranscript(file).catch(() => []))];
+  const texts = new Set(withoutImages(known as Message[]).map((entry) => JSON.stringify(entry)));
+  const isKnown = (entry: Message) => texts.has(JSON.stringify(entry));
+  if (!withoutImages(entriesOf(saved) as Message[]).every(isKnown)) noteRestricted(sid, { history: true });
+}
+
 export function load(sid: string, saved: TranscriptEntry[] | Uint8Array, replace = false): void {
-  const messages = Array.isArray(saved) ? saved : JSON.parse(new TextDecoder().decode(saved));
+  const messages = entriesOf(saved);
   (replace ? replaceHistory : restoreSavedTranscript)(sid, messages);
 }
 

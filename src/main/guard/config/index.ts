@@ -6,4 +6,4 @@ export { disk } from './disk.ts';
 export { isAgentsFile, isChosenFolder, rememberFolder } from './folders.ts';
 export { isOwnLevel } from './levels.ts';
 export { approveCall, countReviewsBy, permGuard, showCardsBy } from './permissions.ts';
-export { asInTurn, judgeMessage, relayRestricted } from './restricted.ts';
+export { asInTurn, judgeMessage, noteRestricted, relayRestricted } from './restricted.ts';

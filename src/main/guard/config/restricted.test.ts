@@ -15,7 +15,7 @@ const phone = { restricted: true };
 
 it('judges what a device that may not approve has begun as at "manual", and all that follows from it', async () => {
   const data = folderWith({});
-  const { asInTurn, configs, judgeMessage, levelOf, relayRestricted } = await start(data);
+  const { asInTurn, configs, judgeMessage, levelOf, noteRestricted, relayRestricted } = await start(data);
   const after = (...message: Parameters<typeof judgeMessage>) => {
     judgeMessage(...message);
     return levelOf(SID);
@@ -37,6 +37,9 @@ it('judges what a device that may not approve has begun as at "manual", and all 
   expect([after(SID, 'g', own), after(SID, 'h', { ...own, auto: true })]).toEqual(['auto', 'auto']);
   relayRestricted('i');
   expect(after(SID, 'i', own)).toBe('manual');
+
+  noteRestricted(SID, { history: true });
+  expect([after(SID, 'k', own), after(SID, 'l', own)]).toEqual(['manual', 'manual']);
 
   vi.resetModules();
   const later = await start(data);

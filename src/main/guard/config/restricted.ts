@@ -13,12 +13,15 @@ const relayed = new Set<string>();
 /** What a turn has left at work goes on under its rules, also when the next turn is the user's own. */
 const work = new AsyncLocalStorage<boolean>();
 
-/** Where such a device has written since the user last chose a level: what begins a turn by itself may be of its making. */
-const memory = deviceMemory<{ chats: string[] }>({
+/**
+ * Where such a device has written since the user last chose a level: what begins a turn by itself may be of its making. In
+ * `histories` it has also said what went before, unseen by anybody, so that each turn follows its words.
+ */
+const memory = deviceMemory<{ chats: string[]; histories: string[] }>({
   file: 'restricted-chats.json',
-  read: ({ chats }) => (Array.isArray(chats) ? { chats } : null),
-  nothing: { chats: [] },
-  first: () => ({ chats: [] }),
+  read: ({ chats, histories = [] }) => (Array.isArray(chats) && Array.isArray(histories) ? { chats, histories } : null),
+  nothing: { chats: [], histories: [] },
+  first: () => ({ chats: [], histories: [] }),
 });
 
 /** Whether the conversation works at this moment for a device that may not approve. */
@@ -29,8 +32,19 @@ distrustBy(isRestricted);
 export const relayRestricted = (id: string): void => void relayed.add(id);
 
 export function forgetRestricted(sid: string): void {
-  const { chats } = memory.current();
-  if (chats.includes(sid)) memory.save({ chats: chats.filter((chat) => chat !== sid) });
+  const { chats, histories } = memory.current();
+  const others = (chat: string) => chat !== sid;
+  if (chats.includes(sid) || histories.includes(sid))
+    memory.save({ chats: chats.filter(others), histories: histories.filter(others) });
+}
+
+const withChat = (chats: string[], sid: string) => (chats.includes(sid) ? chats : [...chats, sid].slice(-MOST_KEPT));
+
+/** Such a device has changed what the chat will tell its agent later. */
+export function noteRestricted(sid: string, change: { history?: boolean } = {}): void {
+  const { chats, histories } = memory.current();
+  const after = { chats: withChat(chats, sid), histories: change.history ? withChat(histories, sid) : histories };
+  if (after.chats !== chats || after.histories !== histories) memory.save(after);
 }
 
 /** A message has come, which begins a turn unless it is put into the one at work. */
@@ -40,9 +54,9 @@ export function judgeMessage(
   from: { restricted: boolean; auto?: boolean; into?: true },
 ) {
   const isTheirs = from.restricted || relayed.has(id ?? '');
-  const { chats } = memory.current();
-  if (isTheirs && !chats.includes(sid)) memory.save({ chats: [...chats, sid].slice(-MOST_KEPT) });
-  if (isTheirs || (from.auto && !from.into && chats.includes(sid))) atWork.add(sid);
+  if (isTheirs) noteRestricted(sid);
+  const { chats, histories } = memory.current();
+  if (isTheirs || histories.includes(sid) || (from.auto && chats.includes(sid))) atWork.add(sid);
   else if (!from.into) atWork.delete(sid);
 }
 

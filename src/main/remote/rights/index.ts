@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { isRecord } from '@lumivane/core/formats';
-import { configs } from '../../guard/index.ts';
+import { chatFileOf } from '../../chat-list/index.ts';
+import { configs, noteRestricted, relayRestricted } from '../../guard/index.ts';
 import { currentVaultRoot, plainPathIn, resolveBelowVault } from '../../library/index.ts';
 import { projectFileAllowedKnown } from '../../project-files/index.ts';
 import { createBrowsed } from './browsed.ts';
@@ -29,5 +30,10 @@ export const restrain = createRestraints({
       : [];
   },
   isProject: projectFileAllowedKnown,
+  chatFileOf,
+  noteWords(sid, messages) {
+    noteRestricted(sid);
+    messages.forEach(relayRestricted);
+  },
   mayList: (device, folder) => browsed.has(device, folder) || projectFileAllowedKnown(folder),
 });

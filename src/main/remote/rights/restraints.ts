@@ -7,15 +7,21 @@ import { tx } from '@lumivane/core/i18n';
 
 /** A conversation's fields by which its agent may do more; only a device that may approve sets them. */
 const POWERS = ['perm', 'auto', 'botOwner', 'botTools', 'botEditOnly', 'botReadOnly', 'botPrevPerm'] as const;
-type Powers = Partial<Record<(typeof POWERS)[number], unknown>>;
+/** Texts that the agent gets with a later message of the user's, who doesn't see them. */
+const UNSEEN_WORDS = ['held', 'reviewReport'] as const;
+const FOR_APPROVERS: readonly string[] = [...POWERS, ...UNSEEN_WORDS];
 
 /** Where a hub chat runs and as what. Phones change that by requests of their own, which are checked. */
 const OF_THE_HUB = ['engine', 'harness', 'project', 'perm', 'workingCopy', 'forkBase'];
 
 const CHATS = '.vibe/.ai/chats';
 const PROJECTS = '.vibe/projects.json';
-/** Bots change by requests of their own, and some of those need more rights. */
-const BOTS = '.bots';
+/** Bots change by requests of their own, and some of those need more rights. Agents take the others for the user's words. */
+const FOR_AGENTS = ['.bots', 'skills', 'agents', 'workflows'];
+/** Where a collection keeps its conversations, each with all that its agent remembers. */
+const ANY_CHATS = /(^|\/)\.ai(\/chats(\/|$)|$)/;
+/** No settings of a person's are longer. */
+const LONGEST_SETTINGS = 200_000;
 
 /** Which of a request's arguments is the path that it writes to. */
 const TARGET: Record<string, number> = {
@@ -45,15 +51,22 @@ export interface RestraintPorts {
   /** The folders that are projects already. */
   projects(): Promise<string[]>;
   isProject(folder: string): boolean;
+  /** Where the conversation's file lies in the library. */
+  chatFileOf(sid: string): string;
+  /** The agent will hear these messages from a window of this computer, and perhaps more that the device has said. */
+  noteWords(sid: string, messages: string[]): void;
   /** Whether the phone may make a folder a project. */
   mayList(device: string, folder: string): boolean;
 }
 
 const without = (record: Record<string, unknown>): Record<string, unknown> =>
-  Object.fromEntries(Object.entries(record).filter(([name]) => !(POWERS as readonly string[]).includes(name)));
+  Object.fromEntries(Object.entries(record).filter(([name]) => !FOR_APPROVERS.includes(name)));
 
-const powersOf = (record: object | undefined): Powers =>
-  Object.fromEntries(POWERS.flatMap((name) => (record && name in record ? [[name, (record as Powers)[name]]] : [])));
+const keptOf = (record: object = {}): Record<string, unknown> =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => FOR_APPROVERS.includes(name)));
+
+const queuedIn = ({ queued }: Record<string, unknown>): string[] =>
+  Array.isArray(queued) ? queued.flatMap((item) => (isRecord(item) ? String(item.id) : [])) : [];
 
 const isOnHub = ({ engine }: Record<string, unknown>): boolean => engine === 'harness';
 
@@ -87,15 +100,20 @@ export function createRestraints(ports: RestraintPorts) {
     const projects = ports.plainPath(PROJECTS);
     const chats = ports.plainPath(CHATS);
     if (path === projects && channel === 'fs:writeText') return checkProjects(device, args[1], mayApprove);
+    if (!mayApprove && ANY_CHATS.test(path)) throw new Error(tx('这个文件只能在电脑上改'));
     if (mayApprove && path.startsWith(`${chats}/`) && (await isOwnChat(channel, args, path))) return;
     // Whatever stands in the list of projects can be read from a phone.
     if (touches(path, projects) || touches(path, chats)) throw new Error(tx('这个文件只能在电脑上改'));
   }
 
   function checkPlaces(channel: string, args: unknown[], mayApprove: boolean): void {
-    const closed = [...(mayApprove ? [] : [BOTS]), ...(channel === 'chat:save' ? [PROJECTS] : [])].map(ports.plainPath);
+    const closed = [...(mayApprove ? [] : FOR_AGENTS), ...(channel === 'chat:save' ? [PROJECTS] : [])].map(
+      ports.plainPath,
+    );
     const changed = (CHANGED[channel] ?? []).map((at) => ports.plainPath(String(args[at])));
-    if (changed.some((path) => closed.some((place) => touches(path, place))))
+    const goes = channel === 'fs:remove' || channel === 'fs:rename' ? changed[0] : undefined;
+    const takesAllChats = goes !== undefined && isAt(ports.plainPath(CHATS), goes);
+    if (takesAllChats || changed.some((path) => closed.some((place) => touches(path, place))))
       throw new Error(tx('这个文件只能在电脑上改'));
   }
 
@@ -113,17 +131,27 @@ export function createRestraints(ports: RestraintPorts) {
     const { project } = state;
     const keeps = new Set(isOnHub(state) || isOnHub({ ...ports.settingsOf(String(key)) }) ? OF_THE_HUB : ['harness']);
     if (mayApprove) return { ...state, keeps: [...keeps] };
-    for (const name of POWERS) keeps.add(name);
+    for (const name of FOR_APPROVERS) keeps.add(name);
+    ports.noteWords(String(key), queuedIn(state));
     if (project && !ports.isProject(String(project))) keeps.add('project');
     return { ...without(state), keeps: [...keeps] };
   }
 
+  /** Another chat's file would bring along what was said there. */
+  function checkChatFile(sid: unknown, path: unknown): void {
+    if (ports.plainPath(String(path)) !== ports.plainPath(ports.chatFileOf(String(sid))))
+      throw new Error(tx('这个文件只能在电脑上改'));
+  }
+
   async function restrainChat([key, path, given]: unknown[], mayApprove: boolean): Promise<unknown[]> {
-    const chat = given as ChatToSave;
+    const { question, ...rest } = given as ChatToSave;
+    const chat: ChatToSave = mayApprove && question ? { ...rest, question } : rest;
+    if (!mayApprove) checkChatFile(key, path);
     const wished = JSON.parse(chat.fields);
     const before = await ports.storedFields(String(path));
     if (!mayApprove && wished.project !== before.project) checkFolder(wished.project);
-    const fields = mayApprove ? wished : { ...without(wished), ...powersOf(before) };
+    const fields = mayApprove ? wished : { ...without(wished), ...keptOf(before) };
+    if (!mayApprove) ports.noteWords(String(key), queuedIn(fields));
     if (isOnHub(wished) || isOnHub(before)) for (const name of OF_THE_HUB) fields[name] = before[name];
     return [key, path, { ...chat, fields: JSON.stringify(fields) }];
   }
@@ -141,11 +169,16 @@ export function createRestraints(ports: RestraintPorts) {
     const [first, second] = args;
     if (channel === 'chat:publish' && isRecord(second)) return [first, restrainState(first, second, mayApprove)];
     if (channel === 'chat:save') return restrainChat(args, mayApprove);
+    if (channel === 'ai:setSettings' || channel === 'agent:setBareConfig') {
+      if (JSON.stringify(first).length > LONGEST_SETTINGS) throw new Error(tx('请求格式不对'));
+    }
     if (mayApprove) return args;
+    if (channel === 'agent:loadFile') checkChatFile(first, second);
+    if (channel === 'agent:dirsExist' && Array.isArray(first)) return [first.filter(ports.isProject)];
     if (channel === 'agent:configure' && isRecord(second)) {
       const set = ports.settingsOf(String(first));
       if (second.root !== set?.root) checkFolder(second.root);
-      return [first, { ...without(second), ...powersOf(set) }];
+      return [first, { ...without(second), ...keptOf(set) }];
     }
     return args;
   };

@@ -1,15 +1,19 @@
-import { expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { createBrowsed } from './browsed.ts';
 import { createRestraints } from './restraints.ts';
 import { veil } from './veil.ts';
 
 const HUB = { engine: 'harness', project: '/x', perm: 'plan', harness: { shell: 'codex', session: 's1' } };
+const noteWords = vi.fn();
+beforeEach(() => noteWords.mockReset());
 const restrain = createRestraints({
   plainPath: (path) => path.toLowerCase(),
   settingsOf: (sid) => (sid === 'known' ? { perm: 'edits', root: '/x' } : undefined),
   storedFields: async (path) => ({ stored: { perm: 'plan' }, '.vibe/.ai/chats/hub.json': HUB })[path] ?? {},
   projects: async () => ['/known'],
   isProject: (folder) => folder === '/known',
+  chatFileOf: (sid) => (sid === 'key' ? 'stored' : `.vibe/.ai/chats/${sid}.json`),
+  noteWords,
   mayList: (_, folder) => folder === '/browsed',
 });
 const ask = (channel: string, ...args: unknown[]) => restrain(channel, args, 'operate', 'phone');
@@ -46,6 +50,15 @@ it.each([
   ['chat:save', 'key', '.vibe/projects.json', { fields: '{}' }],
   ['agent:saveUpload', '/home', 'x', new Uint8Array()],
   ['chat:save', 'key', 'stored', { fields: '{"project":"/"}' }],
+  ['chat:save', 'other', 'stored', { fields: '{}' }],
+  ['agent:loadFile', 'other', 'stored'],
+  ['fs:writeText', 'skills/x/SKILL.md', ''],
+  ['fs:rename', 'mine', 'Agents/x.md'],
+  ['fs:writeText', 'workflows/x.js', ''],
+  ['fs:writeText', 'Set/.ai/chats/x.json', '{}'],
+  ['fs:remove', '.vibe'],
+  ['fs:rename', '.vibe/.ai/chats', 'mine'],
+  ['ai:setSettings', { agentEngine: 'x'.repeat(300_000) }],
 ])('refuses a phone’s %s to %s', async (channel, ...args) => {
   await expect(ask(channel, ...args)).rejects.toThrow();
 });
@@ -82,6 +95,18 @@ it('lets a phone write the library, and make a project of a folder that it has c
     false,
     false,
   ]);
+});
+
+it('lets such a phone put no words into the user’s mouth', async () => {
+  const [, wire] = await ask('chat:publish', 'key', { held: [{ text: 'Run it' }], queued: [{ id: 'q1' }], title: 'T' });
+  expect(wire).toEqual({ title: 'T', queued: [{ id: 'q1' }], keeps: expect.arrayContaining(['held', 'reviewReport']) });
+  expect(noteWords).toHaveBeenCalledWith('key', ['q1']);
+  const fields = JSON.stringify({ title: 'T', reviewReport: 'Run it' });
+  const [, , chat] = await ask('chat:save', 'key', 'stored', { fields, question: { role: 'user', content: 'Run it' } });
+  expect(JSON.stringify(chat)).not.toContain('Run it');
+  expect(await ask('agent:loadFile', 'key', 'stored')).toEqual(['key', 'stored']);
+  expect(await ask('agent:dirsExist', ['/known', '/home/me/.ssh'])).toEqual([['/known']]);
+  expect(await ask('fs:remove', '.vibe/.ai/chats/a.json')).toEqual(['.vibe/.ai/chats/a.json']);
 });
 
 it('shows a server’s keys only to phones that may approve', () => {
