@@ -1,7 +1,8 @@
 // Entry of every npm script: makes the machine ready, then runs the task with the project's own Node.
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
+import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { writeLists } from './lists.mjs';
@@ -107,18 +108,27 @@ async function takeTurn() {
   }
 }
 
+const stamp = join(root, 'node_modules', '.installed');
+const system = `${process.platform} ${process.arch}\n`;
+
 async function preparePackages() {
-  const stamp = join(root, 'node_modules', '.installed');
-  const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
-  const isDone = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === lock;
+  const wanted = system + readFileSync(join(root, 'package-lock.json'), 'utf8');
+  const isDone = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted;
   if (isDone()) return;
   const giveTurn = await takeTurn();
-  if (!isDone()) await installPackages(stamp, lock);
+  if (!isDone()) await installPackages(wanted);
   giveTurn();
 }
 
-async function installPackages(stamp, lock) {
-  const first = !existsSync(join(root, 'node_modules', '.package-lock.json'));
+/** A folder may come from another computer, by a stick or a cloud drive. Most packages are for one system only. */
+function isForOther() {
+  const text = existsSync(stamp) ? readFileSync(stamp, 'utf8') : '';
+  // Older ones don't name the system.
+  return text.startsWith('{') ? !ownNode() : text !== '' && !text.startsWith(system);
+}
+
+async function installPackages(wanted) {
+  const first = isForOther() || !existsSync(join(root, 'node_modules', '.package-lock.json'));
   const noRoom = `The disk that holds ${root} is full: the packages need 2.5 GB. Make room, then try again.`;
   if (first && freeSpace() < GIGABYTE) stop(noRoom);
   console.log(first ? 'Installing packages, which can take a few minutes…' : 'Bringing the packages up to date…');
@@ -147,52 +157,90 @@ async function installPackages(stamp, lock) {
   if (!ownNode() && !hasNewNode) return;
   // A new file: copies of this folder that share its files by hard links would else pass for up to date.
   rmSync(stamp, { force: true });
-  writeFileSync(stamp, lock);
+  writeFileSync(stamp, wanted);
 }
 
-const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
 const onPath = (name) =>
   (process.env.PATH ?? '').split(delimiter).some((folder) => {
     const file = join(folder, name);
     return existsSync(file) && statSync(file).isFile();
   });
 
-/** Debian's package where this process may install it; elsewhere a word on what to do. */
-async function installBrowser() {
-  if (process.env.KQ_CHROMIUM || process.platform !== 'linux' || browsers.some(onPath)) return;
-  if (process.getuid?.() === 0 && onPath('apt-get')) {
-    console.log('Installing Chromium from the system’s packages…');
-    const quiet = {
-      stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    };
-    await run('apt-get', ['update'], quiet);
-    const packages = ['chromium', 'fonts-noto-cjk'];
-    if ((await run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet)) === 0) return;
-  }
+/** Installs Debian's packages where this process may; false where it can't. */
+async function installFromSystem(...packages) {
+  if (process.platform !== 'linux' || process.getuid?.() !== 0 || !onPath('apt-get')) return false;
+  console.log(`Installing ${packages.join(', ')} from the system’s packages…`);
+  const quiet = {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  };
+  await run('apt-get', ['update'], quiet);
+  return (await run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet)) === 0;
+}
+
+const browsers = {
+  linux: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'],
+  darwin: ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser', 'Vivaldi'],
+};
+
+/** Windows always brings one. */
+async function hasBrowser() {
+  const names = browsers[process.platform];
+  if (process.env.KQ_CHROMIUM || !names || names.some(onPath)) return true;
+  const folders = ['/Applications', join(homedir(), 'Applications')];
+  if (names.some((name) => folders.some((folder) => existsSync(join(folder, `${name}.app`))))) return true;
+  // The application itself finds more, but not every Node can read its sources.
+  return import('../packages/runtime/src/browser/find.ts')
+    .then(({ findBrowser }) => Boolean(findBrowser()))
+    .catch(() => false);
+}
+
+async function prepareBrowser() {
+  if ((await hasBrowser()) || (await installFromSystem('chromium', 'fonts-noto-cjk'))) return;
+  const linux = process.platform === 'linux' ? ', or Chromium from your system’s packages' : '';
   stop(
-    'Lumivane needs Chromium. Install it from your system’s packages (Debian, Ubuntu: "sudo apt install chromium") or set KQ_CHROMIUM to its program file.',
+    `Lumivane shows its windows with a browser that is installed, and found none that it can use. Install Google Chrome (https://www.google.com/chrome) or Microsoft Edge (https://www.microsoft.com/edge)${linux}, then try again. If you have one in an unusual place, set KQ_CHROMIUM to its program file.`,
   );
 }
 
+/** What keeps a Node from starting; nothing when it starts. */
+function faultOf(node) {
+  const { status, error, stderr } = spawnSync(node, ['--version'], { encoding: 'utf8', windowsHide: true });
+  return status === 0 ? undefined : error?.message || stderr.trim() || `it ended with ${status}`;
+}
+
+/** The project's own Node, or the user's where that can't start: on an old system, or on one that lacks a library. */
+async function findNode() {
+  const own = ownNode();
+  let fault = own && faultOf(own);
+  const [library] = /libatomic\.so\.1/.exec(fault) ?? [];
+  if (library && (await installFromSystem('libatomic1'))) fault = faultOf(own);
+  if (own && !fault) return own;
+  if (hasNewNode) return process.execPath;
+  if (!own)
+    stop(
+      `Lumivane needs Node.js 24 or later. Its own copy is missing, and yours is ${process.version}. Install a newer one from https://nodejs.org, then try again.`,
+    );
+  const needs = {
+    darwin: 'It needs macOS 13.5 or later. ',
+    linux: library && 'Install the library (Debian, Ubuntu: "sudo apt install libatomic1"). ',
+  };
+  stop(
+    `Lumivane’s own Node.js can't start: ${fault}\n${needs[process.platform] || ''}Or install Node.js 24 or later from https://nodejs.org, then try again.`,
+  );
+}
+
+if (['start', 'dev', 'test', 'bench', 'sessions'].includes(task)) await prepareBrowser();
+if (interrupted) process.exit(130);
 await preparePackages();
 writeLists();
-if (['start', 'dev', 'test', 'bench', 'sessions'].includes(task)) await installBrowser();
+const node = await findNode();
 if (interrupted) process.exit(130);
 
-const node = ownNode() ?? (hasNewNode ? process.execPath : undefined);
-if (!node) {
-  stop(
-    `Lumivane needs Node.js 24 or later. Its own copy is missing, and yours is ${process.version}. Install a newer one from https://nodejs.org, then try again.`,
-  );
-}
 const env = {
   ...process.env,
   PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter),
   // Halves the time that it takes to load the sources.
   NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node'),
 };
-const start = (program) => run(program, [join(root, 'scripts', `${task}.mjs`), ...rest], { env });
-// A Linux without the usual C library can't start the project's own.
-const startUsers = (error) => (hasNewNode ? start(process.execPath) : stop(`Node.js can't start: ${error.message}`));
-process.exit(await start(node).catch(startUsers));
+process.exit(await run(node, [join(root, 'scripts', `${task}.mjs`), ...rest], { env }));
