@@ -12,3 +12,4 @@ export {
   userEnvironment,
   which,
 } from './shell.ts';
+export { askUserPathBy, learnUserPath } from './user-path.ts';

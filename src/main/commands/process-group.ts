@@ -10,6 +10,7 @@ import { forPowerShell, powershellArgs } from './powershell.ts';
 import { shellArgs } from './sandbox.ts';
 import { commandEnvironment, commandShell } from './shell.ts';
 import { findStrays } from './strays.ts';
+import { learnUserPath } from './user-path.ts';
 
 /** Between the request to end and the kill. */
 const GRACE_MS = 3000;
@@ -242,6 +243,20 @@ function supervise(child: ChildProcess, { onOutput, onLeft, onEnd }: Command): (
 
 /** Runs a command line in a process group of its own. The result stops it with all that it has started. */
 export function startCommand(command: Command): () => void {
+  const learning = command.confinement ? undefined : learnUserPath();
+  if (!learning) return begin(command);
+  let isStopped = false;
+  let stop = () => {
+    if (!isStopped) setImmediate(command.onEnd, null);
+    isStopped = true;
+  };
+  void learning.then(() => {
+    if (!isStopped) stop = begin(command);
+  });
+  return () => stop();
+}
+
+function begin(command: Command): () => void {
   try {
     requireFolder(command.folder);
     return supervise(isWindows ? launchOnWindows(command) : launch(command), command);

@@ -22,14 +22,24 @@ export const userEnvironment = (): NodeJS.ProcessEnv =>
       .map(([name, value]) => [name, /^path$/i.test(name) ? withoutOwnPrograms(value) : value]),
   );
 
+let userPath: string[] = [];
+
+/** What the user's own terminal searches. */
+export function setUserPath(path: string): void {
+  userPath = withoutOwnPrograms(path).split(delimiter).filter(isAbsolute);
+}
+
 /**
  * For what nobody has typed. An application started from the desktop lacks the folders where package managers put their
- * programs.
+ * programs. One started from a terminal has them, perhaps behind others that were chosen there.
  */
 export function commandEnvironment(): NodeJS.ProcessEnv {
   const env = userEnvironment();
   if (isWindows) return { ...env, ...NO_PROGRAMS_FROM_FOLDER };
-  return { ...env, PATH: `/opt/homebrew/bin:/usr/local/bin:${env.PATH || '/usr/bin:/bin'}` };
+  const given = (env.PATH || '/usr/bin:/bin').split(delimiter);
+  const usersFirst = userPath.every((folder) => given.includes(folder)) ? [] : userPath;
+  const folders = new Set([...usersFirst, '/opt/homebrew/bin', '/usr/local/bin', ...given]);
+  return { ...env, PATH: [...folders].join(delimiter) };
 }
 
 /** Where a program is installed. Relative folders of the search path would let a project bring its own. */

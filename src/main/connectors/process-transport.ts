@@ -7,7 +7,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { type JSONRPCMessage, JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js';
 import spawn from 'cross-spawn';
-import { commandEnvironment, ownGroup, programFile, requireFolder } from '../commands/index.ts';
+import { commandEnvironment, learnUserPath, ownGroup, programFile, requireFolder } from '../commands/index.ts';
 import { MAX_MESSAGE_BYTES } from './results.ts';
 
 /** Some servers log to the wrong stream; one that does nothing else is broken. */
@@ -40,6 +40,7 @@ export class ProcessTransport implements Transport {
     const { command = '', args = [], env, cwd } = this.#server;
     if (cwd) requireFolder(cwd);
     const detached = process.platform !== 'win32';
+    await learnUserPath();
     const options = { cwd, env: { ...commandEnvironment(), ...env }, detached, windowsHide: true };
     const program = programFile(command, options.env);
     const { child, kill } = ownGroup((mark) => spawn(program, args, { ...options, env: { ...options.env, ...mark } }));

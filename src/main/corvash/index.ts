@@ -1,4 +1,5 @@
 // Corvash, the hub for outside coding shells. Its machinery loads on first use.
+import { askUserPathBy } from '../commands/index.ts';
 import { setRemoteGate } from '../remote/index.ts';
 import { registerChatRequests } from './chat-requests.ts';
 import { registerPrivacyRequests } from './privacy-requests.ts';
@@ -20,6 +21,8 @@ export type { ProjectMcpTool } from './mcp/index.ts';
 
 export function registerCorvash(): void {
   protectNamed();
+  // Windows gives every program the whole search path.
+  if (process.platform !== 'win32') askUserPathBy(async () => (await import('./detection/index.ts')).loginPath());
   setRemoteGate(async () => (await import('./phones/index.ts')).phoneGate());
   registerChatRequests();
   registerPrivacyRequests();

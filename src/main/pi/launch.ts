@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 import { declaredSchema } from '@lumivane/ai/tool-schema';
 import { getLang } from '@lumivane/core/i18n';
 import { getFolder, NO_PROGRAMS_FROM_FOLDER, windowsProgram } from '@lumivane/runtime';
-import { commandEnvironment, commandShell, sandboxed, sandboxSettings } from '../commands/index.ts';
+import { commandEnvironment, commandShell, learnUserPath, sandboxed, sandboxSettings } from '../commands/index.ts';
 import type { ChatModel } from '../models/index.ts';
 import { realOf } from '../workspace/index.ts';
 import { offerSubagents, writeChanged, writeCompaction, writeModel } from './agent-folder.ts';
@@ -131,6 +131,7 @@ function keptEnvironment(): Record<string, string | undefined> {
 /** Writes the files for one start, and gives its command. Nothing else of our environment reaches Pi. */
 export async function prepareLaunch(options: LaunchOptions, log: (...parts: unknown[]) => void) {
   const { sid, cwd, model, auth, system, tools, bare, window, box } = options;
+  if (!box) await learnUserPath();
   const folder = box?.agent ?? agentFolder();
   const session = box?.session ?? sessionFolder(sid);
   const examples = join(agentPackage(), 'examples', 'extensions');
