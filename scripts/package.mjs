@@ -1,11 +1,14 @@
-// Makes what people install: npm run package [linux-x64 win-x64 mac-arm64 mac-x64]. Without a name it is for this computer.
+// Makes what people install, on Linux: npm run package -- linux-x64 win-x64 mac-arm64 mac-x64. By itself it is for this
+// computer. With --plain the Debian package is not compressed, for a quick trial.
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
-import { arch, platform } from 'node:os';
+import { arch } from 'node:os';
 import { delimiter, join, relative } from 'node:path';
 import { writeLists } from './lists.mjs';
 import { buildOutputs } from './outputs.mjs';
 import { makeApp } from './package/app.mjs';
+import { writeManifest } from './package/manifest.mjs';
+import { setTimes } from './package/times.mjs';
 import { root } from './steps.mjs';
 
 /** Their programs by the Debian packages that have them. */
@@ -15,8 +18,9 @@ const tools = {
   win: { makensis: 'nsis' },
 };
 
-const own = `${{ darwin: 'mac', win32: 'win' }[platform()] ?? platform()}-${arch()}`;
-const systems = process.argv.length > 2 ? process.argv.slice(2) : [own];
+const names = process.argv.slice(2).filter((argument) => argument !== '--plain');
+const systems = names.length > 0 ? names : [`linux-${arch()}`];
+const plain = process.argv.includes('--plain');
 const kindOf = (system) => system.split('-')[0];
 
 const onPath = (program) => process.env.PATH.split(delimiter).some((folder) => existsSync(join(folder, program)));
@@ -27,10 +31,7 @@ for (const system of systems) {
 }
 
 // The same sources make the same packages, whenever that is.
-process.env.SOURCE_DATE_EPOCH ??= execFileSync('git', ['log', '-1', '--format=%ct'], {
-  cwd: root,
-  encoding: 'utf8',
-}).trim();
+process.env.SOURCE_DATE_EPOCH ??= String(execFileSync('git', ['log', '-1', '--format=%ct'], { cwd: root })).trim();
 writeLists();
 await buildOutputs({ force: true });
 
@@ -42,8 +43,10 @@ for (const system of systems) {
   console.log(`Making the package for ${system}…`);
   const app = join(out, system);
   await makeApp(system, app);
+  setTimes(app);
   const { make } = await import(`./package/${{ linux: 'linux', mac: 'mac', win: 'windows' }[kindOf(system)]}.mjs`);
-  files[system] = await make(app, { version, system, out });
+  files[system] = await make(app, { version, system, out, plain });
   rmSync(app, { recursive: true });
   console.log(relative(root, files[system]));
 }
+await writeManifest(files);

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -36,6 +37,8 @@ async function keepDefaults(): Promise<void> {
 export async function installDesktopEntry(data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')) {
   const applications = join(data, 'applications');
   const file = join(applications, entryName);
+  // A Debian package brings one for everybody, which an older one of the user's would hide.
+  if (existsSync(inProject(`../../share/applications/${entryName}`))) return rm(file, { force: true });
   const entry = desktopEntry(startCommand(), inProject('src/renderer/icon.svg'));
   if ((await readFile(file, 'utf8').catch(() => null)) === entry) return;
   await keepDefaults().catch(() => {});

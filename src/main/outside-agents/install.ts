@@ -5,6 +5,7 @@ import { homedir } from 'node:os';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { tx } from '@lumivane/core/i18n';
+import { isPackaged } from '@lumivane/runtime';
 import { SCRIPT_RUNNER } from '../../agent-socket/index.ts';
 import { inOrder } from '../save/index.ts';
 
@@ -95,12 +96,16 @@ export async function installCli(): Promise<string> {
   throw new Error(tx('找不到能写入的命令目录'));
 }
 
+/** Where a Debian package puts it, from the application's own folder. */
+const packaged = isPackaged() ? [fileURLToPath(new URL('../../../../../bin/lumivane', import.meta.url))] : [];
+
 export async function uninstallCli(): Promise<void> {
   for (const path of places()) if (await ours(path)) await rm(path);
+  if (await installedAt()) throw new Error(tx('这个命令是随 Lumivane 的安装包来的，卸载 Lumivane 时才会一起删除'));
 }
 
 export async function installedAt(): Promise<string | null> {
-  for (const path of places()) if (await ours(path)) return path;
+  for (const path of [...places(), ...packaged]) if (await ours(path)) return path;
   return null;
 }
 

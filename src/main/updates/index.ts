@@ -42,7 +42,7 @@ export const install = (file: string): Promise<void> =>
 
 /** For an application without a download site, which people run from its sources. */
 function cloneUpdates() {
-  const folder = process.env.KQ_UPDATE_URL || homepage ? undefined : cloneFolder();
+  const folder = process.env.KQ_UPDATE_URL || homepage || isPackaged() ? undefined : cloneFolder();
   return folder === undefined ? undefined : { folder, ...createCloneUpdates(folder, version) };
 }
 

@@ -20,6 +20,8 @@ export default {
     'Command-line tasks never have Full access: this chat is now on Auto; you can change it back in the window',
   '请先把 Lumivane 拖进「应用程序」文件夹，再从那里打开并安装命令行':
     'Drag Lumivane into the Applications folder first, then open it from there and install the command line',
+  '这个命令是随 Lumivane 的安装包来的，卸载 Lumivane 时才会一起删除':
+    'This command came with Lumivane’s package, and goes when you remove that',
   找不到能写入的命令目录: 'No writable folder for the command was found',
   卸载: 'Uninstall',
   重新安装: 'Reinstall',
