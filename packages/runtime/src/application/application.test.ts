@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -11,7 +11,10 @@ import { autostartEntry } from './login-item.ts';
 import { quit } from './quit.ts';
 import { startCommand, windowsLine } from './start-command.ts';
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+});
 
 it('gives a data folder to one application and tells it about further launches', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'lock-'));
@@ -29,6 +32,19 @@ it('gives a data folder to one application and tells it about further launches',
   expect(await takeInstanceLock({ quiet: true })).toBe(false);
   expect(await told).toEqual({ args: process.argv.slice(1), folder: process.cwd(), data: { quiet: true } });
   rmSync(folder, { recursive: true });
+});
+
+it.runIf(process.getuid?.() === 0)('takes no lock where another user could hold it', () => {
+  const [temporary, home] = [mkdtempSync(join(tmpdir(), 'lock-')), mkdtempSync(join(tmpdir(), 'lock-'))];
+  vi.stubEnv('TMPDIR', temporary).stubEnv('HOME', home);
+  const place = () => dirname(lockAddress(`/${'deep/'.repeat(30)}`));
+  const common = place();
+  expect(dirname(common)).toBe(temporary);
+  chownSync(common, 1234, 1234);
+  expect(dirname(place())).toBe(home);
+  chmodSync(join(home, '.lumivane'), 0o777);
+  expect(place).toThrow(common);
+  for (const folder of [temporary, home]) rmSync(folder, { recursive: true });
 });
 
 it('quits when nobody holds it, and a holder may quit again later', async () => {

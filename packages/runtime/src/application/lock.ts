@@ -1,6 +1,6 @@
-import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
-import { tmpdir, userInfo } from 'node:os';
+import { homedir, tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import type { SecondLaunch } from '../types.ts';
 import { isReady, tellApp } from './events.ts';
@@ -22,6 +22,17 @@ export async function takeInstanceLock(data: unknown = null): Promise<boolean> {
   }
 }
 
+/** Makes the folder; false when it is another user's, who could keep this one from starting or hear what it opens. */
+function isOwn(folder: string): boolean {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const found = lstatSync(folder);
+    return found.isDirectory() && found.uid === userInfo().uid && (found.mode & 0o022) === 0;
+  } catch {
+    return false;
+  }
+}
+
 export function lockAddress(folder: string, platform = process.platform): string {
   // Imported by its name, this module would hold up every start.
   const id = () => process.getBuiltinModule('node:crypto').hash('sha256', folder).slice(0, 24);
@@ -29,8 +40,9 @@ export function lockAddress(folder: string, platform = process.platform): string
   const near = join(folder, 'instance.sock');
   if (Buffer.byteLength(near) < 100) return near;
   // Socket addresses are short, data folders may lie deep.
-  const own = join(tmpdir(), `lumivane-${userInfo().uid}`);
-  mkdirSync(own, { recursive: true, mode: 0o700 });
+  const places = [join(tmpdir(), `lumivane-${userInfo().uid}`), join(homedir(), '.lumivane')];
+  const own = places.find(isOwn);
+  if (!own) throw new Error(`No other user may be able to write into ${places[0]}. Remove it, then try again.`);
   return join(own, id());
 }
 
