@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { OLDEST } from './packages/runtime/src/browser/versions.ts';
 import { englishTexts } from './scripts/pages/english.ts';
 import { fewFiles } from './scripts/pages/few-files.ts';
 import { firstPaint } from './scripts/pages/first-paint.ts';
@@ -40,7 +41,7 @@ export default defineConfig({
   build: {
     outDir: at('dist/pages'),
     emptyOutDir: true,
-    target: ['chrome140', 'safari18'],
+    target: [`chrome${OLDEST}`, 'safari18'],
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 4000,
     license: { fileName: 'licences.md' },

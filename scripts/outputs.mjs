@@ -10,6 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, isAbsolute, join, relative } from 'node:path';
+import { OLDEST } from '../packages/runtime/src/browser/versions.ts';
 import { buildStaged, holdFolder, pruneReplaced, pruneUnheld, replacedIn, withLock } from './staging.mjs';
 import { root } from './steps.mjs';
 
@@ -35,7 +36,7 @@ const injected = (name, entry, rolldownOptions) => ({
       root,
       logLevel: 'warn',
       plugins,
-      build: { outDir, emptyOutDir: false, target: 'chrome140', lib, rolldownOptions },
+      build: { outDir, emptyOutDir: false, target: `chrome${OLDEST}`, lib, rolldownOptions },
     });
   },
 });

@@ -2,6 +2,7 @@
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { OLDEST } from '../../packages/runtime/src/browser/versions.ts';
 import { pdfAssets } from '../../scripts/pages/pdf-assets.ts';
 
 export default defineConfig({
@@ -11,5 +12,5 @@ export default defineConfig({
   resolve: {
     alias: { '#english': fileURLToPath(new URL('../../packages/core/src/i18n/en/index.ts', import.meta.url)) },
   },
-  build: { target: 'chrome140', emptyOutDir: true, minify: false, reportCompressedSize: false },
+  build: { target: `chrome${OLDEST}`, emptyOutDir: true, minify: false, reportCompressedSize: false },
 });

@@ -1,6 +1,6 @@
 import { becomeReady, endWith, exitNow, finish, getFolder, isQuitting, quit, relaunch } from './application/index.ts';
-import { debugPort, hasDisplay, isFull } from './browser/index.ts';
-import { launchBrowser } from './launch/index.ts';
+import { debugPort, hasDisplay, type Instance, isFull, OLDEST, StartFault, TESTED } from './browser/index.ts';
+import { abandonLaunch, type Launched, launchBrowser, launchNext } from './launch/index.ts';
 import { answersSettled } from './messages/index.ts';
 import { hearDisplays } from './screen/index.ts';
 import { openPages, startServer } from './server/index.ts';
@@ -33,16 +33,12 @@ export async function startRuntime(options: StartOptions): Promise<void> {
     console.log(`The windows run off-screen, complete but unseen: ${look}.`);
   }
   if (process.platform === 'darwin' && hasDisplay()) followHabits((await import('./mac/index.ts')).macHabits);
+  tellUser = options.tellFault ?? tellUser;
   const launched = await launchBrowser().catch(giveUp);
-  const { browser } = launched;
   await startServer(launched.door, openPages(options.pages), () => {
-    stage.then(() => giveKey(browser)).catch((error) => console.error(error.message));
+    stage.then(({ browser }) => giveKey(browser)).catch((error) => console.error(error.message));
   });
-  const opened = openStage({ ...launched, downloads: getFolder('downloads') }, (news) => {
-    hearHelper(news);
-    hearDisplays(news);
-  }).catch(giveUp);
-  await Promise.all([opened, options.meanwhile?.()]);
+  const [browser] = await Promise.all([openFirstFit(launched).catch(giveUp), options.meanwhile?.()]);
   endWith({
     async closeWindows() {
       await leaveAll();
@@ -69,10 +65,55 @@ export async function startRuntime(options: StartOptions): Promise<void> {
   becomeReady();
 }
 
-function giveUp({ message }: Error): never {
+async function checkVersion(browser: Instance): Promise<void> {
+  const answer = await browser.send('Browser.getVersion').catch(() => undefined);
+  // One that has ended says why to whoever opens the stage.
+  if (!answer) return;
+  const { userAgent, product } = answer;
+  const version = Number(/Chrome\/(\d+)/.exec(userAgent)?.[1]);
+  if (version < OLDEST) {
+    const found = String(product).replace('/', ' ').replace('Headless', '');
+    throw new StartFault(
+      'old browser',
+      `Lumivane needs version ${OLDEST} or newer of the browser that shows its windows. Yours is ${found}: please update it.`,
+      found,
+    );
+  }
+  if (!TESTED.includes(version))
+    console.log(`Chromium ${version} shows the windows. All tests have passed with ${TESTED.join(', ')}.`);
+}
+
+/** Opens the stage on the first browser that is new enough and can be started. */
+async function openFirstFit(launched: Launched): Promise<Instance> {
+  const hear = (news: Parameters<typeof hearHelper>[0]) => {
+    hearHelper(news);
+    hearDisplays(news);
+  };
+  const downloads = getFolder('downloads');
+  let first: unknown;
+  for (let tried = launched; ; ) {
+    try {
+      await Promise.all([checkVersion(tried.browser), openStage({ ...tried, downloads }, hear)]);
+      return tried.browser;
+    } catch (error) {
+      first ??= error;
+      await tried.browser.kill();
+      const next = isFull(getFolder('userData')) ? undefined : launchNext(tried);
+      if (!next) throw first;
+      console.error(`${(error as Error).message}\nTrying the next browser…`);
+      tried = next;
+    }
+  }
+}
+
+let tellUser = async ({ message }: Error): Promise<unknown> => console.error(message);
+
+async function giveUp(fault: Error): Promise<never> {
   const data = getFolder('userData');
   const full = `The disk that holds ${data} is full. Make some room there, then start Lumivane again.`;
-  console.error(isFull(data) ? full : message);
+  // Whoever has read it may start the application again, while the message still stands.
+  await abandonLaunch();
+  await tellUser(isFull(data) ? new StartFault('full disk', full, data) : fault);
   process.exit(1);
 }
 
@@ -88,5 +129,5 @@ function endOrderly(): void {
 /** A fault in one corner must not take down the windows with what is being written in them. */
 function outlive(fault: unknown): void {
   console.error(fault);
-  if (allWindows().length === 0) finish(1);
+  if (allWindows().length === 0) void tellUser(fault as Error).finally(() => finish(1));
 }

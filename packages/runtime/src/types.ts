@@ -290,4 +290,6 @@ export interface StartOptions {
   bridge: string;
   /** Work to be done while the browser starts; the application is ready when both are. */
   meanwhile?: () => Promise<void>;
+  /** Says why the application can't start, and resolves when the user has read it. */
+  tellFault?: (fault: Error) => Promise<unknown>;
 }

@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GuestWindow } from '@lumivane/core/channels';
 import { tx, webLanguages } from '@lumivane/core/i18n';
@@ -74,7 +73,6 @@ async function loadExtensions(session: GuestSession): Promise<void> {
 
 async function start(): Promise<GuestSession> {
   const downloads = inData('partitions', 'incoming');
-  await rm(downloads, { recursive: true, force: true });
   const session = await startGuests({
     partition: PARTITION,
     profile: inData('partitions', 'browser'),

@@ -1,10 +1,11 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { tx } from '@lumivane/core/i18n';
+import { browserProgram, reachable } from '@lumivane/runtime';
 
 export interface HelperInfo {
   /** How long the model took to load. */
@@ -121,8 +122,10 @@ export class EmbedHelper {
 
   /** The helper ends with its input, and so with this process. */
   private spawn(): ChildProcessWithoutNullStreams {
-    const profile = mkdtempSync(join(tmpdir(), 'lumivane-embed-'));
-    const env = { ...process.env, KQ_EMBED_PROFILE: profile };
+    const temporary = reachable(tmpdir());
+    mkdirSync(temporary, { recursive: true });
+    const profile = mkdtempSync(join(temporary, 'lumivane-embed-'));
+    const env = { ...process.env, KQ_EMBED_PROFILE: profile, KQ_CHROMIUM: browserProgram() };
     const child = spawn(process.execPath, [this.options.program], { env, windowsHide: true });
     child.stdin.on('error', () => {});
     child.on('error', (error) => this.forget(child, error));

@@ -6,7 +6,16 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ChromeLoginOpts, ChromeLoginResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { connect, findBrowser, type GuestCookie, type GuestSession, keepPipe } from '@lumivane/runtime/guests';
+import {
+  callNobody,
+  commandFor,
+  connect,
+  findBrowser,
+  type GuestCookie,
+  type GuestSession,
+  keepPipe,
+  profileFor,
+} from '@lumivane/runtime/guests';
 import { ownGroup } from '../commands/index.ts';
 import { makeFolder } from '../save/index.ts';
 import { GOOGLE, SITES, type Site, sessionKey } from './sites.ts';
@@ -65,13 +74,14 @@ function googleStart({ add, continueUrl }: ChromeLoginOpts): string {
   return `https://accounts.google.com/${page}`;
 }
 
-async function openChrome(program: string, profile: string, page: string) {
+async function openChrome(program: string, folder: string, page: string) {
   if (running) {
     // While it holds the profile, a new one would only hand its address over and end.
     const ended = once(running.child, 'exit');
     running.kill();
     await ended;
   }
+  const profile = profileFor(program, folder);
   await makeFolder(profile);
   const flags = [
     // A port could be read by every user of the computer, with all cookies.
@@ -79,10 +89,11 @@ async function openChrome(program: string, profile: string, page: string) {
     // With the pipe alone it tells each site that no person uses it; and of a switch against that it warns the user.
     ...['--disable-blink-features=AutomationControlled', '--test-type'],
     ...['--no-first-run', '--no-default-browser-check', '--new-window'],
+    ...callNobody,
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];
   const started = ownGroup(() =>
-    spawn(program, [...flags, page], {
+    spawn(...commandFor(program, [...flags, page]), {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32',
     }),

@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { loadEnglish, tx } from '@lumivane/core/i18n';
 import { onApp, quit, setAppName, showMessage, startRuntime } from '@lumivane/runtime';
 import { bringBack, launchedInBackground, startInBackground } from '../background/index.ts';
-import { begin } from '../beginning/index.ts';
+import { abandonLaunch, begin } from '../beginning/index.ts';
 import { keepAliveSecond } from '../relaunch/index.ts';
 import { allDone } from '../save/index.ts';
 import { realWindows } from '../window-list/index.ts';
@@ -53,8 +53,24 @@ function tellFailures(failures: Map<string, unknown>): void {
   }).catch((error) => console.error(error));
 }
 
+let hasStarted = false;
+
+/** Once there are windows, they say themselves what fails. */
+async function tellFault(fault: unknown): Promise<void> {
+  if (!hasStarted) await (await import('./tell-fault.ts')).tellFault(fault as Error);
+}
+
+async function giveUp(fault: unknown): Promise<never> {
+  // Whoever has read the message may start the application again, while it still stands.
+  await abandonLaunch();
+  console.error(fault);
+  await tellFault(fault);
+  process.exit(1);
+}
+
 export async function startUp({ early, whenReady }: StartUp): Promise<void> {
   launcher.loaded();
+  process.on('uncaughtException', giveUp);
   await begin();
 
   const started = Promise.withResolvers<void>();
@@ -84,10 +100,13 @@ export async function startUp({ early, whenReady }: StartUp): Promise<void> {
       (await loadFeatures(early, report))();
       registerRest = await loadFeatures(whenReady, report);
     },
+    tellFault,
   });
+  process.off('uncaughtException', giveUp);
   setAppName('Lumivane');
   registerRest();
   openFirstWindow(opener.atLaunch());
+  hasStarted = true;
   onApp('activate', bringBack);
   started.resolve();
   setImmediate(() => failures.size > 0 && tellFailures(failures));

@@ -40,6 +40,31 @@ export interface LaunchOptions {
 export const keepPipe = (platform = process.platform): string[] =>
   platform === 'win32' ? ['--edge-skip-compat-layer-relaunch', '--do-not-de-elevate'] : [];
 
+/** A port that browsers refuse to reach. What they would ask by themselves goes there; pages go where they like. */
+const NOWHERE = 'https://127.0.0.1:1';
+
+/** Without them it calls its makers: for news of itself and its parts, the time, and who is signed in. */
+export const callNobody = [
+  '--disable-background-networking',
+  '--disable-component-update',
+  `--component-updater=url-source=${NOWHERE}`,
+  `--gaia-url=${NOWHERE}`,
+  '--disable-client-side-phishing-detection',
+  '--disable-domain-reliability',
+  '--disable-sync',
+  '--disable-breakpad',
+];
+
+/** One list for each browser: of several it would obey the last. */
+export function withoutFeatures(more: string[], platform = process.platform): string {
+  const features = ['FedCm', 'MediaRouter', 'OptimizationHints', 'NetworkTimeServiceQuerying', ...more];
+  // Edge lays buttons of its own over selected text and pictures.
+  features.push('msWebOOUI', 'msPdfOOUI');
+  // A click on one that Windows shows would reach the user's own browser.
+  if (platform === 'win32') features.push('NativeNotifications');
+  return `--disable-features=${features}`;
+}
+
 export function browserFlags(options: LaunchOptions, root = process.getuid?.() === 0) {
   const { profile, port, offScreen, main, language } = options;
   const rules = hostPatterns.map((pattern) => `MAP ${pattern} 127.0.0.1:${port}`);
@@ -56,7 +81,7 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     '--no-first-run',
     '--no-default-browser-check',
     // The last one holds back what answers a press until the frame after the next.
-    '--disable-features=FedCm,MediaRouter,OptimizationHints,BackgroundResourceFetch,DeferRendererTasksAfterInput',
+    withoutFeatures(['BackgroundResourceFetch', 'DeferRendererTasksAfterInput']),
     '--disable-blink-features=AutomationControlled',
     // A framed page, such as a widget, could otherwise take the keys that are typed into the window around it; and nobody
     // would hear that the other end of a message port was closed.
@@ -64,14 +89,8 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     // A stuck widget would otherwise hold up all others, in the process that they share.
     '--enable-features=IsolateSandboxedIframes:grouping/per-document',
     ...(language ? [`--accept-lang=${language}`] : []),
-    // Nothing here calls out to the network by itself.
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--disable-client-side-phishing-detection',
-    '--disable-domain-reliability',
-    '--disable-sync',
+    ...callNobody,
     '--disable-quic',
-    '--disable-breakpad',
     '--no-pings',
     // These profiles hold nothing secret, so no keychain need be opened for them.
     '--password-store=basic',

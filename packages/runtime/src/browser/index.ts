@@ -1,7 +1,29 @@
+export { commandFor, profileFor } from './boxed.ts';
 export { hasDisplay } from './display.ts';
-export { findBrowser } from './find.ts';
-export { debugPort, hostRules, keepPipe, publicAddresses, setSwitches } from './flags.ts';
+export { findBrowser, passOver } from './find.ts';
+export {
+  callNobody,
+  debugPort,
+  hostRules,
+  keepPipe,
+  publicAddresses,
+  setSwitches,
+  withoutFeatures,
+} from './flags.ts';
 export { type Helper, type HelperFiles, HelperLost, loadHelper } from './helper.ts';
-export { AS_BYTES, browserProcesses, type Exit, type Instance, launch, launchWith, startFrom } from './instance.ts';
+export {
+  AS_BYTES,
+  browserProcesses,
+  browserProfile,
+  browserProgram,
+  type Exit,
+  type Instance,
+  launch,
+  launchWith,
+  reachable,
+  startFrom,
+} from './instance.ts';
 export { connect, evaluate, type Fields, type Protocol, type ProtocolEvent } from './protocol.ts';
 export { isFull } from './room.ts';
+export { StartFault, type StartReason } from './start-fault.ts';
+export { OLDEST, TESTED } from './versions.ts';

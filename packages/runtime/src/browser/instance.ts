@@ -1,7 +1,8 @@
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { commandFor, profileFor, reachableFor } from './boxed.ts';
 import { findBrowser } from './find.ts';
 import { browserFlags, type LaunchOptions } from './flags.ts';
 import { connect, type Protocol } from './protocol.ts';
@@ -32,13 +33,30 @@ const preferences = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   browser: { enable_spellchecking: false },
   translate: { enabled: false },
+  // Edge's own menu would lie over each selected text.
+  edge_quick_search: { show_mini_menu: false },
 };
 
 function prepareProfile(profile: string): void {
   const file = join(profile, 'Default', 'Preferences');
-  if (existsSync(file)) return;
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, JSON.stringify(preferences));
+  // It may hold sign-ins.
+  mkdirSync(profile, { recursive: true, mode: 0o700 });
+  if (!existsSync(file)) {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, JSON.stringify(preferences));
+  } else if (/edge/i.test(browserProgram())) hideEdgeMenu(file);
+}
+
+/** Former versions and other browsers have made profiles without this. */
+function hideEdgeMenu(file: string): void {
+  try {
+    const { edge_quick_search } = preferences;
+    const known = JSON.parse(readFileSync(file, 'utf8'));
+    if (known.edge_quick_search?.show_mini_menu === false) return;
+    writeFileSync(file, JSON.stringify({ ...known, edge_quick_search }));
+  } catch {
+    // The browser begins a damaged one anew.
+  }
 }
 
 const running = new Set<Protocol>();
@@ -58,6 +76,15 @@ export function startFrom(file: string | undefined): void {
   program = file;
 }
 
+/** The program that shows the windows, and does all else that takes a browser. */
+export const browserProgram = (): string => program ?? findBrowser();
+
+/** Where the browser has the profile with this place in the data folder: some can't reach that. */
+export const browserProfile = (folder: string): string => profileFor(browserProgram(), folder);
+
+/** A path for what the browser is to read or write: this one, if it can reach that. */
+export const reachable = (path: string): string => reachableFor(browserProgram(), path);
+
 /**
  * Where the locale is missing or not installed, Chromium drops every file whose name goes beyond ASCII, in silence. Only
  * the system can tell which locale really holds.
@@ -73,7 +100,7 @@ export const launch = (options: LaunchOptions): Instance => launchWith(options.p
 
 export function launchWith(profile: string, flags: string[], env?: Record<string, string>): Instance {
   prepareProfile(profile);
-  const child = spawn(program ?? findBrowser(), flags, {
+  const child = spawn(...commandFor(browserProgram(), flags), {
     env: { ...process.env, ...readableNames(), ...env },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is for this process, which then ends the browser in good order.
@@ -94,7 +121,11 @@ export function launchWith(profile: string, flags: string[], env?: Record<string
         .split('\n')
         .filter((line) => line && !/dbus/i.test(line))
         .join('\n');
-    child.on('exit', (code, signal) => resolve({ code, signal, said: telling() }));
+    child.on('exit', (code, signal) => {
+      // What hands the messages on, where something does, goes with it.
+      output.destroy();
+      resolve({ code, signal, said: telling() });
+    });
   });
   void ended.then(() => running.delete(protocol));
   const kill = () => {

@@ -8,6 +8,7 @@ import { scriptedAnswer } from './scripted.ts';
 import { type SystemDialogs, systemDialogs } from './system.ts';
 
 export { setDialogTexts } from './texts.ts';
+export { showWithoutWindow } from './without-window.ts';
 
 /** The system's dialog, or our own where there is none or it fails. */
 async function ask<T>(system: (dialogs: SystemDialogs) => Promise<T>, own: () => Promise<T>): Promise<T> {

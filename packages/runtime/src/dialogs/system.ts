@@ -24,7 +24,7 @@ const first = async (answer: Promise<string[]>) => (await answer)[0] ?? null;
  * Where the system's locale is not installed, these programs refuse a title with other letters than English ones, and
  * garble the names of files.
  */
-async function runWithLetters(program: string, args: string[]): Promise<string> {
+export async function runWithLetters(program: string, args: string[]): Promise<string> {
   const letters = await run('locale', ['charmap']).catch(() => '');
   const env = letters.trim() === 'UTF-8' ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
   return run(program, args, undefined, env);

@@ -12,6 +12,8 @@ export interface Surroundings {
   session: GuestSession;
   scripts: ReadonlySet<GuestScript>;
   housing: ReturnType<typeof createHousing>;
+  /** A path by which the browser can open this file. */
+  lend(file: string): Promise<string>;
 }
 
 /** For how long a page may keep from answering when it is to be left. */
@@ -249,8 +251,10 @@ export function createGuest(
       else if (method === 'Page.javascriptDialogClosed') closeDialog();
       else if (method === 'Page.fileChooserOpened') {
         const { backendNodeId, mode } = params;
-        const choose = async (files: string[]) =>
-          void (await browser.send('DOM.setFileInputFiles', { files, backendNodeId }, part));
+        async function choose(chosen: string[]): Promise<void> {
+          const files = await Promise.all(chosen.map(around.lend));
+          await browser.send('DOM.setFileInputFiles', { files, backendNodeId }, part);
+        }
         tell('fileChooser', { multiple: mode === 'selectMultiple', choose });
       } else if (part === sessionId) hearPage(event).catch(() => {});
     },

@@ -1,3 +1,3 @@
-export { connect, findBrowser, keepPipe } from '../browser/index.ts';
+export { callNobody, commandFor, connect, findBrowser, keepPipe, profileFor } from '../browser/index.ts';
 export { startGuests } from './session.ts';
 export type * from './types.ts';

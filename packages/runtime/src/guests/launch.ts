@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import {
   AS_BYTES,
+  callNobody,
   evaluate,
   type Fields,
   type Helper,
@@ -12,6 +13,7 @@ import {
   keepPipe,
   launchWith,
   publicAddresses,
+  withoutFeatures,
 } from '../browser/index.ts';
 import { keyStorage } from '../keychain/index.ts';
 import { stage } from '../windows/index.ts';
@@ -68,6 +70,8 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
   if (options.forgetful) await keepNoHistory(profile);
   const identity = await own.send('Browser.getVersion');
   const userAgent: string = identity.userAgent.replace('HeadlessChrome', 'Chrome');
+  // On macOS the key belongs to the user's own browser, and the system would ask for a password at the first page.
+  const hasOwnKey = process.platform !== 'darwin' && (await keyStorage()) === 'keychain';
   const flags = [
     AS_BYTES,
     '--enable-unsafe-extension-debugging',
@@ -77,11 +81,9 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
     '--no-first-run',
     '--no-default-browser-check',
     // A prerendered or cached page would take a guest's place without its scripts.
-    '--disable-features=FedCm,MediaRouter,OptimizationHints,Prerender2,BackForwardCache',
+    withoutFeatures(['Prerender2', 'BackForwardCache']),
     '--disable-blink-features=AutomationControlled',
-    '--disable-background-networking',
-    '--disable-sync',
-    '--disable-breakpad',
+    ...callNobody,
     '--disable-backgrounding-occluded-windows',
     '--disable-hang-monitor',
     '--hide-crash-restore-bubble',
@@ -89,7 +91,7 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
     '--disable-print-preview',
     '--deny-permission-prompts',
     ...(language ? [`--accept-lang=${language}`] : []),
-    ...((await keyStorage()) === 'keychain' ? [] : ['--password-store=basic', '--use-mock-keychain']),
+    ...(hasOwnKey ? [] : ['--password-store=basic', '--use-mock-keychain']),
     ...(hostRules() ? [`--host-resolver-rules=${hostRules()}`] : []),
     ...(windowClass
       ? [`--class=${windowClass}`, '--ozone-platform=x11']

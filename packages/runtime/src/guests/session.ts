@@ -1,9 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { copyFile, cp, mkdir, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { onApp } from '../application/index.ts';
-import { type Fields, hasDisplay, isFull, loadHelper, type ProtocolEvent } from '../browser/index.ts';
+import {
+  browserProfile,
+  type Fields,
+  hasDisplay,
+  isFull,
+  loadHelper,
+  type ProtocolEvent,
+  reachable,
+} from '../browser/index.ts';
 import { createEmitter } from '../windows/index.ts';
 import { onX11 } from '../x11/index.ts';
 import { type Dock, openDock } from './dock.ts';
@@ -36,10 +44,15 @@ const seeActiveTab = `(active) => {
 }`;
 
 /** Starts the browser of one partition. It ends with the application. */
-export async function startGuests(options: GuestSessionOptions): Promise<GuestSession> {
+export async function startGuests(given: GuestSessionOptions): Promise<GuestSession> {
+  const profile = browserProfile(given.profile);
+  const options = { ...given, profile, downloads: reachable(given.downloads) };
   // The browser would throw away all that web sites have stored.
   if (isFull(options.profile)) throw Object.assign(new Error('The disk is full.'), { code: 'ENOSPC' });
-  await mkdir(options.downloads, { recursive: true });
+  for (const folder of new Set([given.downloads, options.downloads])) {
+    await rm(folder, { recursive: true, force: true });
+    await mkdir(folder, { recursive: true });
+  }
   const dock = !options.unseen && hasDisplay() && onX11() ? await openDock().catch(() => undefined) : undefined;
   const launched = await launchGuestBrowser(options, dock?.windowClass);
   const { browser } = launched;
@@ -198,6 +211,14 @@ async function createSession(
     return Promise.all([taken, housed]);
   }
 
+  async function lend(file: string): Promise<string> {
+    if (reachable(file) === file) return file;
+    const copy = join(options.downloads, randomUUID(), basename(file));
+    await mkdir(dirname(copy));
+    await copyFile(file, copy);
+    return copy;
+  }
+
   const setEnabled = async (id: string, on: boolean) =>
     void (await helper.evaluate(`chrome.management.setEnabled(${JSON.stringify(id)}, ${on})`));
 
@@ -250,7 +271,12 @@ async function createSession(
       startScripts.length = 0;
       await helper.evaluate('chrome.scripting.unregisterContentScripts()');
     },
-    async loadExtension(path) {
+    async loadExtension(folder) {
+      const path = reachable(folder);
+      if (path !== folder) {
+        await rm(path, { recursive: true, force: true });
+        await cp(folder, path, { recursive: true });
+      }
       const { id } = await browser.send('Extensions.loadUnpacked', { path });
       await setEnabled(id, true);
       return id;
@@ -258,7 +284,7 @@ async function createSession(
     disableExtension: (id) => setEnabled(id, false),
     removeExtension: async (id) => void (await browser.send('Extensions.uninstall', { id })),
   };
-  const around: Surroundings = { browser, helper, session, scripts, housing };
+  const around: Surroundings = { browser, helper, session, scripts, housing, lend };
 
   const pages = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] };
   await browser.send('Target.setAutoAttach', pages);

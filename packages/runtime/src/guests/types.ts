@@ -181,7 +181,7 @@ export interface GuestSessionEvents {
 export interface GuestSessionOptions {
   partition: string;
   profile: string;
-  /** Where running downloads lie. */
+  /** Where running downloads lie. It is emptied first. */
   downloads: string;
   language?: string;
   /** Without windows and sound, whatever the desktop offers. */

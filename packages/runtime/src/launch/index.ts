@@ -2,7 +2,15 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { getFolder, releaseInstanceLock } from '../application/index.ts';
-import { hasDisplay, type Instance, launch } from '../browser/index.ts';
+import {
+  browserProfile,
+  findBrowser,
+  hasDisplay,
+  type Instance,
+  launch,
+  passOver,
+  startFrom,
+} from '../browser/index.ts';
 
 export {
   exitNow,
@@ -23,16 +31,33 @@ export interface Launched {
 }
 
 let launched: Promise<Launched> | undefined;
+let wanted: { port: number; language?: string };
+
+function launchFrom(profile: string): Instance {
+  return launch({ ...wanted, profile, offScreen: !hasDisplay(), main: true });
+}
+
+const ownProfile = () => browserProfile(join(getFolder('userData'), 'browser'));
 
 async function launchNow(language?: string): Promise<Launched> {
   const door = createServer().listen(0, '127.0.0.1');
   await once(door, 'listening');
-  const { port } = door.address() as AddressInfo;
-  const profile = join(getFolder('userData'), 'browser');
-  const start = () => launch({ profile, port, language, offScreen: !hasDisplay(), main: true });
+  wanted = { port: (door.address() as AddressInfo).port, language };
+  const profile = ownProfile();
+  const start = () => launchFrom(profile);
   const browser =
     process.platform === 'darwin' ? await (await import('../bundle/index.ts')).launchOnMac(start) : start();
   return { browser, profile, door };
+}
+
+/** Puts the next installed browser in the place of one that is no good; undefined when there is no other. */
+export function launchNext({ door }: Launched): Launched | undefined {
+  startFrom(undefined);
+  if (!passOver(findBrowser())) return undefined;
+  const profile = ownProfile();
+  const next = { browser: launchFrom(profile), profile, door };
+  launched = Promise.resolve(next);
+  return next;
 }
 
 /**

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { getFolder } from '../application/index.ts';
-import { type Instance, launch } from '../browser/index.ts';
+import { browserProfile, type Instance, launch } from '../browser/index.ts';
 import { serverPort } from '../server/index.ts';
 
 const idleTime = 60_000;
@@ -31,7 +31,7 @@ function rest(): void {
 
 function runningPainter(): Instance {
   if (painter) return painter;
-  const profile = join(getFolder('userData'), 'painter');
+  const profile = browserProfile(join(getFolder('userData'), 'painter'));
   const started = launch({ profile, port: serverPort(), offScreen: true, main: false });
   painter = started;
   started.ended.then(() => {

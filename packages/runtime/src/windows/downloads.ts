@@ -1,6 +1,6 @@
-import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { copyFile, mkdir, open, rename, rm } from 'node:fs/promises';
 import { join, parse } from 'node:path';
-import type { Instance } from '../browser/index.ts';
+import { type Instance, reachable } from '../browser/index.ts';
 
 /** Most disks take names of so many bytes. */
 const LONGEST = 255;
@@ -29,22 +29,33 @@ export async function reserveName(folder: string, wanted: string, firstNumber = 
   }
 }
 
+async function move(from: string, to: string): Promise<void> {
+  try {
+    await rename(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+    await copyFile(from, to);
+    await rm(from);
+  }
+}
+
 /** Stores what pages offer to save in the downloads folder. The browser itself would replace files of the same name. */
 export async function keepDownloads(browser: Instance, folder: string): Promise<void> {
   const names = new Map<string, string>();
+  const arriving = reachable(folder);
   browser.on(async ({ method, params: { guid, suggestedFilename, state } }) => {
     if (method === 'Browser.downloadWillBegin') names.set(guid, suggestedFilename);
     if (method !== 'Browser.downloadProgress' || state === 'inProgress') return;
     const name = names.get(guid);
     names.delete(guid);
     try {
-      if (state === 'completed' && name) await rename(join(folder, guid), await reserveName(folder, name));
-      else await rm(join(folder, guid), { force: true });
+      if (state === 'completed' && name) await move(join(arriving, guid), await reserveName(folder, name));
+      else await rm(join(arriving, guid), { force: true });
     } catch (error) {
       console.error(`${name} could not be saved:`, (error as Error).message);
     }
   });
-  await mkdir(folder, { recursive: true });
-  const behavior = { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true };
+  await Promise.all([folder, arriving].map((path) => mkdir(path, { recursive: true })));
+  const behavior = { behavior: 'allowAndName', downloadPath: arriving, eventsEnabled: true };
   await browser.send('Browser.setDownloadBehavior', behavior);
 }

@@ -1,5 +1,4 @@
 import { lookup } from 'node:dns/promises';
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isPrivateIp } from '@lumivane/ai/guard';
@@ -46,12 +45,10 @@ const judge = async ({ url, isMainFrame }: GuestRequest): Promise<boolean> =>
 /** The one browser of all screens. They share its sign-ins, and the built-in browser has others. */
 export async function startBotsBrowser(events: SessionEvents): Promise<GuestSession> {
   const inData = (name: string) => join(getFolder('userData'), 'partitions', name);
-  const downloads = inData('bots-incoming');
-  await rm(downloads, { recursive: true, force: true });
   const session = await startGuests({
     partition: PARTITION,
     profile: inData('bots'),
-    downloads,
+    downloads: inData('bots-incoming'),
     language: webLanguages(),
     unseen: true,
     publicOnly: true,
