@@ -54,6 +54,14 @@ function bundleAnew(force) {
     .unref();
 }
 
+/** Who starts it from the desktop sees no terminal. */
+async function tellDamage() {
+  const text =
+    'Lumivane 没能启动：它的文件不完整，请重新安装。\n\nLumivane could not start: its files are incomplete. Please install it again.';
+  const dialogs = await load(join(root, 'packages/runtime/src/dialogs/without-window.ts')).catch(() => undefined);
+  await dialogs?.showWithoutWindow({ text, close: 'OK' });
+}
+
 // The desktop's launcher comes here without npm, which has done this and the lists otherwise.
 const withoutNpm = !process.env.NODE_COMPILE_CACHE;
 if (withoutNpm) enableCompileCache(join(root, 'node_modules', '.cache', 'node'));
@@ -74,6 +82,9 @@ const isCurrent = findCurrent() === bundle && beginning !== undefined;
 if (!isCurrent || !(await run(join(bundle, 'index.js'), join(bundle, 'launcher.js')))) {
   await beginning?.abandonLaunch();
   const source = (file) => join(root, 'src', 'main', file);
-  if (!(await run(source('index.ts'), source('startup/launcher.ts')))) process.exit(1);
+  if (!(await run(source('index.ts'), source('startup/launcher.ts')))) {
+    await tellDamage();
+    process.exit(1);
+  }
   setTimeout(bundleAnew, LATER, isCurrent).unref();
 }

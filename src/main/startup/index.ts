@@ -63,7 +63,6 @@ async function tellFault(fault: unknown): Promise<void> {
 async function giveUp(fault: unknown): Promise<never> {
   // Whoever has read the message may start the application again, while it still stands.
   await abandonLaunch();
-  console.error(fault);
   await tellFault(fault);
   process.exit(1);
 }

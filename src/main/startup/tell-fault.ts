@@ -24,6 +24,8 @@ function textOf(fault: Error & { code?: string; path?: string }): string {
   if (path && code === 'ENOSPC') return full(path);
   if (path && NOT_ALLOWED.includes(code))
     return tx('Lumivane 不能写入 {path}。请检查这个文件夹的权限，再打开 Lumivane。', { path });
+  // Only those who wrote the program know what this means.
+  console.error(fault);
   return `${tx('Lumivane 没能启动。')}\n\n${message}`;
 }
 
