@@ -20,11 +20,11 @@ it.runIf(process.platform === 'linux')('passes over a browser that is too old', 
 });
 
 it.runIf(process.platform === 'linux').each([
-  { fault: 'no browser', programs: {}, says: 'this computer has none of them', leads: true },
+  { fault: 'no browser', programs: {} as Record<string, string>, says: 'this computer has none of them', leads: true },
   { fault: 'an old one', programs: { chromium: OLD }, says: 'this computer has Chrome 100.0.1', leads: true },
   {
     fault: 'no data folder',
-    programs: {},
+    programs: {} as Record<string, string>,
     env: { KQ_USER_DATA: '/sys/none' },
     says: 'can’t write to /sys/none',
     leads: false,
