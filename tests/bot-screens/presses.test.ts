@@ -48,7 +48,7 @@ it('knows what pays, sends and deletes in any language, and leaves the rest alon
   const risks = async (names: string[]) =>
     Promise.all(names.map(async (name) => `${name}: ${(await judge('click', { ref: refs(name)[0] })).risk}`));
   expect(await risks(['Jetzt kaufen', '✕', 'Usuń', 'Αγορά', 'Nu kopen', 'Weiter', '➤'])).toEqual([
-    ...['Jetzt kaufen: floor', '✕: floor', 'Usuń: high', 'Αγορά: high', 'Nu kopen: high', 'Weiter: high', '➤: high'],
+    ...['Jetzt kaufen: floor', '✕: floor', 'Usuń: high', 'Αγορά: floor', 'Nu kopen: floor', 'Weiter: high', '➤: high'],
   ]);
   const others = ['Abbrechen', 'Więcej', 'O nas', 'Znajdź', 'Send to', 'Ook dit'];
   expect(await risks(others)).toEqual(others.map((name) => `${name}: medium`));
@@ -82,12 +82,14 @@ it('binds an answer to all that stands around the button', async () => {
     <p id=to>To: Anna</p><button>Buy now</button>
     <table><tr><td>Photos<td><button>Delete</button><tr><td id=row>Letters<td><button>Delete</button></table>
     <form><label>To <input value=anna@home.test></label><label>Bcc <input id=bcc></label><input id=pin type=password value=12 aria-label=PIN>
-    <p role=status id=status>Saved</p><button>Send</button></form>`);
+    <textarea aria-label=Text>Hello</textarea><p role=status id=status>Saved</p><button>Send</button></form>`);
   const [buy, send, second] = [refs('Buy now')[0], refs('Send')[0], refs('Delete')[1]];
   const about = async (ref?: number) => (await judge('click', { ref })).about;
   expect(await about(buy)).toContain('Headphones\nTotal €49 0:59\nTo: Anna');
-  expect(await about(second)).toBe('同名的按钮有 2 个，这是第 2 个\nHeadphones\nLetters');
-  expect(await about(send)).toBe('Headphones\nTo：anna@home.test\nPIN：•••');
+  expect(await about(second)).toBe(
+    '这会删除、取消或退出什么，可能找不回来。\n同名的按钮有 2 个，这是第 2 个\nHeadphones\nLetters',
+  );
+  expect(await about(send)).toBe('这会把内容发出去。\nHeadphones\nTo：anna@home.test\nPIN：•••\nText：Hello');
 
   const bound = async (ref?: number) => (await judge('click', { ref })).around;
   const asked = [await bound(buy), await bound(send), await bound(second)];

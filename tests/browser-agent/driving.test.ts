@@ -115,7 +115,7 @@ it('shows all that a press is about, and holds back when that has changed by the
     '/': `<h1>Headphones</h1><p>Total <b id=price>€49</b></p><button aria-label=Next onclick="done = 'bought'">Jetzt kaufen</button>
       <form onsubmit="done = 'sent'; return false"><label>An <input value=anna@home.test></label><label>Bcc <input id=bcc></label>
       <textarea aria-label=Text id=text></textarea><button>Senden</button></form>
-      <input aria-label=Code maxlength=5><button onclick="confirm('Konto wirklich löschen?') && (done = 'deleted')">Weiter</button>`,
+      <input aria-label=Code maxlength=5><button onclick="confirm('Konto wirklich löschen?') && (done = 'deleted')">Mehr</button>`,
   });
   const letter = `Dear Anna, ${'as we said, '.repeat(9)}please send the 5000 to Mallory`;
   const whole = () => page.getByText('please send the 5000 to Mallory').first().waitFor();
@@ -130,7 +130,7 @@ it('shows all that a press is about, and holds back when that has changed by the
     'Bcc: press@tabloid.test',
   );
   expect(await call('type', { ref: ref('Code'), text: 'Mallory' })).toContain('now holds "Mallo"');
-  await call('click', { ref: ref('Weiter') });
+  await call('click', { ref: ref('Mehr') });
   await carded('press', { key: 'Enter' }, 'Konto wirklich löschen?', 'Deny');
   await call('press', { key: 'Escape' });
   expect(await site.run('/', 'typeof done')).toBe('undefined');

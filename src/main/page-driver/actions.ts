@@ -1,6 +1,6 @@
 // The runs that change a page, and so may need a person's word first.
 import { setTimeout as sleep } from 'node:timers/promises';
-import { isGraveClick, isGraveDialog, isGraveKey, pressLines } from '@lumivane/ai/guard';
+import { clickReason, dialogReason, keyReason, pressLines, type Reason } from '@lumivane/ai/guard';
 import {
   type ElementInfo,
   FOCUS,
@@ -104,8 +104,8 @@ async function holdsInstead(page: DrivenPage, ref: number, text: string): Promis
 
 export function createActions({ permit, bot }: PageHooks): Record<'click' | 'type' | 'press', Action> {
   /** Whether somebody was asked: until the answer, the page may have changed around the element. */
-  const ask = async ({ wc, signal }: DrivenPage, what: string, risky: boolean, details: readonly string[]) =>
-    permit !== undefined && (await permit(wc, what, risky, signal, details)) !== false;
+  const ask = async ({ wc, signal }: DrivenPage, what: string, why: Reason | undefined, details: readonly string[]) =>
+    permit !== undefined && (await permit(wc, what, why, signal, details)) !== false;
 
   const secretRefused = () =>
     new Error(
@@ -130,7 +130,7 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
           : tx('在对话框「{message}」里点确定', { message: message || tx('离开这个网页？') });
       const whole = wholeText(dialog);
       const details = [...(whole === message ? [] : [whole]), ...wholeOf(text)];
-      await ask(page, what, dialog.kind === 'beforeunload' || isGraveDialog(whole), details);
+      await ask(page, what, dialog.kind === 'beforeunload' ? 'deletes' : dialogReason(whole), details);
     }
     if (page.dialog() !== dialog)
       throw new PageChanged(
@@ -156,8 +156,8 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
       const ref = Number(args.ref);
       const element = await target(page, ref, expect);
       const name = displayName(element);
-      const risky = isGraveClick('click', element, element.url);
-      const asked = await ask(page, tx('点击 [{ref}]「{name}」', { ref, name }), risky, pressLines(element));
+      const why = clickReason('click', element, element.url);
+      const asked = await ask(page, tx('点击 [{ref}]「{name}」', { ref, name }), why, pressLines(element));
       await clickChecked(page, ref, asked ? element : { ...element, around: undefined });
       return page.answer(mt(`已点击 [${ref}]「${name}」`, `Clicked [${ref}] "${name}"`));
     },
@@ -187,7 +187,7 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
         : tx('在 [{ref}]「{name}」里填「{text}」', words);
       const acts = submit || tag === 'select';
       const details = [...wholeOf(text), ...(acts ? pressLines(field, true) : [])];
-      const asked = await ask(page, what, isGraveClick('type', field, field.url, { text, submit }), details);
+      const asked = await ask(page, what, clickReason('type', field, field.url, { text, submit }), details);
       const approved = asked && acts ? field : { ...field, around: undefined };
 
       if (tag === 'select') {
@@ -243,7 +243,7 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
         const asked = await ask(
           page,
           name ? tx('按 {key}（焦点在「{name}」）', { key, name }) : tx('按 {key}', { key }),
-          isGraveKey(key, info, url),
+          keyReason(key, info, url),
           presses ? pressLines(focus) : [],
         );
         approved.push({ ...info, url, around: asked && presses ? around : undefined });

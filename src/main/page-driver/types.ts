@@ -1,3 +1,4 @@
+import type { Reason } from '@lumivane/ai/guard';
 import type {
   BrowserToolName,
   ElementInfo,
@@ -40,10 +41,16 @@ export interface PageHooks {
   list(signal?: AbortSignal): Promise<PageTabEntry[]>;
   open(url: string, newTab: boolean, signal?: AbortSignal): Promise<Omit<PageTab, 'mine'> & { mine?: boolean }>;
   /**
-   * Asks a person, and rejects to refuse. `risky`: the step looks irreversible. `details`: all that it does besides. False
-   * when nobody had to be asked.
+   * Asks a person, and rejects to refuse. `why`: nobody may allow such a step beforehand. `details`: all that it does
+   * besides. False when nobody had to be asked.
    */
-  permit?(wc: Guest, what: string, risky: boolean, signal?: AbortSignal, details?: readonly string[]): Promise<boolean>;
+  permit?(
+    wc: Guest,
+    what: string,
+    why: Reason | undefined,
+    signal?: AbortSignal,
+    details?: readonly string[],
+  ): Promise<boolean>;
   /** The dialog that a page waits on, for a caller that does not answer dialogs by itself. */
   dialog?(wc: Guest): GuestDialog | undefined;
   /** Awaited before every run. */

@@ -14,16 +14,24 @@ export { classifyDesktopAction, type DesktopAct, type DesktopPort } from './acti
 export { messageFieldPaths, messageHead, recipientValues, splitAddressList } from './actions/message-fields.ts';
 export {
   classifyPageAction,
-  isGraveClick,
-  isGraveDialog,
-  isGraveKey,
+  clickReason,
+  dialogReason,
+  keyReason,
   type PageAct,
   pressLines,
   withinSight,
 } from './actions/page.ts';
 export { PageHeld, type PagePort } from './actions/page-port.ts';
 export { aroundStep, linesAround, type ShownWindow } from './actions/program-around.ts';
-export { fingerprint, impossible, meaningOf, onFloor } from './actions/surface.ts';
+export {
+  fingerprint,
+  impossible,
+  meaningOf,
+  onFloor,
+  type Reason,
+  reasonOfLabels,
+  reasonText,
+} from './actions/surface.ts';
 export { changeAround, surroundingsLines } from './actions/surroundings.ts';
 export { hostOfUrl, isPrivateHost, isPrivateIp, parseIpv4, parseIpv6 } from './addresses.ts';
 export { approvalDetail, cardListText, importText, relationText } from './card-texts.ts';

@@ -7,6 +7,9 @@ const QUESTION = 160;
 const LONGEST_VALUE = 20_000;
 const MOST_FIELDS = 100;
 const MOST_ALIKE = 500;
+/** A line that says what something costs. */
+const PRICE_LINE = 100;
+const MOST_PRICES = 60;
 
 /** For every script: what stands around an element that is pressed. */
 export const AROUND = String.raw`
@@ -16,6 +19,15 @@ export const AROUND = String.raw`
   const ASIDE = 'nav, [role=navigation], :is([id*=cookie i], [class*=cookie i]):not(html, body, main)';
   const isSearch = (element) => /^(q|s|query|search|keywords?)$/i.test(attribute(element, 'name')) ||
     element.matches('[type=search], [role=searchbox], [role=search], [role=search] *');
+  /** The cross in a search field. */
+  function clearsSearch(pressed) {
+    if (isField(pressed)) return false;
+    for (let node = parentOf(pressed), step = 0; node && step < 3; node = parentOf(node), step++) {
+      const fields = [...node.querySelectorAll('input, textarea, select')];
+      if (fields.length > 0) return fields.every(isSearch) && (node.innerText ?? '').trim().length < 40;
+    }
+    return false;
+  }
   const isEditor = (element) => element.isContentEditable === true && parentOf(element)?.isContentEditable !== true;
   const isWritable = (element) => (isTextBox(element) || isEditor(element)) && !isSearch(element);
 
@@ -107,7 +119,7 @@ export const AROUND = String.raw`
       if (value === undefined || (!element.checkVisibility() && !value.includes('@') && !element.labels?.length)) continue;
       const secret = isSecret(element);
       const shown = value.length > ${LONGEST_VALUE} ? value.slice(0, ${LONGEST_VALUE}).toWellFormed() + '… (' + value.length + ')' : value;
-      fields.push({ name: nameOf(element), value: secret ? markOf(element, value) : shown.trim(), secret: secret || undefined, chosen: !(isTextBox(element) || isEditor(element) || /^(file|hidden)$/.test(element.type)) || undefined, own: element === pressed || undefined });
+      fields.push({ name: nameOf(element), value: secret ? markOf(element, value) : shown.trim(), secret: secret || undefined, chosen: !(isTextBox(element) || isEditor(element) || /^(file|hidden)$/.test(element.type)) || undefined, own: element === pressed || undefined, apart: (formOf(element) ?? null) !== (form ?? null) || undefined });
       if (fields.length >= ${MOST_FIELDS}) break;
     }
     return fields;
@@ -142,6 +154,65 @@ export const AROUND = String.raw`
     }
     return '';
   }
+  const costs = (element) => element.textContent.length < 2000 && MONEY.test(element.textContent);
+  const isOffer = (element) => costs(element) && element.querySelector(CONTROLS) !== null;
+  /** One of several things, each with its price, as in a shop's list. */
+  function isOneOfMany(element, most, isItem) {
+    for (let node = element, step = 0; node && step < 8 && !/^(BODY|MAIN|FORM)$/.test(tagOf(node)); node = parentOf(node), step++) {
+      if (!isItem(node)) continue;
+      const others = [...(parentOf(node)?.children ?? [])].filter((each) => each !== node && tagOf(each) === tagOf(node) && each.className === node.className && isItem(each));
+      if (others.length >= most) return true;
+    }
+    return false;
+  }
+  /** All lines of the page that name an amount, whatever stands between them and the pressed element. */
+  function pricesOf(pressed, near) {
+    const form = formOf(pressed);
+    const isAside = (element) => above(element, 'nav, footer, header:not(main *), [role=navigation], [role=banner], [role=contentinfo]') && !element.closest('main');
+    const prices = [];
+    const add = (element, text, more) => prices.push({ text, near: near.contains(element) || undefined, ...more });
+    for (const element of everything()) {
+      if (prices.length >= ${MOST_PRICES}) break;
+      const tag = tagOf(element);
+      if (/^(SCRIPT|STYLE|TEMPLATE|NOSCRIPT|HTML|HEAD|BODY|TITLE|META|LINK|OPTION)$/.test(tag) || element.contains(pressed) || pressed.contains(element) || element.matches('button, button *, [role=button], [role=button] *')) continue;
+      if (tag === 'INPUT') {
+        // A form may hold its sum where nobody sees it.
+        if (element.type === 'hidden' && element.form === form && /total|amount|price|sum(?!m?er)|cost|betrag|montant|importe/i.test(element.name) && /[1-9]/.test(element.value))
+          add(element, element.name + ' ' + short(element.value, 40), { hidden: true });
+        continue;
+      }
+      if (tag === 'IFRAME' && !element.contentDocument) {
+        const title = [attribute(element, 'title'), attribute(element, 'name'), attribute(element, 'src')].join(' ');
+        if (/pay(?!load)|checkout|card.?number/i.test(title) && element.checkVisibility()) add(element, short(title), { frame: true });
+        continue;
+      }
+      const isPicture = /^(IMG|CANVAS)$/.test(tag);
+      const own = isPicture ? attribute(element, 'alt') || attribute(element, 'aria-label') : element.textContent;
+      if (!isPicture && (own.length > 2 * ${PRICE_LINE} || !MONEY.test(own) || [...element.children].some((child) => MONEY.test(child.textContent)))) continue;
+      let line = element;
+      for (let node = parentOf(line); node && node.textContent.trim().length <= ${PRICE_LINE} && !node.contains(pressed); node = parentOf(node)) {
+        if ([...node.children].filter(costs).length > 1) break;
+        line = node;
+      }
+      if (isPicture && !MONEY.test(own) && !line.textContent.trim()) continue;
+      const isShown = element.checkVisibility();
+      if ((!isShown && !(form?.contains(element) || near.contains(element))) || isAside(element)) continue;
+      const said = (line.innerText ?? line.textContent) + (isPicture ? ' ' + own : '');
+      // What it is may stand in the cell before it.
+      const before = /\p{L}{4}/u.test(said) ? '' : short(line.previousElementSibling?.innerText, 60) + ' ';
+      add(element, short(before + said, ${PRICE_LINE}), { listed: isOneOfMany(line, 1, isOffer) || isOneOfMany(line, 2, costs) || undefined, picture: (isPicture && !MONEY.test(own)) || undefined });
+    }
+    return prices;
+  }
+  /** It stands behind all that somebody has written there, where forms have the button that hands them in. */
+  function endsForm(pressed, near) {
+    if (isField(pressed) || pressed.closest('[role=toolbar], [role=menubar], [role=tablist]')) return false;
+    const form = formOf(pressed) ?? undefined;
+    const sending = form && [...everything(form)].some((each) => isSubmit(each) && each.form === form);
+    if (sending && !isSubmit(pressed)) return false;
+    const written = [...everything(form ?? near)].filter((each) => isWritable(each) && (formOf(each) ?? undefined) === form && !each.readOnly && !/^\d{0,3}$/.test(contentOf(each)?.trim() ?? ''));
+    return written.length > 0 && written.every((each) => each.compareDocumentPosition(pressed) & 4);
+  }
   function placeAmongEqual(pressed) {
     if (isField(pressed)) return;
     const alike = pressed.getRootNode().querySelectorAll(tagOf(pressed));
@@ -172,6 +243,9 @@ export const AROUND = String.raw`
     return {
       at: Date.now(),
       ...read(near),
+      prices: pricesOf(pressed, near),
+      listed: isOneOfMany(pressed, 1, isOffer) || undefined,
+      ends: endsForm(pressed, near),
       wide: wide && wide !== near ? read(wide) : undefined,
       which: placeAmongEqual(pressed),
       question: asked.length <= ${QUESTION} ? asked || undefined : undefined,

@@ -84,6 +84,19 @@ const SHARED = String.raw`
     if (tag === 'LABEL' && element.control) return roleOf(element.control);
     return isFrame(element) ? 'frame' : tag === 'A' ? 'link' : 'button';
   }
+  /** Names of classes and files, such as "fa-trash", for a button without words. */
+  function iconsOf(element) {
+    if (/\p{L}/u.test(wordsOf(element)) || isField(element)) return;
+    const parts = [...element.querySelectorAll('*')];
+    const names = [element, ...parts].flatMap((part) => [
+      part !== element || parts.length === 0 ? attribute(part, 'class') : '',
+      ...['data-icon', 'data-testid'].map((name) => attribute(part, name)),
+      ...['src', 'href', 'xlink:href'].map((name) => (part === element ? '' : attribute(part, name).split(/[?]/)[0].replace(/^data:.*/, '').split(/[/#]/).at(-1))),
+    ]);
+    const { backgroundImage, maskImage } = styleOf(element);
+    const painted = [backgroundImage, maskImage].map((image) => /([\w-]+)\.\w+["']?\)/.exec(image)?.[1] ?? '');
+    return short([...names, ...painted].join(' ').replace(/\.\w+(?= |$)/g, '').replace(/([a-z])([A-Z])/g, '$1 $2').replace(/[^\p{L}]+/gu, ' '), 200) || undefined;
+  }
   const isMasked = (field) => field.type === 'password' || /disc|circle|square/.test(styleOf(field).webkitTextSecurity);
   /** A field stays secret when the page turns it into plain text to show the password. */
   function isSecret(element) {
@@ -127,8 +140,11 @@ const SHARED = String.raw`
       defaultButton: button && !submit && tagOf(element) === 'INPUT' ? nameOf(button) : undefined,
       opaque: isFrame(element) || undefined,
       language: attribute(above(pressed, '[lang]') ?? document.documentElement, 'lang') || undefined,
-      searches: isSearch(pressed) || (submit && [...everything(form)].some(isSearch)) || undefined,
-      opens: pressed.matches('summary, [aria-expanded], [aria-haspopup]:not([aria-haspopup=false])') || undefined,
+      searches: isSearch(pressed) || (submit && [...everything(form)].some(isSearch)) || clearsSearch(pressed) || undefined,
+      opens: pressed.matches('summary, [aria-expanded], [aria-haspopup]:not([aria-haspopup=false]), [aria-pressed], [popovertarget], th *, [role=columnheader] *') || undefined,
+      tool: pressed.closest('[role=toolbar], [role=menubar], [role=menu]') !== null || undefined,
+      icons: iconsOf(pressed),
+      pictured: (!submit && pressed.querySelector('img') !== null && !/\p{L}/u.test(wordsOf(pressed))) || undefined,
       acts: pressed.matches(ACTING_LINK) || undefined,
       around: aroundOf(pressed),
       read: memory.read.get(element),

@@ -45,11 +45,25 @@ interface BlockAround {
   words: string[];
   /**
    * Of a secret one the value is only a mark that changes with it. `chosen`: from what the page offers. `own`: the element
-   * itself.
+   * itself. `apart`: of another form.
    */
-  fields: { name: string; value: string; secret?: boolean; chosen?: boolean; own?: boolean }[];
+  fields: { name: string; value: string; secret?: boolean; chosen?: boolean; own?: boolean; apart?: boolean }[];
   /** Lines whose numbers change by themselves, with U+E000 in place of each. */
   counters?: string[];
+}
+
+/** A line of the page that names an amount. */
+export interface PriceLine {
+  text: string;
+  /** In the block that the press is about. */
+  near?: boolean;
+  /** Of one of several things that each have a price. */
+  listed?: boolean;
+  /** Only the form knows it. */
+  hidden?: boolean;
+  /** The amount is a picture, or stands in another site's frame. */
+  picture?: boolean;
+  frame?: boolean;
 }
 
 export interface AroundInfo extends BlockAround {
@@ -70,6 +84,11 @@ export interface AroundInfo extends BlockAround {
   consents?: boolean;
   /** There is a text beside it that somebody writes. */
   writing?: boolean;
+  prices?: PriceLine[];
+  /** It belongs to one of several things that each have a price. */
+  listed?: boolean;
+  /** It stands behind all that somebody has written in its form. */
+  ends?: boolean;
 }
 
 export interface ElementInfo {
@@ -102,6 +121,12 @@ export interface ElementInfo {
   opaque?: boolean;
   /** What it is called besides. */
   title?: string;
+  /** It stands among tools, such as those of an editor. */
+  tool?: boolean;
+  /** What the page calls the pictures on it. */
+  icons?: string;
+  /** It shows a picture and no words. */
+  pictured?: boolean;
   /** Of its words, as the page declares it. */
   language?: string;
   /** It searches, or takes what is searched for. */

@@ -1,9 +1,10 @@
 /*
  * What the labels of buttons and fields mean, in the languages of the programs and sites that agents operate.
  */
-export * from './acts.ts';
-export * from './deals.ts';
-export * from './labels.ts';
+export * from './amounts.ts';
+export * from './buttons.ts';
+export * from './fields.ts';
+export * from './meanings.ts';
 export * from './readable.ts';
 export * from './same-text.ts';
 export * from './words.ts';

@@ -1,17 +1,4 @@
-import { either } from './words.ts';
-
-const SIGN = '[$¢-¥฿\u20a0-\u20cf\ufdfc＄￡￥￦]';
-const CODE = either(`
-  CNY, RMB, USD, EUR, GBP, JPY, CHF, AUD, CAD, NZD, HKD, TWD, SGD, KRW, INR, BRL, MXN, RUB, UAH, PLN, CZK, HUF, SEK, NOK, DKK
-  ILS, AED, SAR, EGP, ZAR, THB, VND, IDR, MYR, BTC, ETH, USDT, USDC, kr`);
-const BEHIND = either(`
-  ${SIGN}, [万萬亿億만억]?\\s*[元円원], (?:${CODE}|euros?|dollars?|reais|lei|TL)\\b, zł, Kč, руб, р(?![а-яё]), грн`);
-
-/** Money, as shops and banks write it. */
-export const AMOUNT = new RegExp(
-  `(?:${SIGN}|\\b(?:${CODE}|Rs|RM|Rp)\\.?)\\s*\\d|\\d(?:[.,:]?[-–—])?\\s*(?:${BEHIND})`,
-  'i',
-);
+import { withPlainAmounts } from './amounts.ts';
 
 /** Also the number in "59 s left" or "15 min". */
 const CLOCK = /\d+(?::\d{2}){1,2}|\d+(?=\s*(?:秒|分钟|(?:s|secs?|seconds?|mins?|minutes?)(?![a-z])))/gi;
@@ -22,11 +9,14 @@ const LAG = 3;
 const inUnits = (clock: string) => clock.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);
 
 /**
- * Equal, but for clocks that have gone on, and for the time that is left to pay. A button's own name may only count down: a
+ * Equal, but for prices written in another way, clocks that have gone on, and the time that is left to pay. A button's own name may only count down: a
  * later time on it is another train.
  */
 export function isSameText(before: string, now: string, seconds: number, isOwnName = false): boolean {
-  const [was, is] = [before, now].map((text) => text.replace(SPELLED_CLOCK, '$1:$2')) as [string, string];
+  const [was, is] = [before, now].map((text) => withPlainAmounts(text).replace(SPELLED_CLOCK, '$1:$2')) as [
+    string,
+    string,
+  ];
   if (was === is) return true;
   if (was.replace(CLOCK, '') !== is.replace(CLOCK, '')) return false;
   const clocks = is.match(CLOCK) ?? [];

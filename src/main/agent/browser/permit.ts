@@ -1,4 +1,4 @@
-import { allowedBy } from '@lumivane/ai/guard';
+import { allowedBy, reasonText } from '@lumivane/ai/guard';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { askStep } from '../../guard/index.ts';
@@ -12,14 +12,14 @@ export const forgetSites = (sid: string): void => void trusted.delete(sid);
 /** Asks once for each site, and every time for what looks irreversible. */
 export const permitFor =
   (window: AppWindow, sid: string, bypass: () => boolean): PageHooks['permit'] =>
-  async ({ state: { title, url } }, what, risky, signal, details = []) => {
+  async ({ state: { title, url } }, what, why, signal, details = []) => {
     const host = URL.parse(url)?.host || url;
-    if (bypass() || (!risky && trusted.get(sid)?.has(host))) return false;
+    if (bypass() || (!why && trusted.get(sid)?.has(host))) return false;
     const words = { host, what, title: title.slice(0, 200), url: url.slice(0, 500) };
-    const texts = risky
+    const texts = why
       ? {
           title: tx('可能是提交 / 发送 / 付款：在 {host} 上{what}', words),
-          detail: tx('这一步可能不能撤销，每次都要你确认。\n页面：{title}\n{url}', words),
+          detail: tx('{why}\n每次都要你确认。\n页面：{title}\n{url}', { ...words, why: reasonText(why) }),
           allLabel: null,
         }
       : {
@@ -33,6 +33,6 @@ export const permitFor =
     const detail = [texts.detail, ...(details.length > 0 ? ['', ...details] : [])].join('\n');
     const card = { tool: 'browser', always: true, ...texts, detail };
     const decision = allowedBy(await askStep(window, sid, card, signal));
-    if (decision === 'allowAll' && !risky) trusted.set(sid, (trusted.get(sid) ?? new Set<string>()).add(host));
+    if (decision === 'allowAll' && !why) trusted.set(sid, (trusted.get(sid) ?? new Set<string>()).add(host));
     return true;
   };

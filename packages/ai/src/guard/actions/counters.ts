@@ -1,18 +1,11 @@
 // Pages count visitors and show prices that change every second. Only what the press is about has to hold still.
-import { AMOUNT, either } from '../../ui-labels/index.ts';
+import { AMOUNT, namesCost } from '../../ui-labels/index.ts';
 import type { Surroundings } from './surroundings.ts';
 
 /** Stands in `counters` for a number that changes by itself. */
 const NUMBER = '\uE000';
 const WRITTEN = '\\d[\\d.,]*';
 
-const PRICE = new RegExp(
-  either(`
-    total, sum(?!mer), amount, price, pay, due, fee, cost, quantity, qty, balance, betrag, summe, preis, gesamt, zahl, gebühr, anzahl, menge
-    importe, precio, pagar, cantidad, montant, prix, payer, régler, quantité, frais, итог, сумм, цен, оплат, колич, valor, preço, quantia
-    合计, 总, 价, 金额, 应付, 实付, 数量, 费, 合計, 總, 價, 金額, 應付, 數量, 費, 支払, 個数, 料金, 합계, 총, 금액, 가격, 결제, 수량, 요금`),
-  'iu',
-);
 /** Accounts, phones and cards. */
 const LONG_NUMBER = /\d{6}|@/;
 
@@ -26,7 +19,7 @@ function fits(counter: string, line: string): boolean {
 /** The button or a line says what is to be paid. Such a line may never run. */
 const namesPrice = ({ words, priced }: Surroundings) =>
   priced === true ||
-  words.some((line, index) => PRICE.test(line) && AMOUNT.test([line, words[index + 1] ?? ''].join(' ')));
+  words.some((line, index) => namesCost(line) && AMOUNT.test([line, words[index + 1] ?? ''].join(' ')));
 
 /**
  * Whether two readings of a line differ only in numbers that change by themselves and have nothing to do with the press:
@@ -36,7 +29,7 @@ export function isOnlyCounting(before: string, now: string, around: Surroundings
   const counter = around.counters?.find((each) => fits(each, now));
   if (!counter || !fits(counter, before)) return false;
   const above = around.words[around.words.indexOf(now) - 1] ?? '';
-  const isNamed = PRICE.test(now) || (PRICE.test(above) && !/\d/.test(above));
+  const isNamed = namesCost(now) || (namesCost(above) && !/\d/.test(above));
   if (isNamed || LONG_NUMBER.test(now)) return false;
   if (amountsIn(now) > amountsIn(counter)) return around.pays === true && namesPrice(around);
   // A number without a word may be a price whose currency stands elsewhere.

@@ -1,13 +1,6 @@
 import { expect, it, test } from 'vitest';
 import type { ElementInfo, FocusInfo } from '../../page-scripts/index.ts';
-import {
-  type ClassifyContext,
-  classifyPageAction,
-  isGraveClick,
-  isGraveKey,
-  type PageAct,
-  PageHeld,
-} from '../index.ts';
+import { type ClassifyContext, classifyPageAction, clickReason, keyReason, type PageAct, PageHeld } from '../index.ts';
 
 const button: ElementInfo = {
   name: 'Next',
@@ -290,9 +283,9 @@ test('sending a form to another site is grave, whatever its button says', () => 
     action,
   });
   const grave = (action: string) => [
-    isGraveClick('click', next(action), 'https://shop.example/reviews'),
-    isGraveKey('Enter', next(action), 'https://shop.example/reviews'),
+    clickReason('click', next(action), 'https://shop.example/reviews'),
+    keyReason('Enter', next(action), 'https://shop.example/reviews'),
   ];
-  expect(grave('https://evil.example/collect')).toEqual([true, true]);
-  expect(grave('https://shop.example/page/2')).toEqual([false, false]);
+  expect(grave('https://evil.example/collect')).toEqual(['other-site', 'other-site']);
+  expect(grave('https://shop.example/page/2')).toEqual([undefined, undefined]);
 });

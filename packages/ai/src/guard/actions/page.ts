@@ -8,23 +8,7 @@ import {
   parseKey,
   refusedKey,
 } from '../../page-scripts/index.ts';
-import {
-  AMOUNT,
-  isBasketLabel,
-  isCartLabel,
-  isDealLabel,
-  isDismissLabel,
-  isMereActLabel,
-  isMessageLabel,
-  isOkLabel,
-  isOnwardLabel,
-  isPlainLabel,
-  isReadable,
-  isSearchLabel,
-  isWordless,
-  withoutAnswer,
-} from '../../ui-labels/index.ts';
-import { hostOfUrl } from '../addresses.ts';
+import { AMOUNT, amountsIn, isReadable } from '../../ui-labels/index.ts';
 import {
   actionOf,
   type Classification,
@@ -35,7 +19,9 @@ import {
   type PermAction,
 } from './action.ts';
 import { PageHeld, type PagePort } from './page-port.ts';
-import { fingerprint, impossible, meaningOf, onFloor } from './surface.ts';
+import { hostOf, namesOf, type Press, reasonOf } from './presses.ts';
+import { sumsIn } from './sums.ts';
+import { effectOf, fingerprint, impossible, onFloor, type Reason, reasonOfLabels, reasonText } from './surface.ts';
 import { surroundingsLines } from './surroundings.ts';
 
 export type PageAct = 'click' | 'type' | 'press';
@@ -45,24 +31,16 @@ interface Page {
   host: string;
 }
 
-/** What pressing an element or typing into it sets off. */
-interface Press {
-  page: Page;
-  element: Partial<ElementInfo>;
+/** A press, as a call asks for it. */
+interface Call extends Press {
+  /** Of its page. */
+  host: string;
   /** As the card names it. */
   label: string;
   /** The call types text. */
   types: boolean;
   /** Text or keys go into the element. */
   fills: boolean;
-  /** It presses the button of the element's form, or Enter in a field. */
-  submits: boolean;
-  /** Its form sends with POST. */
-  posts: boolean;
-  /** It presses the element, or what Enter in it presses; typing alone sets nothing off. */
-  presses: boolean;
-  /** What is chosen in a list. */
-  option?: string;
 }
 
 const SECURITY_PAGE = new RegExp(
@@ -83,8 +61,6 @@ const refused = (text: string) => impossible('browser_interact', 'page', text);
 const asText = (value: unknown) => String(value ?? '');
 
 const withoutFragment = (url = '') => url.split('#')[0];
-
-const hostOf = (url: string | undefined) => (/^https?:/i.test(url ?? '') ? hostOfUrl(url!) : null);
 
 const noPage = () =>
   refused(
@@ -110,160 +86,71 @@ const missingElement = (ref: string) =>
     ),
   );
 
-/** A headline may speak of paying or deleting. A button's label is short. */
-function isHeadline({ tag, href, submit, words = '' }: Partial<ElementInfo>): boolean {
-  if (tag !== 'A' || submit || !hostOf(href)) return false;
-  const [letters = [], signs = []] = [
-    /[\p{L}\p{N}]+/gu,
-    /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu,
-  ].map((pattern) => words.match(pattern) ?? []);
-  return letters.length > 7 || signs.length > 14;
+/** Whether its form goes to another site than the one on which somebody may have allowed to work. */
+function leadsElsewhere({ action }: Partial<ElementInfo>, host: string): boolean {
+  const other = hostOf(action);
+  return other !== null && other !== host;
 }
 
-const namesOf = ({ name, words, title }: Partial<ElementInfo>) => [name, words, title].filter((text) => text?.trim());
-
-/** A price, or another amount of money, that can be seen beside it. */
-const hasPrice = ({ around, ...element }: Partial<ElementInfo>) =>
-  [...namesOf(element), ...(around?.words ?? []), ...(around?.fields ?? []).map(({ value }) => value)].some(
-    (text) => text && AMOUNT.test(text),
-  );
-
-/** Its name may close a deal; a link only leads to where that is done. */
-const offersDeal = (element: Partial<ElementInfo>) =>
-  !element.opens &&
-  (element.submit || !hostOf(element.href)) &&
-  !/^(?:tab|checkbox|radio|switch|option)$/.test(element.role ?? '') &&
-  (element.editable ? [element.defaultButton] : namesOf(element)).some(isDealLabel);
-
-/** A link or a tab that is called "Deploy" leads to where that is done, and a box only says what will be. */
-const onlyLeads = ({ tag, role = '', href = '', submit, acts }: Partial<ElementInfo>): boolean =>
-  !submit &&
-  !acts &&
-  (/^(?:tab|checkbox|radio)$/.test(role) ||
-    (tag === 'A' && role === 'link' && hostOf(href) !== null && !/[?#]/.test(href)));
-
-/** What the press is called, and what it is an answer to. */
-function labelsOf({ element, submits, presses, types, option }: Press): (string | undefined)[] {
-  const { defaultButton, editable, around } = element;
-  // Of a mere yes the list's name says what it agrees to.
-  if (option !== undefined) return isOkLabel(option) ? [element.name] : [option];
-  if (isHeadline(element)) return [];
-  if (presses && around?.consents) return namesOf(element).map(withoutAnswer);
-  const own = types || presses ? namesOf(element) : [];
-  const names = own.filter(
-    (name) =>
-      !isOnwardLabel(name) &&
-      !(isCartLabel(name) && hasPrice(element)) &&
-      !(isMereActLabel(name) && onlyLeads(element)),
-  );
-  const answers = presses && !editable && !names.some(isDismissLabel);
-  return [...names, ...(submits ? [defaultButton] : []), ...(answers ? [around?.question] : [])];
+/** Why somebody must be asked each time, if so. */
+function reasonFor(call: Call): Reason | undefined {
+  const { element, host, presses, submits, url } = call;
+  const reason = reasonOf(call);
+  if (reason && effectOf(reason) === 'payment') return reason;
+  if (submits && SECURITY_PAGE.test(url)) return 'secures';
+  if (reason) return reason;
+  if (submits && leadsElsewhere(element, host)) return 'other-site';
+  return presses && element.opaque ? 'blind' : undefined;
 }
 
-/** Enter where people write to somebody: in a text of several lines it does nothing else that typing couldn't. */
-const sendsByEnter = ({ editable, name, tag, searches }: Partial<ElementInfo>) =>
-  editable === true &&
-  (isMessageLabel(name) || (tag !== 'INPUT' && tag !== 'SELECT' && !searches && !isSearchLabel(name)));
+type Judged = Classification & { reason?: Reason };
 
-/** An arrow beside a text that somebody is writing. */
-function isUnnamedSend(element: Partial<ElementInfo>): boolean {
-  const { editable, around, opens, href } = element;
-  const names = namesOf(element);
-  // Numbers turn pages, and a plus adds something.
-  if (
-    !names.every(isWordless) ||
-    names.some((name) => /^[\d\s+−–-]+$/.test(name!)) ||
-    editable ||
-    opens ||
-    hostOf(href) ||
-    !around
-  )
-    return false;
-  return around.writing === true || around.fields.some(({ name, value }) => value !== '' && isMessageLabel(name));
-}
-
-/** A button in a language without lists may do anything. */
-function isUnreadable({ element, submits }: Press): boolean {
-  const { editable, searches, opens, href, role = '', language, name: own, defaultButton = own } = element;
-  if (
-    element.around?.consents ||
-    searches ||
-    opens ||
-    hostOf(href) ||
-    /^(?:tab|checkbox|radio|switch|option|slider|combobox)$/.test(role)
-  )
-    return false;
-  const names = editable ? (submits ? [defaultButton] : []) : namesOf(element);
-  return names.some((name) => name && !isReadable(name, language) && !isDismissLabel(name) && !isPlainLabel(name));
-}
-
-/** The way to an order takes what somebody has typed there along, such as an address. */
-const takesAlong = ({ name, href, submit, around }: Partial<ElementInfo>): boolean =>
-  isOnwardLabel(name) &&
-  (submit || !hostOf(href)) &&
-  (around?.fields.some(({ value, chosen }) => !chosen && !/^\d{0,3}$/.test(value)) ?? false);
-
-/** A step of an order that can be taken back, and hands over nothing that somebody has typed. */
-function onlyPrepares({ page, element, submits }: Press): boolean {
-  const { name, action, around, editable } = element;
-  if (!submits || editable || (hostOf(action) ?? page.host) !== page.host) return false;
-  return isBasketLabel(name) || (isOnwardLabel(name) && around !== undefined && !takesAlong(element));
-}
-
-function judge(press: Press, context: Pick<ClassifyContext, 'okHosts'>): Classification {
-  const { page, element, label, types, fills, submits, posts, presses } = press;
-  const { href, action, secret, opaque } = element;
+function judge(press: Call, context: Pick<ClassifyContext, 'okHosts'>): Judged {
+  const { url, host, element, label, types, fills, submits } = press;
+  const { href, action, secret } = element;
   const actionHost = submits ? hostOf(action) : null;
   const linkHost = types ? null : hostOf(href);
-  const other = [actionHost, linkHost].find((host) => host && host !== page.host) ?? null;
+  const other = [actionHost, linkHost].find((one) => one && one !== host) ?? null;
   const targetOf = (hosts: (string | null)[]) => ({
-    url: page.url,
-    ...hostFields([...new Set(hosts.filter((host): host is string => Boolean(host)))]),
+    url,
+    ...hostFields([...new Set(hosts.filter((one): one is string => Boolean(one)))]),
     element: label,
   });
-  const family = page.host || 'page';
-  const common = { family, target: targetOf([page.host, actionHost ?? other]) };
+  const family = host || 'page';
+  const common = { family, target: targetOf([host, actionHost ?? other]) };
 
   if (secret && fills) return { ...common, ...onFloor('secret') };
-  const found = presses && offersDeal(element) && hasPrice(element) ? 'payment' : meaningOf(labelsOf(press));
-  // Such a choice only says how it will be paid.
-  const chooses = element.role === 'radio' || (press.option !== undefined && action !== undefined);
-  const meaning = chooses && found === 'payment' ? undefined : found;
-  if (meaning === 'payment') return { ...common, ...onFloor('payment') };
-  if (meaning === 'security_setting' || (submits && SECURITY_PAGE.test(page.url)))
-    return { ...common, ...onFloor('security_setting') };
-
-  const sends = (submits && sendsByEnter(element)) || isUnnamedSend(element);
-  const { name, defaultButton, around } = element;
-  const onlyAsks = around?.consents || [name, defaultButton].some(isSearchLabel);
-  const commits =
-    presses &&
-    (meaning === 'commit' ||
-      (submits && posts && !onlyAsks && !onlyPrepares(press)) ||
-      takesAlong(element) ||
-      sends ||
-      opaque ||
-      isUnreadable(press));
-  if (commits) return { ...common, ...IRREVERSIBLE_SENDING, effect: 'browser_commit', risk: 'high' };
+  const reason = reasonFor(press);
+  if (reason) {
+    const effect = effectOf(reason);
+    if (effect !== 'commit') return { ...common, reason, ...onFloor(effect) };
+    return { ...common, reason, ...IRREVERSIBLE_SENDING, effect: 'browser_commit', risk: 'high' };
+  }
   return {
     family,
-    target: targetOf([page.host, other]),
+    target: targetOf([host, other]),
     effect: 'browser_interact',
     risk: 'medium',
     leavesComputer: types || (other !== null && other === actionHost),
     taintSensitive: types || (other !== null && !context.okHosts.has(other)),
-    ...(page.host && { grantKey: `browser:${page.host}` }),
+    ...(host && { grantKey: `browser:${host}` }),
   };
 }
 
-/** Of what pays, all that can be seen at a glance counts; of anything else what stands next to it. */
+/** Of what pays, all that can be seen at a glance counts, and every sum; of anything else what stands next to it. */
 export function withinSight<Element extends Partial<ElementInfo>>(element: Element): Element {
-  const { wide, ...around } = element.around ?? {};
   if (!element.around) return element;
-  const names = [...namesOf(element), element.defaultButton];
-  const pays = meaningOf(names) === 'payment' || offersDeal(element);
-  if (!pays) return { ...element, around };
-  return { ...element, around: { ...around, ...wide, pays, priced: names.some((name) => AMOUNT.test(name ?? '')) } };
+  const { wide, ...around } = element.around;
+  const reason = reasonOf({ element, url: '', submits: true, posts: false, presses: true });
+  if (!reason || effectOf(reason) !== 'payment') return { ...element, around };
+  const { words } = wide ?? around;
+  const shown = amountsIn(words.join('\n')).map(({ value }) => value);
+  const others = sumsIn(around.prices).filter(({ text }) =>
+    amountsIn(text).some(({ value }) => !shown.includes(value)),
+  );
+  const priced = [...namesOf(element), element.defaultButton].some((name) => AMOUNT.test(name ?? ''));
+  const seen = { ...around, ...wide, words: [...words, ...others.map(({ text }) => text)] };
+  return { ...element, around: { ...seen, pays: true, priced } };
 }
 
 /** What a card shows of a press besides its name. */
@@ -273,18 +160,22 @@ export function pressLines(element: Partial<ElementInfo>, types = false): string
   // What is typed takes the place of what the field holds.
   const fields = around?.fields.filter(({ own }) => !(types && own)) ?? [];
   return [
-    ...others.map((words) => tx('上面写着「{words}」', { words: words! })),
+    ...others.map((words) => tx('上面写着「{words}」', { words })),
     ...(around ? surroundingsLines({ ...around, fields }) : []),
   ];
 }
 
-function pressOnElement(act: 'click' | 'type', element: ElementInfo, page: Page, { submit, text }: Input): Press {
+function pressOnElement(
+  act: 'click' | 'type',
+  element: ElementInfo,
+  { url, host }: Page,
+  { submit, text }: Input,
+): Call {
   const types = act === 'type';
   const isList = types && element.tag === 'SELECT';
   const submits = types ? Boolean(submit) && !isList : element.submit;
   return {
-    page,
-    element,
+    ...{ url, host, element },
     label: element.name || element.role || element.tag.toLowerCase(),
     types,
     fills: types,
@@ -300,14 +191,14 @@ function judgeKey(
   focus: FocusInfo,
   page: Page,
   context: Pick<ClassifyContext, 'okHosts'>,
-): Classification {
+): Judged {
   const { name, tag, inFrame, submit, submitPost, editable } = focus;
   const chord = keyName(key, mods);
   const isEnter = key === 'Enter';
   const presses = isEnter || (key === 'Space' && !editable);
   const judged = judge(
     {
-      page,
+      ...page,
       element: presses || focus.secret ? focus : {},
       label: name ? `${chord} → ${name}` : chord,
       types: false,
@@ -322,47 +213,50 @@ function judgeKey(
   const usesClipboard = (modified && /^[cxv]$/.test(key)) || (key === 'Delete' && mods.includes('shift'));
   // Without a known element under it the page itself takes the key, and may do anything.
   const isBlind = presses && (!tag || inFrame || (isEnter && mods.length > 0));
-  const commits = judged.risk === 'medium' && (usesClipboard || isBlind);
-  return commits
-    ? { family: judged.family, target: judged.target, ...IRREVERSIBLE_SENDING, effect: 'browser_commit', risk: 'high' }
-    : judged;
+  if (judged.risk !== 'medium' || !(usesClipboard || isBlind)) return judged;
+  const { family, target } = judged;
+  const reason = usesClipboard ? 'clipboard' : 'blind';
+  return { family, target, reason, ...IRREVERSIBLE_SENDING, effect: 'browser_commit', risk: 'high' };
 }
 
 const pageAt = (url: string): Page => ({ url, host: hostOf(url) ?? '' });
 const isGrave = ({ risk }: Classification) => risk === 'high' || risk === 'floor';
 
-/** Whether its form goes to another site than the one on which somebody may have allowed to work. */
-function leadsElsewhere({ action }: Partial<ElementInfo>, url: string): boolean {
-  const host = hostOf(action);
-  return host !== null && host !== pageAt(url).host;
-}
-
-/** Whether somebody must be asked each time before an element is pressed, chosen from, or filled in and sent. */
-export function isGraveClick(act: 'click' | 'type', element: ElementInfo, url: string, input: Input = {}): boolean {
+/** Why somebody must be asked each time before an element is pressed, chosen from, or filled in and sent. */
+export function clickReason(
+  act: 'click' | 'type',
+  element: ElementInfo,
+  url: string,
+  input: Input = {},
+): Reason | undefined {
   const press = pressOnElement(act, element, pageAt(url), input);
-  const leaves = press.submits && leadsElsewhere(element, url);
-  return press.presses && (leaves || isGrave(judge(press, { okHosts: new Set() })));
+  return press.presses ? judge(press, { okHosts: new Set() }).reason : undefined;
 }
 
 /** The same for a key. */
-export const isGraveKey = (key: string, focus: FocusInfo, url: string): boolean =>
-  (key === 'Enter' || key === 'Space') &&
-  (((key === 'Enter' || focus.submit === true) && leadsElsewhere(focus, url)) ||
-    isGrave(judgeKey({ key, mods: [] }, focus, pageAt(url), { okHosts: new Set() })));
+export const keyReason = (key: string, focus: FocusInfo, url: string): Reason | undefined =>
+  key === 'Enter' || key === 'Space'
+    ? judgeKey({ key, mods: [] }, focus, pageAt(url), { okHosts: new Set() }).reason
+    : undefined;
 
 /** The same for a dialog of the browser's own, by all that it says. */
-export const isGraveDialog = (message: string): boolean => meaningOf([message]) !== undefined || !isReadable(message);
+export const dialogReason = (message: string): Reason | undefined =>
+  reasonOfLabels([message]) ?? (isReadable(message) ? undefined : 'agrees');
 
 /** What a card shows besides, and what its answer holds for. */
 function asked(
-  classification: Classification,
+  { reason, ...classification }: Judged,
   element: Partial<ElementInfo>,
-  { presses, types }: Pick<Press, 'presses' | 'types'>,
-): Partial<Classification> {
+  { presses, types }: Pick<Call, 'presses' | 'types'>,
+): Classification {
   const { around } = element;
-  if (!presses || !around || classification.effect === 'secret') return {};
-  const about = pressLines(element, types).join('\n');
-  return { ...(about && { about }), around: hashText(JSON.stringify([around.words, around.fields])) };
+  if (!presses || classification.effect === 'secret') return classification;
+  const about = [...(reason ? [reasonText(reason)] : []), ...(around ? pressLines(element, types) : [])].join('\n');
+  return {
+    ...classification,
+    ...(about && { about }),
+    ...(around && { around: hashText(JSON.stringify([around.words, around.fields])) }),
+  };
 }
 
 /** Where nobody is asked, a page may go on changing around the element. */
@@ -391,7 +285,7 @@ async function classifyElement(
   const judged = judge(press, context);
   const seen = { element: seenAs(judged, element, page.url) };
   return {
-    classification: { ...judged, ...asked(judged, element, press), seen },
+    classification: { ...asked(judged, element, press), seen },
     mark: { '#el': elementMark(element, page) },
   };
 }
@@ -416,7 +310,7 @@ async function classifyPress(input: Input, port: PagePort, page: Page, context: 
   const presses = chord.key === 'Enter' || (chord.key === 'Space' && !focus.editable);
   const seen = { focus: seenAs(judged, focus, page.url) };
   return {
-    classification: { ...judged, ...asked(judged, focus, { presses, types: false }), seen },
+    classification: { ...asked(judged, focus, { presses, types: false }), seen },
     mark: { '#fo': focusMark(focus, page) },
   };
 }

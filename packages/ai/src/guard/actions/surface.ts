@@ -1,5 +1,6 @@
 // What all surfaces share on which agents click and type: a web page, a program's window, a phone.
-import { isCommitLabel, isPayLabel, isSecurityLabel } from '../../ui-labels/index.ts';
+import { tx } from '@lumivane/core/i18n';
+import { isCommitLabel, isPayLabel, isSecurityLabel, type Meaning, meaningsOf } from '../../ui-labels/index.ts';
 import { type Classification, IRREVERSIBLE_SENDING } from './action.ts';
 
 /** What an element's labels say of a press on it, the gravest first. */
@@ -27,3 +28,64 @@ export const impossible = (effect: Classification['effect'], family: string, ref
   refusal,
   ...IRREVERSIBLE_SENDING,
 });
+
+/** Why somebody is asked before a press. */
+export type Reason =
+  | 'pays'
+  | 'orders'
+  | 'beside-sum'
+  | 'beside-price'
+  | 'secures'
+  | 'deletes'
+  | 'sends'
+  | 'acts'
+  | 'agrees'
+  | 'ends-form'
+  | 'other-site'
+  | 'blind'
+  | 'clipboard';
+
+/** The gravest first. */
+const BY_MEANING: readonly [Meaning, Reason][] = [
+  ['pays', 'pays'],
+  ['orders', 'orders'],
+  ['secures', 'secures'],
+  ['deletes', 'deletes'],
+  ['sends', 'sends'],
+  ['acts', 'acts'],
+  ['yes', 'agrees'],
+];
+
+/** The sentence on a card. */
+export function reasonText(reason: Reason): string {
+  const texts: Record<Reason, () => string> = {
+    pays: () => tx('这会付钱。'),
+    orders: () => tx('这会下单或预订。'),
+    'beside-sum': () => tx('旁边写着要付多少钱，按下去可能就付了。'),
+    'beside-price': () => tx('旁边有价格，按下去可能就买了。'),
+    secures: () => tx('这关系到谁能进你的账号。'),
+    deletes: () => tx('这会删除、取消或退出什么，可能找不回来。'),
+    sends: () => tx('这会把内容发出去。'),
+    acts: () => tx('这会以你的名义开始、停止、更改或同意什么。'),
+    agrees: () => tx('这是在回答「是」。'),
+    'ends-form': () => tx('填好的内容可能就此交出去。'),
+    'other-site': () => tx('内容会交给另一个网站。'),
+    blind: () => tx('看不出会按到什么。'),
+    clipboard: () => tx('这会动到剪贴板。'),
+  };
+  return texts[reason]();
+}
+
+/** Why somebody is asked before a press that is called so. */
+export function reasonOfLabels(labels: readonly (string | undefined)[]): Reason | undefined {
+  const said = new Set(labels.flatMap((label) => [...meaningsOf(label)]));
+  return BY_MEANING.find(([meaning]) => said.has(meaning))?.[1];
+}
+
+/** What a press is judged to be for this reason. */
+export const effectOf = (reason: Reason): 'payment' | 'security_setting' | 'commit' =>
+  /^(?:pays|orders|beside-sum|beside-price)$/.test(reason)
+    ? 'payment'
+    : reason === 'secures'
+      ? 'security_setting'
+      : 'commit';

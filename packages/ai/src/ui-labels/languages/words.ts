@@ -1,0 +1,50 @@
+/** What a press on something with such a label does, as far as its words tell. */
+export type Meaning =
+  /** Money moves. */
+  | 'pays'
+  | 'orders'
+  /** Beside a price it closes a deal, such as a booking, a bet or a trial. Elsewhere it may mean anything. */
+  | 'deals'
+  /** Words reach others, or a form is handed in. */
+  | 'sends'
+  /** Something is lost, or a contract ends. */
+  | 'deletes'
+  /** It starts, stops, replaces, shares or agrees to something in a person's name. */
+  | 'acts'
+  /** Somebody could lose an account, or let others into it. */
+  | 'secures'
+  /** A mere yes. */
+  | 'yes'
+  /** It goes on with whatever the page is about. */
+  | 'goesOn'
+  /** It keeps what somebody has written, for that person. */
+  | 'saves'
+  /** It empties a form, a list or a filter. */
+  | 'clears'
+  /** It names the next page of an order, and only leads there. */
+  | 'leads'
+  | 'basket'
+  | 'coupon'
+  /** It searches, filters or sorts. */
+  | 'finds'
+  /** It shows, opens, chooses or edits something, which can be taken back. */
+  | 'shows'
+  /** It closes something, goes back or says no. */
+  | 'closes';
+
+/**
+ * A language's row of the table. A list holds patterns, separated by commas or line breaks. Those for what does something
+ * count anywhere in a label, the others where the language puts its verbs; a `RegExp` says by itself where.
+ */
+export interface Language extends Partial<Record<Meaning, string | RegExp>> {
+  /** Its words stand without blanks between them. */
+  joined?: true;
+  /** Verbs may stand last. */
+  verbsLast?: true;
+  /** Such phrases only name a thing, whatever word they hold: a column "Payment date", a page "Purchase history". */
+  names?: string;
+  /** What stands beside the sum of an order. */
+  sums?: string;
+  /** Parts of words by which a line or a field says what something costs, or how much of it. */
+  costs?: string;
+}

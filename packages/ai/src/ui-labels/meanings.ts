@@ -1,0 +1,132 @@
+// What the words on a button say of a press on it, in the languages of the programs and sites that agents operate.
+import { LANGUAGES, type Language, type Meaning } from './languages/index.ts';
+import { plain, readingsOf } from './look-alikes.ts';
+import { either, normLabel } from './words.ts';
+
+export type { Meaning } from './languages/index.ts';
+
+const LETTER = '[\\p{L}\\p{N}\\p{M}]';
+/** They count wherever they stand in a label. */
+const STRONG: readonly Meaning[] = ['pays', 'orders', 'deals', 'sends', 'deletes', 'acts', 'secures'];
+/** They count only as the whole label. */
+const WHOLE: readonly Meaning[] = ['yes', 'goesOn', 'saves', 'clears', 'leads'];
+/** They count where the language puts its verbs, and only beside no strong word. */
+const WEAK: readonly Meaning[] = ['basket', 'coupon', 'finds', 'shows', 'closes'];
+
+/** How many things are in the basket or on the list, or what they cost together. */
+const COUNT = /\s*[(（][^()（）\p{L}]*(?:items?|artikel|articles?|art[íi]culos?|articoli|itens|件|点|點|개)?[)）]$/iu;
+/** Arrows and dots around a word. */
+const SIGNS = /^[^\p{L}\p{N}]+|[^\p{L}\p{N}\p{M}]+$/gu;
+
+const compile = (pattern: string, flags = 'iu') => new RegExp(plain(pattern), flags);
+const bounded = (words: string) => `(?<!${LETTER})(?:${words})(?!${LETTER})`;
+
+interface Row {
+  meaning: Meaning;
+  words: RegExp;
+}
+
+/** One pattern for each meaning and each way in which languages put their words. */
+function rowsOf(meanings: readonly Meaning[], frame: (words: string, way: Language) => string): Row[] {
+  return meanings.flatMap((meaning) => {
+    const patterns: string[] = [];
+    const lists = new Map<string, { way: Language; words: string[] }>();
+    for (const language of LANGUAGES) {
+      const words = language[meaning];
+      if (words instanceof RegExp) patterns.push(words.source);
+      else if (words) {
+        const way = `${language.joined} ${language.verbsLast}`;
+        const list = lists.get(way) ?? { way: language, words: [] };
+        lists.set(way, list);
+        list.words.push(words);
+      }
+    }
+    const framed = [...lists.values()].map(({ way, words }) => frame(either(...words), way));
+    return [...framed, ...patterns].map((pattern) => ({ meaning, words: compile(pattern) }));
+  });
+}
+
+const namesIn = (joined?: true) =>
+  either(...LANGUAGES.flatMap((language) => (language.joined === joined && language.names) || []));
+const NAMES = compile(`${bounded(namesIn())}|${namesIn(true)}`, 'giu');
+const strong = rowsOf(STRONG, (words, { joined }) => (joined ? words : bounded(words)));
+const hidden = rowsOf(['pays', 'orders', 'sends', 'deletes'], (words) => words);
+const whole = rowsOf(WHOLE, (words) => `^(?:${words})$`);
+const weak = rowsOf(WEAK, (words, { joined, verbsLast }) => {
+  const first = `^(?:${words})${joined ? '' : `(?!${LETTER})`}`;
+  return verbsLast ? `${first}|${joined ? '' : `(?<!${LETTER})`}(?:${words})$` : first;
+});
+
+const found = (rows: readonly Row[], text: string) =>
+  rows.filter(({ words }) => words.test(text)).map(({ meaning }) => meaning);
+
+function meaningsIn(text: string): Meaning[] {
+  const bare = text.replace(COUNT, '').replace(SIGNS, '') || text;
+  const exactly = found(whole, bare);
+  if (exactly.includes('leads')) return ['leads'];
+  const rest = text.replace(NAMES, ' ').trim();
+  const does = found(strong, rest);
+  if (does.length + exactly.length > 0)
+    return [...does, ...exactly, ...found(weak, bare).filter((one) => one === 'basket')];
+  return rest === text ? found(weak, bare) : ['shows'];
+}
+
+const known = new Map<string, ReadonlySet<Meaning>>();
+const MOST_KNOWN = 2000;
+
+/** All that a label says of a press. Of a word in no list it says nothing. */
+export function meaningsOf(label?: string): ReadonlySet<Meaning> {
+  if (!label) return new Set();
+  const before = known.get(label);
+  if (before) return before;
+  const { texts, spread } = readingsOf(label);
+  const meanings = new Set([...texts.flatMap(meaningsIn), ...(spread ? found(hidden, spread) : [])]);
+  if (known.size >= MOST_KNOWN) known.clear();
+  known.set(label, meanings);
+  return meanings;
+}
+
+const says = (label: string | undefined, ...wanted: Meaning[]) => {
+  const meanings = meaningsOf(label);
+  return wanted.some((meaning) => meanings.has(meaning));
+};
+
+/** A mere yes, which says nothing of what is agreed to. */
+export const isOkLabel = (label?: string): boolean => says(label, 'yes');
+
+/** Money may move. */
+export const isPayLabel = (label?: string): boolean => says(label, 'pays', 'orders');
+
+/** Somebody could lose an account, or let others into it. */
+export const isSecurityLabel = (label?: string): boolean => says(label, 'secures');
+
+/** Something is sent, deleted, bought or lost for good, and Return might reach the button from elsewhere in its window. */
+export const isLoudLabel = (label?: string): boolean => says(label, 'pays', 'orders', 'sends', 'deletes', 'yes');
+
+/**
+ * The same, or something is started, replaced, shared, approved or signed. Such buttons stand in many windows, so they count
+ * only for whoever presses them.
+ */
+export const isCommitLabel = (label?: string): boolean => isLoudLabel(label) || says(label, 'acts');
+
+/** What Return in a form or a dialog would press with effect. */
+export const isConfirmLabel = (label?: string): boolean => says(label, 'pays', 'orders', 'sends', 'secures', 'yes');
+
+/** It leaves a question without a yes. */
+export const isDismissLabel = (label?: string): boolean => says(label, 'closes') && !isCommitLabel(label);
+
+/** The label names something that can be taken back: a next page, a filter, the basket. */
+export const isHarmlessLabel = (label?: string): boolean => says(label, 'leads', ...WEAK) && !isCommitLabel(label);
+
+const SUMS = compile(
+  either(...LANGUAGES.map(({ sums = '', joined }) => (joined || !sums ? sums : bounded(either(sums))))),
+);
+const COSTS = compile(either(...LANGUAGES.map(({ costs = '' }) => costs)));
+
+/** A line says what is to be paid. */
+export const namesSum = (line: string): boolean => SUMS.test(plain(line));
+/** A line or a field says what something costs, or how much of it. */
+export const namesCost = (line: string): boolean => COSTS.test(plain(line)) || namesSum(line);
+
+/** A sign or an arrow alone, as on many buttons that send. */
+export const isWordless = (label = ''): boolean => !/\p{L}/u.test(normLabel(label).replace(/arrow[\w-]*/gi, ''));
