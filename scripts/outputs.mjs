@@ -229,9 +229,15 @@ export function currentMain() {
   return builtMain().folder;
 }
 
-/** Builds all but the main process, which the application builds for its next start, and keeps it for its windows. */
+/** Not needed for a start: an application that runs from its sources has them built beside itself. */
+const forLater = ['main process', 'contract'];
+
+/** Whether what phones need is up to date. */
+export const isContractCurrent = () => isCurrent(outputs.contract, new Map());
+
+/** Builds what windows need, and keeps it for those of this process. */
 export async function prepareStart() {
-  await buildOutputs({ names: namesForUsers.filter((name) => name !== 'main process') });
+  await buildOutputs({ names: namesForUsers.filter((name) => !forLater.includes(name)) });
   try {
     holdFolder(join(dist, 'pages'));
   } catch {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { program, programArguments } from './application.mjs';
 import { writeLists } from './lists.mjs';
-import { currentMain, lastMain, mayBeUpdated, prepareStart } from './outputs.mjs';
+import { currentMain, isContractCurrent, lastMain, mayBeUpdated, prepareStart } from './outputs.mjs';
 import { root } from './steps.mjs';
 
 /** Milliseconds after which nobody waits for the start any more. */
@@ -47,8 +47,7 @@ async function run(main, launcherModule) {
 }
 
 /** In a process of its own, which disturbs nobody. */
-function bundleAnew(force) {
-  const options = ['main process', ...(force ? ['--force'] : [])];
+function buildBeside(...options) {
   spawn(process.execPath, [join(root, 'scripts', 'build.mjs'), ...options], { stdio: 'ignore', windowsHide: true })
     .on('error', () => {})
     .unref();
@@ -86,5 +85,6 @@ if (!isCurrent || !(await run(join(bundle, 'index.js'), join(bundle, 'launcher.j
     await tellDamage();
     process.exit(1);
   }
-  setTimeout(bundleAnew, LATER, isCurrent).unref();
+  setTimeout(buildBeside, LATER, 'main process', ...(isCurrent ? ['--force'] : [])).unref();
 }
+if (!isContractCurrent()) buildBeside('contract');

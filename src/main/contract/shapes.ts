@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
+import { tx } from '@lumivane/core/i18n';
 
 /** What a value looks like. A number stands for a place in the contract's list, since types may hold themselves. */
 type Shape =
@@ -20,11 +21,17 @@ interface Contract {
   calls: Record<string, Shape[]>;
 }
 
-let contract: Contract | undefined;
+/** Made by `scripts/contract.mjs`, after an update while the application already runs. */
+const FILE = new URL('../../../dist/contract.json', import.meta.url);
 
-/** Made by `scripts/contract.mjs`. */
+let contract: Contract | undefined;
+let readAt = 0;
+
 function load(): Contract {
-  contract ??= JSON.parse(readFileSync(new URL('../../../dist/contract.json', import.meta.url), 'utf8')) as Contract;
+  const made = statSync(FILE, { throwIfNoEntry: false })?.mtimeMs;
+  if (made === undefined) throw new Error(tx('电脑上的 Lumivane 还在准备手机要用的部分，请过一分钟再试'));
+  if (!contract || made !== readAt) contract = JSON.parse(readFileSync(FILE, 'utf8')) as Contract;
+  readAt = made;
   return contract;
 }
 
@@ -35,7 +42,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 
 /** The value, without what a null stands for that the type leaves out. */
 function shaped(shape: Shape, value: unknown): unknown {
-  if (typeof shape === 'number') return shaped(load().shapes[shape] as Shape, value);
+  if (typeof shape === 'number') return shaped(contract?.shapes[shape] as Shape, value);
   if (shape === 'any') return value;
   if (shape === 'none') return value === undefined || value === null ? undefined : misfit;
   if (shape === 'bytes') return value instanceof Uint8Array ? value : misfit;

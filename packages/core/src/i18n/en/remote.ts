@@ -1,4 +1,6 @@
 export default {
+  '电脑上的 Lumivane 还在准备手机要用的部分，请过一分钟再试':
+    'Lumivane on the computer still prepares what phones need. Try again in a minute',
   不是手写文件: 'Not a file of handwriting',
   解析不了: 'This can’t be read',
   只能看: 'View only',
