@@ -1,6 +1,16 @@
 // Entry of every npm script: makes the machine ready, then runs the task with the project's own Node.
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
@@ -127,6 +137,26 @@ function isForOther() {
   return text.startsWith('{') ? !ownNode() : text !== '' && !text.startsWith(system);
 }
 
+/** Windows replaces no program that runs, as the project's Node does here; but it lets it be moved. */
+function freeOwnNode() {
+  const own = ownNode();
+  if (!windows || !own) return;
+  const aside = join(root, 'dist', 'replaced-node');
+  try {
+    // What has ended meanwhile can be deleted.
+    rmSync(aside, { recursive: true, force: true });
+  } catch {}
+  try {
+    mkdirSync(aside, { recursive: true });
+    const [copy, former] = ['new', process.pid].map((name) => join(aside, `${name}.exe`));
+    copyFileSync(own, copy);
+    renameSync(own, former);
+    renameSync(copy, own);
+  } catch (error) {
+    console.error(error.message);
+  }
+}
+
 async function installPackages(wanted) {
   const first = isForOther() || !existsSync(join(root, 'node_modules', '.package-lock.json'));
   const noRoom = `The disk that holds ${root} is full: the packages need 2.5 GB. Make room, then try again.`;
@@ -143,6 +173,7 @@ async function installPackages(wanted) {
   const interrupt = () =>
     first && !windows ? job.kill('SIGKILL') : console.log('\nnpm undoes what it has begun, which can take minutes…');
   process.once('SIGINT', interrupt);
+  freeOwnNode();
   const status = await npm([...install, ...all, ...quiet]);
   process.off('SIGINT', interrupt);
   if (interrupted) process.exit(130);

@@ -3,7 +3,9 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   symlinkSync,
   truncateSync,
@@ -18,6 +20,7 @@ import { allowCopy, copyIn } from './copy-in.ts';
 import { readBatch } from './import-batch.ts';
 import { libraryMedia } from './library-media.ts';
 import { pickedFile } from './pick.ts';
+import { serveFile } from './serve-file.ts';
 
 let root = '';
 beforeEach(() => {
@@ -143,4 +146,25 @@ describe('copying in', () => {
     else await copied;
     expect(existsSync(join(root, to))).toBe(!refused);
   });
+});
+
+it('keeps no file open for a player that pauses, where that would hold its folder', async () => {
+  const bytes = Buffer.alloc(3_000_000, 'recording ');
+  put('a.mp4', bytes);
+  const openNow = () =>
+    readdirSync('/proc/self/fd').filter((fd) => linkOf(`/proc/self/fd/${fd}`) === join(root, 'a.mp4'));
+  const linkOf = (path: string) => {
+    try {
+      return readlinkSync(path);
+    } catch {
+      return '';
+    }
+  };
+  const { body } = await serveFile(join(root, 'a.mp4'), { headers: { range: 'bytes=7-' } }, {}, true);
+  const reading = (body as Readable)[Symbol.asyncIterator]();
+  const first = (await reading.next()).value as Buffer;
+  if (process.platform === 'linux') await expect.poll(openNow).toEqual([]);
+  const rest: Buffer[] = [];
+  for await (const piece of { [Symbol.asyncIterator]: () => reading }) rest.push(piece as Buffer);
+  expect(Buffer.concat([first, ...rest]).equals(bytes.subarray(7))).toBe(true);
 });

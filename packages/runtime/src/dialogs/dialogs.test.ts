@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { possibleName } from './folders.ts';
 import { showSaveDialog } from './index.ts';
 
 it.runIf(process.platform === 'linux')('saves among the documents first, then where the last file went', async () => {
@@ -28,4 +29,16 @@ it.runIf(process.platform === 'linux')('saves among the documents first, then wh
   await showSaveDialog(null, { defaultPath: 'Map.pdf' });
   const begun = readFileSync(asked!, 'utf8').trim().split('\n');
   expect(begun).toEqual([documents, elsewhere].flatMap((folder) => ['--title=Save', `--filename=${folder}/Map.pdf`]));
+});
+
+it.each([
+  ['Notes: one.md', 'Notes one.md'],
+  ['a/b\\c?.pdf', 'a b c.pdf'],
+  ['Why?', 'Why'],
+  ['nul.txt', 'nul_.txt'],
+  ['console. ', 'console'],
+  ['???', '_'],
+])('saves %j on Windows as %j', (name, saved) => {
+  expect(possibleName(name, 'win32')).toBe(saved);
+  expect(possibleName(name, 'linux')).toBe(name);
 });

@@ -2,7 +2,7 @@ import { basename, join } from 'node:path';
 import { getFolder } from '../application/index.ts';
 import type { AppWindow, OpenDialog, SaveDialog } from '../types.ts';
 import { type ChooserOptions, chooseFiles } from './chooser.ts';
-import { createFolder, exists, listFolder, startingPlace } from './folders.ts';
+import { createFolder, exists, listFolder, possibleName, startingPlace } from './folders.ts';
 import { dialogTexts } from './texts.ts';
 import { showDialogPage } from './window.ts';
 
@@ -28,7 +28,8 @@ async function choose(window: AppWindow | null, options: OpenDialog | SaveDialog
       list: listFolder,
       create: createFolder,
       async place(folder: string, name: string, extension?: string) {
-        const path = join(folder, extension && !name.includes('.') ? `${name}.${extension}` : name);
+        const whole = extension && !name.includes('.') ? `${name}.${extension}` : name;
+        const path = join(folder, possibleName(whole));
         return { path, exists: await exists(path) };
       },
     },

@@ -84,6 +84,17 @@ export async function createFolder(parent: string, name: string): Promise<string
   return path;
 }
 
+/** The nearest name that the system can give a file. Windows would end the name of `Notes: one.md` after its first word. */
+export function possibleName(name: string, platform = process.platform): string {
+  if (platform !== 'win32') return name;
+  const allowed = name
+    .replace(/[<>:"/\\|?*\u0000-\u001f]+/g, ' ')
+    .replace(/ {2,}/g, ' ')
+    .replace(/ +(?=\.\w+$)/, '')
+    .replace(/^ +|[. ]+$/g, '');
+  return allowed.replace(/^(con|prn|aux|nul|(?:com|lpt)[0-9¹²³])(?=\.|$)/i, '$1_') || '_';
+}
+
 export const exists = (path: string): Promise<boolean> =>
   stat(path).then(
     () => true,

@@ -107,7 +107,8 @@ $timer.add_Tick({
   if (-not $script:line.IsCompleted) { return }
   if ($null -eq $script:line.Result) { $icon.Visible = $false; [Windows.Forms.Application]::Exit(); return }
   $state = $script:line.Result | ConvertFrom-Json
-  $icon.Icon = [Drawing.Icon]::FromHandle((New-Object Drawing.Bitmap($state.images[0])).GetHicon())
+  # Nothing frees such a handle, and there are only so many.
+  if (-not $icon.Icon) { $icon.Icon = [Drawing.Icon]::FromHandle((New-Object Drawing.Bitmap($state.images[0])).GetHicon()) }
   $icon.Text = $state.tooltip
   $menu = New-Object Windows.Forms.ContextMenuStrip
   Add-Items $menu.Items $state.items
