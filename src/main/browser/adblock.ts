@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import type { AdblockState } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { GuestRequest, GuestSession, GuestVerdict } from '@lumivane/runtime/guests';
+import { looksByItself } from '../looks/index.ts';
 import type { Filters } from './filters.ts';
 import { browserCfg, changeBrowserCfg } from './settings.ts';
 
@@ -46,6 +47,10 @@ export function createAdblock(cacheFile: string) {
   return {
     update,
 
+    async look(): Promise<void> {
+      if (isOn()) await update();
+    },
+
     async state(): Promise<AdblockState> {
       return { on: isOn(), ready: blocking, updatedAt: (await stat(cacheFile).catch(() => null))?.mtimeMs };
     },
@@ -68,7 +73,7 @@ export function createAdblock(cacheFile: string) {
       if (!isOn()) return;
       await readCache();
       if (filters) await apply();
-      else update().catch((error) => console.error(tx('广告拦截启动失败：'), error.message));
+      else if (looksByItself()) update().catch((error) => console.error(tx('广告拦截启动失败：'), error.message));
     },
 
     async judge(request: GuestRequest): Promise<GuestVerdict> {

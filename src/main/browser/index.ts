@@ -3,6 +3,7 @@ import { type AppWindow, type Sender, showOpenDialog } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { downloads, registerDownloads } from '../downloads/index.ts';
 import { hostGuest, registerGuests, viewOf } from '../guests/index.ts';
+import { onLook } from '../looks/index.ts';
 import { registerSiteSignIn } from '../site-sign-in/index.ts';
 import { registerVideoGrab } from '../video-grab/index.ts';
 import { browserCfg, changeBrowserCfg } from './settings.ts';
@@ -44,6 +45,7 @@ function registerAdblock(): void {
   handle('adblock:get', () => after());
   handle('adblock:set', (_, on) => after(({ setAdblock }) => setAdblock(Boolean(on))));
   handle('adblock:update', () => after(({ update }) => update()));
+  onLook(() => after(({ look }) => look()));
 }
 
 /** Installs the requests; the browser itself starts with its first page. */

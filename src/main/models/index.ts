@@ -3,6 +3,7 @@ import type { ChatModel } from '@lumivane/ai/models';
 import type { AgentTier, CompletionRequest, ModelKind, ModelRef, ThinkingLevel } from '@lumivane/core/channels';
 import { getFolder, keyStorage } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
+import { onLook } from '../looks/index.ts';
 import { modelFiles } from './files.ts';
 import type { ModelService } from './service.ts';
 
@@ -86,6 +87,7 @@ export function registerAi(): void {
     service()
       .then(({ syncModels }) => syncModels())
       .catch(() => {});
+  onLook(async () => (await service()).syncModels(true));
   setTimeout(refresh, 5000).unref();
   setInterval(refresh, 3_600_000).unref();
 }

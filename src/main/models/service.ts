@@ -4,6 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import { getFolder, openOutside } from '@lumivane/runtime';
 import { broadcast } from '../channels/index.ts';
 import { keychain } from '../keychain/index.ts';
+import { looksByItself } from '../looks/index.ts';
 import { EncryptedStore } from './credentials.ts';
 import { modelFiles } from './files.ts';
 import { createSignIn } from './sign-in.ts';
@@ -25,6 +26,7 @@ export function createModelService(local: AiPorts['local']) {
     fetch,
     env: process.env,
     local,
+    looksByItself,
     onModelsChanged: () => broadcast('ai:models-changed'),
   });
   return {

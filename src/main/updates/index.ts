@@ -3,6 +3,7 @@ import type { UpdateInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { getFolder, isPackaged, openOutside, quit, relaunch } from '@lumivane/runtime';
 import { handle, sendTo } from '../channels/index.ts';
+import { registerLooks } from '../looks/index.ts';
 import { homepage, version } from '../release/index.ts';
 import { cloneFolder, createCloneUpdates } from './clone.ts';
 import { createDownloads, type Progress } from './download.ts';
@@ -72,6 +73,7 @@ function installOnce(commit: string | undefined, report: Progress): Promise<void
 }
 
 export function registerUpdates(): void {
+  registerLooks();
   handle('update:version', () => version);
   handle('update:check', (_, language) => cloneUpdates()?.check() ?? checkUpdate(language));
   handle('update:install', ({ window }, commit) =>

@@ -5,6 +5,7 @@ import { getFolder } from '@lumivane/runtime';
 import { broadcast, handle } from '../channels/index.ts';
 import { downloads } from '../downloads/index.ts';
 import { viewOf } from '../guests/index.ts';
+import { onLook } from '../looks/index.ts';
 import { foundIn, siteSupported } from './sniff.ts';
 import type { Job } from './ytdlp.ts';
 
@@ -36,6 +37,7 @@ function jobFor(id: number, itemId?: string) {
 }
 
 export function registerVideoGrab(): void {
+  onLook(async () => (await grabber()).look());
   handle('grab:list', async (_, id) => {
     const { url = '', title = '' } = viewOf(id)?.guest.state ?? {};
     return { url, title, site: siteSupported(url), items: foundIn(id), tools: (await grabber()).tools() };

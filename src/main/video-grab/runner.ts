@@ -9,6 +9,7 @@ import { parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { ownGroup } from '../commands/index.ts';
 import type { DownloadList } from '../downloads/index.ts';
+import { looksByItself } from '../looks/index.ts';
 import { extensionOf, fetchAsPage, type Identity } from './direct.ts';
 import type { Tools } from './tools.ts';
 import {
@@ -103,7 +104,7 @@ export async function createRunner({ folder, tools, downloads }: RunnerPorts) {
   for (const name of await readdir(folder))
     if (name !== FAILURE_LOG) await rm(join(folder, name), { recursive: true, force: true });
   const formats = new Map<string, { at: number; formats: GrabFormats }>();
-  let updating: Promise<unknown> | undefined;
+  let updating: Promise<number> | undefined;
 
   function installed(name: 'ytdlp' | 'ffmpeg'): string {
     const program = tools.tools()[name];
@@ -111,15 +112,22 @@ export async function createRunner({ folder, tools, downloads }: RunnerPorts) {
     return program;
   }
 
+  function renew(program: string): Promise<number> {
+    updating ??= runTool(program, ['--ignore-config', '-U'], folder, AbortSignal.timeout(UPDATE_TIME), () => {})
+      .then(async (code) => {
+        await utimes(program, new Date(), new Date()).catch(() => {});
+        return code;
+      })
+      .finally(() => (updating = undefined));
+    return updating;
+  }
+
   async function freshen(update: Update): Promise<void> {
     const program = installed('ytdlp');
     const age = Date.now() - ((await stat(program).catch(() => null))?.mtimeMs ?? Date.now());
-    if (age < FRESH_MS && !updating) return;
+    if (!updating && (age < FRESH_MS || !looksByItself())) return;
     update({ note: tx('更新下载工具') });
-    updating ??= runTool(program, ['--ignore-config', '-U'], folder, AbortSignal.timeout(UPDATE_TIME), () => {})
-      .then(() => utimes(program, new Date(), new Date()).catch(() => {}))
-      .finally(() => (updating = undefined));
-    await updating;
+    await renew(program);
   }
 
   /** `cookies` lie in a file for as long as it runs. */
@@ -184,6 +192,11 @@ export async function createRunner({ folder, tools, downloads }: RunnerPorts) {
   }
 
   return {
+    async look(): Promise<void> {
+      const { ytdlp } = tools.tools();
+      if (ytdlp && (await renew(ytdlp)) !== 0) throw new Error(tx('yt-dlp 没能更新自己。请检查网络，然后重试'));
+    },
+
     async probe(session: Identity, job: Job): Promise<GrabFormats> {
       const known = formats.get(job.url);
       if (known && Date.now() - known.at < FORMATS_KEPT) return known.formats;

@@ -22,6 +22,8 @@ interface RefreshPorts {
   credentials(): Promise<readonly CredentialInfo[]>;
   access(provider: string): Promise<ListAccess | undefined>;
   changed?(): void;
+  /** Whether it may look without being asked to. */
+  looksByItself?(): boolean;
 }
 
 const HOUR = 3_600_000;
@@ -37,12 +39,14 @@ function isWhole(cache: ModelCache | null | undefined): cache is ModelCache {
 }
 
 /** Keeps the vendors' lists and the public catalog fresh. */
-export function createRefresh({ file, fetch, credentials, access, changed }: RefreshPorts) {
+export function createRefresh({ file, fetch, credentials, access, changed, looksByItself }: RefreshPorts) {
   let cache: ModelCache = { at: 0, lists: {} };
   let loading: Promise<void> | undefined;
   let flight: Promise<boolean> | undefined;
   let listsTriedAt = 0;
   let catalogTriedAt = 0;
+  /** What went wrong in the present refresh. */
+  let problem: unknown;
 
   const load = () =>
     (loading ??= Promise.try(() => file?.load()).then(
@@ -58,6 +62,7 @@ export function createRefresh({ file, fetch, credentials, access, changed }: Ref
       const list = found ? await fetchModelList(fetch, providerId, found) : [];
       if (list.length > 0) return list;
     } catch (error) {
+      problem = error;
       console.warn(tx('[models] 取列表失败：'), providerId, messageOf(error));
     }
     return cache.lists[providerId];
@@ -70,6 +75,7 @@ export function createRefresh({ file, fetch, credentials, access, changed }: Ref
       const found = lists.flatMap(([provider, list]) => (list ? [[provider, list] as const] : []));
       return { at: Date.now(), lists: Object.fromEntries(found) };
     } catch (error) {
+      problem = error;
       console.warn(tx('[models] 取列表失败：'), messageOf(error));
       return cache;
     }
@@ -80,6 +86,7 @@ export function createRefresh({ file, fetch, credentials, access, changed }: Ref
       const fetched = await fetchCatalog(fetch, cache.catalog?.etag);
       return fetched === 'same' ? cache.catalog && { ...cache.catalog, at: Date.now() } : fetched;
     } catch (error) {
+      problem = error;
       catalogTriedAt = Date.now() - CATALOG_INTERVAL + LIST_INTERVAL;
       console.warn(tx('[models] 取公开目录失败：'), messageOf(error));
       return cache.catalog;
@@ -92,6 +99,7 @@ export function createRefresh({ file, fetch, credentials, access, changed }: Ref
     const listsDue = force || now - Math.max(listsTriedAt, cache.at) >= LIST_INTERVAL;
     const catalogDue = now - Math.max(catalogTriedAt, cache.catalog?.at ?? 0) >= CATALOG_INTERVAL;
     if (!listsDue && !catalogDue) return false;
+    problem = undefined;
     if (listsDue) listsTriedAt = now;
     if (catalogDue) catalogTriedAt = now;
     const [{ at, lists }, catalog] = await Promise.all([
@@ -104,11 +112,13 @@ export function createRefresh({ file, fetch, credentials, access, changed }: Ref
     const differs = content() !== before;
     if (differs) changed?.();
     await file?.save(cache);
+    // Who has asked for it is told.
+    if (force && problem) throw problem;
     return differs;
   }
 
   function sync(force = false): Promise<boolean> {
-    if (!file) return Promise.resolve(false);
+    if (!file || !(force || (looksByItself?.() ?? true))) return Promise.resolve(false);
     flight ??= refresh(force).finally(() => {
       flight = undefined;
     });

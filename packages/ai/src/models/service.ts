@@ -42,6 +42,8 @@ export interface AiPorts {
   env: Record<string, string | undefined>;
   /** Without it the lists are never refreshed. */
   modelCache?: CacheFile;
+  /** Whether the lists are refreshed without being asked for. */
+  looksByItself?(): boolean;
   /** Called when lists, credentials or settings have changed. */
   onModelsChanged?(): void;
   /** Asked once, when the first model is wanted. */
@@ -88,6 +90,7 @@ export function createAiCore(ports: AiPorts) {
     fetch: ports.fetch,
     credentials: () => credentials.list(),
     changed: ports.onModelsChanged,
+    looksByItself: ports.looksByItself,
     async access(provider) {
       const all = await models();
       const {

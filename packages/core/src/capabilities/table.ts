@@ -41,7 +41,7 @@ export const capabilities = {
     onChanged: event('qmd:changed'),
   },
   updater: {
-    ...requests('update', 'version', 'check', 'install', 'page'),
+    ...requests('update', 'version', 'check', 'install', 'page', 'looks', 'look'),
     onProgress: event('update:progress'),
   },
   backup: {

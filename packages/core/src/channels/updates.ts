@@ -27,6 +27,10 @@ export interface UpdateRequests {
   /** Resolves when the installer runs and the application is about to quit. Takes the commit that the user was shown. */
   'update:install': (commit?: string) => void;
   'update:page': () => void;
+  /** Whether the application fetches news without being asked to. `on` changes it. */
+  'update:looks': (on?: boolean) => boolean;
+  /** Fetches now what it else fetches by itself, beside new versions. */
+  'update:look': () => void;
 }
 
 export const rights: Rights<UpdateRequests> = {
@@ -34,6 +38,8 @@ export const rights: Rights<UpdateRequests> = {
   'update:check': 'operate',
   'update:install': 'never',
   'update:page': 'operate',
+  'update:looks': 'operate',
+  'update:look': 'operate',
 };
 
 export interface UpdateEvents {

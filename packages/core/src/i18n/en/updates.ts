@@ -41,5 +41,12 @@ export default {
   更新: 'Update',
   下载: 'Download',
   查看全部改动: 'See all changes',
+  自动获取更新: 'Fetch updates by itself',
+  '新版本、模型列表、广告规则和视频下载工具。关掉以后，只有你点了才联网去取':
+    'New versions, lists of models, rules against ads and the tool that downloads videos. Switched off, they are fetched only when you ask for them',
+  现在全部获取一次: 'Fetch all of them now',
+  获取: 'Fetch',
+  'yt-dlp 没能更新自己。请检查网络，然后重试': 'yt-dlp couldn’t renew itself. Check the network, then try again',
+  都已是最新: 'Everything is up to date',
   这个版本不再提示: 'Don’t mention this version again',
 } satisfies Record<string, string>;

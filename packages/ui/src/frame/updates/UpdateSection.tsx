@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { LoaderCircle } from 'lucide-react';
 import { BUILD, parseBuild } from '../../kit/boot/index.ts';
 import { Row, Section } from '../../kit/controls/index.ts';
+import { LooksRows } from './LooksRows.tsx';
 import { sizeText } from './size-text.ts';
 import { UpdateNotes } from './UpdateNotes.tsx';
 import { checkForUpdate, installUpdate, openDownloadPage, useUpdateStore } from './update-store.ts';
@@ -54,6 +55,7 @@ export function UpdateSection() {
         )}
       </Row>
       {runs && total > 0 && <progress className="update-progress" max={total} value={Math.min(got, total)} />}
+      <LooksRows />
     </Section>
   );
 }

@@ -30,13 +30,13 @@ const { getState: now, setState: set } = useUpdateStore;
 /** The version that the user doesn't want to hear of any more. */
 const skipped = preference('skipped-update', '');
 
-const updater = () => useAppStore.getState().platform?.updater;
+export const updater = () => useAppStore.getState().platform?.updater;
 const isBusy = () => ['checking', 'downloading', 'installing'].includes(now().phase);
 
 /** Looks for a newer version. One that the user did not ask for stays silent when it fails. */
 export async function checkForUpdate(byUser: boolean): Promise<void> {
   const bridge = updater();
-  if (!bridge || isBusy()) return;
+  if (!bridge || !(byUser || (await bridge.looks().catch(() => false))) || isBusy()) return;
   const { phase } = now();
   set({ phase: 'checking', ...(byUser && { error: null }) });
   try {
@@ -45,6 +45,11 @@ export async function checkForUpdate(byUser: boolean): Promise<void> {
   } catch (error) {
     set(byUser ? { phase: 'error', error: cleanErrorText(error) } : { phase });
   }
+}
+
+/** Fetches all that is else fetched day by day. */
+export async function lookNow(): Promise<void> {
+  await Promise.all([updater()?.look(), checkForUpdate(true)]);
 }
 
 /** Some have none to open. */

@@ -18,6 +18,7 @@ let place: HTMLElement;
 
 const updater = {
   check: async () => info,
+  looks: async () => true,
   page: async () => void done.push('page'),
   install: (commit = '') => {
     done.push(`install ${commit}`);
