@@ -33,7 +33,7 @@ it('asks the network for nothing by itself once that is switched off, and for ev
   const start = async () => {
     const shown = await startApplication({ sandbox, language: 'en', env });
     // The built-in browser has looks of its own.
-    await shown.page.evaluate(async () => void (await window.kq.guests.open()));
+    await shown.page.evaluate(async () => void (await window.kq.guests!.open()));
     return shown;
   };
 
