@@ -82,6 +82,6 @@ export function registerUpdates(): void {
     }),
   );
   handle('update:page', async () =>
-    openOutside((await cloneUpdates()?.page()) ?? new URL('/#download', homepage ?? baseAddress()).href),
+    openOutside((await cloneUpdates()?.page()) ?? new URL('#download', homepage ?? new URL('..', baseAddress())).href),
   );
 }
