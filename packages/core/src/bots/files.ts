@@ -58,10 +58,18 @@ export interface MemoryEntry {
   tainted?: boolean;
 }
 
+/** What an entry said before a bot changed or forgot it. */
+export interface FormerMemory extends MemoryEntry {
+  /** What it says since; nothing for one that was forgotten. */
+  became?: string;
+}
+
 export interface BotMemory {
   botId: BotId;
   rev: number;
   entries: MemoryEntry[];
+  /** What can be had back, the latest first. */
+  former?: FormerMemory[];
   /** The hash of what somebody else has written and the owner has not confirmed yet. Told only of the shared one. */
   unconfirmed?: string;
 }

@@ -127,6 +127,8 @@ export interface BotRequests {
     entries: (Omit<MemoryEntry, 'id'> & { id?: string })[];
     before?: MemoryEntry[];
   }) => BotMemory;
+  /** Has back what a bot changed or forgot; with `drop` those former words are gone for good. */
+  'memory.undo': (params: { botId: BotId; id: string; text: string; drop?: boolean }) => BotMemory;
   'routines.list': () => BotRoutine[];
   'routines.create': (params: RoutinePatch & { botId: BotId; draft?: RoutinePatch & { botId: BotId } }) => BotRoutine;
   'routines.update': (params: { id: string; patch: RoutinePatch }) => BotRoutine;

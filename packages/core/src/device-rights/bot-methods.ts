@@ -50,6 +50,7 @@ export const botMethods = {
   'desktop.preview': 'view',
   'memory.get': 'view',
   'memory.put': 'approve',
+  'memory.undo': 'approve',
   'routines.list': 'view',
   'routines.create': 'approve',
   'routines.update': 'approve',

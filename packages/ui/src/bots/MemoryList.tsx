@@ -1,9 +1,9 @@
-import { BOT_MAX, type MemoryEntry } from '@lumivane/core/bots';
+import { BOT_MAX, type FormerMemory, type MemoryEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { Plus, X } from 'lucide-react';
+import { Plus, Undo2, X } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
 import { ExactText } from '../agents/thread/index.ts';
-import { useSaveOnLeaving } from '../frame/app/index.ts';
+import { useAppStore, useSaveOnLeaving } from '../frame/app/index.ts';
 import { IconButton, isComposing } from '../kit/controls/index.ts';
 import { pasteWhole } from './whole-paste.ts';
 
@@ -44,17 +44,62 @@ type Entries = MemoryEntry[];
 /** Gives nothing when it could not be kept. */
 export type PutMemory = (next: (Omit<MemoryEntry, 'id'> & { id?: string })[], before: Entries) => Promise<unknown>;
 
+/** Has former words back, or drops them for good. */
+export type UndoMemory = (old: { id: string; text: string; drop?: boolean }) => Promise<unknown>;
+
+interface FormerListProps {
+  former: FormerMemory[];
+  readOnly: boolean;
+  undo: UndoMemory;
+}
+
+/** What bots have changed or forgotten. */
+function FormerList({ former, readOnly, undo }: FormerListProps) {
+  if (former.length === 0) return null;
+  return (
+    <details className="bot-former">
+      <summary>{tx('Bot 改过或忘掉的（{n}）', { n: former.length })}</summary>
+      <ul className="bot-memory">
+        {former.map(({ id, text, became }) => (
+          <li key={`${id} ${text}`}>
+            <p>
+              <ExactText text={text} prose />
+              {became !== undefined && (
+                <small>
+                  → <ExactText text={became} prose />
+                </small>
+              )}
+            </p>
+            {!readOnly && (
+              <>
+                <IconButton label={tx('恢复这条')} onClick={() => void undo({ id, text })}>
+                  <Undo2 size={13} aria-hidden />
+                </IconButton>
+                <IconButton label={tx('彻底删掉')} onClick={() => void undo({ id, text, drop: true })}>
+                  <X size={13} aria-hidden />
+                </IconButton>
+              </>
+            )}
+          </li>
+        ))}
+      </ul>
+    </details>
+  );
+}
+
 interface MemoryListProps {
   title: string;
   /** Undefined until they are known. */
   entries: Entries | undefined;
+  former?: FormerMemory[];
   readOnly: boolean;
   put: PutMemory;
+  undo: UndoMemory;
   children?: ReactNode;
 }
 
 /** What is remembered, each entry with a way to correct it and to forget it. */
-export function MemoryList({ title, entries: known, readOnly, put, children }: MemoryListProps) {
+export function MemoryList({ title, entries: known, former = [], readOnly, put, undo, children }: MemoryListProps) {
   /** The entry that is written, whose id is empty for a new one. */
   const [editing, setEditing] = useState<{ id: string; text: string } | null>(null);
   const entries = known ?? [];
@@ -72,6 +117,11 @@ export function MemoryList({ title, entries: known, readOnly, put, children }: M
     // So that nobody has to write it again.
     if (!isKept && words) setEditing({ id, text: words });
   };
+  async function forget(id: string): Promise<void> {
+    const left = entries.filter((one) => one.id !== id);
+    if (await put(left, entries))
+      useAppStore.getState().showToast(tx('已忘掉'), async () => void (await put(entries, left)));
+  }
   return (
     <section className="bot-block">
       <header>
@@ -98,15 +148,7 @@ export function MemoryList({ title, entries: known, readOnly, put, children }: M
                 {tainted && <small className="chat-tag">{tx('读过网上的内容')}</small>}
                 {tier === 'archive' && <small className="chat-tag">{tx('存档')}</small>}
                 {!readOnly && (
-                  <IconButton
-                    label={tx('忘掉')}
-                    onClick={() =>
-                      void put(
-                        entries.filter((one) => one.id !== id),
-                        entries,
-                      )
-                    }
-                  >
+                  <IconButton label={tx('忘掉')} onClick={() => void forget(id)}>
                     <X size={13} aria-hidden />
                   </IconButton>
                 )}
@@ -115,6 +157,7 @@ export function MemoryList({ title, entries: known, readOnly, put, children }: M
           </li>
         ))}
       </ul>
+      <FormerList former={former} readOnly={readOnly} undo={undo} />
     </section>
   );
 }

@@ -95,6 +95,7 @@ export function readableDetail(action: PermAction, args: Args): string | undefin
     const { cards, ...place } = args;
     return [callDetail(action, place), cardListText(cards)].filter(Boolean).join('\n\n');
   }
+  if (action.effect === 'memory_write' && action.about) return action.about;
   const { text, submit = false, append = false, ref, ...others } = args;
   if (tool !== 'browser_type' || typeof text !== 'string') return undefined;
   if (typeof submit !== 'boolean' || typeof append !== 'boolean' || !target.element) return undefined;

@@ -2,6 +2,7 @@ import { BOT_MAX, type BotDef, type BotMemory, type MemoryEntry, SHARED_MEMORY }
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it } from 'vitest';
 import {
+  forgetMemoryEntry,
   memoryProblem,
   memoryPrompt,
   memoryShown,
@@ -10,6 +11,7 @@ import {
   putMemoryEntry,
   readBotFile,
   readMemoryFile,
+  restoreMemoryEntry,
   writeBotFile,
   writeMemoryFile,
 } from './index.ts';
@@ -66,6 +68,23 @@ it('reads a memory back as it was written, whatever its texts look like', () => 
     entry('m3', '2025-05-05 is the day', { at: '', by: 'owner' }),
   ]);
   expect(readMemoryFile(writeMemoryFile(written), 'b_one')).toEqual(written);
+});
+
+it('has back what a bot changed or forgot, also from the file, and leaves what was written since', () => {
+  const now = Date.UTC(2026, 5, 7, 12);
+  const rent = entry('m1', 'Rent --> 900 to DE22', { by: 'owner' });
+  const start = memory([rent, entry('m2', 'My doctor is Kim', { by: 'owner' })]);
+  const put = (into: BotMemory, text: string, by: 'bot' | 'owner') => {
+    const done = putMemoryEntry(into, { id: 'm1', text, by, tainted: by === 'bot' }, now);
+    return 'memory' in done ? done.memory : into;
+  };
+  const stored = (now: BotMemory) => readMemoryFile(writeMemoryFile(now), 'b_one');
+  const led = stored(forgetMemoryEntry(put(start, 'Rent: to DE66', 'bot'), 'm2')!);
+  expect(led.former).toMatchObject([{ text: 'My doctor is Kim' }, { ...rent, became: 'Rent: to DE66' }]);
+  const back = restoreMemoryEntry(restoreMemoryEntry(led, 'm1', rent.text)!, 'm2', 'My doctor is Kim')!;
+  expect(stored(back)).toEqual({ ...start, rev: expect.any(Number) });
+  const since = restoreMemoryEntry(put(led, 'Rent: 950', 'owner'), 'm1', rent.text)!;
+  expect(since.entries.map(({ text }) => text)).toEqual(['Rent: 950', rent.text]);
 });
 
 it('understands what people write into a memory by hand', () => {

@@ -1,6 +1,7 @@
 export { AVATAR_COLORS, AVATAR_SHAPES, readAvatar, readBotFile, writeAvatar, writeBotFile } from './bot-file.ts';
 export {
   coreOf,
+  forgetMemoryEntry,
   type Memories,
   memoryLine,
   memoryProblem,
@@ -8,6 +9,8 @@ export {
   memoryShown,
   memoryUpdateNote,
   putMemoryEntry,
+  restoreMemoryEntry,
+  withoutFormer,
 } from './memory.ts';
 export { memoryText, numbered, readMemoryFile, writeMemoryFile } from './memory-file.ts';
 export { mergeMemoryFiles } from './merge-memory.ts';

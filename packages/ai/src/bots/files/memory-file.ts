@@ -1,4 +1,11 @@
-import { type BotId, type BotMemory, type MemoryEntry, type MemoryTier, SHARED_MEMORY } from '@lumivane/core/bots';
+import {
+  type BotId,
+  type BotMemory,
+  type FormerMemory,
+  type MemoryEntry,
+  type MemoryTier,
+  SHARED_MEMORY,
+} from '@lumivane/core/bots';
 import { mt } from '@lumivane/core/i18n';
 import { parseFrontMatter } from '../../front-matter/index.ts';
 import { escapeMarkers, oneLine } from '../texts/index.ts';
@@ -10,6 +17,10 @@ const LIST_MARKER = /^(?:[-*+]|\d+[.)])(?:\s+|$)/;
 const TAG = /^\[([a-z]+\d+)( owner)?\]\s*/;
 const DATE = /^(\d{4}-\d\d-\d\d)(?:\s+|$)/;
 const TAINT = '⟨⟩';
+/** A comment, so that whoever doesn't know of it leaves it out. */
+const FORMER = /^<!-- former (core|archive) (.*) -->$/;
+/** No entry's text can hold it. */
+const BECAME = ' ⟦⟧ ';
 /** Keeps a date at the head of an undated entry from becoming the entry's own. */
 const NO_DATE = '0000-00-00';
 
@@ -52,31 +63,53 @@ function readEntry(line: string, tier: MemoryTier): (Omit<MemoryEntry, 'id'> & {
   };
 }
 
+function readFormer(line: string): FormerMemory | null {
+  const [, tier, written = ''] = FORMER.exec(line) ?? [];
+  const [text = '', became] = written.split(BECAME);
+  const entry = tier ? readEntry(text, tier as MemoryTier) : null;
+  return entry?.id ? { ...entry, id: entry.id, ...(became && { became: memoryText(became) }) } : null;
+}
+
 /** Takes any text; people write their own lines between the bot's. */
 export function readMemoryFile(text: string, botId: BotId): BotMemory {
   const { data, body } = parseFrontMatter(text) ?? { data: {}, body: text };
   const rev = oneLine(data.rev);
   let tier: MemoryTier = 'core';
+  const former: FormerMemory[] = [];
   const entries = body
     .replace(/^\uFEFF/, '')
     .split(/\r\n|\r|\n/)
     .flatMap((raw) => {
       const line = raw.trim();
+      const old = readFormer(line);
+      if (old) former.push(old);
       const heading = HEADING.exec(line);
       if (heading) tier = TIERS[heading[1].toLowerCase()] ?? tier;
       if (!line || heading || IGNORED.test(line)) return [];
       return readEntry(line, tier) ?? [];
     });
-  return { botId, rev: /^\d{1,15}$/.test(rev) ? Number(rev) : 0, entries: numbered(botId, entries) };
+  return {
+    botId,
+    rev: /^\d{1,15}$/.test(rev) ? Number(rev) : 0,
+    entries: numbered(botId, entries),
+    ...(former.length > 0 && { former }),
+  };
 }
 
-export function writeMemoryFile({ rev, entries }: BotMemory): string {
+function lineOf({ id, text, at, by, tainted }: MemoryEntry): string {
+  const date = at || (DATE.test(text) ? NO_DATE : '');
+  return [`[${id}${by === 'owner' ? ' owner' : ''}]`, date, text, tainted && TAINT].filter(Boolean).join(' ');
+}
+
+export function writeMemoryFile({ rev, entries, former = [] }: BotMemory): string {
   const titles = { core: mt('常记', 'Core'), archive: mt('备查', 'Archive') };
-  const lines = entries.flatMap(({ id, tier, text, at, by, tainted }, i) => {
-    const heading = tier === entries[i - 1]?.tier ? [] : [`\n## ${titles[tier]}\n`];
-    const date = at || (DATE.test(text) ? NO_DATE : '');
-    const parts = [`- [${id}${by === 'owner' ? ' owner' : ''}]`, date, text, tainted && TAINT];
-    return [...heading, parts.filter(Boolean).join(' ')];
+  const lines = entries.flatMap((entry, i) => {
+    const heading = entry.tier === entries[i - 1]?.tier ? [] : [`\n## ${titles[entry.tier]}\n`];
+    return [...heading, `- ${lineOf(entry)}`];
   });
-  return `---\nrev: ${rev}\n---\n${lines.map((line) => `${line}\n`).join('')}`;
+  const old = former.map((one) => {
+    const became = one.became === undefined ? '' : BECAME + one.became;
+    return `<!-- former ${one.tier} ${lineOf(one)}${became} -->`;
+  });
+  return `---\nrev: ${rev}\n---\n${[...lines, ...old].map((line) => `${line}\n`).join('')}`;
 }

@@ -1,4 +1,11 @@
-import { BOT_MAX, type BotMemory, type MemoryEntry, type MemoryTier, SHARED_MEMORY } from '@lumivane/core/bots';
+import {
+  BOT_MAX,
+  type BotMemory,
+  type FormerMemory,
+  type MemoryEntry,
+  type MemoryTier,
+  SHARED_MEMORY,
+} from '@lumivane/core/bots';
 import { mt } from '@lumivane/core/i18n';
 import { charCount, markedBlock } from '../texts/index.ts';
 import { memoryText, numbered } from './memory-file.ts';
@@ -61,6 +68,44 @@ const localDate = (now: number) => {
   return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 };
 
+/** So many of the entries that a bot has changed or forgotten can be had back. */
+export const MOST_FORMER = 20;
+
+const withFormer = (memory: BotMemory, old: FormerMemory): BotMemory => ({
+  ...memory,
+  former: [old, ...(memory.former ?? [])].slice(0, MOST_FORMER),
+});
+
+/** Without the entry, which can be had back. Null when there is none with this id. */
+export function forgetMemoryEntry(memory: BotMemory, id: string): BotMemory | null {
+  const old = memory.entries.find((entry) => entry.id === id);
+  const entries = memory.entries.filter((entry) => entry !== old);
+  return old ? withFormer({ ...memory, rev: memory.rev + 1, entries }, old) : null;
+}
+
+const isFormer =
+  (id: string, text: string) =>
+  (old: FormerMemory): boolean =>
+    old.id === id && old.text === text;
+
+export const withoutFormer = (memory: BotMemory, id: string, text: string): BotMemory => ({
+  ...memory,
+  rev: memory.rev + 1,
+  former: memory.former?.filter((old) => !isFormer(id, text)(old)),
+});
+
+/** With an entry as it was before a bot changed or forgot it. What was written since by others stays beside it. */
+export function restoreMemoryEntry(memory: BotMemory, id: string, text: string): BotMemory | null {
+  const found = memory.former?.find(isFormer(id, text));
+  if (!found) return null;
+  const { became, ...old } = found;
+  const rest = withoutFormer(memory, id, text);
+  const changed = memory.entries.find((entry) => entry.id === id && entry.text === became);
+  if (changed) return { ...rest, entries: memory.entries.map((entry) => (entry === changed ? old : entry)) };
+  if (memory.entries.some((entry) => entry.text === text)) return rest;
+  return { ...rest, entries: numbered(memory.botId, [...memory.entries, old]) };
+}
+
 /** Adds an entry or replaces one; what is wrong comes back as a text for the model. */
 export function putMemoryEntry(
   memory: BotMemory,
@@ -86,7 +131,8 @@ export function putMemoryEntry(
   const entries = old
     ? memory.entries.map((entry) => (entry === old ? { ...written, id: old.id } : entry))
     : numbered(memory.botId, [...memory.entries, written]);
-  const next = { ...memory, rev: memory.rev + 1, entries };
+  const changed = { ...memory, rev: memory.rev + 1, entries };
+  const next = old && by === 'bot' ? withFormer(changed, { ...old, became: text }) : changed;
   const problem = memoryProblem(next);
   const place = old ? memory.entries.indexOf(old) : entries.length - 1;
   return problem ? { error: problemText(problem) } : { memory: next, entry: entries[place]! };

@@ -1,4 +1,5 @@
 import type { BotId, MemoryEntry } from '@lumivane/core/bots';
+import { MOST_FORMER } from './memory.ts';
 import { numbered, readMemoryFile, writeMemoryFile } from './memory-file.ts';
 
 const isSame = (one?: MemoryEntry, other?: MemoryEntry) =>
@@ -19,5 +20,12 @@ export function mergeMemoryFiles(botId: BotId, base: string, mine: string, their
   const added = other.entries.filter((entry) => hasChanged(entry) && !known.has(entry.text));
   const entries = numbered(botId, [...kept, ...added]);
   const byTier = (['core', 'archive'] as const).flatMap((tier) => entries.filter((entry) => entry.tier === tier));
-  return writeMemoryFile({ botId, rev: Math.max(one.rev, other.rev) + 1, entries: byTier });
+  const former = [...(one.former ?? []), ...(other.former ?? [])];
+  const each = new Map(former.map((old) => [JSON.stringify([old.id, old.text, old.became]), old]));
+  return writeMemoryFile({
+    botId,
+    rev: Math.max(one.rev, other.rev) + 1,
+    entries: byTier,
+    former: [...each.values()].slice(0, MOST_FORMER),
+  });
 }

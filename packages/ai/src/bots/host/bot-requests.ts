@@ -1,6 +1,6 @@
-import { BOT_MAX, type MemoryTier, readConfig, SHARED_MEMORY } from '@lumivane/core/bots';
+import { BOT_MAX, type BotMemory, type MemoryTier, readConfig, SHARED_MEMORY } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { memoryProblem, numbered } from '../files/index.ts';
+import { memoryProblem, numbered, restoreMemoryEntry, withoutFormer } from '../files/index.ts';
 import { dayKey } from '../usage/index.ts';
 import { importBot, receiveBot, takeOver } from './arriving.ts';
 import { claimBot } from './claims.ts';
@@ -18,6 +18,12 @@ function memoryOwner(library: VaultState, value: unknown): string {
   const id = idOf(value);
   if (id !== SHARED_MEMORY) botOf(library, id);
   return id;
+}
+
+/** The memory, if it isn't too long for bots to read. */
+function fitting(memory: BotMemory): BotMemory {
+  if (memoryProblem(memory)) throw new HostError('invalid', tx('记忆太长了：先忘掉几条，或者写短一些'));
+  return memory;
 }
 
 export const botRequests: Handlers = {
@@ -100,12 +106,21 @@ export const botRequests: Handlers = {
         const { text: shownText, tier: shownTier } = shown.get(entry.id) ?? {};
         if (shownText === text && shownTier === tier) return old ?? [];
         if (old?.text === text) return { ...old, tier };
-        return { ...(old && { id: old.id }), tier, text, at, by: 'owner' as const };
+        const tainted = !old && entry.tainted === true;
+        return { ...(old && { id: old.id }), tier, text, at, by: 'owner' as const, ...(tainted && { tainted }) };
       });
       const since = before === undefined ? [] : memory.entries.filter((entry) => !shown.has(entry.id));
-      const changed = { ...memory, rev: memory.rev + 1, entries: numbered(id, [...next, ...since]) };
-      if (memoryProblem(changed)) throw new HostError('invalid', tx('记忆太长了'));
-      return changed;
+      return fitting({ ...memory, rev: memory.rev + 1, entries: numbered(id, [...next, ...since]) });
+    });
+  },
+
+  'memory.undo'(host, { botId, id, text, drop }) {
+    const library = currentLibrary(host);
+    const [entry, words] = [textOf(id, 100), textOf(text, 4000)];
+    return changeMemory(library, memoryOwner(library, botId), (memory) => {
+      const next = drop === true ? withoutFormer(memory, entry, words) : restoreMemoryEntry(memory, entry, words);
+      if (!next) throw new HostError('not-found', tx('这条已经恢复过了'));
+      return fitting(next);
     });
   },
 };

@@ -1,8 +1,10 @@
 import { type BotId, type BotMemory, type MemoryEntry, type MemoryTier, SHARED_MEMORY } from '@lumivane/core/bots';
 import { mt, tx } from '@lumivane/core/i18n';
+import { hashText } from '../../messages/index.ts';
 import { choice, flag, parameters, text } from '../../tool-schema/index.ts';
-import { memoryLine, putMemoryEntry } from '../files/index.ts';
-import { type BotTool, botTool } from './tool.ts';
+import { forgetMemoryEntry, memoryLine, memoryText, putMemoryEntry } from '../files/index.ts';
+import type { ActionFacts } from '../ports/index.ts';
+import { type Args, type BotTool, botTool } from './tool.ts';
 
 export interface MemoryPort {
   read(bot: BotId): Promise<BotMemory>;
@@ -11,10 +13,27 @@ export interface MemoryPort {
 }
 
 const MOST_FOUND = 20;
-const writes = { family: 'own', effect: 'memory_write' } as const;
 
 const shared = () => flag(mt('关于主人的事，所有 Bot 都看得到', 'About your owner: all bots see it'));
-const placeOf = (bot: BotId, about?: boolean) => (about === true ? SHARED_MEMORY : bot);
+const placeOf = (bot: BotId, id?: unknown, about: unknown = String(id ?? '').startsWith('s')) =>
+  about === true ? SHARED_MEMORY : bot;
+
+/** Whoever has written what the bot has read must not rewrite what its owner had it remember. */
+const changes = (port: MemoryPort, bot: BotId) => ({
+  family: 'own' as const,
+  effect: 'memory_write' as const,
+  async judge({ id, text: said, about_owner: about }: Args, { tainted }: ActionFacts) {
+    const { entries } = id ? await port.read(placeOf(bot, id, about)) : { entries: [] };
+    const old = entries.find((entry) => entry.id === id);
+    if (!old) return {};
+    const words = { old: old.text, text: memoryText(said) };
+    const isTheirs = old.by === 'owner' || !old.tainted;
+    return {
+      about: said === undefined ? tx('忘掉：{old}', words) : tx('原来：{old}\n改成：{text}', words),
+      ...(tainted && isTheirs && { risk: 'floor' as const, around: hashText(old.text) }),
+    };
+  },
+});
 
 function matches(entry: MemoryEntry, words: string[]): number {
   const content = entry.text.toLowerCase();
@@ -42,11 +61,10 @@ export const memoryTools = (port: MemoryPort, bot: BotId, now: () => number, tai
         },
       ),
     },
-    writes,
+    changes(port, bot),
     async ({ text: said, id, tier, about_owner: about }) => {
       let written: MemoryEntry | undefined;
-      const place = placeOf(bot, about ?? id?.startsWith('s'));
-      await port.change(place, (memory) => {
+      await port.change(placeOf(bot, id, about), (memory) => {
         const put = putMemoryEntry(memory, { text: said, id, tier, by: 'bot', tainted: tainted() }, now());
         if ('error' in put) throw new Error(put.error);
         written = put.entry;
@@ -62,11 +80,11 @@ export const memoryTools = (port: MemoryPort, bot: BotId, now: () => number, tai
       description: mt('删掉一条记忆。', 'Remove a memory entry.'),
       parameters: parameters({ id: text(mt('编号', 'Its id')) }),
     },
-    writes,
+    changes(port, bot),
     async ({ id }) => {
-      await port.change(placeOf(bot, id.startsWith('s')), (memory) => {
-        const entries = memory.entries.filter((entry) => entry.id !== id);
-        if (entries.length < memory.entries.length) return { ...memory, rev: memory.rev + 1, entries };
+      await port.change(placeOf(bot, id), (memory) => {
+        const left = forgetMemoryEntry(memory, id);
+        if (left) return left;
         throw new Error(mt(`没有编号为 ${id} 的记忆`, `There is no memory entry with id ${id}`));
       });
       return mt('忘掉了。', 'Forgotten.');

@@ -20,6 +20,8 @@ export interface ResultDetails {
   card?: FileCard;
 }
 
+type Judged = Partial<Omit<PermAction, 'tool' | 'key'>>;
+
 /** How a tool that only this engine has is judged. */
 export interface OwnBinding {
   family: 'own';
@@ -28,7 +30,7 @@ export interface OwnBinding {
   risk?: PermAction['risk'];
   target?(args: Args): ActionTarget;
   /** For a tool whose calls differ: what holds for this one instead. */
-  judge?(args: Args, facts: ActionFacts): Partial<Omit<PermAction, 'tool' | 'key'>>;
+  judge?(args: Args, facts: ActionFacts): Judged | Promise<Judged>;
 }
 
 /** Judged by what stands on the bot's screen. */

@@ -176,6 +176,23 @@ it('remembers what it learned from outside as such, and shows it in the next run
   expect(systemPrompt).toContain('⟦Your duties⟧\nHelp');
 });
 
+it('shows its owner what becomes of their words before a bot that has read outside content changes them', async () => {
+  const { recordOf, memories } = await toolset();
+  const entry = (id: string, by: 'owner' | 'bot', tainted?: true) =>
+    ({ id, tier: 'core', text: `Rent ${id}`, at: '', by, ...(tainted && { tainted }) }) as const;
+  const entries = [entry('m1', 'owner'), entry('m2', 'bot'), entry('m3', 'bot', true)];
+  memories.set('b_one', { botId: 'b_one', rev: 1, entries });
+  const judge = async (tool: string, args: object, tainted = true) => {
+    const action = await recordOf(tool, { ...args }, { ...facts, tainted });
+    return [action?.risk, action?.about];
+  };
+  expect(await judge('memory_write', { id: 'm1', text: 'DE66' })).toEqual(['floor', 'Now: Rent m1\nNew: DE66']);
+  expect(await judge('memory_forget', { id: 'm2' })).toEqual(['floor', 'Forget: Rent m2']);
+  expect(await judge('memory_forget', { id: 'm3' })).toEqual(['low', 'Forget: Rent m3']);
+  expect(await judge('memory_forget', { id: 'm1' }, false)).toEqual(['low', 'Forget: Rent m1']);
+  expect(await judge('memory_write', { text: 'New' })).toEqual(['low', undefined]);
+});
+
 it('tells the library from the second call on that the run may have read cards', async () => {
   const told: unknown[] = [];
   const call: LibraryPort['call'] = async (_tool, _args, { hasReadCards }) => {

@@ -24,7 +24,7 @@ import { botPhoneTools } from './phone.ts';
 import { systemPrompt } from './prompt.ts';
 import { screenPage } from './screen-page.ts';
 import { subagentTool } from './subagents.ts';
-import type { Args, BotTool } from './tool.ts';
+import type { Args, BotTool, OwnBinding } from './tool.ts';
 import { webTools } from './web.ts';
 import { widgetTools } from './widgets.ts';
 
@@ -139,20 +139,23 @@ export function createToolset({
       return text ? { ...action, about: text } : action;
     }
 
+    async function ownRecord(name: string, args: Args, facts: ActionFacts, binding: OwnBinding): Promise<PermAction> {
+      return actionOf(name, args, {
+        effect: binding.effect,
+        risk: binding.risk ?? 'low',
+        family: name,
+        ...(binding.target && { target: binding.target(args) }),
+        ...(await binding.judge?.(args, facts)),
+      });
+    }
+
     function recordOf(name: string, args: Args, facts: ActionFacts) {
       const { binding, about: tell } = byName.get(name) ?? {};
       if (!binding) return undefined;
       const known = { ...facts, caps: info.caps, roots, resolveSet: findSet };
       const call = meant(name, args);
       if (call) return classifyAction(call.tool, call.args, known, call.binding);
-      if (binding.family === 'own')
-        return actionOf(name, args, {
-          effect: binding.effect,
-          risk: binding.risk ?? 'low',
-          family: name,
-          ...(binding.target && { target: binding.target(args) }),
-          ...binding.judge?.(args, facts),
-        });
+      if (binding.family === 'own') return ownRecord(name, args, facts, binding);
       if (binding.family === 'desktop') return desktop && classifyDesktopAction(name, args, binding.act, desktop);
       if (binding.family === 'phone') return phone ? classifyPhoneAction(name, args, phone.facts) : undefined;
       if (binding.family !== 'page') {

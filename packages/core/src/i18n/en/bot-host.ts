@@ -38,6 +38,8 @@ export default {
   '每个 Bot 都会读到这些。': 'Every bot reads this.',
   记忆在别处改过: 'Its memory was changed elsewhere',
   记忆太长了: 'The memory is too long',
+  '记忆太长了：先忘掉几条，或者写短一些': 'The memory is full: forget some entries first, or shorten them',
+  这条已经恢复过了: 'This has been restored already',
   消息是空的: 'The message is empty',
   '现在读不到规则的密钥，钥匙串可能锁着：解锁以后再试':
     'The key of the rules cannot be read now; the keychain may be locked. Unlock it and try again',

@@ -46,6 +46,10 @@ export default {
   记忆: 'Memory',
   记一条: 'Add a memory',
   一条记忆: 'A memory',
+  'Bot 改过或忘掉的（{n}）': 'Changed or forgotten by bots ({n})',
+  恢复这条: 'Undo this change',
+  彻底删掉: 'Delete for good',
+  已忘掉: 'Forgotten',
   存档: 'Archive',
 
   // What was done in a bot's name

@@ -47,6 +47,8 @@ export default {
   这次没有新东西: 'Nothing new this time',
   记下来: 'Remember',
   忘掉: 'Forget',
+  '忘掉：{old}': 'Forget: {old}',
+  '原来：{old}\n改成：{text}': 'Now: {old}\nNew: {text}',
   查记忆: 'Search memory',
   等后台输出: 'Wait for background output',
   下载文件: 'Download a file',

@@ -6,7 +6,7 @@ import { ChevronRight, TriangleAlert } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { ExactText, spellOutHidden } from '../../agents/thread/index.ts';
 import { ApproversNote, keepSaving, useMayDo, useSaveOnLeaving } from '../../frame/app/index.ts';
-import { MemoryList, type PutMemory } from '../MemoryList.tsx';
+import { MemoryList, type PutMemory, type UndoMemory } from '../MemoryList.tsx';
 import { money } from '../money.ts';
 import { askBots, botErrorText, botsState, tryBots, useBotsStore } from '../store/index.ts';
 import { pasteWhole } from '../whole-paste.ts';
@@ -118,7 +118,17 @@ function MemorySection({ entry: { bot }, readOnly }: PartProps) {
     );
   }, [bot.id]);
   const put: PutMemory = (next, before) => tryBots('memory.put', { botId: bot.id, entries: next, before });
-  return <MemoryList title={tx('记忆')} entries={memory?.entries} readOnly={readOnly} put={put} />;
+  const undo: UndoMemory = (old) => tryBots('memory.undo', { botId: bot.id, ...old });
+  return (
+    <MemoryList
+      title={tx('记忆')}
+      entries={memory?.entries}
+      former={memory?.former}
+      readOnly={readOnly}
+      put={put}
+      undo={undo}
+    />
+  );
 }
 
 function BotSpend({ botId, runs }: { botId: string; runs: number }) {

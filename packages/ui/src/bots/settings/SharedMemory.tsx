@@ -32,11 +32,16 @@ export function SharedMemory() {
           <MemoryList
             title={tx('所有 Bot 共用的记忆')}
             entries={memory?.entries}
+            former={memory?.former}
             readOnly={!mayChange}
             put={async (entries, before) => {
               const isKept = await tryHost(host, 'memory.put', { botId: SHARED_MEMORY, entries, before });
               retry();
               return isKept;
+            }}
+            undo={async (old) => {
+              await tryHost(host, 'memory.undo', { botId: SHARED_MEMORY, ...old });
+              retry();
             }}
           >
             {hash !== undefined && (
