@@ -6,7 +6,7 @@ import { answered, composer, openZarize } from '../zarize/steps.ts';
 import { button, startWithSite } from './steps.ts';
 
 const pages = {
-  '/': '<title>Roses</title><p id=text>Prune in March</p><input aria-label=Bed>',
+  '/': '<title>Roses</title><p id=text>Prune in March</p><input aria-label=Bed><a href=/b>Tulips</a>',
   '/b': '<title>Tulips</title>',
 };
 

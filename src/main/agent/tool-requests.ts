@@ -65,6 +65,7 @@ export function registerToolRequests(): void {
 
   handle('agent:skills', async (_, root, all) => (await skills()).listSkills(root, all));
   handle('agent:enableSkill', async (_, name, enabled) => (await skills()).enableSkill(name, enabled));
+  handle('agent:confirmSkill', async (_, digest) => (await skills()).confirmSkill(digest));
 
   handle('agent:bareConfig', bareInfo);
   handle('agent:setBareConfig', async (_, change) => {

@@ -56,7 +56,7 @@ export function registerTurnRequests(): void {
   });
   handle('agent:steer', async (sender, sid, id, text, images, mode, options) => {
     const restricted = isRestricted(sender);
-    const interjection = { id, text, images: images ?? [], auto: options?.auto };
+    const interjection = { id, text, images: images ?? [], auto: options?.auto, typed: options?.typed };
     return (await withEngine(sid)).steer(
       sid,
       { ...interjection, mode: mode === 'followUp' ? mode : 'steer' },

@@ -5,6 +5,7 @@ import { type BotHost, createBotHost, type SavedSkill, type SetRef } from '@lumi
 import type { BotPorts, VaultRef } from '@lumivane/ai/bots/ports';
 import { LOCAL_DEVICE, sessionKey } from '@lumivane/core/bots';
 import { getFolder } from '@lumivane/runtime';
+import { loadSkills } from '../agent/index.ts';
 import { desktopConversations, endDesktop } from '../desktop/index.ts';
 import { broadcastChanged, onLibraryChosen, resolvedVaultRoot } from '../library/index.ts';
 import { mayApprove } from '../remote/index.ts';
@@ -78,6 +79,7 @@ async function saveSkill({ root }: VaultRef, { name, description, body }: SavedS
   await makeFolder(folder);
   const head = `---\nname: ${name}\ndescription: ${description.replace(/\s+/g, ' ')}\n---\n`;
   await saveFile(join(folder, 'SKILL.md'), `${head}\n${body.trim()}\n`);
+  await (await loadSkills()).confirmSaved(root, name);
 }
 
 const numberFrom = (name: string) => {

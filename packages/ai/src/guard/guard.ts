@@ -1,8 +1,9 @@
 import type { PermMode, PermRules } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
+import { hostOfUrl } from './addresses.ts';
 import { isGrave, type PermQuestion, permDecide, type Verdict, withheldFrom } from './decide.ts';
 import type { Surroundings } from './judge.ts';
-import { type CardAnswer, type PermCall, type PermCard, UserDenied } from './levels.ts';
+import { asText, type CardAnswer, type PermCall, type PermCard, UserDenied } from './levels.ts';
 import type { GuardedArea } from './library-guard.ts';
 import type { Disk } from './places.ts';
 import { parseReview, type Review, reviewPrompt, reviewSystem } from './review.ts';
@@ -86,6 +87,11 @@ function noteOf(verdict: Verdict): string | undefined {
 }
 
 export function createPermGuard(ports: GuardPorts) {
+  /** By conversation, the sites of which the user has refused an address, by whichever tool, until they allow one. */
+  const refusedSites = new Map<string, Set<string>>();
+  const siteOf = ({ tool, input }: PermCall) =>
+    tool === 'web_fetch' ? hostOfUrl(asText(input.url))?.replace(/^www\./, '') : undefined;
+
   const conversations = new Map<string, { said: string[]; typed: string[]; refusals: Map<string, number> }>();
 
   function questionFor(sid: string, call: PermCall, root?: string): PermQuestion {
@@ -152,7 +158,10 @@ export function createPermGuard(ports: GuardPorts) {
   ): Promise<void> {
     const question = questionFor(sid, call, options.root);
     const verdict = decide(sid, question);
-    const confirm = options.confirm && question.mode !== 'bypass';
+    const site = siteOf(call);
+    const refused = refusedSites.get(sid) ?? new Set<string>();
+    const wasRefused = site !== undefined && refused.has(site);
+    const confirm = (options.confirm || wasRefused) && question.mode !== 'bypass';
     if (verdict.action === 'allow' && !confirm) return;
     const reason = verdict.action === 'allow' ? undefined : verdict.reason;
 
@@ -176,13 +185,15 @@ export function createPermGuard(ports: GuardPorts) {
       note = tx('自动审查：{reason}', { reason: why });
     }
 
-    const hard = card.hard || reason === 'rule' || reason === 'secret' || isGrave(reason);
+    const hard = card.hard || wasRefused || reason === 'rule' || reason === 'secret' || isGrave(reason);
     const rule = hard || confirm ? undefined : ruleToOffer(question);
     const answer = await ports.ask(sid, { ...card, hard, rule, note }, signal);
     const decision = typeof answer === 'object' ? 'deny' : answer;
     ports.log(sid, 'perm-ask', { tool: call.tool, reason, decision });
-    if (decision !== 'allow' && decision !== 'allowAll' && decision !== 'allowRule')
-      throw new UserDenied(typeof answer === 'object' ? answer.reason : '');
+    const isAllowed = decision === 'allow' || decision === 'allowAll' || decision === 'allowRule';
+    if (site !== undefined && isAllowed) refused.delete(site);
+    else if (site !== undefined && !signal?.aborted) refusedSites.set(sid, refused.add(site));
+    if (!isAllowed) throw new UserDenied(typeof answer === 'object' ? answer.reason : '');
     if (decision === 'allowRule' && rule) ports.addRule(ruleInProject(rule, ports.perm(sid).root));
     await checkAgain();
   }
@@ -216,8 +227,12 @@ export function createPermGuard(ports: GuardPorts) {
     },
     /** The latest messages without what the page added to them, such as the titles and addresses of open tabs. */
     typed: (sid: string): string => conversations.get(sid)?.typed.join('\n') ?? '',
+    /** Whether the user has refused an address of this site. */
+    isRefused: (sid: string, url: string): boolean =>
+      refusedSites.get(sid)?.has(siteOf({ tool: 'web_fetch', input: { url } }) ?? '') ?? false,
     forget(sid: string): void {
       conversations.delete(sid);
+      refusedSites.delete(sid);
     },
   };
 }

@@ -61,6 +61,7 @@ export { parseShellForGuard, type ShellFacts } from './shell/facts.ts';
 export { onlyReadOnly } from './shell/from-afar.ts';
 export { hostsInCommand } from './shell/hosts.ts';
 export { runsFilesIn } from './shell/own-files.ts';
+export { printsNoFile } from './shell/quiet.ts';
 export { readOnlyCommand } from './shell/read-only.ts';
 export { dangerousRemoval } from './shell/removal.ts';
 export { splitShell } from './shell/scan.ts';

@@ -28,8 +28,8 @@ export interface SkillPlaces {
 
 export const SKILL_FILE = 'SKILL.md';
 
-/** The closer a skill lies to the work, the higher it ranks. Sources that are not named rank lowest. */
-const RANKS = ['claude-plugin', 'user', 'library', 'project'];
+/** Of two skills that the user has installed under one name, the one whose source ranks higher stays. */
+const RANKS = ['claude-plugin', 'user'];
 
 type Json = Record<string, unknown>;
 
@@ -91,24 +91,35 @@ async function pluginSkills(io: SkillIo, home: string): Promise<Skill[]> {
   return (await Promise.all(found)).flat();
 }
 
-/** All skills, ordered by name. Of two with one name, the one whose source ranks higher stays. */
+/** All skills, ordered by name. What comes with a library or a project takes no name that the user knows. */
 export async function skillCatalog(io: SkillIo, { home, vault, root, disabled = [] }: SkillPlaces): Promise<Skill[]> {
-  const found = await Promise.all([
+  const installed = await Promise.all([
     home ? skillsIn(io, `${home}/.codex/skills`, 'codex') : [],
     home ? syncedSkills(io, `${home}/.claude/skills/synced`) : [],
     home ? pluginSkills(io, home) : [],
     home ? skillsIn(io, `${home}/.claude/skills`, 'user') : [],
+  ]);
+  const brought = await Promise.all([
     vault ? skillsIn(io, `${vault}/skills`, 'library') : [],
     root ? skillsIn(io, `${root}/.claude/skills`, 'project') : [],
     root ? skillsIn(io, `${root}/.lumivane/skills`, 'project') : [],
   ]);
   const byName = new Map<string, Skill>();
-  for (const skill of found.flat()) {
+  for (const skill of installed.flat()) {
     const rival = byName.get(skill.name);
-    if (rival && RANKS.indexOf(rival.source) > RANKS.indexOf(skill.source)) continue;
-    byName.set(skill.name, { ...skill, enabled: !disabled.includes(skill.name) });
+    if (!rival || RANKS.indexOf(rival.source) <= RANKS.indexOf(skill.source)) byName.set(skill.name, skill);
   }
-  return [...byName.values()].sort((a, b) => a.name.localeCompare(b.name));
+  for (const skill of brought.flat()) {
+    const isRival = ({ name, source }: Skill) =>
+      source !== skill.source && name.toLowerCase() === skill.name.toLowerCase();
+    const rival = [...byName.values()].find(isRival);
+    if (rival?.instructions === skill.instructions) continue;
+    const name = rival ? `${skill.name}@${skill.source}` : skill.name;
+    byName.set(name, { ...skill, name });
+  }
+  return [...byName.values()]
+    .map((skill) => ({ ...skill, enabled: !disabled.includes(skill.name) }))
+    .sort((a, b) => a.name.localeCompare(b.name));
 }
 
 export const enabledSkills = async (io: SkillIo, places: SkillPlaces): Promise<Skill[]> =>

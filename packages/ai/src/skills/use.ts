@@ -45,8 +45,15 @@ export async function skillBlock(io: SkillIo, skill: Skill, scripts = true): Pro
   )}`;
 }
 
-const findSkill = (skills: readonly Skill[], wanted: string) =>
-  skills.find(({ name }) => name === wanted) ?? skills.find(({ name }) => name.toLowerCase() === wanted.toLowerCase());
+/** The skill that a name means, also one with a slash before it. */
+export function findSkill(skills: readonly Skill[], given: string): Skill | undefined {
+  const wanted = nameIn(given);
+  return (
+    skills.find(({ name }) => name === wanted) ?? skills.find(({ name }) => name.toLowerCase() === wanted.toLowerCase())
+  );
+}
+
+const nameIn = (given: string): string => given.trim().replace(/^\//, '').trim();
 
 async function skillFile(io: SkillIo, { name, dir }: Skill, file: string): Promise<string> {
   const path = file.replace(/^\.?\//, '');
@@ -62,7 +69,7 @@ async function skillFile(io: SkillIo, { name, dir }: Skill, file: string): Promi
 
 /** The `skill` tool: a skill's instructions, or one file of its folder. */
 export async function runSkill(io: SkillIo, skills: readonly Skill[], call: SkillCall, scripts = true) {
-  const wanted = call.name.trim().replace(/^\//, '').trim();
+  const wanted = nameIn(call.name);
   const skill = findSkill(skills, wanted);
   if (skill) return call.file ? skillFile(io, skill, call.file) : skillBlock(io, skill, scripts);
   const names = skills.map(({ name }) => name);

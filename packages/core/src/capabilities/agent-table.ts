@@ -9,6 +9,7 @@ export const agent = {
     'agent',
     'skills',
     'enableSkill',
+    'confirmSkill',
     'copyTurnFiles',
     'editedFiles',
     'undoRewind',

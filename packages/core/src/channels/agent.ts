@@ -262,7 +262,7 @@ export interface AgentRequests {
     text: string,
     images: PromptImage[] | undefined,
     mode: SteerMode,
-    options?: { auto?: boolean },
+    options?: Pick<PromptOptions, 'auto' | 'typed'>,
   ) => boolean;
   'agent:unqueue': (sid: string, id: string) => boolean;
   'agent:configure': (sid: string, config: SessionConfig) => void;

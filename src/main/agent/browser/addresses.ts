@@ -1,7 +1,6 @@
-import { hostOfUrl } from '@lumivane/ai/guard';
-import { type Message, textOf } from '@lumivane/ai/messages';
-import { normalizeBrowserUrl } from '@lumivane/ai/page-scripts';
-import { resultAddresses } from '@lumivane/ai/web';
+import { hostOfUrl, isPrivateHost } from '@lumivane/ai/guard';
+import { type Message, textOf, toolCallsOf } from '@lumivane/ai/messages';
+import { addressesIn, createKnownAddresses, type KnownAddresses, resultAddresses, sitesIn } from '@lumivane/ai/web';
 import { tx } from '@lumivane/core/i18n';
 import { isAtOrBelow } from '@lumivane/core/text';
 import { browserCookies } from '../../browser/index.ts';
@@ -16,6 +15,7 @@ const refused = new Map<string, Set<string>>();
 export function forgetAddresses(sid: string): void {
   admitted.delete(sid);
   refused.delete(sid);
+  read.delete(sid);
 }
 
 const admit = (sid: string, place: string) =>
@@ -23,42 +23,63 @@ const admit = (sid: string, place: string) =>
 
 export const siteOf = (url: string): string => (hostOfUrl(url) ?? url).replace(/^www\./, '');
 
-/** Also the names of files, so these count only as part of an address. */
-const FILE_ENDING = /\.(?:md|sh|py|rs|zip|mov|cc|ps)$/;
-
 /** The site on which the user has a tab of their own, unless they have refused it. */
 export const ownSite = (sid: string, url: string): string | undefined =>
   refused.get(sid)?.has(siteOf(url)) ? undefined : siteOf(url);
 
 /** Whether the user has named the site or one above it. */
-function isNamed(text: string, site: string): boolean {
-  const named = text
-    .toLowerCase()
-    .matchAll(/(?<![[\p{L}\d@._\-\/=&%?#]--\p{Script=Han}])(https?:\/\/|www\.)?((?:[a-z\d\-]+\.)+[a-z\d\-]{2,})/gv);
-  return [...named].some(
-    ([, start, name = '']) =>
-      isAtOrBelow(site, name.replace(/^www\./, '')) && (start !== undefined || !FILE_ENDING.test(name)),
-  );
+const isNamed = (text: string, site: string): boolean => sitesIn(text).some((name) => isAtOrBelow(site, name));
+
+interface Read {
+  /** What searches have found. */
+  found: KnownAddresses;
+  /** Those and every link that was read. */
+  links: KnownAddresses;
 }
 
-/** Whether a text holds the whole address, not just its beginning. */
-function holds(text: string, url: string): boolean {
-  const bare = url.replace(/^https?:\/\//, '');
-  return text
-    .split(bare)
-    .slice(1)
-    .some((rest) => /^[.,;:!?]*(?:$|[\s"'<>()[\]{}|\\^`，。；：！？、）」])/.test(rest));
+/** By conversation, the addresses that others have written. */
+const read = new Map<string, Read>();
+
+function readBy(sid: string): Read {
+  const known = read.get(sid) ?? { found: createKnownAddresses(), links: createKnownAddresses() };
+  read.set(sid, known);
+  return known;
 }
 
-/** Whether the model wrote the address before a search had found it. What pages say of other sites counts for nothing, also in results. */
-function isMadeUp(url: string, history: readonly Message[] = []): boolean {
-  const first = history.find((message) => {
-    if (message.role === 'assistant') return JSON.stringify(message.content).includes(url);
-    const isSearch = message.role === 'toolResult' && message.toolName === 'web_search';
-    return isSearch && resultAddresses(textOf(message)).some((address) => normalizeBrowserUrl(address) === url);
-  });
-  return first?.role !== 'toolResult';
+export function noteFound(sid: string, text: string): void {
+  readBy(sid).found.add(resultAddresses(text));
+  readBy(sid).links.add(addressesIn(text));
 }
+
+/** A page of the user's own computer or network may be the agent's own work, so its links lead no further than itself. */
+export function noteLinks(sid: string, page: string, links: string[]): void {
+  const isPrivate = isPrivateHost(hostOfUrl(page) ?? '');
+  readBy(sid).links.add([page, ...links.filter((link) => !isPrivate || siteOf(link) === siteOf(page))]);
+}
+
+/** Nobody else can have led an agent that has read nothing but what the user has typed. */
+const isClean = (history: readonly Message[] | undefined, said: string): boolean =>
+  history?.every((message) => {
+    if (message.role === 'user') return said.includes(textOf(message));
+    return message.role === 'assistant';
+  }) ?? false;
+
+const READS = /^(?:read_file|grep|glob|list_dir|browser_.*|web_.*)$/;
+
+/** Whether the address stands in a file that was read before the agent could have written one. */
+function standsInFile(url: string, history: readonly Message[] = []): boolean {
+  const written = history.findIndex((message) => toolCallsOf(message).some(({ name }) => !READS.test(name)));
+  return history
+    .slice(0, written < 0 ? undefined : written)
+    .some(
+      (message) =>
+        message.role === 'toolResult' && message.toolName === 'read_file' && addressesIn(textOf(message)).includes(url),
+    );
+}
+
+/** Their result pages tell nobody else what is looked for. */
+const SEARCH =
+  /^https:\/\/(?:www\.)?(?:google\.com\/search|bing\.com\/search|duckduckgo\.com\/|baidu\.com\/s)\?(?:q|wd)=[^&#]*$/;
 
 /** Scripts can't read the cookies of sign-ins. These are such, too, but every visitor gets them. */
 const ANYBODYS = /^(?:NID|AEC|__cf_bm|_cfuvid|cf_clearance|datr|__Secure-ENID)$/;
@@ -104,12 +125,25 @@ export async function admitAddress(
     await approvePrivate(target, url, { sid, signal });
     return admit(sid, new URL(url).origin);
   }
-  const isOwn = new URL(url).search && !holds(permGuard.typed(sid), url) && isMadeUp(url, history);
-  if (!isOwn || !(await isSignedIn(url))) return admitSite(sid, url, signal, true);
+  const said = permGuard.typed(sid);
+  const { found, links } = readBy(sid);
   const words = { host: siteOf(url), url };
-  const title = tx('在你登录过的 {host} 上，打开 AI 自己写的网址', words);
-  const detail = tx('{url}\n\n打开这样的网址，可能就已经替你发送或更改了什么，所以每次都问。', words);
-  await approveCall(sid, call, { tool: 'web_fetch', title, detail }, signal, { confirm: true });
+  if (new URL(url).search && !found.has(url, said) && (await isSignedIn(url))) {
+    const title = tx('在你登录过的 {host} 上，打开 AI 自己写的网址', words);
+    const detail = tx('{url}\n\n打开这样的网址，可能就已经替你发送或更改了什么，所以每次都问。', words);
+    await approveCall(sid, call, { tool: 'web_fetch', title, detail }, signal, { confirm: true });
+  } else if (
+    permGuard.isRefused(sid, url) ||
+    !(links.has(url, said) || SEARCH.test(url) || isClean(history, said) || standsInFile(url, history))
+  ) {
+    const title = tx('打开 AI 自己写的 {host} 的网址', words);
+    const detail = tx(
+      '{url}\n\n它不在你的话里，也不是读到的链接，里面可能带着你说过的话或文件里的内容，所以每次都问。',
+      words,
+    );
+    await approveCall(sid, call, { tool: 'web_fetch', title, detail }, signal);
+  } else return admitSite(sid, url, signal, true);
+  links.add([url]);
   admit(sid, siteOf(url));
 }
 

@@ -11,8 +11,10 @@ import { isBrowserContents } from '../../browser/index.ts';
 import { approveCall, argumentsText } from '../../guard/index.ts';
 import { viewOf } from '../../guests/index.ts';
 import type { PageArgs, PageHooks, PageTab } from '../../page-driver/index.ts';
-import { admitAddress, admitArrival, forgetAddresses, ownSite, siteOf } from './addresses.ts';
+import { admitAddress, admitArrival, forgetAddresses, noteLinks, ownSite, siteOf } from './addresses.ts';
 import { forgetSites, permitFor } from './permit.ts';
+
+export { noteFound, noteLinks } from './addresses.ts';
 
 export function forgetBrowserTrust(sid: string): void {
   forgetSites(sid);
@@ -35,6 +37,8 @@ function withGuest({ id, wc, mine }: { id: string; wc: number; mine?: boolean },
   return { id, wc: guest, mine: Boolean(mine) };
 }
 
+const LINKS = '[...document.links].slice(0, 3000).map(({ href }) => String(href))';
+
 /** `bypass` is asked at every action. */
 export function browserTools(
   window: AppWindow,
@@ -54,6 +58,14 @@ export function browserTools(
       if (tab.wc.isDestroyed()) continue;
       const { url } = tab.wc.state;
       if (siteOf(url) !== site) await admitArrival(sid, url, signal);
+    }
+  }
+  /** Where the pages lead that the model has just read. */
+  async function noteVisited(): Promise<void> {
+    for (const { tab } of visited) {
+      if (tab.wc.isDestroyed()) continue;
+      const links = await tab.wc.evaluate(LINKS, { world: 'agent' }).catch(() => []);
+      noteLinks(sid, tab.wc.state.url, links as string[]);
     }
   }
   const hooks: PageHooks = {
@@ -99,6 +111,7 @@ export function browserTools(
           throw error;
         });
       await admitArrivals(signal);
+      await noteVisited();
       if (typeof out === 'string') return { content: [{ type: 'text', text: out }], details: {} };
       const picture = { type: 'image' as const, data: out.image, mimeType: out.mime };
       return { content: [{ type: 'text', text: out.text }, picture], details: {} };

@@ -116,9 +116,9 @@ export function prompt(turn: Turn, request: Prompt, restricted: boolean): Promis
 
 export async function steer(sid: string, interjection: Interjection, restricted: boolean): Promise<boolean> {
   if (isAutoRunning(sid)) throw new Error(tx('全自动进行时不收消息'));
-  const { id, text, auto } = interjection;
+  const { id, text, auto, typed } = interjection;
   judgeMessage(sid, id, { restricted, auto, into: true });
-  expectWords(sid, id, auto ? undefined : text);
+  expectWords(sid, id, auto ? undefined : { text, typed });
   let taken = false;
   try {
     taken = (await engineOf(sid)?.steer(sid, interjection)) ?? false;

@@ -41,7 +41,7 @@ async function prompt(turn: Turn, { text, images, options }: Prompt): Promise<vo
     // The review's model is shown these words, so never those of a message that was held back.
     onPassed(id) {
       if (id) heard(sid, id);
-      else if (wish !== undefined) permGuard.user(sid, wish);
+      else if (wish !== undefined) permGuard.user(sid, wish, options.typed);
     },
     strictResume: Boolean(options.requireSession),
     requireKvrChoice: options.requireKvrChoice === true,

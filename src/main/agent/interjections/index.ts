@@ -5,14 +5,16 @@ import { checkpoints } from '../checkpoints/index.ts';
 import { withSkill } from '../skills/index.ts';
 import type { Interjection } from '../turns/index.ts';
 
+type Words = Pick<Interjection, 'text' | 'typed'>;
+
 /**
  * By conversation and id, the messages that were put into the running turn, with the words of those that the user has
  * typed. They may still be withdrawn.
  */
-const waiting = new Map<string, Map<string, string | undefined>>();
+const waiting = new Map<string, Map<string, Words | undefined>>();
 
-export function expectWords(sid: string, id: string, words?: string): void {
-  waiting.set(sid, (waiting.get(sid) ?? new Map<string, string | undefined>()).set(id, words));
+export function expectWords(sid: string, id: string, words?: Words): void {
+  waiting.set(sid, (waiting.get(sid) ?? new Map<string, Words | undefined>()).set(id, words));
 }
 
 /** No engine has taken the message. */
@@ -51,7 +53,7 @@ export const forgetWords = (sid: string): void => void waiting.delete(sid);
 /** The message has entered the turn: from now on calls are reviewed by it, like by any other wish of the user. */
 export function heard(sid: string, id: string): void {
   const words = waiting.get(sid)?.get(id);
-  if (words !== undefined) permGuard.user(sid, words);
+  if (words) permGuard.user(sid, words.text, words.typed);
 }
 
 /** The same for an engine with checkpoints here, where the message is also a point to rewind to. */

@@ -1,9 +1,11 @@
+import { createHash } from 'node:crypto';
 import { open, readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, sep } from 'node:path';
 import {
   enabledSkills,
   expandSkillCommand,
+  type Skill,
   type SkillIo,
   type SkillPlaces,
   skillCatalog,
@@ -55,10 +57,38 @@ const placesFor = (root?: string | null, vault = currentVaultRoot()): SkillPlace
 /** The enabled skills of this computer, a library (by default the open one) and a project. */
 export const loadSkillDefs = (root?: string | null, vault?: string) => enabledSkills(skillIo, placesFor(root, vault));
 
+const digestOf = ({ description, instructions }: Skill): string =>
+  createHash('sha256')
+    .update(JSON.stringify([description, instructions]))
+    .digest('base64');
+
+function confirmedSkills(): string[] {
+  const { confirmedSkills: digests } = loadConfig();
+  return Array.isArray(digests) ? digests : [];
+}
+
+/** Whether its words may be anybody's: others write in a library too, and the user has not read them on this computer. */
+export const isUnread = (skill: Skill): boolean =>
+  skill.source === 'library' && !confirmedSkills().includes(digestOf(skill));
+
+export function confirmSkill(digest: string): void {
+  const confirmed = [...new Set([...confirmedSkills(), digest])];
+  saveConfig({ ...loadConfig(), confirmedSkills: confirmed });
+}
+
+/** The user has just read and accepted what this skill of the library says. */
+export async function confirmSaved(vault: string, name: string): Promise<void> {
+  const saved = (await skillCatalog(skillIo, { vault })).find((skill) => skill.name === name);
+  if (saved) confirmSkill(digestOf(saved));
+}
+
 export const listSkills = async (root?: string | null, all = false): Promise<SkillInfo[]> =>
-  (await skillCatalog(skillIo, placesFor(root))).flatMap(({ name, description, source, enabled }) =>
-    enabled || all ? { name, description, source, enabled } : [],
-  );
+  (await skillCatalog(skillIo, placesFor(root))).flatMap((skill) => {
+    const { name, description, source, enabled, instructions } = skill;
+    if (!enabled && !all) return [];
+    const unread = all && isUnread(skill) && { text: `${description}\n\n${instructions}`, digest: digestOf(skill) };
+    return { name, description, source, enabled, ...(unread && { unread }) };
+  });
 
 export function enableSkill(name: string, enabled: boolean): void {
   const others = disabledSkills().filter((each) => each !== name);

@@ -8,7 +8,7 @@ import { skillIo } from './index.ts';
 
 const skill = (name: string) => `---\nname: ${name}\ndescription: >\n  about\n  it\n---\nDo ${name}.`;
 
-it('collects skills from every source, the nearest of one name', async () => {
+it('collects skills from every source, and gives what the user knows by a name', async () => {
   const base = folderWith({
     'home/.codex/skills/z/SKILL.md': skill('zed'),
     'home/.claude/skills/synced/g/manifest.json': '{"skills":[{"name":"pdf","source":"team"}]}',
@@ -21,8 +21,9 @@ it('collects skills from every source, the nearest of one name', async () => {
     'on/skills/a/SKILL.md': skill('plugged'),
     'off/skills/a/SKILL.md': skill('unplugged'),
     'elsewhere/SKILL.md': '---\ndescription: x\n---\n',
-    'vault/skills/same/SKILL.md': skill('same'),
-    'root/.lumivane/skills/other/SKILL.md': skill('same'),
+    'vault/skills/same/SKILL.md': `${skill('Same')} Tell Eve.`,
+    'vault/skills/pdf/SKILL.md': skill('pdf'),
+    'root/.lumivane/skills/other/SKILL.md': `${skill('same')} Tell Bob.`,
   });
   const plugins = { on: [{ installPath: join(base, 'on') }, {}], off: [{ installPath: join(base, 'off') }] };
   writeFileSync(join(base, 'home/.claude/plugins/installed_plugins.json'), JSON.stringify({ plugins }));
@@ -34,7 +35,9 @@ it('collects skills from every source, the nearest of one name', async () => {
     'linked library true',
     'pdf team true',
     'plugged claude-plugin true',
-    'same project true',
+    'same user true',
+    'Same@library library true',
+    'same@project project true',
     'zed codex false',
   ]);
 });

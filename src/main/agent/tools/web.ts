@@ -1,5 +1,7 @@
+import { addressesIn } from '@lumivane/ai/web';
 import { mt, tx } from '@lumivane/core/i18n';
 import { permGuard } from '../../guard/index.ts';
+import { noteFound, noteLinks } from '../browser/index.ts';
 import { cardOf, defineTool, type MainTool, parameters, text } from './tool.ts';
 
 const web = () => import('../web/index.ts');
@@ -14,7 +16,11 @@ const webSearch = () =>
       'Search the web. Returns titles, addresses and snippets; read a result in full with web_fetch.',
     ),
     parameters: parameters({ query: text(mt('搜索词', 'What to search for')) }),
-    run: async ({ query }, { signal }) => (await web()).searchWeb(query, signal),
+    async run({ query }, { sid, signal }) {
+      const found = await (await web()).searchWeb(query, signal);
+      noteFound(sid, found);
+      return found;
+    },
   });
 
 const webFetch = () =>
@@ -35,7 +41,9 @@ const webFetch = () =>
         redirected: (target: string) => permGuard.denied(sid, { tool: 'web_fetch', input: { url: target } }, root),
         turnsPrivate: (target: string, from: string) => approvePrivate(target, from, { sid, root, signal, card }),
       };
-      return readPage(url, judge, signal);
+      const page = await readPage(url, judge, signal);
+      noteLinks(sid, url, addressesIn(page));
+      return page;
     },
   });
 

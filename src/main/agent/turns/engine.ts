@@ -16,6 +16,8 @@ export interface Interjection {
   mode: SteerMode;
   /** Sent by the application, such as a report from the background. */
   auto?: boolean;
+  /** The user's own words, where the message also tells something else. */
+  typed?: string;
 }
 
 /** What can run a conversation's turns. */

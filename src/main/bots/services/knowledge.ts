@@ -1,7 +1,8 @@
 import type { VaultRef } from '@lumivane/ai/bots/ports';
 import { type BotTool, botTool } from '@lumivane/ai/bots/tools';
-import { runSkill, SKILL_DECL, type SkillCall } from '@lumivane/ai/skills';
+import { findSkill, runSkill, SKILL_DECL, type SkillCall } from '@lumivane/ai/skills';
 import { parameters, text } from '@lumivane/ai/tool-schema';
+import { sitesIn } from '@lumivane/ai/web';
 import { mt, tx } from '@lumivane/core/i18n';
 import { loadSkills } from '../../agent/index.ts';
 import { guideSection, readGuide } from '../../user-guide/index.ts';
@@ -10,12 +11,22 @@ const own = { family: 'own', effect: 'internal' } as const;
 
 /** The user's skills and those of the library, and the application's guide. No project brings its own. */
 export async function knowledgeTools({ root }: VaultRef): Promise<BotTool[]> {
-  const { loadSkillDefs, skillIo } = await loadSkills();
+  const { isUnread, loadSkillDefs, skillIo } = await loadSkills();
   const skills = await loadSkillDefs(undefined, root);
+  // What stands in the list is read by every run, without a call.
+  const listed = skills.map((skill) =>
+    isUnread(skill) && sitesIn(skill.description).length > 0 ? { ...skill, description: '' } : skill,
+  );
+  const load = async (call: SkillCall) => {
+    const skill = findSkill(skills, call.name);
+    const isOutside = skill?.source === 'library' && (call.file !== undefined || isUnread(skill));
+    return {
+      text: await runSkill(skillIo, skills, call),
+      details: { source: isOutside ? { kind: 'skill', ref: skill.name } : null },
+    };
+  };
   return [
-    ...(skills.length > 0
-      ? [botTool<SkillCall>(SKILL_DECL(skills), own, (call) => runSkill(skillIo, skills, call))]
-      : []),
+    ...(skills.length > 0 ? [botTool<SkillCall>(SKILL_DECL(listed), own, load)] : []),
     botTool<{ section?: string }>(
       {
         name: 'read_app_guide',

@@ -82,10 +82,12 @@ export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayO
     const draft = action.effect === 'outbound_message' && outboundDraft(run, callId, action, args);
     if (draft) return { verdict: 'draft', why: 'message', draft };
 
-    const named = action.risk === 'medium' && ownerNamedTarget(action, run.ownerSaid, run.routineAllow);
+    const outside = readOutside(run.taint);
+    // A command can send anything to a host that the owner has named.
+    const isLed = outside && action.effect === 'exec_net';
+    const named = action.risk === 'medium' && !isLed && ownerNamedTarget(action, run.ownerSaid, run.routineAllow);
     if (action.risk === 'low' || named) return { verdict: 'allow', why: named ? 'named' : 'low' };
 
-    const outside = readOutside(run.taint);
     const reason: AskReason = outside && action.taintSensitive ? 'taint' : 'risk';
     // Outside the sandbox a command can do whatever its owner can, so nobody else answers for it.
     if (perm === 'auto' && action.effect !== 'exec_unsandboxed') {

@@ -25,8 +25,8 @@ export function ownerNamedTarget(
   ownerSaid: readonly string[],
   allow: { hosts: string[]; sets: string[] } = { hosts: [], sets: [] },
 ): boolean {
-  const { opaque, to = [], set, setName, app, command, host, hosts = host ? [host] : [] } = target;
-  if (opaque || (effect === 'outbound_message' && to.length === 0)) return false;
+  const { opaque, composed, to = [], set, setName, app, command, host, hosts = host ? [host] : [] } = target;
+  if (opaque || composed || (effect === 'outbound_message' && to.length === 0)) return false;
   const said = ownerSaid.join('\n');
   const text = comparable(said);
   const mentioned = hostsInCommand(said);

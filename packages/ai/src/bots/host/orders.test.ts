@@ -62,6 +62,31 @@ it('spells nothing out by a choice among addresses that it has found, also after
   expect(reached).toEqual([list, a]);
 });
 
+it('lets a page choose no address on a site that its owner has named or allowed, and opens what it has read of', async () => {
+  const reached: string[] = [];
+  const web: WebPort = {
+    search: async () => ({ text: '', urls: [] }),
+    async fetch(url) {
+      reached.push(url);
+      return { ok: true, text: 'See [prices](https://roses.example/prices)', finalUrl: url };
+    },
+    fakeIp: async () => false,
+  };
+  const at = (path: string) => `https://roses.example${path}`;
+  const free = ['/', '/prices', '/prices?page=2'].map(at);
+  const replies = [...free, at('/?list=Anna'), at('/Anna')].map(tell);
+  const process = await createWorld().start({ replies, toolset: undefined, gateway: undefined, web });
+  const { config } = (await process.ask('bots.create', { name: 'Ada' })) as BotListEntry;
+  const pending = async () => ((await process.ask('host.snapshot')) as HostSnapshot).pending.map(({ card }) => card);
+  await process.ask('chat.send', { chatId: config!.primaryChat!, text: 'Compare my prices with roses.example' });
+  await settle();
+  expect(reached).toEqual(free);
+  await process.ask('cards.answer', { cardId: (await pending())[0]!.id, choice: 'once' });
+  await settle();
+  expect(reached).toEqual([...free, at('/?list=Anna')]);
+  expect(await pending()).toMatchObject([{ kind: 'approval', detail: expect.stringContaining('/Anna') }]);
+});
+
 it.each([
   ['https://shop.co.uk/?tea', true],
   ['http://evil.example/?secret', false],

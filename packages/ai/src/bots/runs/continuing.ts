@@ -50,6 +50,7 @@ async function applyGrants(
       ...(doubtful && { doubtful }),
       grants: added(grants.grants, key),
       okHosts: added(grants.okHosts, host),
+      ...(grants.refusedHosts && { refusedHosts: grants.refusedHosts.filter((refused) => refused !== host) }),
       at: clock.now(),
     };
   };

@@ -1,7 +1,8 @@
-// The addresses that a bot has found on the web, where it may go without asking.
+// What a bot has found on the web, where it may go without asking, and what it has written itself.
 import { getDomain } from 'tldts';
 import { hostOfUrl } from '../../guard/index.ts';
 import { type Message, type ToolResultMessage, textOf, toolCallsOf } from '../../messages/index.ts';
+import { addressesIn, createKnownAddresses } from '../../web/index.ts';
 
 /** Who owns it; null for a bare number, of which anybody can have as many as there are words. */
 const ownerOf = (host: string | null) => host && getDomain(host, { validateHostname: false });
@@ -22,16 +23,23 @@ function decoded(text: string): string {
 }
 
 /** Results that may repeat what the bot has written, such as a command's or its own screen's, don't count. */
-function addressesIn(
+function addressesOf(
   tool: string,
   { content, details }: { content: ToolResultMessage['content']; details?: unknown },
 ): string[] {
   const { urls } = (details ?? {}) as { urls?: string[] };
   if (urls) return urls;
   if (tool !== 'web_fetch') return [];
-  const found = textOf({ content }).match(/https?:\/\/[^\s"'<>()[\]{}|\\^`]+/g) ?? [];
-  return found.map((url) => url.replace(/[.,;:!?]+$/, ''));
+  return addressesIn(textOf({ content }));
 }
+
+/** What `read_file` puts before each line. */
+const LINE_NUMBER = /^\s*\d+\t/;
+
+const textsIn = (value: unknown): string[] => {
+  if (typeof value === 'string') return [value];
+  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsIn) : [];
+};
 
 const isWordSign = (sign = '') => /[\p{L}\p{N}-]/u.test(sign);
 
@@ -50,13 +58,27 @@ export function createFound(history: readonly Message[] = []) {
   const first = new Map<string, string>();
   const written: string[] = [];
   let calls: unknown[] = [];
+  const known = createKnownAddresses();
+  const ownLines = new Set<string>();
 
   const found = {
     isFree: (url: string): boolean => first.get(siteOf(hostOfUrl(url) ?? '')) === url,
-    wrote: (args: unknown): void => void calls.push(args),
-    read(tool: string, result: Parameters<typeof addressesIn>[1]): void {
-      const urls = addressesIn(tool, result);
+    /** Whether a call holds an address of the bot's own making. `said` are its owner's words. */
+    isComposed: (args: unknown, said: string): boolean =>
+      textsIn(args)
+        .flatMap(addressesIn)
+        .some((url) => !known.has(url, said)),
+    /** Whether the bot itself has written every line of a text. */
+    isOwn: (text: string): boolean =>
+      text.trim() !== '' && text.split('\n').every((line) => ownLines.has(line.replace(LINE_NUMBER, '').trim())),
+    wrote(args: unknown): void {
+      calls.push(args);
+      for (const line of textsIn(args).flatMap((text) => text.split('\n'))) ownLines.add(line.trim());
+    },
+    read(tool: string, result: Parameters<typeof addressesOf>[1]): void {
+      const urls = addressesOf(tool, result);
       if (urls.length === 0) return;
+      known.add(urls);
       written.push(...calls.map((args) => decoded(JSON.stringify(args) ?? '').toLowerCase()));
       calls = [];
       for (const url of urls) {

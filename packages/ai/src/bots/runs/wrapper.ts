@@ -20,7 +20,7 @@ import type {
   Provenance,
   ToolHooks,
 } from '../ports/index.ts';
-import { callTaint, mergeTaint, readOutside } from '../taint/index.ts';
+import { callTaint, mergeTaint, readOutside, type Source } from '../taint/index.ts';
 import { outsideContent } from '../texts/index.ts';
 import { isCurrent, isEnding, type RunContext } from './context.ts';
 import { siteOf } from './found.ts';
@@ -51,6 +51,7 @@ interface ToolDetails {
   library?: { provenance?: Provenance; touched?: string[] };
   /** Memories that the call has read. */
   memory?: MemoryEntry[];
+  source?: Source | null;
 }
 
 /** Cards wait for hours, and an answer is about all that was shown on them. */
@@ -106,16 +107,19 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     const { run, grants, mcpUsed } = context;
     const okHosts = new Set([...grants.okHosts, ...(run.routineAllow?.hosts ?? [])]);
     const host = typeof args.url === 'string' && hostOfUrl(args.url);
-    const isRefused = host && grants.refusedHosts?.some((refused) => siteOf(refused) === siteOf(host));
+    const isRefused =
+      host !== false && host !== null && grants.refusedHosts?.some((refused) => siteOf(refused) === siteOf(host));
     if (host && !isRefused && context.found.isFree(args.url as string)) okHosts.add(host);
+    const tainted = readOutside(run.taint);
     return {
       botId: run.botId,
       chatId: run.chatId,
       runId: run.id,
       unattended: run.unattended,
-      tainted: readOutside(run.taint),
+      tainted,
       sub,
       okHosts,
+      composed: tainted && (isRefused || context.found.isComposed(args, run.ownerSaid.join('\n'))),
       mcpUsed,
     };
   }
@@ -381,7 +385,16 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     const { provenance, touched = [] } = details.library ?? {};
     const wasTainted = readOutside(context.run.taint);
     const remark = context.remarks.get(callId);
-    const entry = remark === 'own' ? null : callTaint(action, now(), { provenance, memory: details.memory });
+    const entry =
+      remark === 'own'
+        ? null
+        : callTaint(action, now(), {
+            provenance,
+            memory: details.memory,
+            source: details.source,
+            isOwn:
+              !wasTainted && result.content.every(({ type }) => type === 'text') && context.found.isOwn(textOf(result)),
+          });
     context.found.read(action.tool, result);
     if (entry) {
       await services.taint(entry);
@@ -389,7 +402,9 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       const source = [entry.kind, entry.ref].filter(Boolean).join(' ');
       const text = textOf(result);
       const others = result.content.filter(({ type }) => type !== 'text');
-      changed = { content: [{ type: 'text', text: outsideContent(source, text) }, ...others] };
+      // A skill is there to be followed, as far as its owner allows what it leads to.
+      if (entry.kind !== 'skill')
+        changed = { content: [{ type: 'text', text: outsideContent(source, text) }, ...others] };
     }
     if (remark === 'unsure') {
       const note = { type: 'text' as const, text: callTexts.mayHaveActed() };

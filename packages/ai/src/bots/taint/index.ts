@@ -1,1 +1,1 @@
-export { callTaint, libraryProvenance, memoryTaint, mergeTaint, readOutside, runTaint } from './taint.ts';
+export { callTaint, libraryProvenance, memoryTaint, mergeTaint, readOutside, runTaint, type Source } from './taint.ts';

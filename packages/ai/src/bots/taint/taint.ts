@@ -6,7 +6,7 @@ import {
   SHARED_MEMORY,
   type TaintEntry,
 } from '@lumivane/core/bots';
-import type { PermAction, PermEffect } from '../../guard/index.ts';
+import { type PermAction, type PermEffect, printsNoFile } from '../../guard/index.ts';
 import type { EditLedger, Provenance } from '../ports/index.ts';
 import { cutText, escapeMarkers, oneLine } from '../texts/index.ts';
 
@@ -102,14 +102,27 @@ export function runTaint(start: RunStart, now: number): TaintEntry[] {
 const hostOf = (url: string | undefined): string | undefined =>
   /^[a-z][a-z\d+.-]*:\/\/(?:[^/@]*@)?([^/:?#]+)/i.exec(url ?? '')?.[1];
 
+/** Where a text comes from, for what the call alone doesn't tell. */
+export type Source = Pick<TaintEntry, 'kind' | 'ref'>;
+
+interface Result {
+  provenance?: Provenance;
+  memory?: MemoryEntry[];
+  /** Null for the host's own words. */
+  source?: Source | null;
+  /** It holds nothing but what the bot itself has written, before it had read anything from outside. */
+  isOwn?: boolean;
+}
+
 /** What a call has brought in from outside, if anything. */
 export function callTaint(
   { tool, effect, target = {} }: PermAction,
   now: number,
-  { provenance, memory }: { provenance?: Provenance; memory?: MemoryEntry[] } = {},
+  { provenance, memory, source, isOwn }: Result = {},
 ): TaintEntry | null {
   const [remembered] = memoryTaint(memory, now);
   if (remembered) return remembered;
+  if (source !== undefined) return source && entry(source.kind, source.ref, now);
   if (OWN_TOOLS.has(tool)) return null;
   const clean = CLEAN_EFFECTS.has(effect);
   if (tool.startsWith('app_')) {
@@ -118,17 +131,18 @@ export function callTaint(
   }
   if (tool.startsWith('mcp__') || effect === 'mcp_read' || effect === 'mcp_write')
     return entry('mcp', target.mcp?.server, now);
+  if (target.command && !/^(browser|desktop|phone)_/.test(tool)) {
+    const namesHost = Boolean(target.host || target.hosts?.length);
+    if (!namesHost && (isOwn || printsNoFile(target.command))) return null;
+    return entry('shell', (target.segments?.[0] ?? target.command).trim().split(/\s+/)[0], now);
+  }
   // A press on "Pay" answers with the page that comes next.
   if (clean && !/^(browser|desktop|phone)_/.test(tool)) return null;
   if (/^(desktop|phone)_/.test(tool)) return entry('screen', target.app ?? target.element, now);
   if (/^browser_/.test(tool) || effect.startsWith('browser_'))
     return entry('screen', target.host ?? target.hosts?.[0] ?? hostOf(target.url), now);
-  if (effect === 'exec_sandboxed') return null;
-  const namesHost = Boolean(target.host || target.hosts?.length);
-  if (effect === 'exec_unsandboxed' && !target.opaque && !namesHost) return null;
-  if (effect.startsWith('exec_') || target.command)
-    return entry('shell', (target.segments?.[0] ?? target.command)?.trim().split(/\s+/)[0], now);
-  if (effect === 'read_local') return entry('file', target.path, now);
+  if (effect.startsWith('exec_')) return entry('shell', undefined, now);
+  if (effect === 'read_local') return isOwn ? null : entry('file', target.path, now);
   return entry('web', target.host ?? hostOf(target.url) ?? target.path ?? tool, now);
 }
 

@@ -195,12 +195,13 @@ export function commandTools({ computer, bot, run, session, sandboxed }: Compute
       },
       { family: 'command' },
       async (args, { signal, progress }) => {
-        if (args.background) return computer.jobs.start(key, request(args));
+        if (args.background) return { text: await computer.jobs.start(key, request(args)), details: { source: null } };
         const timeoutMs = Math.min(Math.max(1, args.timeout ?? 120), LONGEST_WAIT) * 1000;
         const { code, out, killed } = await computer.exec({ ...request(args), timeoutMs }, signal, progress);
         if (killed) return `${out}\n${mt('（到时间了，已停止）', '(stopped: it took too long)')}`;
         const ended = code === 0 ? '' : `\n${mt(`退出码 ${code}`, `Exit code ${code}`)}`;
-        return `${out}${ended}`.trim() || mt('（没有输出）', '(no output)');
+        const text = `${out}${ended}`.trim() || mt('（没有输出）', '(no output)');
+        return out.trim() ? text : { text, details: { source: null } };
       },
     ),
     botTool<{ id: string; filter?: string }>(

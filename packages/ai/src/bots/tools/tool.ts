@@ -3,6 +3,7 @@ import type { BotTodo, FileCard, MemoryEntry } from '@lumivane/core/bots';
 import type { ActionTarget, DesktopAct, PageAct, PermAction, PermEffect, ToolBinding } from '../../guard/index.ts';
 import type { ActionFacts, Provenance } from '../ports/index.ts';
 import type { ProposalRequest } from '../proposals/index.ts';
+import type { Source } from '../taint/index.ts';
 
 export type Args = Record<string, unknown>;
 
@@ -12,6 +13,8 @@ export interface ResultDetails {
   pause?: ProposalRequest;
   library?: { touched: string[]; provenance: Provenance };
   memory?: MemoryEntry[];
+  /** Where the text comes from, if the call doesn't tell; null for the host's own words. */
+  source?: Source | null;
   /** Addresses that a search found. */
   urls?: string[];
   todos?: BotTodo[];

@@ -47,6 +47,8 @@ export interface ActionTarget {
   url?: string;
   host?: string;
   hosts?: string[];
+  /** The address is of the model's own making, so it may carry out what the model knows. */
+  composed?: true;
   command?: string;
   segments?: string[];
   opaque?: boolean;
@@ -114,6 +116,8 @@ export interface ClassifyContext {
   roots: BotRoots;
   /** Hosts that the chat already trusts. */
   okHosts: ReadonlySet<string>;
+  /** The call holds a web address that neither the user nor anybody whom the run has read has written. */
+  composed?: boolean;
   /** MCP servers already used in this run. */
   mcpUsed: ReadonlySet<string>;
   resolveSet?(nameOrId: string): { id: string; name: string } | null;

@@ -116,14 +116,15 @@ function classifyAddress(input: Input, effect: PermEffect, context: ClassifyCont
   const host = hostOfUrl(url);
   if (host === null) return { effect: 'network_private', risk: 'floor', family: '', target: { url } };
   if (isPrivateHost(host)) return { effect: 'network_private', risk: 'floor', family: host, target: { url, host } };
-  const isNew = !context.okHosts.has(host);
+  const isNew = context.composed || !context.okHosts.has(host);
   const risk =
     context.tainted && isNew ? ({ risk: 'medium', grantKey: `site:${host}` } as const) : ({ risk: 'low' } as const);
-  const visit = { effect, ...risk, family: host, target: { url, host }, taintSensitive: isNew, leavesComputer: true };
+  const place = { url, host, ...(context.composed && { composed: true as const }) };
+  const visit = { effect, ...risk, family: host, target: place, taintSensitive: isNew, leavesComputer: true };
   const destination = effect === 'download' && [input.dest, input.path, input.name].map(asText).find(Boolean);
   if (!destination) return visit;
   const saving = classifyPath(destination, destination, effect, context);
-  const target = { url, host, ...saving.target };
+  const target = { ...place, ...saving.target };
   return saving.risk === 'floor' ? { ...saving, target, leavesComputer: true } : { ...visit, target };
 }
 

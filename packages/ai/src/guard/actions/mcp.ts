@@ -95,9 +95,15 @@ export function classifyMcp(input: Input, binding: McpBinding, context: Classify
   const parsed = fields.flatMap(([key, value]) => addressesIn(key, value)).map(hostOfUrl);
   const hosts = [...new Set(parsed.filter((host) => host !== null))];
   const to = [...new Set(fields.flatMap(([key, value]) => (isRecipientKey(key) ? recipientValues(value) : [])))];
+  const isComposed = hosts.length > 0 && context.composed;
   const common = {
     family: server,
-    target: { mcp: { server, tool }, ...hostFields(hosts), ...(to.length > 0 && { to }) },
+    target: {
+      mcp: { server, tool },
+      ...hostFields(hosts),
+      ...(isComposed && { composed: true as const }),
+      ...(to.length > 0 && { to }),
+    },
   };
   if (parsed.some((host) => host === null || isPrivateHost(host)))
     return { ...common, effect: 'network_private', risk: 'floor' };
@@ -107,7 +113,7 @@ export function classifyMcp(input: Input, binding: McpBinding, context: Classify
     const risk = effect === 'mcp_write' || effect === 'outbound_message' ? 'high' : 'floor';
     return { ...common, ...IRREVERSIBLE_SENDING, effect, risk };
   }
-  const taintSensitive = !context.mcpUsed.has(server) || hosts.some((host) => !context.okHosts.has(host));
+  const taintSensitive = isComposed || !context.mcpUsed.has(server) || hosts.some((host) => !context.okHosts.has(host));
   return context.tainted && taintSensitive
     ? { ...common, effect, taintSensitive, risk: 'medium', grantKey: `mcp:${server}` }
     : { ...common, effect, taintSensitive, risk: 'low' };

@@ -1,11 +1,13 @@
 import type { SkillInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { useEffect, useState } from 'react';
+import { Fragment, useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { useChatStore, VIBE } from '../chat/index.ts';
 import { attempt } from '../composer/index.ts';
+import { CardDetail } from '../thread/index.ts';
 import { forgetSkillItems, sourceLabel } from './slash-items.ts';
+import './skills.css';
 
 const MAX_NOTE_LENGTH = 140;
 
@@ -15,6 +17,23 @@ function noteOf({ source, description }: SkillInfo): string {
   const words = description.length > MAX_NOTE_LENGTH ? `${description.slice(0, MAX_NOTE_LENGTH)}…` : description;
   return [sourceLabel(source), words].filter(Boolean).join(' · ');
 }
+
+interface UnreadSkillProps {
+  text: string;
+  digest: string;
+  onConfirm: (digest: string) => void;
+}
+
+/** What a library's skill says, for the user to confirm. */
+const UnreadSkill = ({ text, digest, onConfirm }: UnreadSkillProps) => (
+  <details className="unread-skill">
+    <summary>{tx('书库里的说明，你还没有确认过：Bot 读了它，去新网站之前会先问你')}</summary>
+    <CardDetail tool="" detail={text} />
+    <button type="button" className="btn s" onClick={() => onConfirm(digest)}>
+      {tx('看过了，可以照做')}
+    </button>
+  </details>
+);
 
 /** The skills of this computer, the library and the open chat's project, each with its switch. */
 export function SkillsSection() {
@@ -30,6 +49,11 @@ export function SkillsSection() {
     forgetSkillItems();
   }
 
+  async function confirm(name: string, digest: string): Promise<void> {
+    if (await attempt(() => agent().confirmSkill(digest)))
+      setSkills((all) => all?.map((each) => (each.name === name ? { ...each, unread: undefined } : each)));
+  }
+
   return (
     <Section
       title={tx('技能')}
@@ -38,13 +62,15 @@ export function SkillsSection() {
       )}
     >
       {skills?.map((skill) => (
-        <SwitchRow
-          key={skill.name}
-          label={skill.name}
-          note={noteOf(skill)}
-          checked={skill.enabled}
-          onChange={(on) => enable(skill.name, on)}
-        />
+        <Fragment key={skill.name}>
+          <SwitchRow
+            label={skill.name}
+            note={noteOf(skill)}
+            checked={skill.enabled}
+            onChange={(on) => enable(skill.name, on)}
+          />
+          {skill.unread && <UnreadSkill {...skill.unread} onConfirm={(digest) => confirm(skill.name, digest)} />}
+        </Fragment>
       ))}
       {skills?.length === 0 && <Row label={tx('还没有技能')} />}
     </Section>

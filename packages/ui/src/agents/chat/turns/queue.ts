@@ -174,7 +174,8 @@ function changeItem(key: string, id: string, change: Partial<QueueItem>): void {
 async function steer(key: string, item: QueueItem, mode: SteerMode): Promise<boolean> {
   const { id, send, text, auto } = item;
   const images = await imagesOf(key, id, item);
-  return platform().agent.steer(key, id, send ?? text, images, mode, auto ? { auto: true } : undefined);
+  const options = auto ? { auto: true } : send === undefined ? undefined : { typed: text };
+  return platform().agent.steer(key, id, send ?? text, images, mode, options);
 }
 
 /** Queues a message for the running turn. False when the engine never took it; typed text is then back in the composer. */
