@@ -89,6 +89,11 @@ function noteOf(verdict: Verdict): string | undefined {
 export function createPermGuard(ports: GuardPorts) {
   /** By conversation, the sites of which the user has refused an address, by whichever tool, until they allow one. */
   const refusedSites = new Map<string, Set<string>>();
+  function refusedBy(sid: string): Set<string> {
+    const sites = refusedSites.get(sid) ?? new Set<string>();
+    refusedSites.set(sid, sites);
+    return sites;
+  }
   const siteOf = ({ tool, input }: PermCall) =>
     tool === 'web_fetch' ? hostOfUrl(asText(input.url))?.replace(/^www\./, '') : undefined;
 
@@ -159,8 +164,7 @@ export function createPermGuard(ports: GuardPorts) {
     const question = questionFor(sid, call, options.root);
     const verdict = decide(sid, question);
     const site = siteOf(call);
-    const refused = refusedSites.get(sid) ?? new Set<string>();
-    const wasRefused = site !== undefined && refused.has(site);
+    const wasRefused = site !== undefined && refusedBy(sid).has(site);
     const confirm = (options.confirm || wasRefused) && question.mode !== 'bypass';
     if (verdict.action === 'allow' && !confirm) return;
     const reason = verdict.action === 'allow' ? undefined : verdict.reason;
@@ -191,8 +195,8 @@ export function createPermGuard(ports: GuardPorts) {
     const decision = typeof answer === 'object' ? 'deny' : answer;
     ports.log(sid, 'perm-ask', { tool: call.tool, reason, decision });
     const isAllowed = decision === 'allow' || decision === 'allowAll' || decision === 'allowRule';
-    if (site !== undefined && isAllowed) refused.delete(site);
-    else if (site !== undefined && !signal?.aborted) refusedSites.set(sid, refused.add(site));
+    if (site !== undefined && isAllowed) refusedBy(sid).delete(site);
+    else if (site !== undefined && !signal?.aborted) refusedBy(sid).add(site);
     if (!isAllowed) throw new UserDenied(typeof answer === 'object' ? answer.reason : '');
     if (decision === 'allowRule' && rule) ports.addRule(ruleInProject(rule, ports.perm(sid).root));
     await checkAgain();
@@ -229,7 +233,7 @@ export function createPermGuard(ports: GuardPorts) {
     typed: (sid: string): string => conversations.get(sid)?.typed.join('\n') ?? '',
     /** Whether the user has refused an address of this site. */
     isRefused: (sid: string, url: string): boolean =>
-      refusedSites.get(sid)?.has(siteOf({ tool: 'web_fetch', input: { url } }) ?? '') ?? false,
+      refusedBy(sid).has(siteOf({ tool: 'web_fetch', input: { url } }) ?? ''),
     forget(sid: string): void {
       conversations.delete(sid);
       refusedSites.delete(sid);

@@ -19,7 +19,7 @@ function holds(text: string, address: string): boolean {
     .some((rest) => /^[.,;:!?]*(?:$|[\s"'<>()[\]{}|\\^`，。；：！？、）」])/.test(rest));
 }
 
-const bare = (url: string): string => (URL.parse(url)?.href ?? url).replace(/^https?:\/\//, '');
+const bare = (url: string): string => (URL.parse(url)?.href ?? url).replace(/^https?:\/\/(?:www\.)?/, '');
 
 /** All web addresses that stand in a text. */
 export const addressesIn = (text: string): string[] =>
@@ -57,7 +57,7 @@ export function createKnownAddresses() {
       return (
         known.has(address) ||
         holds(said, address) ||
-        holds(said, url.replace(/^https?:\/\//, '')) ||
+        holds(said, url.replace(/^https?:\/\/(?:www\.)?/, '')) ||
         (isStart && sitesIn(said).includes(hostname!.replace(/^www\./, ''))) ||
         pagesBefore(address).some((page) => known.has(page) || holds(said, page))
       );

@@ -27,9 +27,6 @@ export const siteOf = (url: string): string => (hostOfUrl(url) ?? url).replace(/
 export const ownSite = (sid: string, url: string): string | undefined =>
   refused.get(sid)?.has(siteOf(url)) ? undefined : siteOf(url);
 
-/** Whether the user has named the site or one above it. */
-const isNamed = (text: string, site: string): boolean => sitesIn(text).some((name) => isAtOrBelow(site, name));
-
 interface Read {
   /** What searches have found. */
   found: KnownAddresses;
@@ -91,14 +88,17 @@ async function isSignedIn(url: string): Promise<boolean> {
   );
 }
 
+/** Whether the user has named the site or allowed it. */
+const isKnown = (sid: string, site: string): boolean =>
+  admitted.get(sid)?.has(site) || sitesIn(permGuard.typed(sid)).some((name) => isAtOrBelow(site, name));
+
 /** Asks once for each site that the user has not named. The rules for reading web pages hold as well. */
 async function admitSite(sid: string, url: string, signal?: AbortSignal, opens = false): Promise<void> {
   const call = { tool: 'web_fetch', input: { url } };
   const site = siteOf(url);
-  const isKnown = admitted.get(sid)?.has(site) || isNamed(permGuard.typed(sid), site);
   // At this level nothing is opened that `web_fetch` would have to ask about.
   const isStrict = (opens && levelOf(sid) === 'plan') || permGuard.ruleAgainst(sid, call) !== undefined;
-  if (!isKnown || isStrict) {
+  if (!isKnown(sid, site) || isStrict) {
     const words = { host: site, url };
     const title = tx('让 AI 打开、阅读 {host}', words);
     const detail = tx(
@@ -133,16 +133,14 @@ export async function admitAddress(
     const detail = tx('{url}\n\n打开这样的网址，可能就已经替你发送或更改了什么，所以每次都问。', words);
     await approveCall(sid, call, { tool: 'web_fetch', title, detail }, signal, { confirm: true });
   } else if (
-    permGuard.isRefused(sid, url) ||
-    !(links.has(url, said) || SEARCH.test(url) || isClean(history, said) || standsInFile(url, history))
+    isKnown(sid, siteOf(url)) &&
+    ((permGuard.isRefused(sid, url) && !createKnownAddresses().has(url, said)) ||
+      !(links.has(url, said) || SEARCH.test(url) || isClean(history, said) || standsInFile(url, history)))
   ) {
     const title = tx('打开 AI 自己写的 {host} 的网址', words);
-    const detail = tx(
-      '{url}\n\n它不在你的话里，也不是读到的链接，里面可能带着你说过的话或文件里的内容，所以每次都问。',
-      words,
-    );
+    const detail = tx('{url}\n\n它不在你的话里，也不是读到的链接，里面可能带着你说过的话或文件里的内容。', words);
     await approveCall(sid, call, { tool: 'web_fetch', title, detail }, signal);
-  } else return admitSite(sid, url, signal, true);
+  } else await admitSite(sid, url, signal, true);
   links.add([url]);
   admit(sid, siteOf(url));
 }

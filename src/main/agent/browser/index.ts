@@ -1,6 +1,7 @@
 /*
  * The `browser_` tools. The window's page finds and shows the tabs, the page driver acts, and the user is asked here.
  */
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import type { Message } from '@lumivane/ai/messages';
 import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
@@ -37,6 +38,8 @@ function withGuest({ id, wc, mine }: { id: string; wc: number; mine?: boolean },
   return { id, wc: guest, mine: Boolean(mine) };
 }
 
+/** Milliseconds. */
+const PATIENCE = 1000;
 const LINKS = '[...document.links].slice(0, 3000).map(({ href }) => String(href))';
 
 /** `bypass` is asked at every action. */
@@ -64,7 +67,10 @@ export function browserTools(
   async function noteVisited(): Promise<void> {
     for (const { tab } of visited) {
       if (tab.wc.isDestroyed()) continue;
-      const links = await tab.wc.evaluate(LINKS, { world: 'agent' }).catch(() => []);
+      // A page that hangs or shows a dialog answers nobody.
+      const links = viewOf(tab.wc.id)?.dialog()
+        ? []
+        : await Promise.race([tab.wc.evaluate(LINKS, { world: 'agent' }).catch(() => []), sleep(PATIENCE, [])]);
       noteLinks(sid, tab.wc.state.url, links as string[]);
     }
   }

@@ -1,7 +1,7 @@
 export default {
   '打开 AI 自己写的 {host} 的网址': 'Open an address on {host} that the AI has written itself',
-  '{url}\n\n它不在你的话里，也不是读到的链接，里面可能带着你说过的话或文件里的内容，所以每次都问。':
-    '{url}\n\nIt stands neither in your words nor as a link that was read. It may carry out what you have said or what stands in your files, so you are asked every time.',
+  '{url}\n\n它不在你的话里，也不是读到的链接，里面可能带着你说过的话或文件里的内容。':
+    '{url}\n\nIt stands neither in your words nor as a link that was read. It may carry out what you have said or what stands in your files.',
   查看标签页: 'List tabs',
   打开网页: 'Open page',
   读页面: 'Read page',
