@@ -8,6 +8,7 @@ import importlib.util
 import io
 import json
 import os
+import queue
 import signal
 import sys
 import threading
@@ -245,6 +246,21 @@ def run(request, namespace):
     send("done", count=state.count, ok=failure is None)
 
 
+def read_requests(waiting):
+    for line in requests:
+        try:
+            request = json.loads(line)
+        except ValueError:
+            continue
+        if not isinstance(request, dict):
+            continue
+        if request.get("interrupt"):
+            signal.raise_signal(signal.SIGINT)
+        else:
+            waiting.put(request)
+    waiting.put(None)
+
+
 def main():
     sys.stdout = Stream("stdout", 1)
     sys.stderr = Stream("stderr", 2)
@@ -261,13 +277,10 @@ def main():
     cells.display = display
 
     send("ready", version=sys.version.split()[0], executable=sys.executable)
-    for line in requests:
-        try:
-            request = json.loads(line)
-        except ValueError:
-            continue
-        if isinstance(request, dict):
-            run(request, vars(cells))
+    waiting = queue.SimpleQueue()
+    threading.Thread(target=read_requests, args=[waiting], daemon=True).start()
+    for request in iter(waiting.get, None):
+        run(request, vars(cells))
 
 
 main()

@@ -48,7 +48,10 @@ export class Kernel {
 
   interrupt(): void {
     // Until it is ready, the signal would end it.
-    if (this.#isReady && !isWindows) this.#child?.kill('SIGINT');
+    if (!this.#isReady) return;
+    // Windows has no signals for other programs. Elsewhere one also ends what waits for the system.
+    if (isWindows) this.#child?.stdin.write(`${JSON.stringify({ interrupt: true })}\n`);
+    else this.#child?.kill('SIGINT');
   }
 
   /** Ends it with all that it has started. */

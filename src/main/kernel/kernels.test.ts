@@ -1,5 +1,7 @@
+import { spawn } from 'node:child_process';
 import { chmodSync } from 'node:fs';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import type { KernelMessage } from '@lumivane/core/channels';
 import { expect, it, onTestFinished, type TestContext, vi } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
@@ -90,6 +92,23 @@ it('is interrupted only while a cell runs, and ends with all that it started', a
   expect(heard.at(-1)).toEqual({ type: 'dead', code: null });
   expect(isRunning(Number(printed))).toBe(false);
   expect((await run('child')).others).toMatchObject([{ ename: 'NameError' }, { count: 1 }]);
+});
+
+it('is interrupted by a request where there are no signals', async (test) => {
+  const kernel = spawn(needPeer(test, 'python3'), ['-u', join(import.meta.dirname, 'kernel.py')]);
+  onTestFinished(() => void kernel.kill('SIGKILL'));
+  const messages = createInterface(kernel.stdout)[Symbol.asyncIterator]();
+  const next = async () => JSON.parse((await messages.next()).value ?? '{}');
+  const ask = (...requests: object[]) => kernel.stdin.write(requests.map((one) => `${JSON.stringify(one)}\n`).join(''));
+  expect(await next()).toMatchObject({ type: 'ready' });
+  ask({ interrupt: true }, { id: 1, code: 'print(1)\nwhile True: pass' }, { id: 2, code: 'print(2)' });
+  expect((await next()).text).toBe('1');
+  await next();
+  ask({ interrupt: true });
+  expect([await next(), await next()]).toMatchObject([{ id: 1, ename: 'KeyboardInterrupt' }, { type: 'done' }]);
+  expect(await next()).toMatchObject({ id: 2, text: '2' });
+  kernel.stdin.end();
+  expect(await new Promise((resolve) => kernel.on('close', resolve))).toBe(0);
 });
 
 it('passes over a Python that only offers to install one', async () => {

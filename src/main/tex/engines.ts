@@ -23,10 +23,13 @@ export const EXTRA_PATHS = [
 /** The first fetches missing packages by itself. */
 const ENGINES: TexEngine[] = ['tectonic', 'latexmk', 'xelatex', 'pdflatex'];
 
+/** It is a script in Perl. TeX Live brings that on Windows, MiKTeX doesn't. */
+const lacksPerl = ({ name, path }: Engine) => name === 'latexmk' && /\\miktex\\/i.test(path) && !which('perl', []);
+
 export function findEngine(): Engine | null {
   for (const name of ENGINES) {
     const path = which(name, EXTRA_PATHS);
-    if (path) return { name, path };
+    if (path && !lacksPerl({ name, path })) return { name, path };
   }
   return null;
 }

@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process';
 import { freemem, totalmem } from 'node:os';
 import { fileURLToPath } from 'node:url';
-import { refusal } from '../engine/index.ts';
+import { missingRuntime, refusal } from '../engine/index.ts';
 import type { FromSeparator, ToSeparator } from './separator.ts';
 import type { Tasks } from './tasks.ts';
 
@@ -28,6 +28,8 @@ const noMemory = () =>
 
 function fault(message: string, code?: string): Error {
   if (/bad.?alloc|out of memory|failed to allocate/i.test(message)) return noMemory();
+  const missing = missingRuntime();
+  if (message === missing?.message) return missing;
   // The system's own faults have texts of their own.
   if (code && /^E[A-Z]+$/.test(code)) return Object.assign(new Error(message), { code });
   return refusal(FAILED, `分离失败：${message}`, `The separation failed: ${message}`);

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import type { Texts } from '@lumivane/core/music';
 import type { InferenceSession } from 'onnxruntime-node';
+import { missingRuntime } from '../engine/index.ts';
 
 /** `shape` holds a text for each size that is free. */
 export interface Port {
@@ -37,7 +38,9 @@ async function load() {
   try {
     return { ...(await import('onnxruntime-node')), isQuick: true };
   } catch {
-    const web = await import('onnxruntime-web');
+    const web = await import('onnxruntime-web').catch((error) => {
+      throw missingRuntime() ?? error;
+    });
     return { ...web, isQuick: false };
   }
 }
