@@ -16,19 +16,22 @@ const ask: Ask = (script, input) =>
 
 /** No command gets the secret: where a policy has commands logged, that is done with all that they are given. */
 export const protectionScript = (how: 'Protect' | 'Unprotect'): string => `Add-Type -AssemblyName System.Security
-$data = [Convert]::FromBase64String([Console]::In.ReadLine())
-try { $text = [Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${how}($data, $null, 'CurrentUser')) }
-catch { $text = '!{0:X8}' -f $_.Exception.GetBaseException().HResult }
+$text = [Console]::In.ReadLine()
+try {
+  $data = [Security.Cryptography.ProtectedData]::${how}([Convert]::FromBase64String($text), $null, 'CurrentUser')
+  $text = [Convert]::ToBase64String($data)
+} catch { $text = '!{0:X8}' -f $_.Exception.GetBaseException().HResult }
 [Console]::Out.Write($text)`;
 
 /** Windows' numbers for data that is damaged, or was protected for another user or on another computer. */
-const LOST = ['!8009000B', '!80090005', '!8007000D', '!80070057'];
+const LOST = ['!8009000B', '!80090005', '!8007000D', '!80070057', '!80131537'];
 
 /** A file that Windows protects with the user's own sign-in. */
 export function keyInProtectedFile(path: () => string, run = ask): KeyStore {
   async function change(how: 'Protect' | 'Unprotect', text: string): Promise<string> {
     const changed = await run(protectionScript(how), text);
-    if (changed && (!changed.startsWith('!') || LOST.includes(changed))) return changed;
+    if (how === 'Unprotect' && LOST.includes(changed)) return '';
+    if (changed && !changed.startsWith('!')) return changed;
     throw new KeychainRefused('locked', new Error(`Windows’ data protection answered "${changed}"`));
   }
   return keyInFile(path, {
