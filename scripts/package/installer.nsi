@@ -10,7 +10,8 @@ UninstallIcon "${ICON}"
 
 !define ENTRY "Software\Microsoft\Windows\CurrentVersion\Uninstall\Lumivane"
 !define RUN "Software\Microsoft\Windows\CurrentVersion\Run"
-!define CLASSES "Software\Classes"
+!define KIND "Software\Classes\Lumivane.File"
+!define COMMAND "$LOCALAPPDATA\Microsoft\WindowsApps\lumivane.cmd"
 !define SHORTCUT "$SMPROGRAMS\Lumivane.lnk"
 
 RequestExecutionLevel user
@@ -217,18 +218,23 @@ Function .onInstFailed
   Call Abandon
 FunctionEnd
 
-; Removes a value of the registry that starts this application, and not another copy of it.
-!macro DeleteOwn key name whole
-  ReadRegStr $0 HKCU "${key}" "${name}"
-  StrCpy $1 "$INSTDIR\Lumivane.exe"
+Function un.onInit
+  ; It may come with a backslash at its end.
+  GetFullPathName $INSTDIR "$INSTDIR\."
+FunctionEnd
+
+; Sets the error flag unless the command `$0` runs a program of this folder, and not of another Lumivane.
+Function un.IsOurs
+  StrCpy $1 "$INSTDIR\"
   StrLen $2 $1
   StrCpy $3 $0 $2
   StrCpy $4 $0 $2 1
-  ${If} $3 == $1
-  ${OrIf} $4 == $1
-    ${whole}
+  ClearErrors
+  ${If} $3 != $1
+  ${AndIf} $4 != $1
+    SetErrors
   ${EndIf}
-!macroend
+FunctionEnd
 
 Section "un."
   ${Do}
@@ -250,8 +256,31 @@ Section "un."
   RMDir "$INSTDIR"
   Delete "${SHORTCUT}"
   DeleteRegKey HKCU "${ENTRY}"
-  !insertmacro DeleteOwn "${RUN}" "Lumivane" 'DeleteRegValue HKCU "${RUN}" "Lumivane"'
-  ; By this the application offers itself for files, and here it notes that it has.
-  !insertmacro DeleteOwn "${CLASSES}\Lumivane.File\shell\open\command" "" 'DeleteRegKey HKCU "${CLASSES}\Lumivane.File"'
-  Delete "$APPDATA\lumivane\open-with.reg"
+
+  ; What the application has put there itself: its start at login, its offer to open files, and its command.
+  ReadRegStr $0 HKCU "${RUN}" "Lumivane"
+  Call un.IsOurs
+  ${IfNot} ${Errors}
+    DeleteRegValue HKCU "${RUN}" "Lumivane"
+  ${EndIf}
+  ReadRegStr $0 HKCU "${KIND}\shell\open\command" ""
+  Call un.IsOurs
+  ${IfNot} ${Errors}
+    DeleteRegKey HKCU "${KIND}"
+    Delete "$APPDATA\lumivane\open-with.reg"
+  ${EndIf}
+  FileOpen $R0 "${COMMAND}" r
+  ${Do}
+    ClearErrors
+    FileRead $R0 $0
+    ${If} ${Errors}
+      ${ExitDo}
+    ${EndIf}
+    Call un.IsOurs
+    ${IfNot} ${Errors}
+      FileClose $R0
+      Delete "${COMMAND}"
+      ${ExitDo}
+    ${EndIf}
+  ${Loop}
 SectionEnd

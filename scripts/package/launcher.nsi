@@ -26,6 +26,8 @@ Section
   System::Call 'kernel32::GetCommandLineW() p.r4'
   System::Call 'shlwapi::PathGetArgsW(p r4) p.r4'
   System::Call 'kernel32::lstrcatW(p r0, p r4)'
+  ; What it opens may come to the front, also by a Lumivane that runs already.
+  System::Call 'user32::AllowSetForegroundWindow(i -1)'
   System::Call 'kernel32::CreateProcessW(p 0, p r0, p 0, p 0, i 0, i ${CREATE_NO_WINDOW}, p 0, p 0, p r1, p r2) i.r5'
   StrCmp $5 0 0 +2
     MessageBox MB_OK|MB_ICONSTOP "$(incomplete)"

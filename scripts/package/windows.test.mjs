@@ -1,6 +1,6 @@
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir, userInfo } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { needPeer } from '../../tests/harness/peers.ts';
 import { root, step } from '../steps.mjs';
@@ -20,8 +20,6 @@ it('installs, updates while Lumivane still quits, stays whole on a full disk, an
   const own = join('drive_c', 'users', userInfo().username);
   const windows = join('drive_c', 'windows');
   cpSync(prefix, folder, { recursive: true, verbatimSymlinks: true, filter: (file) => file !== join(prefix, windows) });
-  // It draws its windows nowhere.
-  writeFileSync(place('user.reg'), '\n[Software\\\\Wine\\\\Drivers]\n"Graphics"="null"\n', { flag: 'a' });
   mkdirSync(place(windows));
 
   /** Runs lines of a shell, in which `wine` is at hand, to the end of all that they start. */
@@ -44,7 +42,17 @@ it('installs, updates while Lumivane still quits, stays whole on a full disk, an
   const installed = place(own, 'AppData', 'Local', 'Programs', 'Lumivane');
   const programs = `C:\\users\\${userInfo().username}\\AppData\\Local\\Programs\\Lumivane`;
   const shortcut = place(own, 'AppData/Roaming/Microsoft/Windows/Start Menu/Programs/Lumivane.lnk');
-  mkdirSync(data);
+  const cli = place(own, 'AppData', 'Local', 'Microsoft', 'WindowsApps', 'lumivane.cmd');
+  for (const path of [data, dirname(cli)]) mkdirSync(path, { recursive: true });
+  writeFileSync(cli, `@echo off\r\n"${programs}\\app\\node.exe" "x" %*\r\n`);
+  const registry = (key, name, value) => `\n[Software\\${key}]\n"${name}"="${value}"\n`.replaceAll('\\', '\\\\');
+  const atLogin = registry(
+    'Microsoft\\Windows\\CurrentVersion\\Run',
+    'Lumivane',
+    `${programs}\\Lumivane.exe --background`,
+  );
+  // Wine draws the windows nowhere.
+  writeFileSync(place('user.reg'), registry('Wine\\Drivers', 'Graphics', 'null') + atLogin, { flag: 'a' });
   const version = () => readFileSync(join(installed, 'app', 'version'), 'utf8');
   const command = `"${programs}\\app\\node.exe" "${programs}\\app\\start.mjs" `;
   const notes = () => readFileSync(join(data, 'notes.txt'), 'utf16le').split('\n').slice(0, -1);
@@ -68,6 +76,7 @@ it('installs, updates while Lumivane still quits, stays whole on a full disk, an
   expect([version(), notes().slice(4)]).toEqual(['1.1.0', [command, 'ended']]);
 
   expect(await run(`wine '${programs}\\Uninstall.exe' /S`)).toBe(0);
-  expect([existsSync(installed), existsSync(shortcut), readdirSync(data)]).toEqual([false, false, ['notes.txt']]);
-  expect(readFileSync(place('user.reg'), 'utf8')).not.toContain('Uninstall\\\\Lumivane');
+  expect([installed, shortcut, cli].filter(existsSync)).toEqual([]);
+  expect(readdirSync(data)).toEqual(['notes.txt']);
+  expect(readFileSync(place('user.reg'), 'utf8')).not.toContain('Local\\\\Programs');
 });
