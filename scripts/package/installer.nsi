@@ -185,11 +185,9 @@ Section "" program
   WriteRegDWORD HKCU "${ENTRY}" "EstimatedSize" $1
   WriteRegDWORD HKCU "${ENTRY}" "NoModify" 1
   WriteRegDWORD HKCU "${ENTRY}" "NoRepair" 1
-  ; Who has removed the shortcut doesn't want it back with each update.
+  ; The folder that it starts in.
   SetOutPath "$PROFILE"
-  ${If} $updates != 1
-    CreateShortcut "${SHORTCUT}" "$INSTDIR\Lumivane.exe"
-  ${EndIf}
+  CreateShortcut "${SHORTCUT}" "$INSTDIR\Lumivane.exe"
 SectionEnd
 
 Function CheckRoom
