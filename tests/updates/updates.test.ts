@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -38,13 +38,15 @@ async function openSite() {
 }
 
 it.runIf(process.platform === 'linux')(
-  'fetches only what is published, and forgets a skipped version for good',
+  'leads to the download page, fetches only what is published, and forgets a skipped version for good',
   async () => {
     const { site, address } = await openSite();
     const sandbox = createSandbox();
     const temporary = sandbox.path('tmp');
+    const opened = sandbox.path('home/opened');
+    const programs = { 'xdg-open': '#!/bin/sh\necho "$1" > "$HOME/opened"' };
     const start = async () => {
-      const shown = await startApplication({ sandbox, language: 'en', env: { KQ_UPDATE_URL: address } });
+      const shown = await startApplication({ sandbox, programs, language: 'en', env: { KQ_UPDATE_URL: address } });
       const { page } = shown;
       await page.getByRole('button', { name: 'Settings' }).click();
       await page.getByRole('button', { name: 'Check for updates' }).click();
@@ -53,6 +55,10 @@ it.runIf(process.platform === 'linux')(
     };
 
     const { shown, page } = await start();
+    await page.getByRole('button', { name: 'Go to the download page' }).click();
+    await expect
+      .poll(() => existsSync(opened) && readFileSync(opened, 'utf8'))
+      .toBe(`${new URL('/#download', address)}\n`);
     const install = () => page.evaluate(() => window.kq.updater.install().catch((error: Error) => error.message));
     // Here the download is all there is to it: nothing is started.
     expect(await install()).toContain('This system can’t update by itself');
