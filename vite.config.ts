@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { OLDEST } from './packages/runtime/src/browser/versions.ts';
+import { appIcon } from './scripts/pages/app-icon.ts';
 import { englishTexts } from './scripts/pages/english.ts';
 import { fewFiles } from './scripts/pages/few-files.ts';
 import { firstPaint } from './scripts/pages/first-paint.ts';
@@ -30,6 +31,7 @@ export default defineConfig({
     pagePolicy(),
     firstPaint(),
     englishTexts(),
+    appIcon(),
     pdfAssets(),
     languagePacks(),
     sampleSets(),

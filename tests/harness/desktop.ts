@@ -102,6 +102,17 @@ export async function startDesktop(test: Pick<TestContext, 'skip'>, options: Des
     pixels: async (x: number, y: number, size = 1) =>
       (await x11.ask(getImage, 2, numbers(x11.root, pair(x, y), pair(size, size), -1))).subarray(32),
     point: (x: number, y: number) => fake(motion, 0, pair(x, y)),
+    /** Moves the mouse from here to there with a button held, as a hand does. */
+    async drag(from: readonly [number, number], to: readonly [number, number]): Promise<void> {
+      fake(motion, 0, pair(...from));
+      fake(press, 1);
+      for (const part of [0.3, 0.6, 1]) {
+        await sleep(100);
+        fake(motion, 0, pair(...([0, 1].map((at) => from[at]! + (to[at]! - from[at]!) * part) as [number, number])));
+      }
+      await sleep(100);
+      fake(release, 1);
+    },
     /** Where the mouse stands, and whether a button is held down. */
     async mouse(): Promise<{ x: number; y: number; isPressed: boolean }> {
       const answer = await x11.ask(queryPointer, 0, numbers(x11.root));

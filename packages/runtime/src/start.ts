@@ -11,6 +11,7 @@ import {
   followHabits,
   giveKey,
   hearHelper,
+  keepInstalled,
   keepPageStorage,
   leaveAll,
   openStage,
@@ -44,7 +45,10 @@ export async function startRuntime(options: StartOptions): Promise<void> {
       await leaveAll();
       await answersSettled(2000);
     },
-    closeBrowser: browser.close,
+    async closeBrowser() {
+      await browser.close();
+      keepInstalled();
+    },
   });
   keepPageStorage();
   browser.ended.then(({ code, signal, said }) => {

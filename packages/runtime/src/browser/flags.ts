@@ -13,6 +13,9 @@ const hostPatterns = ['*.lumivane.localhost', '*.lumivane-pv.localhost'];
 /** Hosts that the browser itself calls whatever its flags say; the application's pages have no use for them. */
 const ownHosts = ['accounts.google.com', 'clients2.google.com', 'update.googleapis.com'];
 
+/** A page of an installed application reaches up to the window's buttons, without a question and without further ones. */
+const ownTitleBar = ['DesktopPWAsWindowControlsOverlayWithNoToggle', 'DesktopPWAsElidedExtensionsMenu'];
+
 let switches: Switches = {};
 
 /** Takes effect when the browser starts. */
@@ -87,7 +90,7 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     // would hear that the other end of a message port was closed.
     '--enable-blink-features=BlockingFocusWithoutUserActivation,MessagePortCloseEvent',
     // A stuck widget would otherwise hold up all others, in the process that they share.
-    '--enable-features=IsolateSandboxedIframes:grouping/per-document',
+    `--enable-features=${['IsolateSandboxedIframes:grouping/per-document', ...(main ? ownTitleBar : [])].join()}`,
     ...(language ? [`--accept-lang=${language}`] : []),
     ...callNobody,
     '--disable-quic',

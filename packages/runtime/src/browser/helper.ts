@@ -23,6 +23,10 @@ const forWindows: HelperFiles = {
   files: {
     'worker.js': `for (const name of ['onFocusChanged', 'onBoundsChanged'])
   chrome.windows[name].addListener((value) => globalThis.tell?.(JSON.stringify({ name, value })));
+chrome.tabs.onAttached.addListener(async (_, { newWindowId: value }) => {
+  const { type } = await chrome.windows.get(value);
+  if (type === 'normal') globalThis.tell?.(JSON.stringify({ name: 'onMadeTab', value }));
+});
 chrome.system.display.onDisplayChanged.addListener(() => globalThis.tell?.('{"name":"onDisplayChanged"}'));
 chrome.notifications.onClicked.addListener((value) => globalThis.tell?.(JSON.stringify({ name: 'onClicked', value })));
 `,

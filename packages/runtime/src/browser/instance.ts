@@ -5,6 +5,7 @@ import type { Readable, Writable } from 'node:stream';
 import { commandFor, profileFor, reachableFor } from './boxed.ts';
 import { findBrowser } from './find.ts';
 import { browserFlags, type LaunchOptions } from './flags.ts';
+import { withoutMenuEntries } from './menu-entries.ts';
 import { connect, type Protocol } from './protocol.ts';
 
 export interface Exit {
@@ -96,7 +97,8 @@ function readableNames(): Record<string, string> {
 }
 
 /** Starts a browser. It ends by itself when this process does, since its pipe closes then. */
-export const launch = (options: LaunchOptions): Instance => launchWith(options.profile, browserFlags(options));
+export const launch = (options: LaunchOptions): Instance =>
+  launchWith(options.profile, browserFlags(options), options.main ? withoutMenuEntries(options.profile) : {});
 
 export function launchWith(profile: string, flags: string[], env?: Record<string, string>): Instance {
   prepareProfile(profile);

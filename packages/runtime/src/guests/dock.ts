@@ -12,6 +12,7 @@ import {
   property,
   relativesOf,
   request,
+  shadowOf,
   sizeOf,
   topWindows,
   withdraw,
@@ -111,8 +112,11 @@ export async function openDock() {
       async showAt(host, { x, y, scale, viewport }) {
         if (!hosts.has(host)) hosts.set(host, findHost(host));
         const outer = await hosts.get(host)!;
-        const { side, top } = insetsOf(await sizeOf(x11, outer), viewport.width * scale, viewport.height * scale);
-        const corner = [side + Math.round(x * scale), top + Math.round(y * scale)] as const;
+        const [page, shadow] = [await sizeOf(x11, outer), await shadowOf(x11, outer)];
+        page.width -= shadow.left + shadow.right;
+        page.height -= shadow.top + shadow.bottom;
+        const { side, top } = insetsOf(page, viewport.width * scale, viewport.height * scale);
+        const corner = [shadow.left + side + Math.round(x * scale), shadow.top + top + Math.round(y * scale)] as const;
         if (parent !== outer) tell(request.reparentWindow, holder, outer, pair(...corner));
         parent = outer;
         const [stacking, above] = [0x40, 0];

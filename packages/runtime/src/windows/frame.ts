@@ -3,9 +3,11 @@ import type { Bounds, WindowOptions } from '../types.ts';
 import { concealWindow } from './conceal.ts';
 import type { Tell } from './emitter.ts';
 import { keepMinimum } from './minimum.ts';
+import { letBeNarrow } from './narrow.ts';
 import type { Page } from './page.ts';
 import { fitDisplay, workAreas } from './placement.ts';
 import { stage } from './stage.ts';
+import { moveToOwnWindow } from './web-app.ts';
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
@@ -32,6 +34,8 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
   /** How and where a hidden window stands when it comes back. */
   let before: State = 'normal';
   let place: Partial<Bounds> = options.bounds ?? {};
+  /** Only a plain window can begin out of sight. */
+  let isPlain = options.hidden ?? false;
   /** Puts a window back on the desktop that has been taken off it. */
   let bringBack: (() => Promise<void>) | null = null;
   /** Where nothing better hides a window it is minimised, and the user can bring it back as well. */
@@ -63,6 +67,7 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     if (!visible || windowState === state) return;
     const old = state;
     state = windowState;
+    letBeNarrow().catch(() => {});
     if (state === 'minimized') tell('minimised');
     if (old === 'minimized') tell('restored');
     if ((state === 'maximized') !== (old === 'maximized')) tell('maximised', state === 'maximized');
@@ -127,10 +132,15 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
       await sinking.catch(() => {});
       if (visible) return;
       minimised = 'no';
-      // The next step may still bring it back.
-      await bringBack?.().catch((error) => console.error('The window could not be shown:', error.message));
+      if (isPlain && (await moveToOwnWindow(await arrived))) {
+        isPlain = false;
+        await look();
+      } else {
+        // The next step may still bring it back.
+        await bringBack?.().catch((error) => console.error('The window could not be shown:', error.message));
+        await order({ windowState: 'normal' });
+      }
       bringBack = null;
-      await order({ windowState: 'normal' });
       if (Object.keys(place).length > 0) await setBounds(place);
       rise();
       if (before !== 'normal') await setState(before);

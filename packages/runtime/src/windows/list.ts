@@ -5,6 +5,7 @@ import { habits } from './habits.ts';
 import { keepStorage } from './page-storage.ts';
 import { notificationClicked } from './presence.ts';
 import { stage } from './stage.ts';
+import { moveToOwnWindow } from './web-app.ts';
 import { createWindow, type OwnWindow } from './window.ts';
 
 type All = () => AppWindow[];
@@ -83,9 +84,23 @@ function findFocus(): void {
   }, 30);
 }
 
+/** The browser's menu offers to show a page of ours among others, below an address bar. */
+async function takeOutOfTab(browserId: number): Promise<void> {
+  for (const window of windows.values()) {
+    await window.frame.look();
+    if (window.frame.browserId() !== browserId) continue;
+    if (!(await moveToOwnWindow(await window.page))) return;
+    await window.frame.look();
+    // An empty tab has taken the place of the last one.
+    const { helper } = await stage;
+    await helper.evaluate(`chrome.windows.remove(${browserId}).catch(() => {})`).catch(() => {});
+  }
+}
+
 /** What the helper reports about the browser's windows and notifications. */
 export function hearHelper({ name, value }: { name: string; value: unknown }): void {
   if (name === 'onClicked') notificationClicked(String(value));
+  if (name === 'onMadeTab') void takeOutOfTab(Number(value));
   if (name === 'onFocusChanged' && hasDisplay()) findFocus();
   const changed = name === 'onBoundsChanged' ? (value as { id: number }).id : undefined;
   for (const window of windows.values())

@@ -5,12 +5,15 @@ import { ticketFor } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
 import { fitDisplay, workAreas } from './placement.ts';
 import { expectPage, giveKey, hasAnswered, hearSession, type Stage, type Target } from './stage.ts';
+import { openOwnWindow } from './web-app.ts';
 
 export interface PageOptions {
   address: string;
   bounds: Partial<Bounds>;
   hidden: boolean;
   background: boolean;
+  /** Goes without a title bar of the system's, where that can be had. */
+  isOwn?: boolean;
   focused: boolean;
   /** Gives orders while the page still stands before its first request. */
   prepare(page: Page): Promise<unknown>[];
@@ -56,7 +59,9 @@ async function openInWindow({ browser, helper, offScreen }: Stage, options: Page
     });
   });
   const [areas] = await Promise.all([insist(() => workAreas(helper)), isFirst || keyGiven]);
-  const { x, y, width, height } = fitDisplay(options.bounds, areas);
+  const fit = (place: Partial<Bounds>) => fitDisplay({ ...place, ...options.bounds }, areas);
+  if (options.isOwn && !options.hidden && (await openOwnWindow(ticket, fit))) return arrived;
+  const { x, y, width, height } = fit({});
   // Only on a desktop can a window begin minimised; off-screen that comes a moment later.
   const place =
     options.hidden && !offScreen

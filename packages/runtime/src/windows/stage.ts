@@ -4,6 +4,7 @@ import { debugPort, hasDisplay, loadHelper } from '../browser/index.ts';
 import { key, origins } from '../server/index.ts';
 import { keepDownloads } from './downloads.ts';
 import { habits } from './habits.ts';
+import { prepareOwnWindows } from './web-app.ts';
 
 /** The running browser with the application's windows. */
 export interface Stage {
@@ -75,6 +76,7 @@ export async function openStage(
     else if (event.method === 'Target.detachedFromTarget') sessions.get(event.params.sessionId)?.(event);
   });
   giveKey(browser).catch(() => {});
+  if (hasDisplay()) prepareOwnWindows(browser, profile);
   const up = Promise.all([
     browser.send('Target.setAutoAttach', {
       autoAttach: true,
@@ -84,6 +86,7 @@ export async function openStage(
     }),
     loadHelper(browser, profile, hear),
   ]);
+
   const [, helper] = await up.catch(async (error) => {
     // A browser that has ended says more about it than the broken pipe.
     const end = await Promise.race([browser.ended, sleep(1000)]);

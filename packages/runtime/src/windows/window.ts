@@ -10,6 +10,7 @@ import { createEmitter } from './emitter.ts';
 import { followPage } from './follow.ts';
 import { createFrame, type Frame } from './frame.ts';
 import { habits } from './habits.ts';
+import { letBeNarrow } from './narrow.ts';
 import { openPage, type Page } from './page.ts';
 import { copyStorage } from './page-storage.ts';
 import { giveKey, stage } from './stage.ts';
@@ -56,6 +57,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
   const loaded = async () => {
     if (title) window.setTitle(title);
     await arrived.promise.catch(() => {});
+    letBeNarrow().catch(() => {});
     tell('loaded');
   };
 
@@ -89,6 +91,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
       hidden: options.hidden ?? false,
       background: options.background ?? false,
       focused: true,
+      isOwn: true,
       prepare(page) {
         guard = guardNavigation(there.browser, page.id, origins.app);
         follow = followPage(page, {

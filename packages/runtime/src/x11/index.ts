@@ -8,7 +8,7 @@ export * from './windows.ts';
 export const onX11 = (): boolean =>
   process.platform === 'linux' && Boolean(process.env.DISPLAY) && !process.env.WAYLAND_DISPLAY;
 
-async function withX11<T>(work: (x11: X11) => Promise<T>): Promise<T> {
+export async function withX11<T>(work: (x11: X11) => Promise<T>): Promise<T> {
   const x11 = await connectX11();
   try {
     const result = await work(x11);

@@ -51,6 +51,12 @@ export async function sizeOf(x11: X11, window: number): Promise<{ width: number;
   return { width: answer.readUInt16LE(16), height: answer.readUInt16LE(18) };
 }
 
+/** What a window that frames itself draws around that, as shadows or as edges to hold it by. */
+export async function shadowOf(x11: X11, window: number) {
+  const [left = 0, right = 0, top = 0, bottom = 0] = numbersIn(await property(x11, window, '_GTK_FRAME_EXTENTS'));
+  return { left, right, top, bottom };
+}
+
 /** The programs' windows: as the window manager lists them, or without one as they lie on the screen. */
 export async function topWindows(x11: X11): Promise<number[]> {
   const listed = numbersIn(await property(x11, x11.root, '_NET_CLIENT_LIST'));

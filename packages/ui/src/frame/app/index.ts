@@ -1,4 +1,5 @@
 import './app.css';
+import './title-strip.css';
 
 export { App } from './App.tsx';
 export type * from './app-state.ts';
@@ -46,9 +47,11 @@ export {
   type SettingsSection,
   setSettingsIndex,
 } from './settings/registry.ts';
+export { markShell } from './shell-marks.ts';
 export { shortUrl } from './short-url.ts';
 export { registerStartStep, type StartMoment, type StartStep } from './start-steps.ts';
 export { Toast } from './Toast.tsx';
+export { useTitleStrip } from './title-strip.ts';
 export { forgetTypedWords, hasTypedWords, useTypedWords } from './typed-words.ts';
 export { UnsavedNotice } from './UnsavedNotice.tsx';
 export { runUndo } from './undo/run-undo.ts';

@@ -1,9 +1,6 @@
 import { keepKeyGlyphs } from '@lumivane/core/i18n';
 import type { Platform } from '../../kit/platform/index.ts';
-
-interface TitleBarArea extends EventTarget {
-  readonly visible: boolean;
-}
+import { colorTitleStrip, hasTitleStrip, onTitleStrip } from './title-strip.ts';
 
 /** Marks the root element for the system and the kind of window; gives the function that stops following it. */
 export function markShell(platform: Platform): () => void {
@@ -13,16 +10,14 @@ export function markShell(platform: Platform): () => void {
   if (platform.shell !== 'desktop') return () => {};
   classList.toggle('mica', platform.os === 'win' && platform.features?.mica === true);
 
-  // The system draws the title bar, unless this window was given the room for one of its own.
-  const area = (navigator as { windowControlsOverlay?: TitleBarArea }).windowControlsOverlay;
   const follow = () => {
-    const own = area?.visible ?? false;
-    classList.toggle('wco', own && platform.os !== 'mac');
-    classList.toggle('wco-env', own && platform.os === 'linux');
+    for (const mark of ['wco', 'wco-env']) classList.toggle(mark, hasTitleStrip());
   };
   follow();
-  area?.addEventListener('geometrychange', follow);
-  return () => area?.removeEventListener('geometrychange', follow);
+  const stops = [onTitleStrip(follow), colorTitleStrip()];
+  return () => {
+    for (const stop of stops) stop();
+  };
 }
 
 /** On a phone, marks the time in which a message is being typed. */

@@ -1,5 +1,6 @@
-import { keepKeyGlyphs, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { type ReactNode, useEffect, useLayoutEffect } from 'react';
+import { markShell, useTitleStrip } from '../../frame/app/index.ts';
 import {
   installAppearance,
   installFontLoader,
@@ -24,14 +25,14 @@ interface QuickFrameProps {
 
 /** The window of a single file: the application's look, and a title where the system shows none. */
 export function QuickFrame({ platform, name, error, children }: QuickFrameProps) {
-  const hasHead = platform.os === 'mac';
+  const hasStrip = useTitleStrip();
+  const hasHead = platform.os === 'mac' || hasStrip;
   const failed = tx('打不开这个文件');
   const cutOff = useCutOff(platform);
 
   // Before the first paint, so that the page never shows in another look than the chosen one.
   useLayoutEffect(() => {
-    document.documentElement.dataset.os = platform.os;
-    keepKeyGlyphs(platform.os === 'mac');
+    const stopMarks = markShell(platform);
     installAppearance();
     setAppearancePlatform(platform);
     for (const install of [
@@ -43,7 +44,11 @@ export function QuickFrame({ platform, name, error, children }: QuickFrameProps)
       installGlass,
     ])
       install();
-    return installCardFonts();
+    const stopFonts = installCardFonts();
+    return () => {
+      stopMarks();
+      stopFonts();
+    };
   }, [platform]);
 
   useEffect(() => {

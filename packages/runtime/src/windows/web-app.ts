@@ -1,0 +1,107 @@
+// Installed in the browser's profile, the application gets windows with its own name and icon and without a title bar.
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { type Fields, giveToSystem, type Protocol } from '../browser/index.ts';
+import { installAddress, origins } from '../server/index.ts';
+import type { Bounds } from '../types.ts';
+
+/** Milliseconds. A browser that knows the orders answers far sooner. */
+const PATIENCE = 10_000;
+/** The first window comes first. */
+const INSTALL_LATER = 3000;
+
+type Target = Pick<Protocol, 'send'>;
+
+let browser: Target;
+let profile = '';
+let isReady: Promise<boolean> = Promise.resolve(false);
+
+const order = (method: string, params: Fields = {}, target = browser) =>
+  target.send(`PWA.${method}`, { manifestId: `${origins.app}/`, ...params });
+
+/** Somebody waits for a window meanwhile. */
+async function soon<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  const first = await Promise.race([answer, sleep(PATIENCE, null, { ref: false })]);
+  if (first === null) throw new Error('the browser does not answer');
+  return first;
+}
+
+/**
+ * Tells how far the installation has come. Only once it is `kept` can the browser's own menu not undo it, which would close
+ * all windows at once, over the words in them.
+ */
+const state = () => join(profile, 'installed');
+const isState = (wanted: 'new' | 'kept') => existsSync(state()) && readFileSync(state(), 'utf8') === wanted;
+
+/** Otherwise its pages would open in tabs, below the browser's own bars. */
+const askForWindows = () => order('changeAppUserSettings', { displayMode: 'standalone' });
+
+async function install(): Promise<void> {
+  await order('install', { installUrlOrBundleUrl: installAddress });
+  await askForWindows();
+  writeFileSync(state(), 'new');
+}
+
+/** Finds the installed application. Where there is none it is installed for the next start, and windows keep their title bars. */
+export function prepareOwnWindows(running: Target, itsProfile: string): void {
+  [browser, profile] = [running, itsProfile];
+  if (isState('kept'))
+    isReady = soon(askForWindows()).then(
+      () => true,
+      () => false,
+    );
+  void isReady.then((ready) => {
+    if (ready) return;
+    rmSync(state(), { force: true });
+    setTimeout(() => install().catch(tell), INSTALL_LATER).unref();
+  });
+}
+
+const tell = (error: Error) => console.error(`Windows keep their title bars: ${error.message}`);
+
+/** Completes a new installation, once the browser has ended. */
+export function keepInstalled(): void {
+  try {
+    if (!isState('new')) return;
+    giveToSystem(profile);
+    writeFileSync(state(), 'kept');
+  } catch (error) {
+    tell(error as Error);
+  }
+}
+
+/** Puts a window where `fit` wants it, instead of where the browser remembers the last one. */
+async function place(targetId: string, fit: (place: Bounds) => Partial<Bounds>): Promise<void> {
+  const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
+  const move = (bounds: Fields) => browser.send('Browser.setWindowBounds', { windowId, bounds });
+  if (bounds.windowState !== 'normal') await move({ windowState: 'normal' });
+  const { x, y, width, height } = fit({ ...bounds, x: bounds.left, y: bounds.top });
+  await move({ left: x, top: y, width, height });
+}
+
+/** Opens an address in a window without a title bar; false when there is none to be had. */
+export async function openOwnWindow(url: string, fit: (place: Bounds) => Partial<Bounds>): Promise<boolean> {
+  if (!(await isReady)) return false;
+  try {
+    const { targetId } = await soon(order('launch', { url }));
+    await place(targetId, fit).catch(() => {});
+    return true;
+  } catch (error) {
+    tell(error as Error);
+    isReady = Promise.resolve(false);
+    return false;
+  }
+}
+
+/** Moves a page into such a window, without loading it anew; false when it stays where it is. */
+export async function moveToOwnWindow(page: Target): Promise<boolean> {
+  if (!(await isReady)) return false;
+  return soon(order('openCurrentPageInApp', {}, page)).then(
+    () => true,
+    (error) => {
+      tell(error);
+      return false;
+    },
+  );
+}
