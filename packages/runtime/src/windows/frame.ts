@@ -132,7 +132,7 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
       await sinking.catch(() => {});
       if (visible) return;
       minimised = 'no';
-      if (isPlain && (await moveToOwnWindow(await arrived))) {
+      if (isPlain && (await moveToOwnWindow(await arrived, (await stage).helper))) {
         isPlain = false;
         await look();
       } else {

@@ -89,11 +89,8 @@ async function takeOutOfTab(browserId: number): Promise<void> {
   for (const window of windows.values()) {
     await window.frame.look();
     if (window.frame.browserId() !== browserId) continue;
-    if (!(await moveToOwnWindow(await window.page))) return;
+    await moveToOwnWindow(await window.page, (await stage).helper);
     await window.frame.look();
-    // An empty tab has taken the place of the last one.
-    const { helper } = await stage;
-    await helper.evaluate(`chrome.windows.remove(${browserId}).catch(() => {})`).catch(() => {});
   }
 }
 

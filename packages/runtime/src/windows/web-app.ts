@@ -2,9 +2,10 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { type Fields, giveToSystem, type Protocol } from '../browser/index.ts';
+import { type Fields, giveToSystem, type Helper, type Protocol } from '../browser/index.ts';
 import { installAddress, origins } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
+import type { Page } from './page.ts';
 
 /** Milliseconds. A browser that knows the orders answers far sooner. */
 const PATIENCE = 10_000;
@@ -94,14 +95,22 @@ export async function openOwnWindow(url: string, fit: (place: Bounds) => Partial
   }
 }
 
+const BROWSER_WINDOWS = `chrome.windows.getAll({ windowTypes: ['normal'] }).then((all) => all.map(({ id }) => id))`;
+
 /** Moves a page into such a window, without loading it anew; false when it stays where it is. */
-export async function moveToOwnWindow(page: Target): Promise<boolean> {
+export async function moveToOwnWindow(page: Page, helper: Helper): Promise<boolean> {
   if (!(await isReady)) return false;
-  return soon(order('openCurrentPageInApp', {}, page)).then(
-    () => true,
-    (error) => {
-      tell(error);
-      return false;
-    },
-  );
+  const list = async () => (await helper.evaluate(BROWSER_WINDOWS)) as number[];
+  try {
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: page.id });
+    const others = (await list()).filter((id) => id !== windowId);
+    await soon(order('openCurrentPageInApp', {}, page));
+    // The browser puts an empty window in the place of the former one.
+    const empty = (await list()).filter((id) => !others.includes(id));
+    await helper.evaluate(`Promise.allSettled([${empty}].map((id) => chrome.windows.remove(id))).then(() => 0)`);
+    return true;
+  } catch (error) {
+    tell(error as Error);
+    return false;
+  }
 }
