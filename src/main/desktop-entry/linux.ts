@@ -16,6 +16,9 @@ export const types = [
 const escaped = (text: string) => text.replaceAll('\\', '\\\\');
 const quoted = (part: string) => `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
 
+/** What Wayland's desktops call the windows, after the application in the browser. Those of X11 find them by this file's name. */
+const windowClass = 'chrome-aabdapliogpleahcljnnbhkioifjjnic-Default';
+
 /** By this the desktop lists the application and offers it for files. */
 export const desktopEntry = (command: string[], icon: string): string => `[Desktop Entry]
 Type=Application
@@ -28,7 +31,7 @@ TryExec=${escaped(command[0] ?? '')}
 Exec=${escaped(command.map(quoted).join(' '))} %F
 Icon=${escaped(icon)}
 Terminal=false
-StartupWMClass=lumivane
+StartupWMClass=${windowClass}
 Categories=Office;Viewer;
 MimeType=${types.join(';')};
 `;

@@ -19,7 +19,11 @@ export interface HelperFiles {
 }
 
 const forWindows: HelperFiles = {
-  manifest: { permissions: ['idle', 'notifications', 'power', 'system.display'] },
+  manifest: {
+    permissions: ['idle', 'notifications', 'power', 'system.display'],
+    // For the icon of notifications.
+    host_permissions: ['http://app.lumivane.localhost/*'],
+  },
   files: {
     'worker.js': `for (const name of ['onFocusChanged', 'onBoundsChanged'])
   chrome.windows[name].addListener((value) => globalThis.tell?.(JSON.stringify({ name, value })));

@@ -1,5 +1,5 @@
 export { serveEditor } from './editor.ts';
-export { installAddress } from './installation.ts';
+export { iconAddress, installAddress } from './installation.ts';
 export { key } from './key.ts';
 export { blankAddress, serverPort, socketPath, startServer, ticketFor } from './loopback.ts';
 export { addresses, fromPageAddress, origins, toPageAddress } from './origins.ts';

@@ -1,15 +1,17 @@
 import { origins } from './origins.ts';
 
-export const ICON = '/app.png';
+const PAGE = '/.app';
 const MANIFEST = '/.app.json';
-const installPath = '/.app';
-export const installAddress = `${origins.app}${installPath}`;
+/** One of the built pages' files. */
+const ICON = '/app.png';
+export const installAddress = `${origins.app}${PAGE}`;
+export const iconAddress = `${origins.app}${ICON}`;
 
 const manifest = {
   id: '/',
   name: 'Lumivane',
   short_name: 'Lumivane',
-  start_url: installPath,
+  start_url: PAGE,
   scope: '/',
   display: 'standalone',
   display_override: ['window-controls-overlay'],
@@ -19,9 +21,11 @@ const manifest = {
   icons: [{ src: ICON, sizes: '256x256', type: 'image/png' }],
 };
 
-export const installation = (path: string) =>
-  path === installPath
-    ? { type: 'text/html', text: `<!doctype html><title>Lumivane</title><link rel="manifest" href="${MANIFEST}">` }
-    : path === MANIFEST
-      ? { type: 'application/manifest+json', text: JSON.stringify(manifest) }
-      : undefined;
+const parts = new Map([
+  [PAGE, ['text/html', `<!doctype html><title>Lumivane</title><link rel="manifest" href="${MANIFEST}">`]],
+  [MANIFEST, ['application/manifest+json', JSON.stringify(manifest)]],
+] as const);
+
+/** What the browser reads to install the application. It asks without its cookie, and nothing here is secret. */
+export const installationPart = (path: string) => parts.get(path as typeof PAGE);
+export const isIcon = (path: string): boolean => path === ICON;

@@ -4,7 +4,7 @@ import { unescape as decodeLoosely } from 'node:querystring';
 import { acceptSocket, hasLine } from '../messages/index.ts';
 import { editorSite } from './editor.ts';
 import { http } from './http.ts';
-import { ICON, installation } from './installation.ts';
+import { installationPart, isIcon } from './installation.ts';
 import { isOwnRequest, isOwnSocket } from './key.ts';
 import { origins } from './origins.ts';
 import type { Pages } from './pages.ts';
@@ -60,9 +60,10 @@ export async function startServer(door: Server, pages: Pages, giveKey: () => voi
       await goal.ready;
       return void response.writeHead(302, { Location: goal.address, 'Cache-Control': 'no-store' }).end();
     }
-    const part = `http://${request.headers.host}` === origins.app && installation(path);
-    if (part) return void response.writeHead(200, { 'Content-Type': part.type }).end(part.text);
-    if (!isOwnRequest(request.headers) && path !== ICON) {
+    const isApp = `http://${request.headers.host}` === origins.app;
+    const [type, text] = (isApp && installationPart(path)) || [];
+    if (text) return void response.writeHead(200, { 'Content-Type': type }).end(text);
+    if (!isOwnRequest(request.headers) && !(isApp && isIcon(path))) {
       response.writeHead(403, { 'Content-Type': 'text/html' });
       if (request.headers['sec-fetch-dest'] !== 'document') return void response.end();
       giveKey();

@@ -1,8 +1,14 @@
 // Whether the user is at the computer, and a way to call them back.
+import { iconAddress } from '../server/index.ts';
 import type { NotificationOptions } from '../types.ts';
 import { stage } from './stage.ts';
 
-/** The browser takes no notification without a picture. This one is transparent. */
+/** The browser takes no notification without a picture, and only one that it need not fetch. */
+const ICON = `fetch('${iconAddress}').then((answer) => answer.blob()).then((blob) => new Promise((done) => {
+  const reader = new FileReader();
+  reader.onload = () => done(reader.result);
+  reader.readAsDataURL(blob);
+}))`;
 const NO_ICON =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAAC0lEQVR4nGNgAAIAAAUAAXpeqz8AAAAASUVORK5CYII=';
 /** A desktop may never say that a notification has gone. */
@@ -34,8 +40,12 @@ export function showNotification({ title, body, silent = false, onClick }: Notif
   const id = `note-${++count}`;
   clicks.set(id, onClick);
   clicks.delete(`note-${count - REMEMBERED}`);
-  const options = JSON.stringify({ type: 'basic', iconUrl: NO_ICON, title, message: body, silent });
-  return inHelper(`chrome.notifications.create('${id}', ${options})`).then(Boolean, () => false);
+  const options = JSON.stringify({ type: 'basic', title, message: body, silent });
+  const icon = `${ICON}.catch(() => '${NO_ICON}')`;
+  return inHelper(`${icon}.then((iconUrl) => chrome.notifications.create('${id}', { iconUrl, ...${options} }))`).then(
+    Boolean,
+    () => false,
+  );
 }
 
 export function notificationClicked(id: string): void {

@@ -1,7 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { tellApp } from '../application/index.ts';
 import type { Fields, Helper, Instance, ProtocolEvent } from '../browser/index.ts';
 import { debugPort, hasDisplay, loadHelper } from '../browser/index.ts';
-import { key, origins } from '../server/index.ts';
+import { installAddress, key, origins } from '../server/index.ts';
 import { keepDownloads } from './downloads.ts';
 import { habits } from './habits.ts';
 import { prepareOwnWindows } from './web-app.ts';
@@ -76,7 +77,7 @@ export async function openStage(
     else if (event.method === 'Target.detachedFromTarget') sessions.get(event.params.sessionId)?.(event);
   });
   giveKey(browser).catch(() => {});
-  if (hasDisplay()) prepareOwnWindows(browser, profile);
+  prepareOwnWindows(browser, profile);
   const up = Promise.all([
     browser.send('Target.setAutoAttach', {
       autoAttach: true,
@@ -86,7 +87,6 @@ export async function openStage(
     }),
     loadHelper(browser, profile, hear),
   ]);
-
   const [, helper] = await up.catch(async (error) => {
     // A browser that has ended says more about it than the broken pipe.
     const end = await Promise.race([browser.ended, sleep(1000)]);
@@ -112,6 +112,8 @@ function greet(browser: Instance, { sessionId, targetInfo, waitingForDebugger }:
   const alien = targetInfo.type === 'page' && (targetInfo.openerId || !debugPort());
   if (alien && !targetInfo.url.startsWith('devtools:')) {
     browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
-    if (!targetInfo.openerId) void habits().answerSystem?.(targetInfo.url);
+    // Started by an icon of the browser's, it only has a window to show.
+    if (targetInfo.url === installAddress) tellApp('activate');
+    else if (!targetInfo.openerId) void habits().answerSystem?.(targetInfo.url);
   } else browser.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {});
 }

@@ -2,7 +2,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { type Fields, giveToSystem, type Helper, type Protocol } from '../browser/index.ts';
+import { type Fields, giveToSystem, type Helper, hasDisplay, type Protocol } from '../browser/index.ts';
 import { installAddress, origins } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
 import type { Page } from './page.ts';
@@ -44,8 +44,16 @@ async function install(): Promise<void> {
   writeFileSync(state(), 'new');
 }
 
+/**
+ * At the installation the browser makes shortcuts on Windows, which an isolated instance must not. On macOS it makes an
+ * application, beside the copy of the browser that already stands for this one in the Dock.
+ */
+const mayInstall = () =>
+  hasDisplay() && (process.platform === 'linux' || (process.platform === 'win32' && !process.env.KQ_USER_DATA));
+
 /** Finds the installed application. Where there is none it is installed for the next start, and windows keep their title bars. */
 export function prepareOwnWindows(running: Target, itsProfile: string): void {
+  if (!mayInstall()) return;
   [browser, profile] = [running, itsProfile];
   if (isState('kept'))
     isReady = soon(askForWindows()).then(
@@ -64,7 +72,7 @@ const tell = (error: Error) => console.error(`Windows keep their title bars: ${e
 /** Completes a new installation, once the browser has ended. */
 export function keepInstalled(): void {
   try {
-    if (!isState('new')) return;
+    if (!profile || !isState('new')) return;
     giveToSystem(profile);
     writeFileSync(state(), 'kept');
   } catch (error) {
