@@ -3,8 +3,9 @@ import { appendFileSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 const BLOCK = 32_768;
+/** Of a batch in the log: its checksum, its length, and whether it is whole. */
 const HEAD = 7;
-const [FULL, FIRST, MIDDLE, LAST] = [1, 2, 3, 4];
+const WHOLE = 1;
 /** Before the entries of a batch stand the number of its first one, of eight bytes, and how many there are. */
 const BATCH_HEAD = 12;
 const [SOURCES, IS_SYSTEM] = [7, 1];
@@ -43,48 +44,26 @@ function reader(bytes: Buffer) {
   return { take, number, text: () => take(number()), isAtEnd: () => at === bytes.length };
 }
 
+/** A log that is young enough is one block of whole batches. */
 function batchesIn(log: Buffer): Buffer[] {
   const batches: Buffer[] = [];
-  let parts: Buffer[] = [];
   for (let at = 0; at < log.length; ) {
-    const room = BLOCK - (at % BLOCK);
-    if (room < HEAD) {
-      at += room;
-      continue;
-    }
     expect(at + HEAD <= log.length);
-    const [end, type] = [at + HEAD + log.readUInt16LE(at + 4), log[at + 6]!];
-    expect(end <= log.length && end - at <= room && checksum(log.subarray(at + 6, end)) === log.readUInt32LE(at));
-    expect(type === FULL || type === FIRST ? parts.length === 0 : parts.length > 0 && type <= LAST);
-    parts.push(log.subarray(at + HEAD, end));
-    if (type === FULL || type === LAST) {
-      batches.push(Buffer.concat(parts));
-      parts = [];
-    }
+    const end = at + HEAD + log.readUInt16LE(at + 4);
+    expect(end <= log.length && log[at + 6] === WHOLE);
+    expect(checksum(log.subarray(at + 6, end)) === log.readUInt32LE(at));
+    batches.push(log.subarray(at + HEAD, end));
     at = end;
   }
-  expect(parts.length === 0);
   return batches;
 }
 
-function* piecesOf(batch: Buffer, start: number): Generator<Buffer> {
-  for (let at = 0; at < batch.length; ) {
-    const room = BLOCK - (start % BLOCK);
-    if (room < HEAD) {
-      yield Buffer.alloc(room);
-      start += room;
-      continue;
-    }
-    const part = batch.subarray(at, at + room - HEAD);
-    const isLast = at + part.length === batch.length;
-    const body = Buffer.from([at === 0 ? (isLast ? FULL : FIRST) : isLast ? LAST : MIDDLE, ...part]);
-    const head = Buffer.alloc(HEAD - 1);
-    head.writeUInt32LE(checksum(body));
-    head.writeUInt16LE(part.length, 4);
-    yield Buffer.concat([head, body]);
-    at += part.length;
-    start += HEAD + part.length;
-  }
+function entryOf(batch: Buffer): Buffer {
+  const body = Buffer.concat([Buffer.from([WHOLE]), batch]);
+  const head = Buffer.alloc(HEAD - 1);
+  head.writeUInt32LE(checksum(body));
+  head.writeUInt16LE(batch.length, 4);
+  return Buffer.concat([head, body]);
 }
 
 /** Whether the record says that the application belongs to the system. */
@@ -152,5 +131,7 @@ export function giveToSystem(profile: string): void {
   head.writeUInt32LE(1, 8);
   const value = Buffer.concat([record, isFromSystem]);
   const batch = Buffer.concat([head, Buffer.from([1]), lengthOf(key), key, lengthOf(value), value]);
-  appendFileSync(file, Buffer.concat([...piecesOf(batch, log.length)]));
+  const entry = entryOf(batch);
+  expect(log.length + entry.length <= BLOCK);
+  appendFileSync(file, entry);
 }

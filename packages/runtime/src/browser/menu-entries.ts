@@ -8,7 +8,7 @@ const programs = ['xdg-desktop-menu', 'xdg-icon-resource'];
 export function withoutMenuEntries(profile: string): Record<string, string> {
   if (process.platform !== 'linux') return {};
   const folder = join(profile, 'programs');
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   for (const name of programs) {
     const file = join(folder, name);
     if (!existsSync(file)) writeFileSync(file, '#!/bin/sh\n', { mode: 0o700 });
