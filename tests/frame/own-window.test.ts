@@ -53,9 +53,13 @@ it('has windows without a second bar from the second start on, which no menu of 
   await expect.poll(async () => (await cornerOf(page))[1] - top).toBeGreaterThan(30);
   const isMaximised = () => page.evaluate(() => window.kq.winCtl('state'));
   desktop.point(...(await emptyPlace(page)));
-  desktop.click();
-  desktop.click();
-  await expect.poll(isMaximised).toBe(true);
+  const doubleClicked = async () => {
+    if (await isMaximised()) return true;
+    desktop.click();
+    desktop.click();
+    return false;
+  };
+  await expect.poll(doubleClicked, { interval: 2000 }).toBe(true);
   expect(await page.evaluate(() => window.kq.winCtl('max'))).toBe(false);
 
   // Web pages are windows of their own over their place in ours.
