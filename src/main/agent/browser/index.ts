@@ -39,7 +39,7 @@ function withGuest({ id, wc, mine }: { id: string; wc: number; mine?: boolean },
 }
 
 /** Milliseconds. */
-const PATIENCE = 1000;
+const PATIENCE = 5000;
 const LINKS = '[...document.links].slice(0, 3000).map(({ href }) => String(href))';
 
 /** `bypass` is asked at every action. */
@@ -64,15 +64,14 @@ export function browserTools(
     }
   }
   /** Where the pages lead that the model has just read. */
-  async function noteVisited(): Promise<void> {
-    for (const { tab } of visited) {
-      if (tab.wc.isDestroyed()) continue;
-      // A page that hangs or shows a dialog answers nobody.
-      const links = viewOf(tab.wc.id)?.dialog()
-        ? []
-        : await Promise.race([tab.wc.evaluate(LINKS, { world: 'agent' }).catch(() => []), sleep(PATIENCE, [])]);
-      noteLinks(sid, tab.wc.state.url, links as string[]);
-    }
+  let linksNoted: Promise<unknown> = Promise.resolve();
+  async function noteLinksOf({ wc }: PageTab): Promise<void> {
+    const { url } = wc.state;
+    // A page that hangs or shows a dialog answers nobody.
+    const links = viewOf(wc.id)?.dialog()
+      ? []
+      : await Promise.race([wc.evaluate(LINKS, { world: 'agent' }).catch(() => []), sleep(PATIENCE, [])]);
+    noteLinks(sid, url, links as string[]);
   }
   const hooks: PageHooks = {
     async resolve(tab, signal) {
@@ -91,6 +90,7 @@ export function browserTools(
     list: async (signal) =>
       parsed(await bridge('__browser_tabs', {}, signal), mt('读不到标签页', 'Cannot read tabs'), '[]'),
     async open(url, newTab, signal) {
+      await linksNoted;
       await admitAddress(sid, url, signal, history?.());
       const opened = parsed(await bridge('__browser_open', { url, newTab }, signal), mt('打不开', 'Cannot open'));
       return noted(withGuest({ ...opened, mine: true }, mt('标签页没有准备好', 'The tab is not ready')));
@@ -117,7 +117,7 @@ export function browserTools(
           throw error;
         });
       await admitArrivals(signal);
-      await noteVisited();
+      linksNoted = Promise.all(visited.filter(({ tab }) => !tab.wc.isDestroyed()).map(({ tab }) => noteLinksOf(tab)));
       if (typeof out === 'string') return { content: [{ type: 'text', text: out }], details: {} };
       const picture = { type: 'image' as const, data: out.image, mimeType: out.mime };
       return { content: [{ type: 'text', text: out.text }, picture], details: {} };

@@ -27,6 +27,7 @@ async function steer(
   const pictures = await readImages(library, ownBotOf(library, chat.botId), images);
   const taken = await library.rt.steer(runId, {
     text: [text, ...filesNote(files)].join('\n\n'),
+    said: text,
     images: pictures,
     from: device,
     shown: { id, images, files },

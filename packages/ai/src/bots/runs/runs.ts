@@ -1,8 +1,8 @@
-import type { BotId, BotRun, NewBotLine, RunId } from '@lumivane/core/bots';
+import type { BotId, BotRun, NewBotLine, RunId, TaintEntry } from '@lumivane/core/bots';
 import type { ModelRef } from '@lumivane/core/channels';
 import { userMessage } from '../../messages/index.ts';
 import type { RunFile } from '../ports/index.ts';
-import { runTaint } from '../taint/index.ts';
+import { mergeTaint, runTaint } from '../taint/index.ts';
 import { isEnding } from './context.ts';
 import { begun } from './continuing.ts';
 import { createEngine } from './engine.ts';
@@ -33,6 +33,10 @@ const ownerLine = ({
   ...(auto && { auto }),
   ...(open && { open }),
 });
+
+/** A picture that the owner hands over may show anybody's words. */
+const handedOver = ({ images = [], shown }: Pick<Interjection, 'images' | 'shown'>, at: number): TaintEntry[] =>
+  images.length > 0 ? [{ kind: 'file', ...(shown?.images?.[0] && { ref: shown.images[0] }), at }] : [];
 
 /** The runs of one library's bots: they work, wait for their owner, and survive the application. */
 export function createBotRuns(options: BotRunsOptions): BotRuns {
@@ -83,7 +87,7 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
           from: source,
           resumeOf: resumed,
           chat,
-          given: taint,
+          given: [...(taint ?? []), ...handedOver(request, now)],
           routineResults,
           unconfirmed: edits?.unconfirmed,
         },
@@ -134,9 +138,11 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     context.told.set(key, message);
     context.run = {
       ...context.run,
-      ownerSaid: [...context.run.ownerSaid, words.text].slice(-OWNER_WORDS),
+      ownerSaid: [...context.run.ownerSaid, words.said ?? words.text].slice(-OWNER_WORDS),
+      taint: mergeTaint(context.run.taint, handedOver(words, clock.now())),
       ...(options.isRestricted?.(words.from ?? '') && { restricted: true }),
     };
+    if (words.images?.length) await addTaint(context.run);
     try {
       await save(context);
       await say(context.run, ownerLine(words), true);

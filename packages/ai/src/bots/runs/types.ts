@@ -88,6 +88,8 @@ export interface StartedRun {
 
 export interface Interjection {
   text: string;
+  /** The owner's own words, where the text tells more. */
+  said?: string;
   images?: ImageBlock[];
   from?: string;
   shown?: { id?: string; images?: string[]; files?: string[] };

@@ -111,6 +111,8 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       host !== false && host !== null && grants.refusedHosts?.some((refused) => siteOf(refused) === siteOf(host));
     if (host && !isRefused && context.found.isFree(args.url as string)) okHosts.add(host);
     const tainted = readOutside(run.taint);
+    // A memory alone leads nowhere but to where its owner lets the bot go each day.
+    const isLed = readOutside(run.taint.filter(({ kind }) => kind !== 'memory'));
     return {
       botId: run.botId,
       chatId: run.chatId,
@@ -119,7 +121,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       tainted,
       sub,
       okHosts,
-      composed: tainted && (isRefused || context.found.isComposed(args, run.ownerSaid.join('\n'))),
+      composed: tainted && (isRefused || context.found.isComposed(args, run.ownerSaid.join('\n'), isLed)),
       mcpUsed,
     };
   }
