@@ -30,11 +30,13 @@ export const autostartEntry = (command: string[]): string => {
 
 const xml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 
+/** An installed application starts by a script that ends at once; without the last entry the system would end all else, too. */
 const launchAgent = (command: string[]): string => `<?xml version="1.0" encoding="UTF-8"?>
 <plist version="1.0"><dict>
 <key>Label</key><string>lumivane</string>
 <key>ProgramArguments</key><array>${command.map((part) => `<string>${xml(part)}</string>`).join('')}</array>
 <key>RunAtLoad</key><true/>
+<key>AbandonProcessGroup</key><true/>
 </dict></plist>
 `;
 
