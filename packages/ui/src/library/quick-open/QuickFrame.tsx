@@ -25,8 +25,7 @@ interface QuickFrameProps {
 
 /** The window of a single file: the application's look, and a title where the system shows none. */
 export function QuickFrame({ platform, name, error, children }: QuickFrameProps) {
-  const hasStrip = useTitleStrip();
-  const hasHead = platform.os === 'mac' || hasStrip;
+  const hasHead = useTitleStrip();
   const failed = tx('打不开这个文件');
   const cutOff = useCutOff(platform);
 
