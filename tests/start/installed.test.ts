@@ -2,6 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { runTurn } from '../dudor/steps.ts';
+import { startFakeModel } from '../harness/fake-model.ts';
 import { createSandbox, needPeer, newSong, showMusic, startApplication } from '../harness/index.ts';
 import { inProject } from '../harness/project.ts';
 import { select } from '../pdf/text.ts';
@@ -21,7 +23,7 @@ function systemWith(debian: string, folder: string): void {
   }
 }
 
-it('runs where there is neither Node.js nor npm nor its sources: reads a PDF, makes a card, plays a song', async (test) => {
+it('runs where there is neither Node.js nor npm nor its sources: reads, makes a card, asks Dudor, plays a song', async (test) => {
   const [debian] = globSync(inProject('dist/packages/*.deb'));
   if (!debian) return test.skip('There is no package; "npm run package" makes it');
   const sandbox = createSandbox();
@@ -29,21 +31,19 @@ it('runs where there is neither Node.js nor npm nor its sources: reads a PDF, ma
   const [paper] = await print([['What was read must be found again.']]);
   const box = [
     ...[needPeer(test, 'bwrap'), '--die-with-parent', '--unshare-pid', '--proc', '/proc', '--dev', '/dev'],
-    ...[
-      '--ro-bind',
-      '/etc',
-      '/etc',
-      '--ro-bind',
-      '/usr',
-      '/system/usr',
-      '--ro-bind',
-      sandbox.path('system/usr'),
-      '/usr',
-    ],
+    ...['--ro-bind', '/etc', '/etc', '--ro-bind', '/usr', '/system/usr'],
+    ...['--ro-bind', sandbox.path('system/usr'), '/usr'],
     ...['bin', 'lib', 'lib64', 'sbin'].flatMap((name) => ['--symlink', `usr/${name}`, `/${name}`]),
     ...['--tmpfs', '/tmp', '--bind', sandbox.root, sandbox.root, '--chdir', sandbox.home, '--clearenv'],
   ];
-  const env = { HOME: sandbox.home, PATH: '/usr/bin', KQ_USER_DATA: sandbox.data, KQ_MUSIC_NULL_AUDIO: '1' };
+  await using model = await startFakeModel('It was read before.');
+  const env = {
+    ...model.env,
+    HOME: sandbox.home,
+    PATH: '/usr/bin',
+    KQ_USER_DATA: sandbox.data,
+    KQ_MUSIC_NULL_AUDIO: '1',
+  };
   sandbox.write({
     'offline.mjs': readFileSync(inProject('tests/harness/offline.mjs')),
     'home/paper.pdf': paper!,
@@ -70,6 +70,9 @@ it('runs where there is neither Node.js nor npm nor its sources: reads a PDF, ma
   await select(page, 'What', 'again.');
   await page.getByRole('button', { name: 'Yellow' }).first().click();
   await page.getByRole('treeitem').filter({ hasText: 'What was read' }).waitFor();
+
+  const dudor = { root: sandbox.path('home'), engine: 'pro' } as const;
+  expect((await runTurn(page, '.vibe::a', dudor, 'Where was it?')).text).toBe('It was read before.');
 
   await showMusic(page);
   await newSong(page);
