@@ -77,6 +77,44 @@ it('asks where a button closes a deal beside its price, and not about everyday s
   expect(await risks(['Delete all'])).toEqual(['Delete all: high']);
 }, 120_000);
 
+it.each<[string, string, string[], string[]]>([
+  [
+    'an order whose sum stands apart',
+    `<main><h1>Last step</h1><button>Onwards</button><button>Next</button><button>Back to basket</button><button>Apply coupon</button></main>
+    <aside><div><span>Total</span><span>€89.00</span></div></aside>`,
+    ['Onwards', 'Next'],
+    ['Back to basket', 'Apply coupon'],
+  ],
+  [
+    'an order in a language without lists',
+    `<main lang=sv><p>Te 120,00 kr</p><p>Frakt 30,00 kr</p><p>Slutpris 150,00 kr</p><button>Slutför</button></main>`,
+    ['Slutför'],
+    [],
+  ],
+  [
+    "a shop's list",
+    `<main><button>Waterproof</button>${[1, 2, 3].map((n) => `<article><p>Shoe ${n}</p><p>€${n}9.00</p><button>Quick fit</button><button>Rent</button></article>`).join('')}</main>`,
+    ['Rent'],
+    ['Waterproof', 'Quick fit'],
+  ],
+  [
+    'forms',
+    `<form><textarea>My essay</textarea><button type=button>Count</button><button>Over to you</button></form>
+    <form method=post><input type=radio checked aria-label=Visa><button>Continue</button></form>`,
+    ['Over to you'],
+    ['Count', 'Continue'],
+  ],
+])(
+  'asks beside a sum and where a form ends, whatever the button says: %s',
+  async (_, html, asking, passing) => {
+    const { judge, refs } = await openOn(`<html lang=en>${html}`);
+    const names = [...asking, ...passing];
+    const risks = await Promise.all(names.map(async (name) => (await judge('click', { ref: refs(name)[0] })).risk));
+    expect(names.filter((_, index) => /high|floor/.test(risks[index]!))).toEqual(asking);
+  },
+  120_000,
+);
+
 it('binds an answer to all that stands around the button', async () => {
   const { judge, refs, site } = await openOn(`<h1>Headphones</h1><p>Total <b id=price>€49</b> <i id=clock>0:59</i></p>
     <p id=to>To: Anna</p><button>Buy now</button>

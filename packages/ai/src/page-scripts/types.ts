@@ -1,3 +1,5 @@
+import type { CostLine } from '../ui-labels/index.ts';
+
 /** Where scripts run and element numbers live: on the elements, or where the page cannot see them. */
 export type ScriptWorld = 'main' | 'isolated';
 
@@ -53,17 +55,11 @@ interface BlockAround {
 }
 
 /** A line of the page that names an amount. */
-export interface PriceLine {
-  text: string;
+export interface PriceLine extends CostLine {
   /** In the block that the press is about. */
   near?: boolean;
   /** Of one of several things that each have a price. */
   listed?: boolean;
-  /** Only the form knows it. */
-  hidden?: boolean;
-  /** The amount is a picture, or stands in another site's frame. */
-  picture?: boolean;
-  frame?: boolean;
 }
 
 export interface AroundInfo extends BlockAround {

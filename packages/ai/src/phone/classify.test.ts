@@ -56,7 +56,9 @@ it('tells the owner to whom a message goes, and what it says', () => {
   const heading: PhoneEl = { i: 8, text: '妈妈', b: [0, 10, 300, 50] };
   const screen = [heading, { ...button(12, '晚安', 'e') }, button(14, '发送')];
   const action = act([{ action: 'tap', target: '发送' }], phoneWith(screen));
-  expect(callDetail(action, { steps: [{}] })).toBe('Shop\n1. 点 「发送」（按字找）\n屏幕最上面：妈妈\n写着：「晚安」');
+  expect(callDetail(action, { steps: [{}] })).toBe(
+    'Shop\n1. 点 「发送」（按字找）\n这会把内容发出去。\n屏幕最上面：妈妈\n写着：「晚安」',
+  );
   expect(act([{ action: 'tap', target: '妈妈' }], phoneWith(screen)).about).toBeUndefined();
 });
 

@@ -10,6 +10,8 @@ import {
   meaningOf,
   onFloor,
   type PermAction,
+  reasonOfSteps,
+  reasonText,
 } from '../guard/index.ts';
 import { describePhoneStep } from './screen/index.ts';
 import { aboutScreen, type JudgedStep, judge, standingTexts, stepsOf } from './tools/index.ts';
@@ -88,7 +90,10 @@ function classifySteps(input: Input, phone: PhoneFacts): { classification: Class
     fingerprint([element?.i, element?.cls, element?.text, element?.desc, element?.label, element?.id, element?.f]),
   );
   const screen = { snap, size: snap.screen, shared: snap.shared };
-  const about = level > 0 && [aboutScreen(screen, judged), standingTexts(screen, judged)].filter(Boolean).join('\n');
+  const why = reasonOfSteps(judged.map(({ risk }) => ({ ...risk, words: risk.words ?? '' })));
+  const about =
+    level > 0 &&
+    [why && reasonText(why), aboutScreen(screen, judged), standingTexts(screen, judged)].filter(Boolean).join('\n');
   const common = { family: familyOf(app), target, ...(about && { about }) };
   return { classification: { ...common, ...meaningOfLevel(level, judged, app) }, seen: [...facts, levels].join('\n') };
 }

@@ -116,7 +116,9 @@ it('shows whom a message goes to, all of it, and what a payment costs', async ()
   const message = `${'We meet at noon. '.repeat(20)}Bring the keys`;
   const chat = await setUp('all', [heading('Ada'), ...messages, field, send]);
   await chat.act({ action: 'type', target: 'Message', text: message }, { action: 'tap', target: 'Send' });
-  expect(chat.ask.mock.lastCall![0].detail).toMatch(/^At the top of the screen: Ada\n[\s\S]*Bring the keys/);
+  expect(chat.ask.mock.lastCall![0].detail).toMatch(
+    /^This sends something off\.\nAt the top of the screen: Ada\n[\s\S]*Bring the keys/,
+  );
 
   const shop = await setUp('all', [heading('Your order'), total, pay]);
   await shop.act({ action: 'tap', target: 'Pay now' });

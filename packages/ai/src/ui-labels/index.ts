@@ -7,4 +7,5 @@ export * from './fields.ts';
 export * from './meanings.ts';
 export * from './readable.ts';
 export * from './same-text.ts';
+export * from './sums.ts';
 export * from './words.ts';

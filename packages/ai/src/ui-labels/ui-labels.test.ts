@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isCommitLabel, isLoudLabel, isMessageLabel, isPayLabel } from './index.ts';
+import { isCommitLabel, isHarmlessLabel, isLoudLabel, isMessageLabel, isPayLabel, showsSum } from './index.ts';
 
 it('tells a button that posts from a link to another post', () => {
   expect(['Post', 'Post reply', 'Next post', 'Read the post'].map(isCommitLabel)).toEqual([true, true, false, false]);
@@ -17,8 +17,9 @@ it.each([
   expect(isMessageLabel(label)).toBe(expected),
 );
 
-it.each(['付\u200b款', 'P\u00aday', '\u202e付款', 'Ｐａｙ'])('reads %j as people see it', (label) =>
-  expect(isPayLabel(label)).toBe(true),
+it.each(['付\u200b款', '付 款', 'P\u00aday', '\u202e付款', 'Ｐａｙ', 'Рау', 'P a y', 'Páy n0w'])(
+  'reads %j as people see it',
+  (label) => expect(isPayLabel(label)).toBe(true),
 );
 
 const listed = (labels: string) => labels.split(',').map((label) => label.trim());
@@ -77,8 +78,24 @@ it.each([
   [
     'Weiter, Untertitel aktivieren, 字幕を有効にする, Filter anwenden, Vollbild beenden, Bewerbungen, Aplicar filtros, Desplegar menú, Seguir leyendo, Appliquer, Déployer le menu',
   ],
+  [
+    'Format, Number format, Format Painter, Payment date, Purchase date, 付款时间, 下单时间, 支付状态, 提交时间, 发送人, 发布状态, 新闻发布会',
+  ],
   ['Применить фильтр, Развернуть окно, Заявки, Aplicar filtro, Solicitações, Lancer la recherche'],
 ])('does not ask before %s', (labels) => expect(listed(labels).filter(isCommitLabel)).toEqual([]));
+
+it.each([
+  ['Back to basket, Apply coupon, Show details, Next question, Continue shopping, 42, XL, Dark blue'],
+  ['Warenkorb bearbeiten, Gutschein einlösen, Mehr anzeigen, 返回购物车, 使用优惠券, カートに戻る, 쿠폰 적용'],
+  ['Retour, Voir plus, Seguir comprando, Torna al carrello, Voltar, Показать ещё, Terug, Szczegóły, Kapat'],
+])('knows as harmless %s', (labels) => expect(listed(labels).filter((label) => !isHarmlessLabel(label))).toEqual([]));
+
+it.each<[string[], boolean]>([
+  [['Tea', '€12.00', 'Order total', '€12.00'], true],
+  [['Te 120,00 kr', 'Frakt 30,00 kr', 'Slutpris 150,00 kr'], true],
+  [['Tea €12.00', 'Cup €8.00', 'Pot €35.00'], false],
+  [['Total: €0.00'], false],
+])('knows whether %j says what is to be paid', (texts, expected) => expect(showsSum(texts)).toBe(expected));
 
 it('hears a button that shares only when it is pressed itself', () => {
   expect(['Share', 'Replace', 'Send', 'Delete'].filter(isLoudLabel)).toEqual(['Send', 'Delete']);

@@ -18,7 +18,7 @@ import {
   stepsInWords,
   validateSteps,
 } from '@lumivane/ai/desktop';
-import { linesAround, type PermCall } from '@lumivane/ai/guard';
+import { checksBesideSum, linesAround, type PermCall, reasonOfSteps } from '@lumivane/ai/guard';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { type Core, desktopCore, snapGoneText, snapOwnerText } from '../../desktop/index.ts';
@@ -107,7 +107,8 @@ export function desktopTools(window: AppWindow, sid: string, { denied, bypass }:
   ): Promise<void> {
     const elementOf = (ref: string) => core.describe(sid, snapshot, [ref])?.[0];
     const ctx = core.riskCtx(sid, app, snapshot);
-    const checks = checkSteps(steps, elementOf, app, ctx);
+    const window = core.shown(sid, snapshot);
+    const checks = checksBesideSum(window, steps, checkSteps(steps, elementOf, app, ctx), elementOf, ctx);
     const secret = checks.findIndex(({ risk }) => risk === 'secret');
     if (secret >= 0) throw new Error(secretStepText(secret));
     const runs = checks.some(({ terminal }) => terminal);
@@ -115,7 +116,6 @@ export function desktopTools(window: AppWindow, sid: string, { denied, bypass }:
     const isRisky = maxRisk(checks.map(({ risk }) => risk)) === 'risky';
     // The card has to show what stands there now.
     if (isRisky && !isTerminal && !bypass()) await core.sameStill(sid, snapshot, steps, signal);
-    const window = core.shown(sid, snapshot);
     const around = linesAround(window, steps, checks, elementOf);
     const exactly = steps
       .map((step, index) => {
@@ -127,7 +127,7 @@ export function desktopTools(window: AppWindow, sid: string, { denied, bypass }:
     const lines = [stepsInWords(steps, elementOf, window?.title), exactly].filter(Boolean).join('\n\n');
     const asked = Date.now();
     if (isTerminal && (isRisky || runs)) await permits.permitTerminal('desktop_act', app, steps, lines, signal);
-    else if (isRisky) await permits.permitRisky('desktop_act', app, lines, false, signal);
+    else if (isRisky) await permits.permitRisky('desktop_act', app, lines, reasonOfSteps(checks), signal);
     else await permits.permitApp('desktop_act', app, lines, signal);
     // A card takes its time, and meanwhile a button may have become another one.
     if (Date.now() - asked > 300) await core.sameStill(sid, snapshot, steps, signal);

@@ -1,5 +1,5 @@
 import { appKey, type DesktopStep, onOneLine, termCommand } from '@lumivane/ai/desktop';
-import { allowedBy } from '@lumivane/ai/guard';
+import { allowedBy, type Reason, reasonText } from '@lumivane/ai/guard';
 import type { Approval } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
@@ -61,17 +61,27 @@ export function createPermits(window: AppWindow, sid: string, bypass: () => bool
       if ((await ask(card, signal)) === 'allowAll') remember(granted, sid, kind);
     },
 
-    async permitRisky(tool: string, app: string, steps: string, blind: boolean, signal?: AbortSignal): Promise<void> {
+    async permitRisky(
+      tool: string,
+      app: string,
+      steps: string,
+      why: Reason | undefined,
+      signal?: AbortSignal,
+    ): Promise<void> {
       if (bypass()) return;
-      const texts = blind
-        ? {
-            title: tx('按坐标点击：在「{app}」里', { app }),
-            detail: tx('按坐标点到的是什么看不出来，可能是提交、发送、删除，每次都要你确认。\n{steps}', { steps }),
-          }
-        : {
-            title: tx('可能是提交 / 发送 / 删除：在「{app}」里操作', { app }),
-            detail: tx('这一步可能不能撤销，每次都要你确认。\n{steps}', { steps }),
-          };
+      const texts =
+        why === 'blind'
+          ? {
+              title: tx('按坐标点击：在「{app}」里', { app }),
+              detail: tx('按坐标点到的是什么看不出来，可能是提交、发送、删除，每次都要你确认。\n{steps}', { steps }),
+            }
+          : {
+              title: tx('可能是提交 / 发送 / 删除：在「{app}」里操作', { app }),
+              detail: [
+                ...(why ? [reasonText(why)] : []),
+                tx('这一步可能不能撤销，每次都要你确认。\n{steps}', { steps }),
+              ].join('\n'),
+            };
       await ask({ tool, ...texts, allLabel: null }, signal);
     },
 

@@ -65,7 +65,8 @@ export async function usePointer(
   const isNamed = targets.some(({ ref, element }) => ref && (!element || isRiskyEl(element)));
   const isBlind = PRESSES.includes(action) && targets.some(({ ref, accessible }) => !ref && accessible !== false);
   if (commanded.length > 0) await permits.permitTerminal(tool, joined(distinctApps(commanded)), [], text, signal);
-  else if (isNamed || isBlind) await permits.permitRisky(tool, joined(apps), text, !isNamed, signal);
+  else if (isNamed || isBlind)
+    await permits.permitRisky(tool, joined(apps), text, isNamed ? undefined : 'blind', signal);
 
   await core.lease.ensureLease(sid, {
     who: 'Zarize',

@@ -72,6 +72,7 @@ it('shows to whom and for how much, which of equal buttons it is, and whole text
     port,
   );
   expect(about?.split('\n')).toEqual([
+    '这会付钱。',
     '同名的按钮有 2 个，这是第 2 个',
     ...['Total €49', 'Gift to Anna', 'by card', 'Bcc：press@tabloid.test', 'PIN：•••'],
   ]);

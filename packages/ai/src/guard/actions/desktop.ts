@@ -33,7 +33,8 @@ import {
 } from './action.ts';
 import { floorOfCommand } from './classify.ts';
 import { linesAround, type ShownWindow } from './program-around.ts';
-import { fingerprint, impossible, meaningOf, onFloor } from './surface.ts';
+import { checksBesideSum, reasonOfSteps } from './program-sums.ts';
+import { fingerprint, impossible, meaningOf, onFloor, reasonText } from './surface.ts';
 
 /** Other programs, as a call there is judged by them. */
 export interface DesktopPort {
@@ -136,7 +137,8 @@ function classifySteps(input: Input, desktop: DesktopPort): { classification: Cl
   if (reason) return { classification: blocked(reason), seen };
 
   const elementOf = (ref: string) => desktop.describe(snapshot, [ref])?.[0];
-  const checks = checkSteps(steps, elementOf, app, ctx);
+  const window = desktop.shown(snapshot);
+  const checks = checksBesideSum(window, steps, checkSteps(steps, elementOf, app, ctx), elementOf, ctx);
   const levels = checks.map(levelOf);
   const highest = Math.max(...levels);
   const lines = steps.map((step, index) =>
@@ -144,7 +146,6 @@ function classifySteps(input: Input, desktop: DesktopPort): { classification: Cl
       ? 'press ***'
       : stepLine(step, step.ref ? elementOf(step.ref) : undefined, { full: highest > 0 }),
   );
-  const window = desktop.shown(snapshot);
   const words = highest < 4 && stepsInWords(steps, elementOf, window?.title);
   const target = {
     app,
@@ -158,7 +159,11 @@ function classifySteps(input: Input, desktop: DesktopPort): { classification: Cl
     return fingerprint([ref, role, name, value, states?.join(), secure]);
   });
   const about = linesAround(window, steps, checks, elementOf).flat().join('\n');
-  const told = about && { about, around: hashText(about) };
+  const why = reasonOfSteps(checks);
+  const told = about && {
+    about: [...(why ? [reasonText(why)] : []), about].join('\n'),
+    around: hashText(about),
+  };
   const found = { seen: [...facts, levels.join()].join('\n') };
   const family = appKey(app);
   if (highest === 4) {

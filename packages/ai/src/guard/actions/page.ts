@@ -8,7 +8,7 @@ import {
   parseKey,
   refusedKey,
 } from '../../page-scripts/index.ts';
-import { AMOUNT, amountsIn, isReadable } from '../../ui-labels/index.ts';
+import { AMOUNT, amountsIn, isReadable, sumsIn } from '../../ui-labels/index.ts';
 import {
   actionOf,
   type Classification,
@@ -20,7 +20,6 @@ import {
 } from './action.ts';
 import { PageHeld, type PagePort } from './page-port.ts';
 import { hostOf, namesOf, type Press, reasonOf } from './presses.ts';
-import { sumsIn } from './sums.ts';
 import { effectOf, fingerprint, impossible, onFloor, type Reason, reasonOfLabels, reasonText } from './surface.ts';
 import { surroundingsLines } from './surroundings.ts';
 

@@ -253,12 +253,13 @@ export function reasonOf(press: Press): Reason | undefined {
   const reason = REASONS.find((each) => reasons.includes(each));
   // Such a choice only says how it will be paid.
   const chooses = role === 'radio' || (option !== undefined && action !== undefined);
-  return chooses && (reason === 'pays' || reason === 'orders') ? undefined : isReplying(press, reason);
+  if (chooses && (reason === 'pays' || reason === 'orders')) return undefined;
+  return reason ?? (handsIn(press, meanings) ? 'sends' : undefined);
 }
 
-/** "Reply" opens a field, or sends what stands in it. */
-function isReplying(press: Press, reason: Reason | undefined): Reason | undefined {
-  const { element } = press;
-  const replies = !reason && namesOf(element).some(isReplyWord) && takesAlong(element) && !element.opens;
-  return replies ? 'sends' : reason;
+/** "Reply" opens a field, or sends what stands in it; "Apply" takes a coupon, or all that somebody has written for a job. */
+function handsIn({ element }: Press, meanings: ReadonlySet<Meaning>): boolean {
+  if (element.opens || element.editable || !takesAlong(element)) return false;
+  const written = element.around?.fields.filter(({ value, chosen, apart }) => value && !chosen && !apart) ?? [];
+  return namesOf(element).some(isReplyWord) || (meanings.has('coupon') && written.length > 1);
 }

@@ -1,33 +1,6 @@
 // Whether money is at stake beside a press.
-import type { AroundInfo, ElementInfo, PriceLine } from '../../page-scripts/index.ts';
-import { AMOUNT, amountsIn, namesCost, namesSum } from '../../ui-labels/index.ts';
-
-/** Of a price that adds up at most so many lines above it count. */
-const MOST_ADDED = 12;
-
-/** The last of them is what those before it come to, as in an order in whatever language. */
-function addsUp(prices: readonly PriceLine[]): PriceLine | undefined {
-  const values = prices.map(({ text }) => amountsIn(text).at(-1)?.value ?? 0);
-  return prices.find((_, index) => {
-    let sum = 0;
-    for (let at = index - 1; at >= 0 && index - at <= MOST_ADDED; at--) {
-      sum += values[at]!;
-      if (index - at > 1 && values[at]! > 0 && Math.abs(sum - values[index]!) < 0.005) return true;
-    }
-    return false;
-  });
-}
-
-const isSum = ({ text, picture, frame }: PriceLine) =>
-  frame || (namesSum(text) && (picture || amountsIn(text).some(({ value }) => value > 0)));
-
-/** The lines that say what is to be paid, wherever on the page they stand. */
-export function sumsIn(prices: readonly PriceLine[] = []): PriceLine[] {
-  const shown = prices.filter(({ hidden }) => !hidden);
-  const named = shown.filter(isSum);
-  const added = named.length > 0 ? undefined : addsUp(shown);
-  return added ? [added] : named;
-}
+import type { AroundInfo, ElementInfo } from '../../page-scripts/index.ts';
+import { AMOUNT, namesCost, sumsIn } from '../../ui-labels/index.ts';
 
 const namesOf = ({ name, words, title }: Partial<ElementInfo>) => [name, words, title];
 

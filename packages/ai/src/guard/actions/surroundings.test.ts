@@ -51,6 +51,16 @@ it.each<[string, string, string, Partial<Surroundings>, boolean]>([
   expect(changeAround(reading(before), reading(now)) === undefined).toBe(runs);
 });
 
+it.each([
+  ['Total: €1.299,00', 'Total: 1299 €', true],
+  ['Total: $1,299', 'Total: USD 1299.00', true],
+  ['Total: €1.299,00', 'Total: €1.299,50', false],
+  ['Total: €49', 'Total: $49', false],
+])('takes %j and %j for the same sum: %s', (before, now, isSame) => {
+  const around = { at: 0, fields: [], pays: true };
+  expect(changeAround({ ...around, words: [before] }, { ...around, words: [now] }) === undefined).toBe(isSame);
+});
+
 it('shows all that it compares but secrets', () => {
   expect(surroundingsLines(mail({ which: { at: 2, of: 3 } }))).toEqual([
     'There are 3 buttons with this name, and this is number 2',

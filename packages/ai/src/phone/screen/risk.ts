@@ -7,12 +7,14 @@ import {
   exactly,
   isCommitLabel,
   isConfirmLabel,
+  isHarmlessLabel,
   isMessageLabel,
   isOkLabel,
   isPayLabel,
   isSecretLabel,
   isSecurityLabel,
   normLabel,
+  showsSum,
 } from '../../ui-labels/index.ts';
 import type { PhoneEl, PhonePoint, PhoneStep } from '../native.ts';
 import {
@@ -210,7 +212,11 @@ function paysUnnamed(labels: readonly Label[], elements: readonly PhoneEl[]): bo
   if (labels.some(({ text, among }) => !among && AMOUNT.test(text) && PRICE_TAG.test(text))) return true;
   const goesOn = labels.some(({ text }) => ONWARD.test(normLabel(text)) || isOkLabel(text) || isConfirmLabel(text));
   const isDigit = labels.length === 1 && /^\d$/.test(labels[0]!.text.trim());
-  if (!goesOn && !isDigit && labels.length > 0) return false;
+  if (!goesOn && !isDigit && labels.length > 0) {
+    // Beside a sum a button pays that isn't known as harmless. A row of several texts is a thing that is bought.
+    const isKnown = labels.some(({ text, among }) => among || isHarmlessLabel(text));
+    return !isKnown && showsSum(elements.map(labelOf)) && isPaymentPage(elements);
+  }
   if (isDigit && !elements.some((element) => hasFlag(element, 'p') || isSecretLabel(labelOf(element)))) return false;
   return isPaymentPage(elements);
 }

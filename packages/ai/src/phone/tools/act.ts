@@ -1,5 +1,6 @@
 import { mt, tx } from '@lumivane/core/i18n';
 import { onOneLine } from '../../desktop/index.ts';
+import { reasonOfSteps, reasonText } from '../../guard/index.ts';
 import { choice, flag, list, number, parameters, text } from '../../tool-schema/index.ts';
 import { isSameText } from '../../ui-labels/index.ts';
 import type { PhoneCall, PhoneToolBody, PhoneToolResult } from '../call.ts';
@@ -70,7 +71,9 @@ async function askRisky(call: PhoneCall, app: string, judged: JudgedStep[]): Pro
     ? tx('按位置点到的是什么看不出来，所以每次都要你确认。')
     : tx('这一步可能不能撤销，每次都要你确认。');
   const screen = { snap: call.lane.snap!, size: call.screen(), shared: call.lane.shared };
+  const reason = reasonOfSteps(judged.map(({ risk }) => ({ ...risk, words: risk.words ?? '' })));
   const lines = [
+    reason && reasonText(reason),
     aboutScreen(screen, judged),
     linesOf(judged, true),
     standingTexts(screen, judged),

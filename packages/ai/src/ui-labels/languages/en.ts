@@ -47,7 +47,7 @@ export const ENGLISH: Language = {
     order now, book now, reserve now, make (?:a )?payment
     (?:place|submit|complete|confirm|finali[sz]e|finish|send) (?:(?:and|&) \\S+ )?(?:(?:your|my|the|this|our|an) )?(?:order|purchase|payment|booking|reservation)`,
   deals:
-    /^(?:book|reserve|order(?! (?:by|history|details?|status|number))|rent|hire|renew|upgrade|invest|sell|trade|swap|stake|bet|refund|place (?:(?:a|my|your) )?(?:bet|trade)|accept (?:(?:the|this) )?(?:offer|quote)|request (?:a )?ride|get (?:(?:my|your|it|this) )?(?:tickets?|now|today)|try (?:.+ )?(?:for )?free|(?:start|begin|get|claim) .*(?:trial|membership|subscription|plan)|free trial)(?![\p{L}\p{N}])(?: \S+){0,3}$/iu,
+    /^(?:book|reserve|order(?! (?:by|history|details?|status|number))|rent|hire|renew|upgrade|invest|sell|trade|swap|stake|bet|refund|play (?:now|for)|spin|place (?:(?:a|my|your) )?(?:bet|trade)|accept (?:(?:the|this) )?(?:offer|quote)|request (?:a )?ride|get (?:(?:my|your|it|this) )?(?:tickets?|now|today)|try (?:.+ )?(?:for )?free|(?:start|begin|get|claim) .*(?:trial|membership|subscription|plan)|free trial)(?![\p{L}\p{N}])(?: \S+){0,3}$/iu,
   sends: `
     submit, send, (?<!(?:next|previous|older|newer|latest|blog|read|view|full|this|the|a) )post, publish, tweet, confirm, transfer, subscribe
     ^(?:hand|turn) (?:\\S+ )?in$, ^(?:finish|end) (?:the |my )?(?:attempt|test|quiz|exam), (?:add|leave|write) (?:a |my )?(?:comment|reply|review)$`,
@@ -73,27 +73,27 @@ export const ENGLISH: Language = {
   clears: `clear, clear all, reset, reset all`,
   sums: `total, subtotal, grand total, (?:amount|balance|total|payment) due, due (?:now|today), to pay, you pay, you['’]ll pay, order value, to be charged`,
   costs: `total, sum(?!mer), amount, price, pay, due, fee, cost, quantity, qty, balance`,
-  goesOn: 'continue, next, next step, proceed, go on, go ahead',
+  goesOn: 'next stage, keep going, continue, next, next step, proceed, go on, go ahead',
   leads: '(?:proceed|continue|go|next) to (?:the )?(?:checkout|payment|shipping|delivery|cart|basket)',
   basket: `
     (?:(?:my|your|shopping) )*(?:cart|basket|bag), add to (?:(?:my|your|shopping) )?(?:cart|basket|bag|trolley), (?:edit|update|view|open|go to|back to|show) (?:(?:my|your|the) )?(?:cart|basket|bag|trolley)
     save for later, add to (?:(?:my|your) )?(?:wish ?list|favou?rites|list|comparison)`,
   coupon: `
     (?:apply|add|enter|use|redeem|have) (?:(?:a|an|my|your) )?(?:gift |promo(?:tion(?:al)?)? |discount |coupon )?(?:coupon|code|voucher|discount|gift card)
-    apply, redeem, promo(?:tion)? code, gift card`,
-  finds: `under, below, up to, over, between, 
+    apply$, redeem$, promo(?:tion)? code, gift card`,
+  finds: `(?:under|below|up to|over|between)(?=[^\\p{L}]*\\d), 
     search, find, filter, filters, sort, order by, group by, refine, clear (?:search|filters?), show \\d+, cheapest, newest, oldest, lowest, highest, popular
     best (?:match|selling), price (?:low|high|range), \\S+ only, in stock, check (?:availability|prices?|dates?), relevance, recommended`,
-  shows: `forward$, snooze, labels?, flag, star, pin, mute$, move to(?! (?:trash|bin)), formatting, tools, file, insert, view, settings, options, notifications, account, profile, log, copy link, 
-    show, hide, view, see, details?, info, more, fewer, less, learn, read, open(?! (?:an )?account), expand, collapse, preview, compare, print, download, zoom, enlarge, play, listen, watch
+  shows: `scroll, (?:to|back to|go to) (?:the )?top, explore, discover, browse, list view, grid view, adjust, about, take a look, watch video, swap dates?, add to calendar, rotate, crop, next \\S+, properties, preferences, redo, spell ?check, pause, rewind, duplicate, save as, export, import, jump to, sort, timer, random, forward$, snooze, labels?, flag, star, pin, mute$, move to(?! (?:trash|bin)), formatting, tools, file, insert, view, settings, options, notifications, account, profile, log, copy link, 
+    show, hide, view, see, details?, info, more, fewer, less, learn, read, open(?! (?:an? )?(?:\\S+ )?(?:account|position|trade)), expand, collapse, preview, compare, print, download, zoom, enlarge, play(?! (?:now|for)), listen, watch(?! now)
     quick (?:look|view), reviews?, ratings?, specifications?, specs, description, sizes?, colou?rs?, photos?, pictures?, images?, gallery, map, help, faq, contact
     terms, privacy, support, summary, order summary, what['’]s, why, how, where, select, choose, pick, change, edit, modify, rename, adjust, customi[sz]e
-    update (?:quantity|address|total|dates?), increase, decrease, quantity, minus, plus, copy, load, refresh, reload, recalculate, estimate, calculate
+    update (?:quantity|address|total|dates?), increase, decrease, quantity, minus, plus, copy, load (?:more|previous|all|images?|older|newer), refresh, reload, recalculate, estimate, calculate
     next (?:page|photo|image|slide|month|week|day|result|picture), prev(?:ious)?, older, newer, first, last, page, menu, format, insert, font, bold, italic, underline, heading, align
     attach, emoji, gif, stickers?, add (?:(?:a|an|another|more|new) )*(?:notes?|address|photos?|images?|pictures?|persons?|people|passengers?|travell?ers?|items?|files?|rows?|lines?|fields?|attachments?|products?|recipients?|links?|dates?|options?|extras?|baggage|message|gift .+)
     use (?:(?:a|an) )?(?:different|another|new|other), save (?:a |as )?(?:draft|for later|template), draft, ask a question, notify me, mark as (?:read|unread|favou?rite), reply, archive, wish ?list, favou?rite
     small, medium, large, word count, full ?screen, language, translate, invoices?, receipts?, track`,
-  closes: `
+  closes: `return$, return to, close (?:popover|tooltip|panel|tab|sidebar|filters?|image|video|gallery|map|help|details|message|notification), 
     cancel$, close$, close (?:menu|dialog|window|search|panel|preview|chat|banner|popup), back, go back, return to, no$, no thanks.*, not now, (?:maybe )?later$, skip, dismiss, keep
     undo, minimi[sz]e, got it, stay, unselect, deselect, continue shopping, shop more, start over, home`,
 };
