@@ -35,9 +35,11 @@ process.env.SOURCE_DATE_EPOCH ??= String(execFileSync('git', ['log', '-1', '--fo
 writeLists();
 await buildOutputs({ force: true });
 
-const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+const { version, homepage } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
 const out = join(root, 'dist', 'packages');
 mkdirSync(out, { recursive: true });
+// With a site, Dudor lies there and not in every package.
+if (homepage) execFileSync(process.execPath, [join(root, 'scripts', 'pi-pack.mjs'), out], { stdio: 'inherit' });
 const files = {};
 for (const system of systems) {
   console.log(`Making the package for ${system}…`);
