@@ -58,10 +58,11 @@ async function openInWindow({ browser, helper, offScreen }: Stage, options: Page
       resolve(page);
     });
   });
-  const [areas] = await Promise.all([insist(() => workAreas(helper)), isFirst || keyGiven]);
-  const fit = (place: Partial<Bounds>) => fitDisplay({ ...place, ...options.bounds }, areas);
+  const areas = insist(() => workAreas(helper));
+  const fit = async (place: Partial<Bounds>) => fitDisplay({ ...place, ...options.bounds }, await areas);
+  if (!isFirst) await keyGiven;
   if (options.isOwn && !options.hidden && (await openOwnWindow(ticket, fit))) return arrived;
-  const { x, y, width, height } = fit({});
+  const { x, y, width, height } = await fit({});
   // Only on a desktop can a window begin minimised; off-screen that comes a moment later.
   const place =
     options.hidden && !offScreen

@@ -80,17 +80,22 @@ export function keepInstalled(): void {
   }
 }
 
-/** Puts a window where `fit` wants it, instead of where the browser remembers the last one. */
-async function place(targetId: string, fit: (place: Bounds) => Partial<Bounds>): Promise<void> {
+type Fit = (place: Bounds) => Promise<Partial<Bounds>>;
+
+/** Puts a window where `fit` wants it, if the browser has not by itself: it remembers the last one's place. */
+async function place(targetId: string, fit: Fit): Promise<void> {
   const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
-  const move = (bounds: Fields) => browser.send('Browser.setWindowBounds', { windowId, bounds });
-  if (bounds.windowState !== 'normal') await move({ windowState: 'normal' });
-  const { x, y, width, height } = fit({ ...bounds, x: bounds.left, y: bounds.top });
-  await move({ left: x, top: y, width, height });
+  const { left, top, width, height, windowState } = bounds;
+  const move = (change: Fields) => browser.send('Browser.setWindowBounds', { windowId, bounds: change });
+  if (windowState !== 'normal') await move({ windowState: 'normal' });
+  const wanted = await fit({ x: left, y: top, width, height });
+  const isThere = wanted.x === left && wanted.y === top && wanted.width === width && wanted.height === height;
+  if (!isThere || windowState !== 'normal')
+    await move({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
 }
 
 /** Opens an address in a window without a title bar; false when there is none to be had. */
-export async function openOwnWindow(url: string, fit: (place: Bounds) => Partial<Bounds>): Promise<boolean> {
+export async function openOwnWindow(url: string, fit: Fit): Promise<boolean> {
   if (!(await isReady)) return false;
   try {
     const { targetId } = await soon(order('launch', { url }));
