@@ -53,6 +53,7 @@ it('gives the reading assistant one page, in sight of its cards', async () => {
   await composer(page).waitFor();
   await ask('Look it up on site.test');
   expect(await call('read')).toContain('browser_open');
+  await call('open', { url: site.url() });
   await call('open', { url: site.url('/b') });
   await call('open', { url: site.url(), new_tab: true });
   expect(await call('tabs')).toMatch(/^[^\n]*Roses[^\n]*$/);
