@@ -38,14 +38,14 @@ const preferences = {
   edge_quick_search: { show_mini_menu: false },
 };
 
-function prepareProfile(profile: string): void {
+function prepareProfile(profile: string, program: string): void {
   const file = join(profile, 'Default', 'Preferences');
   // It may hold sign-ins.
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   if (!existsSync(file)) {
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, JSON.stringify(preferences));
-  } else if (/edge/i.test(browserProgram())) hideEdgeMenu(file);
+  } else if (/edge/i.test(program)) hideEdgeMenu(file);
 }
 
 /** Former versions and other browsers have made profiles without this. */
@@ -97,12 +97,17 @@ function readableNames(): Record<string, string> {
 }
 
 /** Starts a browser. It ends by itself when this process does, since its pipe closes then. */
-export const launch = (options: LaunchOptions): Instance =>
-  launchWith(options.profile, browserFlags(options), options.main ? withoutMenuEntries(options.profile) : {});
+export const launch = (options: LaunchOptions, from?: string): Instance =>
+  launchWith(options.profile, browserFlags(options), options.main ? withoutMenuEntries(options.profile) : {}, from);
 
-export function launchWith(profile: string, flags: string[], env?: Record<string, string>): Instance {
-  prepareProfile(profile);
-  const child = spawn(...commandFor(browserProgram(), flags), {
+export function launchWith(
+  profile: string,
+  flags: string[],
+  env?: Record<string, string>,
+  from = browserProgram(),
+): Instance {
+  prepareProfile(profile, from);
+  const child = spawn(...commandFor(from, flags), {
     env: { ...process.env, ...readableNames(), ...env },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is for this process, which then ends the browser in good order.

@@ -2,20 +2,25 @@ import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rm
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { setFolder } from '../application/index.ts';
+import { inProject } from '../../../../tests/harness/project.ts';
+import { setFolder, startCommand } from '../application/index.ts';
 import { findBrowser, type Instance, launch, startFrom } from '../browser/index.ts';
-import { launchOnMac } from './index.ts';
+import { ownBundle } from './clone.ts';
+import { canRun, launchOnMac } from './index.ts';
 
 /** Stands in for the commands of macOS on a bundle whose `Info.plist` holds JSON. */
-function standIns(calls: string[], folder: string) {
+function standIns(calls: string[], folder: string, hasTools: () => boolean) {
   return async (command: string, args: string[]) => {
     calls.push([command, ...args].join(' ').replaceAll(folder, ''));
     if (command === 'cp') {
       if (args[0] === '-c') throw new Error('Cross-device link');
       cpSync(args.at(-2)!, args.at(-1)!, { recursive: true, verbatimSymlinks: true });
     }
+    if (command === 'codesign') writeFileSync(join(args.at(-1)!, 'Contents', 'signed'), '');
+    if (command === 'xcode-select' && !hasTools()) throw new Error('No developer tools');
     if (command !== 'plutil') return;
-    const [order, key, , value] = args;
+    const [order, key, kind, text] = args;
+    const value = kind === '-json' ? JSON.parse(text!) : text;
     const info = JSON.parse(readFileSync(args.at(-1)!, 'utf8'));
     if (order === '-remove' && !(key! in info)) throw new Error('No value to remove');
     writeFileSync(args.at(-1)!, JSON.stringify({ ...info, [key!]: order === '-replace' ? value : undefined }));
@@ -28,7 +33,7 @@ function install(folder: string, script: string, version: string): string {
   for (const part of ['MacOS', 'Resources/de.lproj']) mkdirSync(join(contents, part), { recursive: true });
   const info = { CFBundleIdentifier: 'org.chromium.Chromium', CFBundleURLTypes: ['http'], CFBundleVersion: version };
   writeFileSync(join(contents, 'Info.plist'), JSON.stringify(info));
-  writeFileSync(join(contents, 'Resources/de.lproj/InfoPlist.strings'), 'CFBundleName = "Chromium";');
+  writeFileSync(join(contents, 'Resources/de.lproj/InfoPlist.strings'), 'NSMicrophoneUsageDescription = "…";');
   writeFileSync(program, `#!/bin/sh\n${script}\n`);
   chmodSync(program, 0o755);
   return program;
@@ -42,6 +47,7 @@ it.skipIf(process.platform === 'win32')(
     const quiet = vi.spyOn(console, 'error').mockReturnValue();
     setFolder('userData', folder);
     const calls: string[] = [];
+    let tools = true;
     const started: Instance[] = [];
     onTestFinished(async () => {
       startFrom(undefined);
@@ -58,7 +64,11 @@ it.skipIf(process.platform === 'win32')(
     const begin = async (program: string) => {
       calls.length = 0;
       startFrom(undefined);
-      const browser = await launchOnMac(start, program, standIns(calls, folder));
+      const browser = await launchOnMac(
+        start,
+        program,
+        standIns(calls, folder, () => tools),
+      );
       await browser.send('Browser.getVersion');
       await browser.kill();
       const from = join(folder, 'from');
@@ -69,37 +79,61 @@ it.skipIf(process.platform === 'win32')(
 
     const program = install(folder, real, '1');
     expect(await begin(program)).toBe(own);
-    const clone = '/browser-app/new/Lumivane.app';
-    expect(calls.filter((call) => !call.startsWith('plutil'))).toEqual([
-      `cp -c -R /Chromium.app ${clone}`,
-      `cp -R /Chromium.app ${clone}`,
-      `xattr -c -r ${clone}`,
-      `codesign --force --deep --sign - ${clone}`,
-    ]);
+    const clone = '/browser-app/Lumivane.app';
+    const copying = [`cp -c -R /Chromium.app ${clone}`, `cp -R /Chromium.app ${clone}`, `xattr -c -r ${clone}`];
+    const signing = `codesign --force --deep --sign - ${clone}`;
+    const steps = () => calls.filter((call) => !call.startsWith('plutil'));
+    expect(steps()).toEqual(['xcode-select -p', ...copying, signing]);
     const contents = join(folder, 'browser-app', 'Lumivane.app', 'Contents');
     expect(JSON.parse(readFileSync(join(contents, 'Info.plist'), 'utf8'))).toEqual({
       CFBundleIdentifier: 'lumivane.browser',
       CFBundleName: 'Lumivane',
       CFBundleDisplayName: 'Lumivane',
       CFBundleIconFile: 'lumivane.icns',
+      CFBundleExecutable: 'Lumivane',
+      CrProductDirName: 'lumivane/no-profile',
+      LSArchitecturePriority: [process.arch === 'arm64' ? 'arm64' : 'x86_64'],
       CFBundleVersion: '1',
     });
     expect(existsSync(join(contents, 'Resources', 'lumivane.icns'))).toBe(true);
-    expect(existsSync(join(contents, 'Resources', 'de.lproj', 'InfoPlist.strings'))).toBe(false);
-
+    expect(existsSync(join(contents, 'Resources', 'de.lproj', 'InfoPlist.strings'))).toBe(true);
+    // A click on its icon runs this.
+    const script = readFileSync(join(contents, 'MacOS', 'Lumivane'), 'utf8');
+    expect(script).toContain(`'${process.execPath}' '${inProject('scripts/start.mjs')}' > /dev/null 2>&1 &`);
     expect([await begin(program), calls]).toEqual([own, []]);
 
     // Killed while the next one was being made.
     rmSync(join(folder, 'browser-app', 'made.json'));
-    expect([await begin(program), calls.length > 0]).toEqual([own, true]);
+    expect([await begin(program), steps()]).toEqual([own, ['xcode-select -p', ...copying, signing]]);
+
+    /** Makes the next clone, which the application does a while after its start. */
+    const renew = async () => {
+      const ports = { run: standIns(calls, folder, () => tools), works: canRun, command: startCommand() };
+      await (await ownBundle(program, join(folder, 'browser-app'), ports)).renew?.();
+    };
+    const version = () => JSON.parse(readFileSync(join(contents, 'Info.plist'), 'utf8')).CFBundleVersion;
+    install(folder, real, '1.1');
+    expect([await begin(program), version(), calls]).toEqual([own, '1', []]);
+    await renew();
+    expect([await begin(program), version()]).toEqual([own, '1.1']);
 
     // A version that refuses to run from anywhere but its place.
-    install(folder, `case "$0" in */browser-app/*) exit 1;; esac; ${real}`, '1.1');
+    install(folder, `case "$0" in */browser-app*) exit 1;; esac; ${real}`, '1.1.1');
+    await renew();
     expect(await begin(program)).toBe('the installed one');
+    expect([await begin(program), calls]).toEqual(['the installed one', []]);
     expect(quiet).not.toHaveBeenCalled();
 
-    // One that runs off-screen only.
-    install(folder, `case "$0" in */browser-app/Lumi*) exit 1;; esac; ${real}`, '1.1.1');
+    // One that runs unsigned only; without the developer tools nobody asks for a signature.
+    install(folder, `[ -e "$(dirname "$0")/../signed" ] && exit 1; ${real}`, '1.1.1.1');
+    expect([await begin(program), steps()]).toEqual([own, ['xcode-select -p', ...copying, signing, ...copying]]);
+    tools = false;
+    rmSync(join(folder, 'browser-app'), { recursive: true });
+    expect([await begin(program), steps()]).toEqual([own, ['xcode-select -p', ...copying]]);
+
+    // One that is tried in vain once it has the windows.
+    install(folder, `case "$0 $*" in */browser-app/*=${folder}/browser*) exit 1;; esac; ${real}`, '1.1.1.1.1');
+    rmSync(join(folder, 'browser-app'), { recursive: true });
     expect(await begin(program)).toBe('the installed one');
     expect([await begin(program), calls]).toEqual(['the installed one', []]);
   },

@@ -1,6 +1,6 @@
 // macOS tells programs apart by their bundle. Run from the installed one, our browser would get the links that are meant for
 // the user's own, and that one's place in the Dock would lead to ours.
-import { cp, glob, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 
 export interface BundlePorts {
@@ -8,10 +8,12 @@ export interface BundlePorts {
   run(command: string, args: string[]): Promise<unknown>;
   /** Whether this browser shows pages. */
   works(program: string): Promise<boolean>;
+  /** What starts the application. */
+  command: string[];
 }
 
 /** Raised when clones are made otherwise, so that all are made anew. */
-const FORM = 1;
+const FORM = 2;
 const NAME = 'Lumivane';
 
 const texts = {
@@ -19,7 +21,13 @@ const texts = {
   CFBundleName: NAME,
   CFBundleDisplayName: NAME,
   CFBundleIconFile: 'lumivane.icns',
+  // A click on its icon in the Dock starts the application, and not a browser.
+  CFBundleExecutable: NAME,
+  // Whatever else may start the browser without a profile would find that of the user's own.
+  CrProductDirName: 'lumivane/no-profile',
 };
+/** For a script the system can't tell the processor, and would ask for a translator of programs. */
+const processors = JSON.stringify([process.arch === 'arm64' ? 'arm64' : 'x86_64']);
 /** Its links, files and updates are the installed browser's business; its drawn icon would come before ours. */
 const dropped = [
   ...['CFBundleURLTypes', 'CFBundleDocumentTypes', 'NSUserActivityTypes', 'CFBundleIconName'],
@@ -33,12 +41,16 @@ function renaming(info: string): [args: string[], mayFail: boolean][] {
       ['-replace', key, '-string', text, info],
       false,
     ]),
+    [['-replace', 'LSArchitecturePriority', '-json', processors, info], false],
     // Fails where there is no such entry.
     ...dropped.map((key): [string[], boolean] => [['-remove', key, info], true]),
   ];
 }
 
-async function make(installed: string, clone: string, { run }: BundlePorts): Promise<void> {
+const inShell = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
+
+async function make(installed: string, clone: string, { run, command }: BundlePorts, sign: boolean): Promise<void> {
+  await rm(clone, { recursive: true, force: true });
   // Copied this way a browser takes no room; but it can't be done from one disk to another.
   await run('cp', ['-c', '-R', installed, clone]).catch(async () => {
     await rm(clone, { recursive: true, force: true });
@@ -49,62 +61,109 @@ async function make(installed: string, clone: string, { run }: BundlePorts): Pro
     const done = run('plutil', args);
     await (mayFail ? done.catch(() => {}) : done);
   }
-  // They hold the names in all languages, which come before those above.
-  for await (const file of glob(join(contents, 'Resources', '*.lproj', 'InfoPlist.strings'))) await rm(file);
+  const script = `#!/bin/sh\n${command.map(inShell).join(' ')} > /dev/null 2>&1 &\n`;
+  await writeFile(join(contents, 'MacOS', NAME), script, { mode: 0o755 });
   await cp(join(import.meta.dirname, 'icon.icns'), join(contents, 'Resources', texts.CFBundleIconFile));
   // Whatever came from the network is checked anew at its first start, and the check fails after these changes.
   await run('xattr', ['-c', '-r', clone]);
-  await run('codesign', ['--force', '--deep', '--sign', '-', clone]);
+  if (sign) await run('codesign', ['--force', '--deep', '--sign', '-', clone]);
 }
 
 interface Note {
-  of: string;
+  /** The form, the browser's place and what starts the application: clones of another kind are never used. */
+  kind: string;
+  /** Changes with the browser's updates. */
+  version: string;
   works: boolean;
+  /** Whether it could be signed. */
+  tools: boolean;
 }
 
-/**
- * The program file of a clone of the installed browser with a bundle of its own, made when there is none of this version
- * yet. Null when there can't be one, which is remembered until the browser changes.
- */
-export async function ownBundle(program: string, folder: string, ports: BundlePorts): Promise<string | null> {
-  const [, installed] = /^(.+\.app)\/Contents\/MacOS\/[^/]+$/.exec(program) ?? [];
-  if (!installed) return null;
-  const { size, mtimeMs } = await stat(join(installed, 'Contents', 'Info.plist'));
-  const of = [FORM, installed, size, mtimeMs].join(' ');
-  const note = join(folder, 'made.json');
-  const app = join(folder, `${NAME}.app`);
-  const own = join(app, 'Contents', 'MacOS', basename(program));
-  const known: Note | null = await readFile(note, 'utf8')
+const readNote = (folder: string): Promise<Note | null> =>
+  readFile(join(folder, 'made.json'), 'utf8')
     .then(JSON.parse)
     .catch(() => null);
-  if (known?.of === of) return known.works ? own : null;
 
-  // Without its note no clone is ever started, and the note comes last.
-  await rm(folder, { recursive: true, force: true });
-  const begun = join(folder, 'new');
-  await mkdir(begun, { recursive: true });
-  const clone = join(begun, `${NAME}.app`);
-  let works = false;
-  try {
-    await make(installed, clone, ports);
-    works = await ports.works(join(clone, 'Contents', 'MacOS', basename(program)));
-    if (works) await rename(clone, app);
-  } catch (error) {
-    console.error('The browser could not get a bundle of its own:', (error as Error).message);
-  }
-  await rm(begun, { recursive: true, force: true });
-  await writeNote(note, { of, works });
-  return works ? own : null;
-}
-
-async function writeNote(file: string, note: Note): Promise<void> {
+async function writeNote(folder: string, note: Note): Promise<void> {
+  const file = join(folder, 'made.json');
   await writeFile(`${file}.new`, JSON.stringify(note));
   await rename(`${file}.new`, file);
 }
 
+/** Without the developer tools `codesign` fails, and the system offers to install them each time. */
+const hasTools = ({ run }: BundlePorts) =>
+  run('xcode-select', ['-p']).then(
+    () => true,
+    () => false,
+  );
+
+const ownProgram = (folder: string, program: string) =>
+  join(folder, `${NAME}.app`, 'Contents', 'MacOS', basename(program));
+
+/** Fills the folder with a clone that works, or with the note that there can't be one. */
+async function fill(
+  folder: string,
+  program: string,
+  installed: string,
+  note: Omit<Note, 'works'>,
+  ports: BundlePorts,
+): Promise<Note> {
+  // Without its note no clone is ever started, and the note comes last.
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(folder, { recursive: true });
+  const clone = join(folder, `${NAME}.app`);
+  let works = false;
+  // Unsigned, the browser's program keeps the signature of its makers, which may do.
+  for (const sign of note.tools ? [true, false] : [false]) {
+    if (works) break;
+    try {
+      await make(installed, clone, ports, sign);
+      works = await ports.works(ownProgram(folder, program));
+    } catch (error) {
+      console.error('The browser could not get a bundle of its own:', (error as Error).message);
+    }
+  }
+  if (!works) await rm(clone, { recursive: true, force: true });
+  await writeNote(folder, { ...note, works });
+  return { ...note, works };
+}
+
+export interface OwnBundle {
+  /** Null when there can't be one. */
+  program: string | null;
+  /** After an update of the browser the former clone serves once more; this makes the next one beside it. */
+  renew?(): Promise<unknown>;
+}
+
+/**
+ * The program file of a clone of the installed browser with a bundle of its own, made when there is none yet. That there
+ * can't be one is remembered until the browser changes, or the developer tools come.
+ */
+export async function ownBundle(program: string, folder: string, ports: BundlePorts): Promise<OwnBundle> {
+  const [, installed] = /^(.+\.app)\/Contents\/MacOS\/[^/]+$/.exec(program) ?? [];
+  if (!installed) return { program: null };
+  const { size, mtimeMs } = await stat(join(installed, 'Contents', 'Info.plist'));
+  const kind = JSON.stringify([FORM, installed, ports.command]);
+  const version = `${size} ${mtimeMs}`;
+  const next = `${folder}-next`;
+  if (await readNote(next)) {
+    await rm(folder, { recursive: true, force: true });
+    await rename(next, folder);
+  }
+  const known = await readNote(folder);
+  const own = ownProgram(folder, program);
+  const make = async (place: string) =>
+    fill(place, program, installed, { kind, version, tools: await hasTools(ports) }, ports);
+  if (known?.kind === kind) {
+    if (known.works) return { program: own, ...(known.version !== version && { renew: () => make(next) }) };
+    if (known.version === version && (known.tools || !(await hasTools(ports)))) return { program: null };
+  }
+  const { works } = await make(folder);
+  return { program: works ? own : null };
+}
+
 /** Has the installed browser used from now on, until it changes. */
 export async function giveUpBundle(folder: string): Promise<void> {
-  const file = join(folder, 'made.json');
-  const note: Note = JSON.parse(await readFile(file, 'utf8'));
-  await writeNote(file, { ...note, works: false });
+  const note = await readNote(folder);
+  if (note) await writeNote(folder, { ...note, works: false, tools: true });
 }

@@ -2,13 +2,15 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { getFolder } from '../application/index.ts';
+import { getFolder, startCommand } from '../application/index.ts';
 import { evaluate, findBrowser, type Instance, launch, startFrom } from '../browser/index.ts';
 import { run } from '../shell/index.ts';
 import { type BundlePorts, giveUpBundle, ownBundle } from './clone.ts';
 
 /** Milliseconds. The system looks through a new program before its first start. */
 const PATIENCE = 60_000;
+/** Milliseconds after which a start has its windows. */
+const LATER = 30_000;
 
 const inTime = (answer: Promise<boolean>): Promise<boolean> =>
   Promise.race([answer.catch(() => false), sleep(PATIENCE, false, { ref: false })]);
@@ -19,15 +21,13 @@ async function drawsPage(browser: Instance): Promise<boolean> {
   return (await evaluate(browser, sessionId, '6 * 7')) === 42;
 }
 
-/** With a profile of its own, off-screen. */
-async function works(program: string): Promise<boolean> {
+/** Whether this program shows pages: with a profile of its own, off-screen. */
+export async function canRun(program: string): Promise<boolean> {
   const profile = await mkdtemp(join(tmpdir(), 'lumivane-browser-'));
-  startFrom(program);
-  const browser = launch({ profile, port: 1, offScreen: true, main: false });
+  const browser = launch({ profile, port: 1, offScreen: true, main: false }, program);
   try {
     return await inTime(drawsPage(browser));
   } finally {
-    startFrom(undefined);
     await browser.kill();
     await rm(profile, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
   }
@@ -44,13 +44,16 @@ export async function launchOnMac(
   runs: BundlePorts['run'] = run,
 ): Promise<Instance> {
   const folder = join(getFolder('userData'), 'browser-app');
-  const own = await ownBundle(installed, folder, { run: runs, works }).catch((error) => {
+  const ports = { run: runs, works: canRun, command: startCommand() };
+  const own = await ownBundle(installed, folder, ports).catch((error) => {
     console.error('The browser has no bundle of its own:', error.message);
-    return null;
+    return { program: null, renew: undefined };
   });
-  if (!own) return start();
-  startFrom(own);
+  if (!own.program) return start();
+  startFrom(own.program);
   const browser = start();
+  const { renew } = own;
+  if (renew) setTimeout(() => renew().catch((error) => console.error(error.message)), LATER).unref();
   if (await inTime(browser.send('Browser.getVersion').then(() => true))) return browser;
   await browser.kill();
   startFrom(undefined);
