@@ -1,4 +1,14 @@
-import { becomeReady, endWith, exitNow, finish, getFolder, isQuitting, quit, relaunch } from './application/index.ts';
+import {
+  becomeReady,
+  endWith,
+  exitNow,
+  finish,
+  getFolder,
+  isQuitting,
+  onApp,
+  quit,
+  relaunch,
+} from './application/index.ts';
 import { debugPort, hasDisplay, type Instance, isFull, OLDEST, StartFault, TESTED } from './browser/index.ts';
 import { abandonLaunch, type Launched, launchBrowser, launchNext } from './launch/index.ts';
 import { answersSettled } from './messages/index.ts';
@@ -21,6 +31,7 @@ import {
 
 /** Milliseconds; a browser that dies sooner may do so each time. */
 const WORTH_ANOTHER_START = 60_000;
+const isStarting = () => performance.now() < WORTH_ANOTHER_START;
 
 /** Starts server and browser; windows can be opened from then on. */
 export async function startRuntime(options: StartOptions): Promise<void> {
@@ -55,11 +66,10 @@ export async function startRuntime(options: StartOptions): Promise<void> {
     if (isQuitting()) return;
     // The user may quit the browser itself, such as from the menu bar of macOS.
     if (code === 0) return finish(0);
-    console.error(`The browser that shows Lumivane's windows has ended (${signal ?? `code ${code}`}).\n${said}`);
-    if (performance.now() > WORTH_ANOTHER_START) {
-      console.error('Lumivane starts again.');
-      relaunch();
-    }
+    const end = `The browser that shows Lumivane's windows has ended (${signal ?? `code ${code}`}).\n${said}`;
+    if (isStarting()) return finishTelling(new Error(end));
+    console.error(`${end}\nLumivane starts again.`);
+    relaunch();
     finish(1);
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, endOrderly);
@@ -121,6 +131,12 @@ async function giveUp(fault: Error): Promise<never> {
   process.exit(1);
 }
 
+/** Everything is saved while the user reads why. */
+function finishTelling(fault: Error): void {
+  onApp('willQuit', (waitFor) => waitFor(tellUser(fault)));
+  finish(1);
+}
+
 let firstSignal: number | undefined;
 
 /** Asked once more, it ends at once; but the programs between a terminal and this one may pass one signal on twice. */
@@ -133,5 +149,7 @@ function endOrderly(): void {
 /** A fault in one corner must not take down the windows with what is being written in them. */
 function outlive(fault: unknown): void {
   console.error(fault);
-  if (allWindows().length === 0) void tellUser(fault as Error).finally(() => finish(1));
+  if (allWindows().length > 0) return;
+  if (isStarting()) finishTelling(fault as Error);
+  else finish(1);
 }

@@ -53,12 +53,7 @@ function tellFailures(failures: Map<string, unknown>): void {
   }).catch((error) => console.error(error));
 }
 
-let hasStarted = false;
-
-/** Once there are windows, they say themselves what fails. */
-async function tellFault(fault: unknown): Promise<void> {
-  if (!hasStarted) await (await import('./tell-fault.ts')).tellFault(fault as Error);
-}
+const tellFault = async (fault: unknown) => (await import('./tell-fault.ts')).tellFault(fault as Error);
 
 async function giveUp(fault: unknown): Promise<never> {
   // Whoever has read the message may start the application again, while it still stands.
@@ -105,7 +100,6 @@ export async function startUp({ early, whenReady }: StartUp): Promise<void> {
   setAppName('Lumivane');
   registerRest();
   openFirstWindow(opener.atLaunch());
-  hasStarted = true;
   onApp('activate', bringBack);
   started.resolve();
   setImmediate(() => failures.size > 0 && tellFailures(failures));

@@ -28,33 +28,41 @@ export const AS_BYTES = '--remote-debugging-pipe=cbor';
 
 const patience = 5000;
 
+/** Former versions and other browsers have made profiles without these. */
+const added = {
+  // It would ask for its makers' address whenever a page's can't be found.
+  alternate_error_pages: { enabled: false },
+  // Edge's own menu would lie over each selected text.
+  edge_quick_search: { show_mini_menu: false },
+};
+
 /** Offers that make sense in a browser, but not in an application where keys and names are typed. */
 const preferences = {
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
   browser: { enable_spellchecking: false },
   translate: { enabled: false },
-  // Edge's own menu would lie over each selected text.
-  edge_quick_search: { show_mini_menu: false },
+  ...added,
 };
 
-function prepareProfile(profile: string, program: string): void {
+function prepareProfile(profile: string): void {
   const file = join(profile, 'Default', 'Preferences');
   // It may hold sign-ins.
   mkdirSync(profile, { recursive: true, mode: 0o700 });
-  if (!existsSync(file)) {
+  if (existsSync(file)) addPreferences(file);
+  else {
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, JSON.stringify(preferences));
-  } else if (/edge/i.test(program)) hideEdgeMenu(file);
+  }
 }
 
-/** Former versions and other browsers have made profiles without this. */
-function hideEdgeMenu(file: string): void {
+function addPreferences(file: string): void {
   try {
-    const { edge_quick_search } = preferences;
     const known = JSON.parse(readFileSync(file, 'utf8'));
-    if (known.edge_quick_search?.show_mini_menu === false) return;
-    writeFileSync(file, JSON.stringify({ ...known, edge_quick_search }));
+    const { alternate_error_pages: pages, edge_quick_search: menu } = known;
+    if (pages?.enabled === false && menu?.show_mini_menu === false) return;
+    for (const [name, values] of Object.entries(added)) known[name] = { ...known[name], ...values };
+    writeFileSync(file, JSON.stringify(known));
   } catch {
     // The browser begins a damaged one anew.
   }
@@ -106,7 +114,7 @@ export function launchWith(
   env?: Record<string, string>,
   from = browserProgram(),
 ): Instance {
-  prepareProfile(profile, from);
+  prepareProfile(profile);
   const child = spawn(...commandFor(from, flags), {
     env: { ...process.env, ...readableNames(), ...env },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

@@ -3,10 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { inProject } from '../../../../tests/harness/project.ts';
-import { setFolder, startCommand } from '../application/index.ts';
+import { setFolder } from '../application/index.ts';
 import { findBrowser, type Instance, launch, startFrom } from '../browser/index.ts';
-import { ownBundle } from './clone.ts';
-import { canRun, launchOnMac } from './index.ts';
+import { launchOnMac } from './index.ts';
 
 /** Stands in for the commands of macOS on a bundle whose `Info.plist` holds JSON. */
 function standIns(calls: string[], folder: string, hasTools: () => boolean) {
@@ -68,13 +67,14 @@ it.skipIf(process.platform === 'win32')(
         start,
         program,
         standIns(calls, folder, () => tools),
+        0,
       );
       await browser.send('Browser.getVersion');
       await browser.kill();
       const from = join(folder, 'from');
       return existsSync(from) ? readFileSync(from, 'utf8').trim().replace(folder, '') : 'the installed one';
     };
-    const real = `echo "$0" > ${folder}/from; exec ${findBrowser()} "$@"`;
+    const real = `case "$*" in *=${folder}/browser*) echo "$0" > ${folder}/from;; esac; exec ${findBrowser()} "$@"`;
     const own = '/browser-app/Lumivane.app/Contents/MacOS/Chromium';
 
     const program = install(folder, real, '1');
@@ -106,20 +106,18 @@ it.skipIf(process.platform === 'win32')(
     rmSync(join(folder, 'browser-app', 'made.json'));
     expect([await begin(program), steps()]).toEqual([own, ['xcode-select -p', ...copying, signing]]);
 
-    /** Makes the next clone, which the application does a while after its start. */
-    const renew = async () => {
-      const ports = { run: standIns(calls, folder, () => tools), works: canRun, command: startCommand() };
-      await (await ownBundle(program, join(folder, 'browser-app'), ports)).renew?.();
-    };
+    /** The next clone is made a while after the start. */
+    const renewed = () => vi.waitUntil(() => existsSync(join(folder, 'browser-app-next', 'made.json')), 60_000);
     const version = () => JSON.parse(readFileSync(join(contents, 'Info.plist'), 'utf8')).CFBundleVersion;
     install(folder, real, '1.1');
-    expect([await begin(program), version(), calls]).toEqual([own, '1', []]);
-    await renew();
+    expect([await begin(program), version()]).toEqual([own, '1']);
+    await renewed();
     expect([await begin(program), version()]).toEqual([own, '1.1']);
 
     // A version that refuses to run from anywhere but its place.
     install(folder, `case "$0" in */browser-app*) exit 1;; esac; ${real}`, '1.1.1');
-    await renew();
+    expect(await begin(program)).toBe(own);
+    await renewed();
     expect(await begin(program)).toBe('the installed one');
     expect([await begin(program), calls]).toEqual(['the installed one', []]);
     expect(quiet).not.toHaveBeenCalled();

@@ -22,7 +22,7 @@ async function drawsPage(browser: Instance): Promise<boolean> {
 }
 
 /** Whether this program shows pages: with a profile of its own, off-screen. */
-export async function canRun(program: string): Promise<boolean> {
+async function canRun(program: string): Promise<boolean> {
   const profile = await mkdtemp(join(tmpdir(), 'lumivane-browser-'));
   const browser = launch({ profile, port: 1, offScreen: true, main: false }, program);
   try {
@@ -42,9 +42,13 @@ export async function launchOnMac(
   // Whoever names a program means that one.
   installed = process.env.KQ_CHROMIUM ? '' : findBrowser('darwin'),
   runs: BundlePorts['run'] = run,
+  later = LATER,
 ): Promise<Instance> {
   const folder = join(getFolder('userData'), 'browser-app');
-  const ports = { run: runs, works: canRun, command: startCommand() };
+  // An instance apart stays so when its icon is clicked.
+  const { KQ_USER_DATA } = process.env;
+  const apart = KQ_USER_DATA ? ['/usr/bin/env', `KQ_USER_DATA=${KQ_USER_DATA}`] : [];
+  const ports = { run: runs, works: canRun, command: [...apart, ...startCommand()] };
   const own = await ownBundle(installed, folder, ports).catch((error) => {
     console.error('The browser has no bundle of its own:', error.message);
     return { program: null, renew: undefined };
@@ -53,7 +57,7 @@ export async function launchOnMac(
   startFrom(own.program);
   const browser = start();
   const { renew } = own;
-  if (renew) setTimeout(() => renew().catch((error) => console.error(error.message)), LATER).unref();
+  if (renew) setTimeout(() => renew().catch((error) => console.error(error.message)), later).unref();
   if (await inTime(browser.send('Browser.getVersion').then(() => true))) return browser;
   await browser.kill();
   startFrom(undefined);
