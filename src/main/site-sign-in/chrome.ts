@@ -68,10 +68,12 @@ async function importCookies(session: CookieStore, cookies: GuestCookie[], { own
   return count;
 }
 
+const SIGN_IN = 'https://accounts.google.com/';
+
 function googleStart({ add, continueUrl }: ChromeLoginOpts): string {
   const next = encodeURIComponent(continueUrl?.startsWith('https://') ? continueUrl : 'https://www.youtube.com/');
   const page = add ? `AddSession?hl=zh-CN&continue=${next}` : `ServiceLogin?continue=${next}&hl=zh-CN`;
-  return `https://accounts.google.com/${page}`;
+  return `${SIGN_IN}${page}`;
 }
 
 async function openChrome(program: string, folder: string, page: string) {
@@ -89,7 +91,8 @@ async function openChrome(program: string, folder: string, page: string) {
     // With the pipe alone it tells each site that no person uses it; and of a switch against that it warns the user.
     ...['--disable-blink-features=AutomationControlled', '--test-type'],
     ...['--no-first-run', '--no-default-browser-check', '--new-window'],
-    ...callNobody,
+    // Google's own page needs the browser's calls to it.
+    ...callNobody.filter((flag) => !page.startsWith(SIGN_IN) || !flag.startsWith('--gaia-url')),
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];
   const started = ownGroup(() =>
