@@ -73,6 +73,9 @@ const parts = [
   // They run Windows' own Node.
   { file: '/usr/lib/wine/wine64', debian: 'wine64' },
   { file: '/usr/bin/bwrap', debian: 'bubblewrap' },
+  // They make the packages.
+  { file: '/usr/bin/xz', debian: 'xz-utils' },
+  { file: '/usr/bin/zip', debian: 'zip' },
   { file: '/usr/bin/x86_64-w64-mingw32-ld', debian: 'binutils-mingw-w64-x86-64' },
 ];
 

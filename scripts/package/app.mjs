@@ -13,6 +13,7 @@ const data = [
   'packages/core/guide/all.en.md',
   'packages/core/guide/all.zh.md',
   'packages/runtime/src/bundle/icon.icns',
+  'packages/runtime/src/taskbar/icon.ico',
   'packages/tessik-engine/catalogue',
   'packages/tessik-engine/voices',
   'src/main/kernel/kernel.py',
@@ -67,6 +68,18 @@ function tidy(modules, system) {
   for (const file of gone) rmSync(join(modules, file), { recursive: true, force: true });
 }
 
+/** Whether all is there that the main process names beside its sources. */
+function checkData(folder) {
+  const named = /new URL\("([^"]+)", new URL\("\.\.\/\.\.\/\.\.\/([^"]+)", import\.meta\.url\)/g;
+  for (const file of globSync('dist/main/app/*.js', { cwd: folder }))
+    for (const [, path, source] of readFileSync(join(folder, file), 'utf8').matchAll(named)) {
+      const wanted = join(dirname(source), path);
+      // By the lack of that folder an installed application knows itself.
+      if (wanted !== 'scripts' && existsSync(join(root, wanted)) && !existsSync(join(folder, wanted)))
+        throw new Error(`${source} needs ${wanted}, which is not among the data in scripts/package/app.mjs.`);
+    }
+}
+
 /** Lays out the application for a system, such as `mac-arm64`, in a new folder. */
 export async function makeApp(system, folder) {
   rmSync(folder, { recursive: true, force: true });
@@ -81,6 +94,7 @@ export async function makeApp(system, folder) {
     cpSync(join(root, file), join(folder, file), { recursive: true });
   cpSync(join(root, 'scripts', 'package', 'start.mjs'), join(folder, 'start.mjs'));
   await copyOutputs(join(folder, 'dist'));
+  checkData(folder);
   writeNotice(folder);
 
   const [node] = globSync('node-*/bin/node{,.exe}', { cwd: modules });
