@@ -160,8 +160,9 @@ export const AROUND = String.raw`
   function isOneOfMany(element, most, isItem) {
     for (let node = element, step = 0; node && step < 8 && !/^(BODY|MAIN|FORM)$/.test(tagOf(node)); node = parentOf(node), step++) {
       if (!isItem(node)) continue;
-      const others = [...(parentOf(node)?.children ?? [])].filter((each) => each !== node && tagOf(each) === tagOf(node) && each.className === node.className && isItem(each));
-      if (others.length >= most) return true;
+      let others = 0;
+      for (const each of parentOf(node)?.children ?? [])
+        if (each !== node && tagOf(each) === tagOf(node) && each.className === node.className && isItem(each) && ++others >= most) return true;
     }
     return false;
   }
@@ -170,9 +171,9 @@ export const AROUND = String.raw`
     const form = formOf(pressed);
     const isAside = (element) => above(element, 'nav, footer, header:not(main *), [role=navigation], [role=banner], [role=contentinfo]') && !element.closest('main');
     const prices = [];
+    const amounts = [];
     const add = (element, text, more) => prices.push({ text, near: near.contains(element) || undefined, ...more });
     for (const element of everything()) {
-      if (prices.length >= ${MOST_PRICES}) break;
       const tag = tagOf(element);
       if (/^(SCRIPT|STYLE|TEMPLATE|NOSCRIPT|HTML|HEAD|BODY|TITLE|META|LINK|OPTION)$/.test(tag) || element.contains(pressed) || pressed.contains(element) || element.matches('button, button *, [role=button], [role=button] *')) continue;
       if (tag === 'INPUT') {
@@ -189,12 +190,18 @@ export const AROUND = String.raw`
       const isPicture = /^(IMG|CANVAS)$/.test(tag);
       const own = isPicture ? attribute(element, 'alt') || attribute(element, 'aria-label') : element.textContent;
       if (!isPicture && (own.length > 2 * ${PRICE_LINE} || !MONEY.test(own) || [...element.children].some((child) => MONEY.test(child.textContent)))) continue;
+      // Of a sum that is a picture, the words beside it tell.
+      const beside = isPicture && !MONEY.test(own) ? parentOf(element)?.textContent.trim().length : 1;
+      if (beside > 0 && beside <= ${PRICE_LINE}) amounts.push({ element, own, isPicture });
+    }
+    // The sum may stand below a long list.
+    const seen = amounts.length > ${MOST_PRICES} ? [...amounts.slice(0, ${MOST_PRICES} / 2), ...amounts.slice(-${MOST_PRICES} / 2)] : amounts;
+    for (const { element, own, isPicture } of seen) {
       let line = element;
       for (let node = parentOf(line); node && node.textContent.trim().length <= ${PRICE_LINE} && !node.contains(pressed); node = parentOf(node)) {
         if ([...node.children].filter(costs).length > 1) break;
         line = node;
       }
-      if (isPicture && !MONEY.test(own) && !line.textContent.trim()) continue;
       const isShown = element.checkVisibility();
       if ((!isShown && !(form?.contains(element) || near.contains(element))) || isAside(element)) continue;
       const said = (line.innerText ?? line.textContent) + (isPicture ? ' ' + own : '');

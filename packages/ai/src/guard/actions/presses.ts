@@ -66,20 +66,9 @@ const ASKS: Record<Meaning | 'unknown', Partial<Record<Place, Reason>>> = {
 };
 
 /** The gravest first. */
-const REASONS: readonly Reason[] = [
-  ...([
-    'pays',
-    'orders',
-    'beside-sum',
-    'beside-price',
-    'secures',
-    'deletes',
-    'sends',
-    'acts',
-    'agrees',
-    'ends-form',
-  ] as const),
-];
+const REASONS = 'pays orders beside-sum beside-price secures deletes sends acts agrees ends-form'.split(
+  ' ',
+) as Reason[];
 
 const DOES: readonly Meaning[] = ['pays', 'orders', 'deals', 'secures', 'deletes', 'sends', 'acts', 'yes'];
 
@@ -122,10 +111,8 @@ function meaningsOfElement(element: Partial<ElementInfo>, labels: readonly strin
   const seen = labels.find(
     (label) => label === element.words && !isWordless(label) && !/^\p{Script=Latin}{1,2}$/u.test(label),
   );
-  return new Set([
-    ...(seen ? meaningsOf(seen) : said.flat()),
-    ...(labels.every(isWordless) ? iconMeanings(element) : []),
-  ]);
+  const meanings = new Set(seen ? meaningsOf(seen) : said.flat());
+  return meanings.size === 0 && labels.every(isWordless) ? new Set(iconMeanings(element)) : meanings;
 }
 
 /** Enter where people write to somebody: in a text of several lines it does nothing else that typing couldn't. */
