@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { createKnownAddresses } from './known-addresses.ts';
+import { addressesIn, createKnownAddresses } from './known-addresses.ts';
 
 const SAID = 'Compare with flowers.test, and read https://news.test/list?tag=roses. My notes are in plan.md';
 
@@ -10,6 +10,7 @@ it.each<[string, boolean]>([
   ['https://flowers.test/Anna', false],
   ['https://flowers.test/#Anna', false],
   ['https://anna.flowers.test/', false],
+  ['https://flowers.test:4711/', false],
   ['https://anna@flowers.test/', false],
   ['https://plan.md/', false],
   ['https://news.test/list?tag=roses', true],
@@ -28,4 +29,11 @@ it.each<[string, boolean]>([
   const known = createKnownAddresses();
   known.add(['https://shop.test/a', 'https://shop.test/all', 'http://shop.test/new?page=7&by=price']);
   expect(known.has(url, SAID)).toBe(isKnown);
+});
+
+it('finds addresses with all that belongs to them', () => {
+  const text =
+    "[Lily](https://a.test/Lily_(plant)), (see https://a.test/b), 'https://a.test/l'avion', 看https://a.test/c。好";
+  const names = addressesIn(text).map((url) => url.replace('https://a.test/', ''));
+  expect(names).toEqual(['Lily_(plant)', 'b', "l'avion", 'c']);
 });

@@ -21,9 +21,21 @@ function holds(text: string, address: string): boolean {
 
 const bare = (url: string): string => (URL.parse(url)?.href ?? url).replace(/^https?:\/\/(?:www\.)?/, '');
 
+/** Up to a bracket that was opened before the address. */
+function withinBrackets(url: string): string {
+  let open = 0;
+  for (const [at, sign] of Array.from(url).entries()) {
+    if (sign === '(') open++;
+    if (sign === ')' && --open < 0) return Array.from(url).slice(0, at).join('');
+  }
+  return url;
+}
+
 /** All web addresses that stand in a text. */
 export const addressesIn = (text: string): string[] =>
-  (text.match(/https?:\/\/[^\s"'<>()[\]{}|\\^`]+/g) ?? []).map((url) => url.replace(/[.,;:!?]+$/, ''));
+  (text.match(/https?:\/\/(?:[^\s"'<>[\]{}|\\^`，。；：！？、）」]|'(?=\w))+/gi) ?? []).map((url) =>
+    withinBrackets(url).replace(/[.,;:!?]+$/, ''),
+  );
 
 const LATER_PAGE = /(?<=[?&](?:p|pg|page|paged|seite)=|\/(?:page|seite)[/-])\d{1,3}(?=$|[&/])/i;
 
@@ -52,11 +64,11 @@ export function createKnownAddresses() {
     /** `said` are the user's own words. */
     has(url: string, said = ''): boolean {
       const address = bare(url);
-      const { hostname, pathname, search, hash, username, password } = URL.parse(url) ?? {};
-      const isStart = pathname === '/' && !search && !hash && !username && !password;
+      const { hostname, port, pathname, search, hash, username, password } = URL.parse(url) ?? {};
+      const isStart = pathname === '/' && !port && !search && !hash && !username && !password;
       return (
         known.has(address) ||
-        holds(said, address) ||
+        holds(said, address.replace(/(:\d+)\/$/, '$1')) ||
         holds(said, url.replace(/^https?:\/\/(?:www\.)?/, '')) ||
         (isStart && sitesIn(said).includes(hostname!.replace(/^www\./, ''))) ||
         pagesBefore(address).some((page) => known.has(page) || holds(said, page))

@@ -24,8 +24,8 @@ export interface ActionFacts {
   sub: boolean;
   /** Hosts that the chat may open without asking. */
   okHosts: ReadonlySet<string>;
-  /** The call holds a web address that the bot has put together itself. */
-  composed?: boolean;
+  /** Whether the bot has put a web address together itself. */
+  isComposed?(url: string): boolean;
   /** MCP servers that the run has used. */
   mcpUsed: ReadonlySet<string>;
 }

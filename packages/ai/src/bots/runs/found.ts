@@ -63,11 +63,9 @@ export function createFound(history: readonly Message[] = []) {
 
   const found = {
     isFree: (url: string): boolean => first.get(siteOf(hostOfUrl(url) ?? '')) === url,
-    /** Whether a call holds an address of the bot's own making: with its path too, if somebody may have `led` it. `said` are its owner's words. */
-    isComposed: (args: unknown, said: string, led: boolean): boolean =>
-      textsIn(args)
-        .flatMap(addressesIn)
-        .some((url) => (led || /[?#]/.test(url)) && !known.has(url, said)),
+    /** Whether an address is of the bot's own making: with its path too, if somebody may have `led` it. `said` are its owner's words. */
+    isComposed: (url: string, said: string, led: boolean): boolean =>
+      (led || /[?#]/.test(url)) && !known.has(url, said),
     /** Whether the bot itself has written every line of a text. */
     isOwn: (text: string): boolean =>
       text.trim() !== '' && text.split('\n').every((line) => ownLines.has(line.replace(LINE_NUMBER, '').trim())),

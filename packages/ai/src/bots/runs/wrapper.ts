@@ -106,10 +106,13 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
   function factsFor(args: Record<string, unknown>, sub: boolean): ActionFacts {
     const { run, grants, mcpUsed } = context;
     const okHosts = new Set([...grants.okHosts, ...(run.routineAllow?.hosts ?? [])]);
-    const host = typeof args.url === 'string' && hostOfUrl(args.url);
-    const isRefused =
-      host !== false && host !== null && grants.refusedHosts?.some((refused) => siteOf(refused) === siteOf(host));
-    if (host && !isRefused && context.found.isFree(args.url as string)) okHosts.add(host);
+    const isRefused = (url: string) => {
+      const site = siteOf(hostOfUrl(url) ?? '');
+      return grants.refusedHosts?.some((refused) => siteOf(refused) === site) ?? false;
+    };
+    const url = typeof args.url === 'string' ? args.url : '';
+    const host = hostOfUrl(url);
+    if (host && !isRefused(url) && context.found.isFree(url)) okHosts.add(host);
     const tainted = readOutside(run.taint);
     // A memory alone leads nowhere but to where its owner lets the bot go each day.
     const isLed = readOutside(run.taint.filter(({ kind }) => kind !== 'memory'));
@@ -121,7 +124,8 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       tainted,
       sub,
       okHosts,
-      composed: tainted && (isRefused || context.found.isComposed(args, run.ownerSaid.join('\n'), isLed)),
+      isComposed: (address) =>
+        tainted && (isRefused(address) || context.found.isComposed(address, run.ownerSaid.join('\n'), isLed)),
       mcpUsed,
     };
   }

@@ -116,8 +116,8 @@ export interface ClassifyContext {
   roots: BotRoots;
   /** Hosts that the chat already trusts. */
   okHosts: ReadonlySet<string>;
-  /** The call holds a web address that neither the user nor anybody whom the run has read has written. */
-  composed?: boolean;
+  /** Whether neither the user nor anybody whom the run has read has written this web address. */
+  isComposed?(url: string): boolean;
   /** MCP servers already used in this run. */
   mcpUsed: ReadonlySet<string>;
   resolveSet?(nameOrId: string): { id: string; name: string } | null;

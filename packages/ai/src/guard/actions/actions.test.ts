@@ -128,6 +128,20 @@ test('words the cards of library tools', () => {
 });
 
 test.each([
+  ['https://known.org/a', 'low'],
+  ["https://known.org/a'secret", 'medium'],
+  ['https://known.org/a (secret', 'medium'],
+  ['HTTPS:/known.org/secret', 'medium'],
+])('judges an address whole, as it will be opened: %s', (url, expected) => {
+  const change = { mcpUsed: new Set(['s']), isComposed: (address: string) => address !== 'https://known.org/a' };
+  for (const binding of [
+    { family: 'address', effect: 'read_external' } as const,
+    { family: 'mcp', server: 's', tool: 'get_page' } as const,
+  ])
+    expect(classifyAction('mcp__s__get_page', { url }, { ...context, ...change }, binding).risk).toBe(expected);
+});
+
+test.each([
   [{ uri: 'spotify:track:4uLU' }, undefined],
   [{ endpoint: 'v1.0/me' }, undefined],
   [{ permalink: '20251230' }, undefined],

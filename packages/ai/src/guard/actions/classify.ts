@@ -116,10 +116,11 @@ function classifyAddress(input: Input, effect: PermEffect, context: ClassifyCont
   const host = hostOfUrl(url);
   if (host === null) return { effect: 'network_private', risk: 'floor', family: '', target: { url } };
   if (isPrivateHost(host)) return { effect: 'network_private', risk: 'floor', family: host, target: { url, host } };
-  const isNew = context.composed || !context.okHosts.has(host);
+  const composed = context.isComposed?.(url) ?? false;
+  const isNew = composed || !context.okHosts.has(host);
   const risk =
     context.tainted && isNew ? ({ risk: 'medium', grantKey: `site:${host}` } as const) : ({ risk: 'low' } as const);
-  const place = { url, host, ...(context.composed && { composed: true as const }) };
+  const place = { url, host, ...(composed && { composed: true as const }) };
   const visit = { effect, ...risk, family: host, target: place, taintSensitive: isNew, leavesComputer: true };
   const destination = effect === 'download' && [input.dest, input.path, input.name].map(asText).find(Boolean);
   if (!destination) return visit;

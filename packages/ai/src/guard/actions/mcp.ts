@@ -74,8 +74,13 @@ const wordsIn = (name: string) =>
 /** All addresses in a field, also those that a server completes. */
 function addressesIn(key: string, value: unknown): string[] {
   if (typeof value !== 'string') return [];
-  const written = value.match(/(?:https?|wss?|ftp|file):\/\/[^\s"'<>]*/gi) ?? [];
+  const written = (value.match(/(?:https?|wss?|ftp|file):\/\/[^\s"'<>]*/gi) ?? []).map((url) =>
+    url.replace(/[.,;:!?)\]]+$/, ''),
+  );
   const name = wordsIn(key);
+  // A server takes such a field whole, also with what ends an address in a text.
+  if (written.length > 0 && ADDRESS_FIELD.test(name) && URL.canParse(value))
+    return /\s/.test(value.trim()) ? [...written, value] : [value];
   if (written.length > 0 || !ADDRESS_FIELD.test(name) || /^\s*(mailto|data|tel):/i.test(value)) return written;
   // As programs read it that fetch it.
   const text = value
@@ -92,10 +97,11 @@ function addressesIn(key: string, value: unknown): string[] {
 export function classifyMcp(input: Input, binding: McpBinding, context: ClassifyContext): Classification {
   const { server, tool } = binding;
   const fields = fieldsOf(input);
-  const parsed = fields.flatMap(([key, value]) => addressesIn(key, value)).map(hostOfUrl);
+  const addresses = fields.flatMap(([key, value]) => addressesIn(key, value));
+  const parsed = addresses.map(hostOfUrl);
   const hosts = [...new Set(parsed.filter((host) => host !== null))];
   const to = [...new Set(fields.flatMap(([key, value]) => (isRecipientKey(key) ? recipientValues(value) : [])))];
-  const isComposed = hosts.length > 0 && context.composed;
+  const isComposed = addresses.some((url) => context.isComposed?.(url));
   const common = {
     family: server,
     target: {
