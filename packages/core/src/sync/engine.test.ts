@@ -165,6 +165,52 @@ it('syncs all else in the end, however many names the server refuses', async () 
   expect(one.state.refused).toBeUndefined();
 });
 
+it('names a document that the server refuses for its name, and counts the run as done', async () => {
+  const { server, one, other } = await inStep();
+  server.faults.forbiddenSign = '\t';
+  one.files.set('A/sources/page\t2.md', one.files.get('A/cards/1.md')!);
+  one.files.delete('A/cards/1.md');
+  one.save('A/cards/2.md', 'edited');
+  const { conflicts } = await one.sync();
+  expect(conflicts).toEqual([expect.stringContaining('page\t2.md — 这个名字用不了')]);
+  await other.sync();
+  // It is the other half of a move that has not come through.
+  expect([other.files.has('A/cards/1.md'), other.texts()['A/cards/2.md']]).toEqual([true, 'edited']);
+  server.faults.sizeLimit = 3;
+  one.save('A/cards/3.md', 'too large');
+  await expect(one.sync()).rejects.toThrow('413');
+});
+
+it('leaves alone what programs put beside an open document, also where it was synced before', async () => {
+  const { server, one, other } = await inStep();
+  const marks = [
+    '~$letter.docx',
+    '.~lock.letter.odt#',
+    '.~table.xlsx',
+    '~WRL0001.tmp',
+    '.paper.md.swp',
+    'paper.md~',
+    '#paper.md#',
+  ].map((name) => `A/sources/${name}`);
+  const documents = ['~$500 laptops.pdf', 'letter~.docx', 'C#', '#1 paper.md', 'soon ~'].map(
+    (name) => `A/sources/${name}`,
+  );
+  for (const path of [...marks, ...documents, 'v1.b~/.set.json']) one.save(path, '{}');
+  await one.sync();
+  await other.sync();
+  const sent = [...other.files.keys()].filter((path) => path in LIBRARY === false);
+  expect(sent.sort()).toEqual([...documents, 'v1.b~/.set.json'].sort());
+
+  const [mark] = marks as [string];
+  server.files.set(mark, { bytes: new TextEncoder().encode('me'), mtime: 1, tag: '"1"' });
+  const record = { hash: 'x', size: 2, mtime: 1, remote: null };
+  for (const device of [one, other]) device.state.files[mark] = record;
+  other.save(mark, 'me');
+  one.files.delete(mark);
+  for (const device of [one, other]) await device.sync();
+  expect([other.files.has(mark), server.files.has(mark)]).toEqual([true, true]);
+});
+
 it.each(['sent', 'compared'])('syncs all else in the end, though a large file can never be %s', async (how) => {
   const { server, one } = await inStep();
   const film = 'film x';

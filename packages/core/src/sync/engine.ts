@@ -12,8 +12,8 @@ import { isSetFile } from './merge.ts';
 import { movedNames } from './moved-names.ts';
 import { sourceOrigins } from './namesakes.ts';
 import { dividedState, lacksCards, mayBeNew, NeedsWholeRun, withConflicts } from './part.ts';
-import { keyOf } from './paths.ts';
-import { type Entry, SIDES, writtenUnderFormerCase } from './plan.ts';
+import { isConflictCopy, keyOf } from './paths.ts';
+import { type Entry, SIDES, unusableName, writtenUnderFormerCase } from './plan.ts';
 import { statusOf } from './remote.ts';
 import { sourceRenames } from './renames.ts';
 import { nameOfSet, startRound } from './round.ts';
@@ -171,6 +171,7 @@ async function runRounds(run: Run): Promise<void> {
       for (const { key, local, remote } of entries) if (!local && !remote) records.delete(key);
       await carryOut(run, round, plan, entries);
     }
+    for (const path of failures.unusable()) if (!isConflictCopy(path)) run.report(unusableName(path));
     failures.throwFirst();
     if (number <= ROUNDS) {
       if (overtaken.size === 0 && !homes.isUnsettled()) return;

@@ -20,6 +20,14 @@ function concernsOneFile(error: unknown): boolean {
   );
 }
 
+/** Signs that no address, or no disk of some systems, can hold. */
+const UNFIT_NAME = /[\0-\x1f\x7f"*:<>?\\|]|[. ](?:\/|$)/;
+const BAD_REQUEST = 400;
+
+/** Whether the server has refused a new file by its name, which is no failure of the run. */
+const isByName = ([{ key, record }, error]: [Entry, unknown]) =>
+  !record && statusOf(error) === BAD_REQUEST && UNFIT_NAME.test(key);
+
 export type Failures = ReturnType<typeof createFailures>;
 
 /** What goes wrong with single files while the run goes on with the others. */
@@ -31,7 +39,11 @@ export function createFailures(known: readonly string[] | undefined) {
   let full: { error: unknown; size: number } | undefined;
 
   /** By its name, not by chance: the user is told of each new reason. */
-  const first = () => full?.error ?? [...failures].reduce((one, other) => (other[0].key < one[0].key ? other : one))[1];
+  function first(): unknown {
+    const others = [...failures].filter((failure) => !isByName(failure));
+    const due = others.length > 0 ? others : [...failures];
+    return full?.error ?? due.reduce((one, other) => (other[0].key < one[0].key ? other : one))[1];
+  }
 
   return {
     /** What was refused, or broke the connection, when it was last tried. */
@@ -64,8 +76,11 @@ export function createFailures(known: readonly string[] | undefined) {
       for (const entry of unsent) failures.set(entry, error);
     },
 
+    /** Files whose names the server does not take. */
+    unusable: (): string[] => [...failures].filter(isByName).map(([{ key }]) => key),
+
     throwFirst(): void {
-      if (failures.size > 0) throw first();
+      if (![...failures].every(isByName)) throw first();
     },
   };
 }

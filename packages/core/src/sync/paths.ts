@@ -10,8 +10,15 @@ const OWN = /^(?:\.trash|\.sync|\.bots-local|\.vibe\/(?:\.ai\/chats|files|projec
 const NAMES =
   /(?:^|\/)(?:node_modules|bower_components|\.pnpm-store|\.venv|__pycache__|\.git|\.moving\.json|\.DS_Store|Thumbs\.db|desktop\.ini|\._[^/]*|\.[^/]+\.icloud|[^/]*\.partial)(?:\/|$)/i;
 
+/**
+ * What office programs and editors put beside a document while it is open. Elsewhere it would seem to be open for ever.
+ * Collections and documents may have signs such as `~` in their names.
+ */
+const OPEN_MARKS =
+  /\/(?:~\$[^/]*\.(?:do[ct]|xl|pp[st]|pot|vs[dst]|pub|rtf|od)[a-z]*|\.~[^/]+|~[^/]+\.(?:tmp|idlk)|[^/]+\.laccdb|\.[^/]+\.(?:sw[a-p]|kate-swp)|#[^/]+\.[a-z][a-z\d]{0,7}#|[^/]+\.[a-z][a-z\d]{0,7}~)$/i;
+
 /** Whether a file, or a folder with all in it, stays out of the sync. In any case: some disks know no difference. */
-export const ignored = (path: string): boolean => OWN.test(path) || NAMES.test(path);
+export const ignored = (path: string): boolean => OWN.test(path) || NAMES.test(path) || OPEN_MARKS.test(path);
 
 /** Whether a path from a remote stays below the folder that it is joined to. */
 export const isConfined = (path: string): boolean => !/(?:^|\/)\.{0,2}(?:\/|$)|\0/.test(path);

@@ -9,6 +9,8 @@ import { hasOneWriter, ignored, isConfined, isConflictCopy, isNeverEmpty, isShar
 import type { RemoteStat } from './remote.ts';
 import type { FileRecord } from './state.ts';
 
+export const unusableName = (path: string): string => `${path} — ${tx('这个名字用不了，没有同步')}`;
+
 /** So few may go without asking, unless they are all there is. */
 const FEW = 4;
 

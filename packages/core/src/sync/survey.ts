@@ -1,12 +1,11 @@
 import { SET_FILE, setMetaToJson } from '../formats/index.ts';
-import { tx } from '../i18n/index.ts';
 import { joinPath } from '../library/index.ts';
 import { keptWhole } from './deletions.ts';
 import { isSetFile } from './merge.ts';
 import { setOf, within } from './namesakes.ts';
 import { NeedsWholeRun } from './part.ts';
 import { keyOf } from './paths.ts';
-import { type Entry, followCase, followClock, isEmptied, joinTrees, replacedSides } from './plan.ts';
+import { type Entry, followCase, followClock, isEmptied, joinTrees, replacedSides, unusableName } from './plan.ts';
 import type { Round } from './round.ts';
 import { type Run, requireWanted } from './run.ts';
 
@@ -65,7 +64,7 @@ export async function survey(run: Run, round: Round): Promise<Entry[]> {
   followCase(entries, records);
   followClock(entries, records);
   await origins.survey(entries);
-  for (const path of unusable) report(`${path} — ${tx('这个名字用不了，没有同步')}`);
+  for (const path of unusable) report(unusableName(path));
   // Before the comparison, whose checkpoints remove the signs of it.
   const replaced = replacedSides(entries, only ? 0 : undefined);
   if (only && replaced.length > 0) throw new NeedsWholeRun();
