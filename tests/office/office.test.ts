@@ -270,3 +270,45 @@ it('turns the pages of a book, two at a time where there is room, and keeps the 
   await page.getByPlaceholder('在原文中搜索').fill(LAST);
   await soon(() => boxInSight(page, LAST)).not.toBeNull();
 }, 90_000);
+
+it('leaves the keys to the page while the contents, the search or the colours for a selection stand beside it', async () => {
+  const { page } = await startWith({ 'ferry.epub': fixture('ferry.epub') });
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await openSource(page, 'ferry');
+  await page.locator('.doc-section').first().waitFor();
+  const search = page.getByPlaceholder('在原文中搜索');
+  const isSearching = () => search.evaluate((field) => field === document.activeElement);
+  const toggleSearch = () => page.getByRole('toolbar').getByRole('button', { name: '搜索', exact: true }).click();
+  const card = page.locator('.map-card', { hasText: LAST });
+  const green = page.getByRole('button', { name: '绿' });
+  const select = async () => {
+    await soon(() => boxInSight(page, LAST)).not.toBeNull();
+    await toggleSearch();
+    const { left, right, middle } = (await boxInSight(page, LAST))!;
+    await page.mouse.move(left + 1, middle);
+    await page.mouse.down();
+    await page.mouse.move(right - 1, middle, { steps: 4 });
+    await page.mouse.up();
+    await green.waitFor();
+  };
+  await page.keyboard.press('Control+f');
+  await search.fill(LAST);
+  await select();
+  await green.click();
+  await card.waitFor();
+
+  await page.getByRole('button', { name: '目录 / 大纲' }).click();
+  await card.click();
+  await page.keyboard.press('Delete');
+  await card.waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+z');
+  await card.waitFor();
+  for (let time = 0; time < 2; time++) {
+    await card.click();
+    await page.keyboard.press('Control+f');
+    await soon(isSearching).toBe(true);
+  }
+  await select();
+  await page.keyboard.press('Control+z');
+  await card.waitFor({ state: 'detached' });
+}, 90_000);

@@ -49,6 +49,8 @@ interface Surroundings {
   belonging?: string;
   /** Selects the part of the window that it lies over. Clicks beyond that are none of its business. */
   around?: string;
+  /** False for what stands beside the page, which goes on taking keys and files. */
+  covers?: boolean;
 }
 
 /**
@@ -60,11 +62,11 @@ export function useOutsideClick(
   open: boolean,
   onOutside: () => void,
   enabled = true,
-  { belonging, around }: Surroundings = {},
+  { belonging, around, covers }: Surroundings = {},
 ): void {
   const latest = useRef(onOutside);
   latest.current = onOutside;
-  useLayer(ref, open && enabled, onOutside);
+  useLayer(ref, open && enabled, onOutside, covers);
 
   useEffect(() => {
     if (!open || !enabled) return;

@@ -18,6 +18,8 @@ export function useSearchKey(reader: RefObject<HTMLElement | null>, pane: string
       if (!reader.current?.contains(document.activeElement) && (!isCurrent || hasOpenLayer())) return;
       event.preventDefault();
       latest.current();
+      // One that is open already.
+      reader.current?.querySelector<HTMLInputElement>('.read-search:not([hidden]) input')?.select();
     };
     window.addEventListener('keydown', onKey);
     return () => window.removeEventListener('keydown', onKey);

@@ -18,7 +18,7 @@ const keep = (event: SyntheticEvent) => event.stopPropagation();
 /** Contents and search beside what is read. */
 export function ReadingDrawer({ tab, onTab, onClose, children }: ReadingDrawerProps) {
   const drawer = useRef<HTMLElement>(null);
-  useOutsideClick(drawer, true, onClose, true, { belonging: '.read-tools', around: '.read-body' });
+  useOutsideClick(drawer, true, onClose, true, { belonging: '.read-tools', around: '.read-body', covers: false });
   const [former] = useState(() => document.activeElement);
   useEffect(
     () => () => {

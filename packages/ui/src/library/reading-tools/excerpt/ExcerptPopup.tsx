@@ -81,7 +81,7 @@ export function ExcerptPopup({
   children,
 }: ExcerptPopupProps) {
   const popup = useRef<HTMLDivElement>(null);
-  useOutsideClick(popup, true, onClose);
+  useOutsideClick(popup, true, onClose, true, { covers: false });
   useSelectionEnd(popup, ofSelection, onClose);
   useKeysFrom(view, popup);
   useLayoutEffect(() => {
