@@ -1,5 +1,9 @@
 import type { Message } from '@lumivane/ai/messages';
 import { handle } from '../channels/index.ts';
+import { chatFileOf } from '../chat-list/index.ts';
+import { noteRestricted } from '../guard/index.ts';
+import { resolveInVault } from '../library/index.ts';
+import { isRestricted } from '../remote/index.ts';
 import { refuseWhileBusy } from './turns/index.ts';
 
 const pi = () => import('../pi/index.ts');
@@ -14,10 +18,24 @@ export function registerDudorRequests(): void {
   handle('agent:proExtension', async (_, id, on) => (await pi()).setProExtension(String(id), Boolean(on)));
   handle('agent:proCommands', async (_, sid) => (await pi()).proCommands(sid));
   handle('agent:proTree', async (_, sid) => (await dudor()).tree(sid));
-  handle('agent:proFork', async (_, from, to, targets) => (await dudor()).fork(from, to, targets ?? []));
-  handle('agent:proRewind', async (_, sid, targets, view, recap) => {
+  handle('agent:proFork', async (sender, from, to, targets) => {
+    // Nobody has seen that history in the other conversation.
+    if (isRestricted(sender)) noteRestricted(to, { history: true });
+    return (await dudor()).fork(from, to, targets ?? []);
+  });
+  handle('agent:proRewind', async (sender, sid, targets, view, recap) => {
     refuseWhileBusy(sid);
-    return (await dudor()).rewind(sid, targets ?? [], { view, recap: recap as Message[] | undefined });
+    const rewind = async () =>
+      (await dudor()).rewind(sid, targets ?? [], { view, recap: recap as Message[] | undefined });
+    if (!isRestricted(sender)) return rewind();
+    const file = resolveInVault(chatFileOf(sid), sender);
+    const { judgeHistory, loadEngineOf, transcript } = await import('./conversations/index.ts');
+    await loadEngineOf(sid);
+    const before = transcript(sid) ?? [];
+    const tip = await rewind();
+    // The recap may be made up.
+    await judgeHistory(sid, transcript(sid) ?? [], file, before);
+    return tip;
   });
   handle('agent:proSwitchBranch', async (_, sid, tip, view) => {
     refuseWhileBusy(sid);

@@ -10,7 +10,6 @@ it.each<[string, boolean]>([
   ['https://flowers.test/Anna', false],
   ['https://flowers.test/#Anna', false],
   ['https://anna.flowers.test/', false],
-  ['https://flowers.test:4711/', false],
   ['https://anna@flowers.test/', false],
   ['https://plan.md/', false],
   ['https://news.test/list?tag=roses', true],

@@ -64,11 +64,11 @@ export function createKnownAddresses() {
     /** `said` are the user's own words. */
     has(url: string, said = ''): boolean {
       const address = bare(url);
-      const { hostname, port, pathname, search, hash, username, password } = URL.parse(url) ?? {};
-      const isStart = pathname === '/' && !port && !search && !hash && !username && !password;
+      const { hostname, pathname, search, hash, username, password } = URL.parse(url) ?? {};
+      const isStart = pathname === '/' && !search && !hash && !username && !password;
       return (
         known.has(address) ||
-        holds(said, address.replace(/(:\d+)\/$/, '$1')) ||
+        holds(said, address) ||
         holds(said, url.replace(/^https?:\/\/(?:www\.)?/, '')) ||
         (isStart && sitesIn(said).includes(hostname!.replace(/^www\./, ''))) ||
         pagesBefore(address).some((page) => known.has(page) || holds(said, page))

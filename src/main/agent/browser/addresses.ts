@@ -78,6 +78,9 @@ function standsInFile(url: string, history: readonly Message[] = []): boolean {
 const SEARCH =
   /^https:\/\/(?:www\.)?(?:google\.com\/search|bing\.com\/search|duckduckgo\.com\/|baidu\.com\/s)\?(?:q|wd)=[^&#]*$/;
 
+/** By these signs some search engines send people on to another site, with all that they have written. */
+const LEADS_ON = /!|%21|\\|%5c/i;
+
 /** Scripts can't read the cookies of sign-ins. These are such, too, but every visitor gets them. */
 const ANYBODYS = /^(?:NID|AEC|__cf_bm|_cfuvid|cf_clearance|datr|__Secure-ENID)$/;
 
@@ -135,7 +138,12 @@ export async function admitAddress(
   } else if (
     isKnown(sid, siteOf(url)) &&
     ((permGuard.isRefused(sid, url) && !createKnownAddresses().has(url, said)) ||
-      !(links.has(url, said) || SEARCH.test(url) || isClean(history, said) || standsInFile(url, history)))
+      !(
+        links.has(url, said) ||
+        (SEARCH.test(url) && !LEADS_ON.test(url)) ||
+        isClean(history, said) ||
+        standsInFile(url, history)
+      ))
   ) {
     const title = tx('打开 AI 自己写的 {host} 的网址', words);
     const detail = tx('{url}\n\n它不在你的话里，也不是读到的链接，里面可能带着你说过的话或文件里的内容。', words);

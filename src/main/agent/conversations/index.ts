@@ -171,8 +171,13 @@ const entriesOf = (saved: TranscriptEntry[] | Uint8Array): TranscriptEntry[] =>
  * A device that may not approve hands over a history, such as one that was rewound there. What the conversation has never
  * held may be made up, as the user's own words.
  */
-export async function judgeHistory(sid: string, saved: TranscriptEntry[] | Uint8Array, file: string): Promise<void> {
-  const known = [...(transcript(sid) ?? []), ...(await readChatTranscript(file).catch(() => []))];
+export async function judgeHistory(
+  sid: string,
+  saved: TranscriptEntry[] | Uint8Array,
+  file: string,
+  before = transcript(sid) ?? [],
+): Promise<void> {
+  const known = [...before, ...(await readChatTranscript(file).catch(() => []))];
   const texts = new Set(withoutImages(known as Message[]).map((entry) => JSON.stringify(entry)));
   const isKnown = (entry: Message) => texts.has(JSON.stringify(entry));
   if (!withoutImages(entriesOf(saved) as Message[]).every(isKnown)) noteRestricted(sid, { history: true });

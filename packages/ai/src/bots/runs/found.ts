@@ -64,8 +64,12 @@ export function createFound(history: readonly Message[] = []) {
   const found = {
     isFree: (url: string): boolean => first.get(siteOf(hostOfUrl(url) ?? '')) === url,
     /** Whether an address is of the bot's own making: with its path too, if somebody may have `led` it. `said` are its owner's words. */
-    isComposed: (url: string, said: string, led: boolean): boolean =>
-      (led || /[?#]/.test(url)) && !known.has(url, said),
+    isComposed(url: string, said: string, led: boolean): boolean {
+      // Which port it is can tell something too.
+      const port = URL.parse(url)?.port;
+      const words = port && !said.includes(`:${port}`) ? '' : said;
+      return (led || /[?#]/.test(url)) && !known.has(url, words);
+    },
     /** Whether the bot itself has written every line of a text. */
     isOwn: (text: string): boolean =>
       text.trim() !== '' && text.split('\n').every((line) => ownLines.has(line.replace(LINE_NUMBER, '').trim())),

@@ -22,14 +22,18 @@ const placeOf = (bot: BotId, id?: unknown, about: unknown = String(id ?? '').sta
 const changes = (port: MemoryPort, bot: BotId) => ({
   family: 'own' as const,
   effect: 'memory_write' as const,
-  async judge({ id, text: said, about_owner: about }: Args, { tainted }: ActionFacts) {
+  async judge({ id, text: said, tier, about_owner: about }: Args, { tainted }: ActionFacts) {
     const { entries } = id ? await port.read(placeOf(bot, id, about)) : { entries: [] };
     const old = entries.find((entry) => entry.id === id);
     if (!old) return {};
     const words = { old: old.text, text: memoryText(said) };
     const isTheirs = old.by === 'owner' || !old.tainted;
+    const isMoved = said !== undefined && tier !== undefined && tier !== old.tier;
+    const isSame = words.text === old.text && isMoved;
+    const change = said === undefined ? tx('忘掉：{old}', words) : tx('原来：{old}\n改成：{text}', words);
+    const place = tier === 'archive' ? tx('不再常记，只留作备查') : tx('从备查改为常记');
     return {
-      about: said === undefined ? tx('忘掉：{old}', words) : tx('原来：{old}\n改成：{text}', words),
+      about: [isSame ? old.text : change, ...(isMoved ? [place] : [])].join('\n'),
       ...(tainted && isTheirs && { risk: 'floor' as const, around: hashText(old.text) }),
     };
   },

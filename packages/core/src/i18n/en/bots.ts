@@ -49,6 +49,8 @@ export default {
   忘掉: 'Forget',
   '忘掉：{old}': 'Forget: {old}',
   '原来：{old}\n改成：{text}': 'Now: {old}\nNew: {text}',
+  '不再常记，只留作备查': 'No longer always in mind, only kept to be looked up',
+  从备查改为常记: 'From now on always in mind',
   查记忆: 'Search memory',
   等后台输出: 'Wait for background output',
   下载文件: 'Download a file',
