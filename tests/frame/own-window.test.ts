@@ -41,6 +41,8 @@ it('has windows without a second bar from the second start on, which no menu of 
   expect(await reachesTop(application.page)).toBe(false);
   const state = () => readFileSync(application.sandbox.path('data/browser/installed'), 'utf8');
   await expect.poll(state, { timeout: 90_000 }).toBe('new');
+  // Whoever has only known a bad end has them as well.
+  await application.kill();
   application = await application.restart();
   const { page } = application;
   expect(await reachesTop(page)).toBe(true);

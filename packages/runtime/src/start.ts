@@ -21,7 +21,6 @@ import {
   followHabits,
   giveKey,
   hearHelper,
-  keepInstalled,
   keepPageStorage,
   leaveAll,
   openStage,
@@ -56,10 +55,7 @@ export async function startRuntime(options: StartOptions): Promise<void> {
       await leaveAll();
       await answersSettled(2000);
     },
-    async closeBrowser() {
-      await browser.close();
-      keepInstalled();
-    },
+    closeBrowser: () => browser.close(),
   });
   keepPageStorage();
   browser.ended.then(({ code, signal, said }) => {

@@ -1,4 +1,3 @@
-export { giveToSystem } from './app-record.ts';
 export { commandFor, profileFor } from './boxed.ts';
 export { hasDisplay } from './display.ts';
 export { findBrowser, passOver } from './find.ts';
@@ -24,6 +23,7 @@ export {
   reachable,
   startFrom,
 } from './instance.ts';
+export { installedNote, isInstalled, keepInstalled } from './installed.ts';
 export { connect, evaluate, type Fields, type Protocol, type ProtocolEvent } from './protocol.ts';
 export { isFull } from './room.ts';
 export { StartFault, type StartReason } from './start-fault.ts';

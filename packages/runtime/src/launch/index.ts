@@ -7,6 +7,7 @@ import {
   findBrowser,
   hasDisplay,
   type Instance,
+  keepInstalled,
   launch,
   passOver,
   startFrom,
@@ -34,6 +35,7 @@ let launched: Promise<Launched> | undefined;
 let wanted: { port: number; language?: string };
 
 function launchFrom(profile: string): Instance {
+  keepInstalled(profile);
   return launch({ ...wanted, profile, offScreen: !hasDisplay(), main: true });
 }
 

@@ -19,5 +19,4 @@ export { idleSeconds, keepAwake, showNotification } from './presence.ts';
 export { answerOwnRequests } from './requests.ts';
 export { expectPage, giveKey, hearSession, openStage, type Stage, stage, type Target } from './stage.ts';
 export { setThemeSource } from './theme.ts';
-export { keepInstalled } from './web-app.ts';
 export type { OwnWindow } from './window.ts';

@@ -1,8 +1,7 @@
 // Installed in the browser's profile, the application gets windows with its own name and icon and without a title bar.
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { rmSync, writeFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { type Fields, giveToSystem, type Helper, hasDisplay, type Protocol } from '../browser/index.ts';
+import { type Fields, type Helper, hasDisplay, installedNote, isInstalled, type Protocol } from '../browser/index.ts';
 import { installAddress, origins } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
 import type { Page } from './page.ts';
@@ -28,20 +27,13 @@ async function soon<Answer>(answer: Promise<Answer>): Promise<Answer> {
   return first;
 }
 
-/**
- * Tells how far the installation has come. Only once it is `kept` can the browser's own menu not undo it, which would close
- * all windows at once, over the words in them.
- */
-const state = () => join(profile, 'installed');
-const isState = (wanted: 'new' | 'kept') => existsSync(state()) && readFileSync(state(), 'utf8') === wanted;
-
 /** Otherwise its pages would open in tabs, below the browser's own bars. */
 const askForWindows = () => order('changeAppUserSettings', { displayMode: 'standalone' });
 
 async function install(): Promise<void> {
   await order('install', { installUrlOrBundleUrl: installAddress });
   await askForWindows();
-  writeFileSync(state(), 'new');
+  writeFileSync(installedNote(profile), 'new');
 }
 
 /**
@@ -55,30 +47,19 @@ const mayInstall = () =>
 export function prepareOwnWindows(running: Target, itsProfile: string): void {
   if (!mayInstall()) return;
   [browser, profile] = [running, itsProfile];
-  if (isState('kept'))
+  if (isInstalled(profile, 'kept'))
     isReady = soon(askForWindows()).then(
       () => true,
       () => false,
     );
   void isReady.then((ready) => {
     if (ready) return;
-    rmSync(state(), { force: true });
+    rmSync(installedNote(profile), { force: true });
     setTimeout(() => install().catch(tell), INSTALL_LATER).unref();
   });
 }
 
 const tell = (error: Error) => console.error(`Windows keep their title bars: ${error.message}`);
-
-/** Completes a new installation, once the browser has ended. */
-export function keepInstalled(): void {
-  try {
-    if (!profile || !isState('new')) return;
-    giveToSystem(profile);
-    writeFileSync(state(), 'kept');
-  } catch (error) {
-    tell(error as Error);
-  }
-}
 
 type Fit = (place: Bounds) => Promise<Partial<Bounds>>;
 
