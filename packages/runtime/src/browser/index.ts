@@ -11,6 +11,7 @@ export {
   withoutFeatures,
 } from './flags.ts';
 export { type Helper, type HelperFiles, HelperLost, loadHelper } from './helper.ts';
+export { installedNote, isInstalled, keepInstalled } from './installed.ts';
 export {
   AS_BYTES,
   browserProcesses,
@@ -23,7 +24,6 @@ export {
   reachable,
   startFrom,
 } from './instance.ts';
-export { installedNote, isInstalled, keepInstalled } from './installed.ts';
 export { connect, evaluate, type Fields, type Protocol, type ProtocolEvent } from './protocol.ts';
 export { isFull } from './room.ts';
 export { StartFault, type StartReason } from './start-fault.ts';
