@@ -35,3 +35,7 @@ it('keeps an isolated instance in its own folder', () => {
   expect(place).toMatchObject({ folder: own, downloads: join(own, 'Downloads') });
   expect(existsSync(join(own, 'Downloads'))).toBe(true);
 });
+
+it.runIf(process.platform === 'linux')('gives up where no folder can be made', () => {
+  expect(() => prepare(findDataPlace(appData(), '/proc/none'))).toThrow('/proc/none');
+});

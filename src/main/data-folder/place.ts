@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, renameSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 
@@ -24,6 +24,20 @@ export function findDataPlace(appData: string, isolated = process.env.KQ_USER_DA
   return { folder, downloads: join(folder, 'Downloads'), former };
 }
 
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory();
+
+/** Node's own way to make all folders of a path never ends below one that takes none, such as `/proc`. */
+function makeFolder(path: string, mode?: number): void {
+  if (isFolder(path)) return;
+  if (dirname(path) !== path) makeFolder(dirname(path));
+  try {
+    mkdirSync(path, mode);
+  } catch (error) {
+    // Another start may have made it meanwhile.
+    if (!isFolder(path)) throw error;
+  }
+}
+
 /** Moves the former folder and makes the folders that must exist. */
 export function prepare({ folder, downloads, former }: DataPlace): void {
   if (former) {
@@ -33,9 +47,8 @@ export function prepare({ folder, downloads, former }: DataPlace): void {
       console.error(tx('迁移旧数据目录失败：') + error);
     }
   }
-  mkdirSync(dirname(folder), { recursive: true });
-  mkdirSync(folder, { recursive: true, mode: OWNER_ONLY });
+  makeFolder(folder, OWNER_ONLY);
   // Former versions left it open. A folder that the user named keeps the rights it was given.
   if (basename(folder) === internalName) chmodSync(folder, OWNER_ONLY);
-  if (downloads) mkdirSync(downloads, { recursive: true });
+  if (downloads) makeFolder(downloads);
 }
