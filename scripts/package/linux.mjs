@@ -53,6 +53,8 @@ function makeDebian(app, { version, system, out, plain }) {
     cpSync(app, join(tree, PLACE), { recursive: true });
     const [kilobytes] = execFileSync('du', ['-sk', '--apparent-size', tree], { encoding: 'utf8' }).split('\t');
     put('/DEBIAN/control', control(version, system, kilobytes));
+    for (const name of ['preinst', 'postinst', 'postrm'])
+      put(`/DEBIAN/${name}`, readFileSync(join(import.meta.dirname, 'debian', name)), 0o755);
     const file = join(out, `lumivane-${version}-${system}.deb`);
     execFileSync('dpkg-deb', ['--root-owner-group', `-Z${plain ? 'none' : 'xz'}`, '--build', tree, file], {
       stdio: 'inherit',

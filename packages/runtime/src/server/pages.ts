@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { realpath, stat } from 'node:fs/promises';
+import { readFile, realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { connect } from 'node:net';
 import { extname, join, sep } from 'node:path';
@@ -41,10 +41,19 @@ export const openPages = (source: PageSource): Pages =>
   'folder' in source ? builtPages(source.folder) : developedPages(new URL(source.server));
 
 function builtPages(folder: string): Pages {
+  // An update may replace files under the running application, whose windows must all be of one version.
+  const documents = new Map<string, PageFile & { content: Buffer }>();
+  async function documentOf(file: PageFile) {
+    const document = documents.get(file.path) ?? { ...file, content: await readFile(file.path) };
+    documents.set(file.path, document);
+    return document;
+  }
   return {
     async answer(request, response) {
-      const file = await fileIn(folder, request.url ?? '/');
-      if (!file) return void response.writeHead(404).end();
+      const found = await fileIn(folder, request.url ?? '/');
+      if (!found) return void response.writeHead(404).end();
+      const document = found.path.endsWith('.html') ? await documentOf(found) : undefined;
+      const file = document ?? found;
       const type = contentType(file.path);
       // An asset's name holds a hash of its content, and only cached scripts keep their compiled form.
       const lasting = /^\/assets\/.*-[\w-]{8,}\.\w+$/.test(request.url ?? '');
@@ -58,13 +67,20 @@ function builtPages(folder: string): Pages {
       if (request.headers['if-none-match'] === version) return void response.writeHead(304, headers).end();
       response.writeHead(200, { ...headers, 'Content-Length': file.size });
       if (request.method === 'HEAD') return void response.end();
+      if (document) return void response.end(document.content);
       await pipeline(createReadStream(file.path), response).catch(() => response.destroy());
     },
     upgrade: (_request, stream) => stream.destroy(),
   };
 }
 
-async function fileIn(folder: string, address: string) {
+interface PageFile {
+  path: string;
+  size: number;
+  changed: number;
+}
+
+async function fileIn(folder: string, address: string): Promise<PageFile | null> {
   try {
     const { pathname } = new URL(address, 'http://x');
     const root = await realpath(folder);
