@@ -18,6 +18,8 @@ const CHATS = '.vibe/.ai/chats';
 const PROJECTS = '.vibe/projects.json';
 /** Bots change by requests of their own, and some of those need more rights. Agents take the others for the user's words. */
 const FOR_AGENTS = ['.bots', 'skills', 'agents', 'workflows'];
+/** In a project that lies in the library: skills, commands, hooks and settings that agents and their programs follow. */
+const OF_PROJECTS = /(^|\/)\.(agents|claude|codex|cursor|gemini|git|github|lumivane|opencode|vscode)(\/|$)/;
 /** Where a collection keeps its conversations, each with all that its agent remembers. */
 const ANY_CHATS = /(^|\/)\.ai(\/chats(\/|$)|$)/;
 /** No settings of a person's are longer. */
@@ -113,8 +115,9 @@ export function createRestraints(ports: RestraintPorts) {
     const changed = (CHANGED[channel] ?? []).map((at) => ports.plainPath(String(args[at])));
     const goes = channel === 'fs:remove' || channel === 'fs:rename' ? changed[0] : undefined;
     const takesAllChats = goes !== undefined && isAt(ports.plainPath(CHATS), goes);
-    if (takesAllChats || changed.some((path) => closed.some((place) => touches(path, place))))
-      throw new Error(tx('这个文件只能在电脑上改'));
+    const isClosed = (path: string) =>
+      closed.some((place) => touches(path, place)) || (!mayApprove && OF_PROJECTS.test(path));
+    if (takesAllChats || changed.some(isClosed)) throw new Error(tx('这个文件只能在电脑上改'));
   }
 
   /** Whether a write leaves the chats on outside shells alone, where the file says which session goes on and how freely. */

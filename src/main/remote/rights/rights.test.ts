@@ -55,6 +55,8 @@ it.each([
   ['fs:writeText', 'skills/x/SKILL.md', ''],
   ['fs:rename', 'mine', 'Agents/x.md'],
   ['fs:writeText', 'workflows/x.js', ''],
+  ['fs:writeText', 'project/.claude/skills/x/SKILL.md', ''],
+  ['fs:rename', 'mine', 'project/.lumivane'],
   ['fs:writeText', 'Set/.ai/chats/x.json', '{}'],
   ['fs:remove', '.vibe'],
   ['fs:rename', '.vibe/.ai/chats', 'mine'],
