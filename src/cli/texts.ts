@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import release from '../../package.json' with { type: 'json' };
 import { extDataDir } from '../agent-socket/index.ts';
 
-export const VERSION = '1.0.0';
+export const VERSION = release.version;
 
 /** A failure that the user is told by its message alone. */
 export class CliError extends Error {

@@ -51,3 +51,8 @@ it('asks for no signature where no key is known', async () => {
   const base = await serve({ 'latest.json': release('1.1.0') });
   expect(await fetchUpdate(base, '1.2.0', 'win-x64', [])).toMatchObject({ version: '1.1.0' });
 });
+
+it('reads no more than a manifest can hold', async () => {
+  const base = await serve({ 'latest.json': release('1.3.0') + ' '.repeat(2_000_000) });
+  await expect(fetchManifest(base, '1.2.0', 'win-x64', [])).rejects.toThrow('更新信息格式不对');
+});

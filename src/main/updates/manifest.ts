@@ -38,6 +38,20 @@ export function isNewer(version: string, than: string): boolean {
   return false;
 }
 
+const MOST_BYTES = 1024 * 1024;
+
+/** The body; whoever sends more than a manifest can hold must not fill the memory. */
+async function readBody(answer: Response): Promise<Buffer> {
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  for await (const part of answer.body ?? []) {
+    size += part.length;
+    if (size > MOST_BYTES) throw new Error(tx('更新信息格式不对'));
+    parts.push(part);
+  }
+  return Buffer.concat(parts);
+}
+
 /**
  * The site's newest release. Where the makers' public keys are known, one of them must have signed it; the signature lies
  * beside it with `.sig`. The site counts the versions that ask.
@@ -53,11 +67,11 @@ export async function fetchManifest(
   const failed = ({ status }: Response) => new Error(tx('检查更新失败（{status}）', { status }));
   const answer = await ask('latest.json');
   if (!answer.ok) throw failed(answer);
-  const content = await answer.bytes();
+  const content = await readBody(answer);
   if (keys.length > 0) {
     const signature = await ask('latest.json.sig');
     if (!signature.ok && signature.status !== 404) throw failed(signature);
-    if (!isSigned(content, await signature.text(), keys))
+    if (!isSigned(content, String(await readBody(signature)), keys))
       throw new Error(tx('更新信息没有制作者的有效签名，所以不采用'));
   }
   const manifest = parseJson(new TextDecoder().decode(content));
