@@ -1,5 +1,6 @@
 // Runs the application in this process, and builds what is out of date while its browser starts.
 import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -10,6 +11,10 @@ import { root } from './steps.mjs';
 
 /** Milliseconds after which nobody waits for the start any more. */
 const LATER = 15_000;
+
+const NOT_ALLOWED = ['EACCES', 'EPERM', 'EROFS'];
+
+const pages = join(root, 'dist', 'pages');
 
 const load = (file) => import(pathToFileURL(file).href);
 
@@ -31,9 +36,14 @@ async function run(main, launcherModule) {
   try {
     const { launcher } = await load(launcherModule);
     launcher.prepare = async () => {
-      const prepared = prepareStart();
-      // Nobody would see there why a build has failed. What was built before serves on.
-      await (process.argv.includes('--background') ? prepared.catch(console.error) : prepared);
+      await prepareStart().catch((error) => {
+        // Nobody would see there why a build has failed, and nobody can build in another user's folder. What was built
+        // before serves on.
+        const servesOn =
+          process.argv.includes('--background') || (NOT_ALLOWED.includes(error.code) && existsSync(pages));
+        if (!servesOn) throw error;
+        console.error(error);
+      });
     };
     launcher.loaded = () => {
       loaded = true;

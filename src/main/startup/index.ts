@@ -53,7 +53,13 @@ function tellFailures(failures: Map<string, unknown>): void {
   }).catch((error) => console.error(error));
 }
 
-const tellFault = async (fault: unknown) => (await import('./tell-fault.ts')).tellFault(fault as Error);
+let told: Promise<void> | undefined;
+
+/** Only the first fault: ending the browser for it brings others. */
+function tellFault(fault: unknown): Promise<void> {
+  told ??= import('./tell-fault.ts').then((teller) => teller.tellFault(fault as Error));
+  return told;
+}
 
 async function giveUp(fault: unknown): Promise<never> {
   // Whoever has read the message may start the application again, while it still stands.

@@ -41,7 +41,11 @@ let known: Folders | undefined;
 function askEarly(): void {
   const { read, args } = exporting();
   execFile(windowsProgram('reg.exe'), args, { windowsHide: true }, (error) => {
-    if (!error) known ??= read();
+    try {
+      if (!error) known = read();
+    } catch {
+      // A virus scanner may hold the new file; then whoever needs a folder asks once more.
+    }
   });
 }
 
