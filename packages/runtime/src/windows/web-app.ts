@@ -31,6 +31,9 @@ async function soon<Answer>(answer: Promise<Answer>): Promise<Answer> {
 const askForWindows = () => order('changeAppUserSettings', { displayMode: 'standalone' });
 
 async function install(): Promise<void> {
+  // One that has ended meanwhile says nothing of what is installed in it.
+  await browser.send('Browser.getVersion');
+  rmSync(installedNote(profile), { force: true });
   await order('install', { installUrlOrBundleUrl: installAddress });
   await askForWindows();
   writeFileSync(installedNote(profile), 'new');
@@ -53,9 +56,7 @@ export function prepareOwnWindows(running: Target, itsProfile: string): void {
       () => false,
     );
   void isReady.then((ready) => {
-    if (ready) return;
-    rmSync(installedNote(profile), { force: true });
-    setTimeout(() => install().catch(tell), INSTALL_LATER).unref();
+    if (!ready) setTimeout(() => install().catch(tell), INSTALL_LATER).unref();
   });
 }
 
