@@ -42,6 +42,72 @@ it.each([
 });
 
 it.each([
+  ['9:00 - 17:00', '3 : 2', '3 1/2', '5 % of 10', '9 to 17', '5 € 20', '5 ft 3', '1 250 000,50', '48.2082, 16.3738'],
+  ['(555) 123-4567', '010 6552 9988', '（010）6552-9988', 'DE89 3704 0044 0532 0130 00', '978-3-16-148410-0'],
+  ['March 12, 2026', '12 de marzo de 2026', '12 марта 2026', '2026年3月12日', '2026년 3월 12일', '12. 3. 2026'],
+  ['$x^2+3$', '$$\na_1\n+ a_2\n$$', '\\(a_1 + a_2\\)', '\\[a_1 + a_2\\]', '`a1 + b2`', '2 H2 + O2 → 2 H2O', 'x^2 + 3x'],
+  ['www.example.org/a1?b=1#c2', 'https://example.org/a1?b=1&c=2', 'C:\\a1\\b2.txt', 'v1.2.3-beta.4'],
+])('makes no third out of two versions of %s and the like', (...pieces) => {
+  for (const piece of pieces) {
+    const digits = Array.from(piece.matchAll(/\d/g), ({ index }) => index);
+    const version = (at: number) => piece.slice(0, at) + ((Number(piece[at]) + 1) % 10) + piece.slice(at + 1);
+    for (const at of digits)
+      for (const other of digits) {
+        if (at === other) continue;
+        const [own, their] = [version(at), version(other)];
+        const merged = mergeTexts(`We saw ${piece} there`, `Today We saw ${own} there`, `We saw ${their} there again`);
+        expect(merged).toMatch(/^Today We saw .* there again$/s);
+        expect(merged).toContain(own);
+        expect(merged.replace(own, '')).toContain(their);
+      }
+  }
+});
+
+it.each([
+  ['a day and a year that is added', 'March 12', 'March 13', 'March 12, 2026', 'March 13 March 12, 2026'],
+  [
+    'a weekday and its date',
+    'Monday, March 2',
+    'Tuesday, March 2',
+    'Monday, March 9',
+    'Tuesday, March 2 Monday, March 9',
+  ],
+  [
+    'two lines of code',
+    '```\na = 1 + b\n```',
+    '```\na = 2 + b\n```',
+    '```\na = 1 + c\n```',
+    '```\na = 2 + b\na = 1 + c\n```',
+  ],
+  ['two formulas', 'With $a$ and $b$', 'With $c$ and $b$', 'With $a$ and $d$', 'With $c$ and $d$'],
+  [
+    'a link’s title and address',
+    '[one](http://a.b/1)',
+    '[two](http://a.b/1)',
+    '[one](http://a.b/2)',
+    '[two](http://a.b/2)',
+  ],
+  ['numbers of several things', '2 eggs, 3 pears', '4 eggs, 3 pears', '2 eggs, 5 pears', '4 eggs, 5 pears'],
+  [
+    'a date beside another',
+    'On May 2, 2026',
+    'On May 3, 2026',
+    'On June 1, 2026 May 2, 2026',
+    'On June 1, 2026 May 3, 2026',
+  ],
+  ['cells of a table', '| 12 | 15 |', '| 13 | 15 |', '| 12 | 16 |', '| 13 | 16 |'],
+  [
+    'a formula, of which one side did more',
+    '$x^2 + long + y^2$',
+    '$x^3 + long + y^3$',
+    '$x^3 + long + y^2$',
+    '$x^3 + long + y^3$',
+  ],
+])('joins or parts changes of %s', (_, base, mine, theirs, merged) => {
+  expect(mergeTexts(base, mine, theirs)).toBe(merged);
+});
+
+it.each([
   ['lines', '\n'],
   ['words', ' '],
 ])('merges a change with thousands of others among the %s of a long text', (_, gap) => {

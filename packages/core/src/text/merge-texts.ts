@@ -1,4 +1,5 @@
 import { sideHunks } from './merge-lines.ts';
+import { NUMERALS, type Piece, piecesOf, UNSPACED } from './pieces.ts';
 
 export interface Change {
   from: number;
@@ -25,8 +26,6 @@ function difference(before: string, after: string): Change {
 
 const linesOf = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+/g) ?? [];
 
-const UNSPACED = ['Han', 'Hira', 'Kana', 'Thai', 'Lao', 'Khmer', 'Mymr'].map((name) => `\\p{sc=${name}}`).join('');
-const NUMERALS = '〇零一二两三四五六七八九十百千万亿';
 const SIGN = `(?:[${NUMERALS}]|(?![${UNSPACED}])[\\p{L}\\p{M}\\p{N}])`;
 const THOUSANDS = `(?<=\\p{Nd})[ \\u00a0\\u202f]\\p{Nd}{3}(?!${SIGN})`;
 /** A word or number with all that belongs to it, such as `don't`, `9:30`, `-1,500.00`, `€5`, `10%`, `三百` and addresses. */
@@ -97,9 +96,15 @@ function holds(text: string, other: string): boolean {
 
 const LONGEST_WORD = 100;
 
+/** Groups of digits that go on with one of the same length read as one number. */
+const LAST_GROUP = /\p{Nd}[ \u00a0\u202f-](\p{Nd}{2,})$/u;
+const FIRST_GROUP = /^(\p{Nd}{2,})[ \u00a0\u202f-]\p{Nd}/u;
+
 /** What to put between two texts, so that no word or number runs from one into the other. */
 function gapBetween(text: string, next: string, wanted = ''): string {
   const start = next.slice(0, LONGEST_WORD);
+  const [last, first] = [LAST_GROUP.exec(text.slice(-LONGEST_WORD)), FIRST_GROUP.exec(start)];
+  if (wanted !== '\n' && last && last[1]?.length === first?.[1]?.length) return ' / ';
   // Behind a blank, three digits still read as thousands.
   const gap = [wanted, ' '].find((gap) => {
     const end = text.slice(-LONGEST_WORD) + gap;
@@ -134,6 +139,73 @@ function isOneQuantity(base: string, first: Change, second: Change): boolean {
   );
 }
 
+interface Group {
+  from: number;
+  to: number;
+  members: (Change & { side: number })[];
+  isLine?: boolean;
+}
+
+/** So far from a piece something may be written that goes on with it. */
+const NEAR = 3;
+
+const withoutBlanks = (text: string) => text.replace(/\s+/g, '');
+const shapeOf = (text: string) =>
+  text
+    .replace(/^[\s/]+|[\s/]+$/g, '')
+    .replace(/\p{L}+/gu, 'a')
+    .replace(/\p{Nd}+/gu, '0');
+
+/** In a longer text it is not looked for what goes on with a piece. */
+const LONGEST_CHANGE = 1000;
+
+/** Whether a change makes something else of a piece, also by writing on at one of its ends. */
+function alters(base: string, piece: Piece, change: Change): boolean {
+  const [from, to] = [Math.min(change.from, piece.from), Math.max(change.to, piece.to)];
+  const [former, version] = [base.slice(from, to), changed(base, [change], from, to)];
+  if (withoutBlanks(former) === withoutBlanks(version)) return false;
+  if (version.length > LONGEST_CHANGE) return change.from < piece.to && change.to > piece.from;
+  const text = base.slice(piece.from, piece.to);
+  if (piece.isLine) return !version.split('\n').includes(text);
+  return !piecesOf(version).some((one) => {
+    const found = version.slice(one.from, one.to);
+    // Another one may stand beside it, such as the version that a former merge has put there.
+    return found === text || (found.includes(text) && shapeOf(found.replace(text, '')) === shapeOf(text));
+  });
+}
+
+/** The sides that alter a piece in their own way. */
+function sidesAltering(base: string, piece: Piece, { members }: Group): number[] {
+  const isShared = (one: Change) =>
+    members.some((two) => two !== one && two.from === one.from && two.to === one.to && two.insert === one.insert);
+  return members.filter((change) => !isShared(change) && alters(base, piece, change)).map(({ side }) => side);
+}
+
+/** Joins what both sides have changed in one piece: put together, that would say what nobody wrote. */
+function joinInPieces(base: string, groups: Group[]): void {
+  let next = 0;
+  for (const piece of piecesOf(base)) {
+    while (groups[next] && groups[next]!.to < piece.from - NEAR) next++;
+    let end = next;
+    while (groups[end] && groups[end]!.from <= piece.to + NEAR) end++;
+    const near = groups.slice(next, end);
+    if (new Set(near.flatMap(({ members }) => members.map(({ side }) => side))).size < 2) continue;
+    const sides = near.map((group) => sidesAltering(base, piece, group));
+    const isApart = sides.filter(({ length }) => length > 0).length > 1;
+    if (new Set(sides.flat()).size < 2 || !(isApart || piece.isWhole)) continue;
+    const isPart = ({ from, to }: Group, at: number) => sides[at]!.length > 0 || (from < piece.to && to > piece.from);
+    const [first, last] = [near.findIndex(isPart), near.findLastIndex(isPart)];
+    const parts = near.slice(first, last + 1);
+    const { from } = parts[0]!;
+    groups.splice(next + first, parts.length, {
+      from: Math.min(from, from < piece.head ? piece.from : piece.head),
+      to: Math.max(piece.to, ...parts.map(({ to }) => to)),
+      members: parts.flatMap(({ members }) => members),
+      isLine: piece.isLine,
+    });
+  }
+}
+
 /**
  * Three-way merge of what two sides made of a text at the same time. Nothing that either has written gets lost: where
  * both changed the same words, both versions stand side by side. No word or number is put together from both.
@@ -144,7 +216,7 @@ export function mergeTexts(base: string, mine: string, theirs: string): string {
   const changes = [mine, theirs]
     .flatMap((text, side) => differences(base, text).map((change) => ({ ...change, side })))
     .sort((a, b) => a.from - b.from || a.to - b.to);
-  const groups: { from: number; to: number; members: typeof changes }[] = [];
+  const groups: Group[] = [];
   for (const change of changes) {
     const last = groups.at(-1);
     const before = last?.members.at(-1);
@@ -154,6 +226,7 @@ export function mergeTexts(base: string, mine: string, theirs: string): string {
       last.members.push(change);
     } else groups.push({ from: change.from, to: change.to, members: [change] });
   }
+  joinInPieces(base, groups);
   const merged: string[] = [];
   let end = '';
   let at = 0;
@@ -162,14 +235,14 @@ export function mergeTexts(base: string, mine: string, theirs: string): string {
     merged.push(apart);
     end = (end + apart.slice(-LONGEST_WORD)).slice(-LONGEST_WORD);
   }
-  for (const { from, to, members } of groups) {
+  for (const { from, to, members, isLine } of groups) {
     add(base.slice(at, from));
     const [own = '', other = ''] = [0, 1].map((side) => {
       const changes = members.filter((change) => change.side === side);
       return changes.length > 0 ? changed(base, changes, from, to) : '';
     });
     const areLines = (from === 0 || base[from - 1] === '\n') && (to === base.length || base[to] === '\n');
-    add(sideBySide(own, other, areLines && [base, own, other].some((text) => text.includes('\n'))));
+    add(sideBySide(own, other, isLine || (areLines && [base, own, other].some((text) => text.includes('\n')))));
     at = to;
   }
   add(base.slice(at));
