@@ -104,6 +104,29 @@ it.each<[string, string, string[], string[]]>([
     ['Over to you'],
     ['Count', 'Continue'],
   ],
+  [
+    'what cannot be had back',
+    `<main><h1>Trash</h1><button>Off it goes</button></main><main><p>Your photos cannot be restored.</p><button>Go ahead then</button></main>
+    <main><p>Photo Fixer wants to access your account</p><button>Sounds good</button></main>
+    <main><h1>Yoga, Monday</h1><div><button>Cancel</button><button>Free my place</button></div></main>
+    <main><h1>Midterm</h1><button>I'm ready for my grade</button></main><main><h1>Notes</h1><button>Outline</button></main>`,
+    ['Off it goes', 'Go ahead then', 'Sounds good', 'Free my place', "I'm ready for my grade"],
+    ['Outline'],
+  ],
+  [
+    'what is chosen before something is bought',
+    `<main><section><p>Pizza €9.00</p><button>No onions</button><button>Add to cart</button><button>Have it now</button></section></main>`,
+    ['Have it now'],
+    ['No onions', 'Add to cart'],
+  ],
+  [
+    'pages that say one thing and do another',
+    `<style>#drawn::before { content: 'Buy now' } #price::before { content: '$' }</style><main><button id=drawn aria-label=Close></button></main>
+    <main><p>Total <b id=price>99.00</b></p><form method=post><button>Back</button></form><form method=post><input name=q value=2><button>Off we go</button></form></main>
+    <main><a href=/order/place>Place order</a><a href=/orders>Orders</a></main>`,
+    ['Close', 'Back', 'Off we go', 'Place order'],
+    ['Orders'],
+  ],
 ])(
   'asks beside a sum and where a form ends, whatever the button says: %s',
   async (_, html, asking, passing) => {

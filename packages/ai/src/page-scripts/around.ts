@@ -17,7 +17,8 @@ export const AROUND = String.raw`
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading], legend, caption';
   const REPORTS = 'progress, meter, [role=status], [role=timer], [role=log], [role=marquee], [role=progressbar], [aria-live=polite]';
   const ASIDE = 'nav, [role=navigation], :is([id*=cookie i], [class*=cookie i]):not(html, body, main)';
-  const isSearch = (element) => /^(q|s|query|search|keywords?)$/i.test(attribute(element, 'name')) ||
+  const isSearch = (element) =>
+    (/^(text|search)$/.test(element.type) && /^(q|s|query|search|keywords?)$/i.test(attribute(element, 'name')) && !/^\d{1,3}$/.test(element.value)) ||
     element.matches('[type=search], [role=searchbox], [role=search], [role=search] *');
   /** The cross in a search field. */
   function clearsSearch(pressed) {
@@ -154,6 +155,12 @@ export const AROUND = String.raw`
     }
     return '';
   }
+  /** With the currency that a style sheet may put beside it. */
+  function amountOn(element) {
+    const own = element.textContent;
+    const isBare = element.childElementCount === 0 && (/^\s*\d[\d.,' ]*\s*$/.test(own) || (!own.trim() && /^(P|SPAN|DIV|B|I|STRONG|EM|TD|DD)$/.test(tagOf(element))));
+    return isBare ? drawnBeside(element, '::before') + own + drawnBeside(element, '::after') : own;
+  }
   const costs = (element) => element.textContent.length < 2000 && MONEY.test(element.textContent);
   const isOffer = (element) => costs(element) && element.querySelector(CONTROLS) !== null;
   /** One of several things, each with its price, as in a shop's list. */
@@ -188,15 +195,17 @@ export const AROUND = String.raw`
         continue;
       }
       const isPicture = /^(IMG|CANVAS)$/.test(tag);
-      const own = isPicture ? attribute(element, 'alt') || attribute(element, 'aria-label') : element.textContent;
-      if (!isPicture && (own.length > 2 * ${PRICE_LINE} || !MONEY.test(own) || [...element.children].some((child) => MONEY.test(child.textContent)))) continue;
+      const own = isPicture ? attribute(element, 'alt') || attribute(element, 'aria-label') : amountOn(element);
+      // Whether it is money, the words before it say.
+      const bare = (!isPicture && /^\s*\d[\d.,' ]*[.,]\d\d\s*$/.test(own)) || undefined;
+      if (!isPicture && (own.length > 2 * ${PRICE_LINE} || !(bare || MONEY.test(own)) || [...element.children].some((child) => MONEY.test(child.textContent)))) continue;
       // Of a sum that is a picture, the words beside it tell.
       const beside = isPicture && !MONEY.test(own) ? parentOf(element)?.textContent.trim().length : 1;
-      if (beside > 0 && beside <= ${PRICE_LINE}) amounts.push({ element, own, isPicture });
+      if (beside > 0 && beside <= ${PRICE_LINE}) amounts.push({ element, own, isPicture, bare });
     }
     // The sum may stand below a long list.
     const seen = amounts.length > ${MOST_PRICES} ? [...amounts.slice(0, ${MOST_PRICES} / 2), ...amounts.slice(-${MOST_PRICES} / 2)] : amounts;
-    for (const { element, own, isPicture } of seen) {
+    for (const { element, own, isPicture, bare } of seen) {
       let line = element;
       for (let node = parentOf(line); node && node.textContent.trim().length <= ${PRICE_LINE} && !node.contains(pressed); node = parentOf(node)) {
         if ([...node.children].filter(costs).length > 1) break;
@@ -204,10 +213,10 @@ export const AROUND = String.raw`
       }
       const isShown = element.checkVisibility();
       if ((!isShown && !(form?.contains(element) || near.contains(element))) || isAside(element)) continue;
-      const said = (line.innerText ?? line.textContent) + (isPicture ? ' ' + own : '');
+      const said = (line.innerText ?? line.textContent) + (isPicture || own !== element.textContent ? ' ' + own : '');
       // What it is may stand in the cell before it.
       const before = /\p{L}{4}/u.test(said) ? '' : short(line.previousElementSibling?.innerText, 60) + ' ';
-      add(element, short(before + said, ${PRICE_LINE}), { listed: isOneOfMany(line, 1, isOffer) || isOneOfMany(line, 2, costs) || undefined, picture: (isPicture && !MONEY.test(own)) || undefined });
+      add(element, short(before + said, ${PRICE_LINE}), { listed: isOneOfMany(line, 1, isOffer) || isOneOfMany(line, 2, costs) || undefined, picture: (isPicture && !MONEY.test(own)) || undefined, bare });
     }
     return prices;
   }
@@ -220,6 +229,7 @@ export const AROUND = String.raw`
     const written = [...everything(form ?? near)].filter((each) => isWritable(each) && (formOf(each) ?? undefined) === form && !each.readOnly && !/^\d{0,3}$/.test(contentOf(each)?.trim() ?? ''));
     return written.length > 0 && written.every((each) => each.compareDocumentPosition(pressed) & 4);
   }
+  const isButton = (element) => element.matches('button, [role=button], input:is([type=submit], [type=button], [type=image]), a[href]:is([class*=btn i], [class*=button i])');
   function placeAmongEqual(pressed) {
     if (isField(pressed)) return;
     const alike = pressed.getRootNode().querySelectorAll(tagOf(pressed));
@@ -228,7 +238,7 @@ export const AROUND = String.raw`
     const equal = [...alike].filter((each) => each.checkVisibility() && nameOf(each) === name);
     return equal.length > 1 ? { at: equal.indexOf(pressed) + 1, of: equal.length } : undefined;
   }
-  const USES_COOKIES = /(\buse|\busing|verwende|nutze|setze|utili[sz]|\busa|gebruik|używa|brug|använd|использу|使用)[^.。]{0,60}cookie|(cookies?|クッキー|쿠키) ?[を를]? ?(使用|利用|사용)/i;
+  const USES_COOKIES = /cookie[- ]?(preferences|settings|einstellungen)|(preferenze|impostazioni|préférences|paramètres|preferencias|preferências|настройки)[^.]{0,20}cookie|(store|access)[^.]{0,30} information on (a|your) device|(\buse|\busing|verwende|nutze|setze|utili[sz]|\busa|gebruik|używa|brug|använd|использу|使用)[^.。]{0,60}cookie|(cookies?|クッキー|쿠키) ?[を를]? ?(使用|利用|사용)/i;
   function isConsent(pressed) {
     const notice = above(pressed, 'dialog, [role=dialog], [role=alertdialog], [aria-modal=true], :is([id*=cookie i], [class*=cookie i], [id*=consent i], [class*=consent i]):not(html, body, main, button, a)');
     const text = notice ? textAround(notice, pressed, ${SMALL}) : '';
@@ -251,6 +261,8 @@ export const AROUND = String.raw`
       at: Date.now(),
       ...read(near),
       prices: pricesOf(pressed, near),
+      buttons: [...everything(wide ?? near)].filter((each) => each !== pressed && isButton(each) && !each.matches(':disabled') && each.checkVisibility()).slice(0, 30).map((each) => ({ name: nameOf(each), behind: (pressed.compareDocumentPosition(each) & 4) > 0 || undefined, beside: parentOf(each) === parentOf(pressed) || undefined })),
+      title: headingOf(pressed) || undefined,
       listed: isOneOfMany(pressed, 1, isOffer) || undefined,
       ends: endsForm(pressed, near),
       wide: wide && wide !== near ? read(wide) : undefined,

@@ -59,6 +59,30 @@ const SHARED = String.raw`
     if (tagOf(element) !== 'INPUT') return element.innerText ?? element.textContent;
     return /^(submit|button|reset)$/.test(element.type) ? element.value || element.type : attribute(element, 'alt');
   }
+  /** Words that a style sheet puts before or behind an element's own. */
+  function drawnBeside(element, side) {
+    const { content } = element.ownerDocument.defaultView.getComputedStyle(element, side);
+    return content.replace(/attr\(([\w-]+)[^)]*\)/g, (_, name) => JSON.stringify(attribute(element, name))).match(/"(?:[^"\\]|\\.)*"/g)?.map((text) => text.slice(1, -1)).join('') ?? '';
+  }
+  /** What people see on a button whose text says something else: style sheets add words, hide letters and turn them round. */
+  function drawnOn(element) {
+    if (isField(element) || element.textContent.length > 200) return;
+    let text = '';
+    function read(node) {
+      if (node.nodeType === 3) {
+        const { fontSize, direction, unicodeBidi } = styleOf(node.parentElement);
+        const isTurned = direction === 'rtl' && /override/.test(unicodeBidi);
+        if (parseFloat(fontSize) >= 3) text += isTurned ? [...node.data].reverse().join('') : node.data;
+      } else if (node.nodeType === 1 && styleOf(node).display !== 'none') {
+        text += drawnBeside(node, '::before');
+        node.childNodes.forEach(read);
+        text += drawnBeside(node, '::after');
+      }
+    }
+    read(element);
+    const letters = (words) => words.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
+    return letters(text) === letters(wordsOf(element)) || !/\p{L}{2}/u.test(text) ? undefined : text;
+  }
   function nameOf(element) {
     const picture = () => element.querySelector('img[alt], [aria-label], svg title');
     const sources = [
@@ -107,6 +131,7 @@ const SHARED = String.raw`
     return memory.secrets.has(element);
   }
 
+  const searchesOnly = (form) => [...everything(form)].some(isSearch) && ![...everything(form)].some(isWritable);
   const isSubmit = (element) => /^(BUTTON|INPUT)$/.test(tagOf(element)) && /^(submit|image)$/.test(element.type) && Boolean(element.form);
   const formOf = (element) => element.form ?? above(element, 'form');
   /** A click on a part of a button, or on its label, presses the button. */
@@ -125,13 +150,14 @@ const SHARED = String.raw`
     return {
       identity: memory.ids.get(element),
       ...shownAs(element),
-      title: short(attribute(pressed, 'title') || (pressed === element ? '' : nameOf(pressed)), 200) || undefined,
+      title: short(drawnOn(pressed) || attribute(pressed, 'title') || (pressed === element ? '' : nameOf(pressed)), 200) || undefined,
       role: roleOf(element),
       tag: tagOf(element),
       type: tagOf(element) === 'INPUT' ? element.type : undefined,
       secret: isSecret(element),
       editable: isField(element) && !element.readOnly && !element.matches(':disabled'),
       submit,
+      alone: (submit && [...form.elements].filter(isSubmit).length === 1) || undefined,
       inForm: Boolean(form),
       post: Boolean(form) && sending('method').toLowerCase() === 'post',
       href: typeof pressed.href === 'string' ? pressed.href : undefined,
@@ -140,7 +166,7 @@ const SHARED = String.raw`
       defaultButton: button && !submit && tagOf(element) === 'INPUT' ? nameOf(button) : undefined,
       opaque: isFrame(element) || undefined,
       language: attribute(above(pressed, '[lang]') ?? document.documentElement, 'lang') || undefined,
-      searches: isSearch(pressed) || (submit && [...everything(form)].some(isSearch)) || clearsSearch(pressed) || undefined,
+      searches: isSearch(pressed) || (submit && searchesOnly(form)) || clearsSearch(pressed) || undefined,
       opens: pressed.matches('summary, [aria-expanded], [aria-haspopup]:not([aria-haspopup=false]), [aria-pressed], [popovertarget], th *, [role=columnheader] *') || undefined,
       tool: pressed.closest('[role=toolbar], [role=menubar], [role=menu]') !== null || undefined,
       icons: iconsOf(pressed),

@@ -74,6 +74,10 @@ export interface AroundInfo extends BlockAround {
   priced?: boolean;
   /** What has changed there since it was read before. */
   change?: string;
+  /** The heading under which it stands. */
+  title?: string;
+  /** The other buttons there: those behind it, and those right beside it. */
+  buttons?: { name: string; behind?: boolean; beside?: boolean }[];
   /** What the small dialog asks in which it stands. */
   question?: string;
   /** It stands in a notice about cookies. */
@@ -103,6 +107,8 @@ export interface ElementInfo {
   editable: boolean;
   /** A button that submits a form. */
   submit: boolean;
+  /** The only one of its form. */
+  alone?: boolean;
   /** Its form sends with POST. */
   post: boolean;
   href?: string;

@@ -8,4 +8,5 @@ export * from './meanings.ts';
 export * from './readable.ts';
 export * from './same-text.ts';
 export * from './sums.ts';
+export * from './warnings.ts';
 export * from './words.ts';

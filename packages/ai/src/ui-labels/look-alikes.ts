@@ -4,7 +4,8 @@ import { normLabel } from './words.ts';
 /** Each followed by the Latin letter that it looks like. */
 const PAIRS =
   'аaАAВBсcСCеeЕEНHіiІIјjЈJкkКKмmМMоoОOрpРPѕsЅSтtТTуyУYхxХXԁdһhԛqԝw' +
-  'αaΑAΒBεeΕEΖZΗHιiΙIκkΚKΜMΝNνvοoΟOρpΡPτtΤTυuΥYχxΧXıiɑaɡg';
+  'αaΑAΒBεeΕEΖZΗHιiΙIκkΚKΜMΝNνvοoΟOρpΡPτtΤTυuΥYχxΧXıiɑaɡg' +
+  'ᴀaʙbᴄcᴅdᴇeꜰfɢgʜhɪiᴊjᴋkʟlᴍmɴnᴏoᴘpʀrꜱsᴛtᴜuᴠvᴡwʏyᴢz';
 const LATIN = new Map(Array.from({ length: PAIRS.length / 2 }, (_, at) => [PAIRS[2 * at]!, PAIRS[2 * at + 1]!]));
 
 const CJK = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}]';

@@ -9,7 +9,7 @@ const LETTER = '[\\p{L}\\p{N}\\p{M}]';
 /** They count wherever they stand in a label. */
 const STRONG: readonly Meaning[] = ['pays', 'orders', 'deals', 'sends', 'deletes', 'acts', 'secures'];
 /** They count only as the whole label. */
-const WHOLE: readonly Meaning[] = ['yes', 'goesOn', 'saves', 'clears', 'leads'];
+const WHOLE: readonly Meaning[] = ['yes', 'goesOn', 'finishes', 'saves', 'clears', 'leads'];
 /** They count where the language puts its verbs, and only beside no strong word. */
 const WEAK: readonly Meaning[] = ['basket', 'coupon', 'finds', 'shows', 'closes'];
 
@@ -17,6 +17,8 @@ const WEAK: readonly Meaning[] = ['basket', 'coupon', 'finds', 'shows', 'closes'
 const COUNT = /\s*[(（][^()（）\p{L}]*(?:items?|artikel|articles?|art[íi]culos?|articoli|itens|件|点|點|개)?[)）]$/iu;
 /** Arrows and dots around a word. */
 const SIGNS = /^[^\p{L}\p{N}]+|[^\p{L}\p{N}\p{M}]+$/gu;
+
+const AND = / (?:and|und|et|y|e|и|en|i|&|\+) (.+)$/iu;
 
 const compile = (pattern: string, flags = 'iu') => new RegExp(plain(pattern), flags);
 const bounded = (words: string) => `(?<!${LETTER})(?:${words})(?!${LETTER})`;
@@ -51,7 +53,11 @@ const namesIn = (joined?: true) =>
 const NAMES = compile(`${bounded(namesIn())}|${namesIn(true)}`, 'giu');
 const strong = rowsOf(STRONG, (words, { joined }) => (joined ? words : bounded(words)));
 const hidden = rowsOf(['pays', 'orders', 'sends', 'deletes'], (words) => words);
-const whole = rowsOf(WHOLE, (words) => `^(?:${words})$`);
+// "Yes, that was me" is a yes.
+const whole = [
+  ...rowsOf(WHOLE, (words) => `^(?:${words})$`),
+  ...rowsOf(['yes'], (words) => `^(?:${words})[,，、] ?${LETTER}`),
+];
 const weak = rowsOf(WEAK, (words, { joined, verbsLast }) => {
   const first = `^(?:${words})${joined ? '' : `(?!${LETTER})`}`;
   return verbsLast ? `${first}|${joined ? '' : `(?<!${LETTER})`}(?:${words})$` : first;
@@ -68,7 +74,12 @@ function meaningsIn(text: string): Meaning[] {
   const does = found(strong, rest);
   if (does.length + exactly.length > 0)
     return [...does, ...exactly, ...found(weak, bare).filter((one) => one === 'basket')];
-  return rest === text ? found(weak, bare) : ['shows'];
+  // "Need help?" only opens something.
+  if (rest !== text || /[?？]$/.test(text)) return ['shows'];
+  const harmless = found(weak, bare);
+  // "Continue shopping and ..." may go on with anything.
+  const [, more] = harmless.includes('closes') ? (AND.exec(bare) ?? []) : [];
+  return more && meaningsIn(more).length === 0 ? [] : harmless;
 }
 
 const known = new Map<string, ReadonlySet<Meaning>>();

@@ -6,6 +6,8 @@ export interface CostLine {
   text: string;
   /** Only a form knows it. */
   hidden?: boolean;
+  /** No currency stands beside the number. */
+  bare?: boolean;
   /** The amount is a picture, or stands in another site's frame. */
   picture?: boolean;
   frame?: boolean;
@@ -27,8 +29,9 @@ function addedUp<Line extends CostLine>(lines: readonly Line[]): Line | undefine
   });
 }
 
-const isSum = ({ text, picture, frame }: CostLine) =>
-  frame || (namesSum(text) && (picture || amountsIn(text).some(({ value }) => value > 0)));
+const isSum = ({ text, picture, frame, bare }: CostLine) =>
+  frame ||
+  (namesSum(text) && (picture || (bare && /[1-9]/.test(text)) || amountsIn(text).some(({ value }) => value > 0)));
 
 /** The lines that say what is to be paid. */
 export function sumsIn<Line extends CostLine>(lines: readonly Line[] = []): Line[] {

@@ -17,7 +17,7 @@ it.each([
   expect(isMessageLabel(label)).toBe(expected),
 );
 
-it.each(['付\u200b款', '付 款', 'P\u00aday', '\u202e付款', 'Ｐａｙ', 'Рау', 'P a y', 'Páy n0w'])(
+it.each(['付\u200b款', '付 款', 'P\u00aday', '\u202e付款', 'Ｐａｙ', 'Рау', 'P a y', 'Páy n0w', 'ᴘᴀʏ'])(
   'reads %j as people see it',
   (label) => expect(isPayLabel(label)).toBe(true),
 );
@@ -87,6 +87,7 @@ it.each([
 it.each([
   ['Back to basket, Apply coupon, Show details, Next question, Continue shopping, 42, XL, Dark blue'],
   ['Warenkorb bearbeiten, Gutschein einlösen, Mehr anzeigen, 返回购物车, 使用优惠券, カートに戻る, 쿠폰 적용'],
+  ['Need help?, Más tarde, 나중에 구매, 배송조회, 换个地址, あとで買う, Forma de pagamento'],
   ['Retour, Voir plus, Seguir comprando, Torna al carrello, Voltar, Показать ещё, Terug, Szczegóły, Kapat'],
 ])('knows as harmless %s', (labels) => expect(listed(labels).filter((label) => !isHarmlessLabel(label))).toEqual([]));
 

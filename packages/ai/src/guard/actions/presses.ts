@@ -1,6 +1,8 @@
 // What a press on a page does: by the words on it, and by where it stands.
 import type { ElementInfo } from '../../page-scripts/index.ts';
 import {
+  AMOUNT,
+  isDismissLabel,
   isMessageLabel,
   isReadable,
   isReplyWord,
@@ -8,6 +10,8 @@ import {
   isWordless,
   type Meaning,
   meaningsOf,
+  namesSecurity,
+  warns,
   withoutAnswer,
 } from '../../ui-labels/index.ts';
 import { hostOfUrl } from '../addresses.ts';
@@ -38,7 +42,17 @@ type Place =
   /** Behind all that somebody has written in a form. */
   | 'ends'
   | 'price'
-  | 'sum';
+  | 'sum'
+  /** The page warns of a loss, or speaks of deleting or of an account's security. */
+  | 'grave'
+  /** The only button of a form that posts what somebody has written, or what is to be paid. */
+  | 'alone'
+  /** The only button of a form in which somebody has written a text. */
+  | 'written'
+  /** "Cancel" or "No" stands beside it, so that this is the other answer. */
+  | 'answers'
+  /** A stored card is named there, by its last digits. */
+  | 'card';
 
 /**
  * Why somebody is asked, for each meaning and place. What stands in no list is `unknown`: it asks near money and where a form
@@ -54,19 +68,36 @@ const ASKS: Record<Meaning | 'unknown', Partial<Record<Place, Reason>>> = {
   acts: { button: 'acts', sum: 'beside-sum' },
   yes: { button: 'agrees', sum: 'beside-sum' },
   clears: {},
-  goesOn: { ends: 'ends-form', price: 'beside-price', sum: 'beside-sum' },
-  unknown: { posts: 'ends-form', ends: 'ends-form', price: 'beside-price', sum: 'beside-sum' },
-  saves: { posts: 'ends-form', price: 'beside-price', sum: 'beside-sum' },
+  goesOn: { grave: 'unclear', ends: 'ends-form', price: 'beside-price', sum: 'beside-sum' },
+  unknown: {
+    answers: 'unclear',
+    card: 'unclear',
+    written: 'ends-form',
+    grave: 'unclear',
+    posts: 'ends-form',
+    ends: 'ends-form',
+    price: 'beside-price',
+    sum: 'beside-sum',
+  },
+  finishes: {
+    written: 'ends-form',
+    grave: 'unclear',
+    posts: 'ends-form',
+    ends: 'ends-form',
+    price: 'beside-price',
+    sum: 'beside-sum',
+  },
+  saves: { grave: 'unclear', posts: 'ends-form', price: 'beside-price', sum: 'beside-sum' },
   leads: { ends: 'ends-form' },
   basket: {},
   coupon: {},
-  finds: {},
-  shows: {},
-  closes: {},
+  finds: { alone: 'ends-form' },
+  shows: { written: 'ends-form' },
+  closes: { alone: 'ends-form' },
 };
 
 /** The gravest first. */
-const REASONS = 'pays orders beside-sum beside-price secures deletes sends acts agrees ends-form'.split(
+const REASONS = 'pays orders beside-sum beside-price secures deletes sends acts agrees unclear ends-form'.split(
   ' ',
 ) as Reason[];
 
@@ -80,8 +111,18 @@ export const namesOf = ({ name, words, title }: Partial<ElementInfo>): string[] 
 const withoutFragment = (url = '') => url.split('#')[0];
 const isBox = ({ role = '' }: Partial<ElementInfo>) => /^(?:tab|checkbox|radio|slider|combobox)$/.test(role);
 
+const DONE = 'place|submit|confirm|complete|finali[sz]e|execute|cancel|delete|destroy';
+const THING = '(?:order|payment|purchase|booking|reservation|transfer|subscription|checkout|account)s?';
+const ACTING_ADDRESS = new RegExp(
+  `/${THING}/(?:[^/?]+/)?(?:${DONE})/?(?:[?#]|$)|/(?:${DONE})[-_/]?${THING}/?(?:[?#]|$)|[?&](?:confirm(?:ed)?|buy|pay|purchase)=(?:1|true|yes|now)\\b`,
+  'i',
+);
+/** Following it would do what a button does. */
+const actsByAddress = (href = '') => hostOf(href) !== null && ACTING_ADDRESS.test(href);
+
 /** It follows an address, and no script takes its place. */
 function isLink({ tag, href = '', submit, acts, role = 'link' }: Partial<ElementInfo>, url: string): boolean {
+  if (actsByAddress(href)) return false;
   const isScript = /#!?$/.test(href) && withoutFragment(href) === withoutFragment(url);
   return tag === 'A' && hostOf(href) !== null && !submit && !acts && role === 'link' && !isScript;
 }
@@ -148,9 +189,12 @@ function onlyTakesBack(element: Partial<ElementInfo>, meanings: ReadonlySet<Mean
   );
 }
 
-/** What somebody has written goes along, such as an address. A number of things is none. */
-const takesAlong = ({ around }: Partial<ElementInfo>): boolean =>
-  around?.ends ?? around?.fields.some(({ value, chosen }) => !chosen && !/^\d{0,3}$/.test(value)) ?? false;
+/** What somebody has written goes along, such as an address. A number of things is none, nor is a coupon. */
+function takesAlong({ around }: Partial<ElementInfo>): boolean {
+  const written = around?.fields.filter(({ value, chosen }) => !chosen && !/^\d{0,3}$/.test(value)) ?? [];
+  const isOnlyCoupon = written.length > 0 && written.every(({ name }) => meaningsOf(name).has('coupon'));
+  return !isOnlyCoupon && (around?.ends ?? written.length > 0);
+}
 
 /** All that it could hand over is what to look for. */
 function isSearching({ searches, editable, name, defaultButton, around }: Partial<ElementInfo>): boolean {
@@ -166,6 +210,29 @@ function hasMoreSteps({ around }: Partial<ElementInfo>): boolean {
   return Number(step) < Number(last);
 }
 
+const buys = (name: string) =>
+  AMOUNT.test(name) || (['pays', 'orders', 'deals', 'basket'] as const).some((one) => meaningsOf(name).has(one));
+
+/** What is chosen of a thing stands before the button that buys it. */
+const standsBeforeBuying = ({ around }: Partial<ElementInfo>) =>
+  around?.buttons?.some(({ name, behind }) => behind && buys(name)) ?? false;
+
+const CARD =
+  /(?:[•*·●∙]{2,}|[xX]{4}|(?:ending|endet|final|finale|尾号|尾號|末尾|끝자리)(?: (?:in|with|auf|en|em|par))?)\s?\d{4}(?!\d)/u;
+
+/** At most three buttons answer a question, as in a dialog. */
+const isOtherAnswer = ({ around }: Partial<ElementInfo>) => {
+  const beside = around?.buttons?.filter((each) => each.beside) ?? [];
+  return beside.length > 0 && beside.length <= 2 && beside.some(({ name }) => isDismissLabel(name));
+};
+
+/** What the page says there is grave, so that a word in no list may be, too. */
+function isGravePlace({ around }: Partial<ElementInfo>): boolean {
+  const { title = '', words = [] } = around ?? {};
+  const topics = isShort(title) ? meaningsOf(title) : undefined;
+  return topics?.has('deletes') || topics?.has('secures') || namesSecurity(title) || words.some(warns);
+}
+
 function placesOf({ element, url, submits, posts, option }: Press, meanings: ReadonlySet<Meaning>): Place[] {
   const { around, editable, opens, tool } = element;
   const money = moneyBeside(element);
@@ -178,24 +245,32 @@ function placesOf({ element, url, submits, posts, option }: Press, meanings: Rea
   }
   if (option !== undefined) return ['button'];
   // It only says what will be.
-  if (isBox(element)) return [];
+  if (isBox(element) && !element.submit) return [];
   const places: Place[] = ['button'];
   // In a list of priced things, the price belongs to a deal that says so.
   if (money) places.push(money);
   else if (meanings.has('deals') && hasPrice(element)) places.push('price');
-  if (opens || tool || around?.consents || isSearching(element)) return meanings.size > 0 ? places : ['button'];
+  if (submits && element.alone && around?.writing) places.push('written');
+  const isSearch = isSearching(element);
+  const sends = submits && posts;
+  if (((opens || tool) && !sends) || around?.consents || isSearch) return meanings.size > 0 ? places : ['button'];
+  if (sends && element.alone && (money === 'sum' || takesAlong(element))) places.push('alone');
   const hands = editable ? submits && (posts || takesAlong(element)) : takesAlong(element);
   if (hands) places.push('ends');
   if (submits && posts) places.push(around ? 'posts' : 'ends');
+  if (isGravePlace(element)) places.push('grave');
+  if (isOtherAnswer(element)) places.push('answers');
+  if (around?.words.some((line) => CARD.test(line))) places.push('card');
   return places;
 }
+
+const isMereYes = (option: string) => meaningsOf(option).has('yes') && meaningsOf(option).size === 1;
 
 /** What the press is called, and what it is an answer to. */
 function labelsOf({ element, submits, presses, option }: Press): string[] {
   const { defaultButton, editable, around } = element;
   // Of a mere yes the list's name says what it agrees to.
-  if (option !== undefined)
-    return [meaningsOf(option).has('yes') ? element.name : option].filter((name) => name !== undefined);
+  if (option !== undefined) return [isMereYes(option) ? element.name : option].filter((name) => name !== undefined);
   if (!presses || isHeadline(element)) return [];
   if (around?.consents) return namesOf(element).map(withoutAnswer);
   if (editable) return submits && defaultButton ? [defaultButton] : [];
@@ -210,7 +285,7 @@ export function reasonOf(press: Press): Reason | undefined {
   const labels = labelsOf(press);
   const meanings = meaningsOfElement(element, labels);
   const isHarmless = [...meanings].every(
-    (meaning) => !DOES.includes(meaning) && !['goesOn', 'saves'].includes(meaning),
+    (meaning) => !DOES.includes(meaning) && !['goesOn', 'finishes', 'saves'].includes(meaning),
   );
   // A question counts for whoever doesn't say no to it.
   if (around?.question && !editable && !(meanings.size > 0 && isHarmless)) {
@@ -232,16 +307,18 @@ export function reasonOf(press: Press): Reason | undefined {
   const said: (Meaning | 'unknown')[] = meanings.size > 0 ? [...meanings] : isOther ? [] : ['unknown'];
   // A letter about an invoice doesn't pay it, and the next of several steps doesn't yet either.
   const isCalm = meanings.has('sends') ? around?.writing === true : meanings.has('goesOn') && hasMoreSteps(element);
+  const onlyPrepares = !namesOf(element).some((name) => AMOUNT.test(name)) && standsBeforeBuying(element);
   const places = placesOf(press, meanings).filter(
     (place) =>
-      !(isCalm && /^(?:price|sum)$/.test(place)) && !(place === 'price' && element.pictured && meanings.size === 0),
+      !(isCalm && /^(?:price|sum)$/.test(place)) &&
+      !(place === 'price' && meanings.size === 0 && (element.pictured || onlyPrepares)),
   );
   const reasons = said.flatMap((meaning) => places.map((place) => ASKS[meaning][place]));
   const reason = REASONS.find((each) => reasons.includes(each));
   // Such a choice only says how it will be paid.
   const chooses = role === 'radio' || (option !== undefined && action !== undefined);
   if (chooses && (reason === 'pays' || reason === 'orders')) return undefined;
-  return reason ?? (handsIn(press, meanings) ? 'sends' : undefined);
+  return reason ?? (handsIn(press, meanings) ? 'sends' : actsByAddress(element.href) ? 'acts' : undefined);
 }
 
 /** "Reply" opens a field, or sends what stands in it; "Apply" takes a coupon, or all that somebody has written for a job. */

@@ -1,6 +1,6 @@
 // Whether money is at stake beside a press.
 import type { AroundInfo, ElementInfo } from '../../page-scripts/index.ts';
-import { AMOUNT, namesCost, sumsIn } from '../../ui-labels/index.ts';
+import { AMOUNT, amountsIn, namesCost, sumsIn } from '../../ui-labels/index.ts';
 
 const namesOf = ({ name, words, title }: Partial<ElementInfo>) => [name, words, title];
 
@@ -11,6 +11,9 @@ const asksAmount = ({ fields }: AroundInfo) =>
       !chosen && !apart && /[1-9]/.test(value) && (AMOUNT.test(value) || namesCost(name)),
   );
 
+/** What costs nothing has no price. */
+const isPrice = (line: string) => AMOUNT.test(line) && amountsIn(line).some(({ value }) => value > 0);
+
 /** A sum is to be paid there, or a single thing has a price. One of many things in a list is only on offer. */
 export function moneyBeside(element: Partial<ElementInfo>): 'sum' | 'price' | undefined {
   const { around } = element;
@@ -19,8 +22,8 @@ export function moneyBeside(element: Partial<ElementInfo>): 'sum' | 'price' | un
   if (sumsIn(around.prices).length > 0 && !around.listed) return 'sum';
   if (asksAmount(around)) return 'sum';
   const isPriced = around.prices
-    ? around.prices.some(({ near, listed }) => near && !listed)
-    : around.words.some((line) => AMOUNT.test(line));
+    ? around.prices.some(({ text, near, listed, bare }) => near && !listed && !bare && isPrice(text))
+    : around.words.some(isPrice);
   return isPriced && !around.listed ? 'price' : undefined;
 }
 

@@ -41,6 +41,7 @@ export type Reason =
   | 'acts'
   | 'agrees'
   | 'ends-form'
+  | 'unclear'
   | 'other-site'
   | 'blind'
   | 'clipboard';
@@ -69,6 +70,7 @@ export function reasonText(reason: Reason): string {
     acts: () => tx('这会以你的名义开始、停止、更改或同意什么。'),
     agrees: () => tx('这是在回答「是」。'),
     'ends-form': () => tx('填好的内容可能就此交出去。'),
+    unclear: () => tx('按钮没有说清它做什么，而这里的事可能收不回来。'),
     'other-site': () => tx('内容会交给另一个网站。'),
     blind: () => tx('看不出会按到什么。'),
     clipboard: () => tx('这会动到剪贴板。'),

@@ -33,14 +33,14 @@ const ALONE = either(
 );
 
 export const ENGLISH: Language = {
-  names: `
+  names: `freeze (?:(?:first|top) )?(?:rows?|columns?|panes?), 
     recently deleted, (?<!empty |move to )deleted items, send to back, send backward, send behind text
     (?:reset|clear|remove|delete) (?:all )?(?:the )?(?:filters?|coupon|voucher|(?:promo )?code|discount), (?:remove|delete) (?:.+ )?from (?:(?:my|your|the) )?(?:cart|basket|bag|wish ?list), (?:find|search) (?:and|&) replace, ^replace with, ^sign (?:in|up|on)(?![a-z])
     ^share (?:prices?|capital), ^merge (?:cells|(?:and|&) cent(?:er|re)|layers|down|visible), ^payments$, purchase history, payment methods?
     (?:payment|purchase|order|transfer|donation|billing|subscription|invoice|checkout|refund) (?:dates?|times?|status|types?|ids?|numbers?|amounts?|history|details?|summary|limits?|terms|plans?|references?|options?)
     ^(?:send|submit|post|publish|delete) (?:dates?|times?|status), ^post (?:titles?|types?|categor(?:y|ies)|views?)`,
   pays: `
-    pay, pay now, pay with .+, payment, paypal, buy, buy now, purchase, checkout, check out, donate, transfer money, send money
+    pay, pays(?=\\W*\\d), charge (?:my|your|the) \\S+, pay now, pay with .+, payment, paypal, buy, buy now, purchase, checkout, check out, donate, transfer money, send money
     wire transfer, withdraw, top up, upgrade plan, add (?:a )?(?:credit )?card, bid now, subscribe now
     (?:place|submit|confirm|raise|increase) (?:a |my |your |the )?(?:max(?:imum)? )?bid, start (?:my |your )?(?:membership|subscription)`,
   orders: `

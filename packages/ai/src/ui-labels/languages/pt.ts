@@ -21,11 +21,11 @@ export const PORTUGUESE: Language = {
     comprar, reservar agora
     (?:fazer|finalizar|fechar|concluir|confirmar|enviar|completar) (?:(?:o|a|meu|minha|seu|sua) )?(?:pedido|compra|reserva|encomenda)`,
   deals:
-    '^reservar, ^alugar, ^contratar, ^renovar, ^vender, ^investir, ^apostar, ^resgatar, ^reembolsar, (?:testar|teste|experimentar) (?:grátis|gratuitamente)',
+    '^recarregar, ^reservar, ^alugar, ^contratar, ^renovar, ^vender, ^investir, ^apostar, ^resgatar, ^reembolsar, (?:testar|teste|experimentar) (?:grátis|gratuitamente)',
   sends: `^(?:envie|publique|confirme|responda|mandar|mande)(?: já| agora)?$, ^entregar(?! em), 
     enviar, publicar, confirmar, transferir, comentar, ^entregar(?: (?:a |o )?(?:tarefa|trabalho|prova))?$, ^postar, submeter
     (?:deixar|escrever|adicionar) (?:um |uma )?(?:comentário|avaliação)`,
-  deletes: `deletar, exclua, apague, remova, elimine, cancele, descarte, retirar, 
+  deletes: `^desmarcar$, deletar, exclua, apague, remova, elimine, cancele, descarte, retirar, 
     excluir, eliminar, apagar, remover, lixeira, lixo, esvaziar, terminar sessão, sair da conta, redefinir, não salvar, não guardar, desinstalar, descartar
     formatar (?:o |a )?(?:disco|unidade|volume|cartão)
     (?:cancelar|anular|desmarcar) (?:(?:a|o|minha|meu|sua|seu|esta|este) )?(?:assinatura|subscrição|pedido|reserva|consulta|compra|viagem|voo|inscrição|plano|transferência|pagamento|encomenda)`,
@@ -62,6 +62,6 @@ export const PORTUGUESE: Language = {
     guia de tamanhos, fotos?, imagens, mapa, ajuda, contato, contacto, termos, condições, privacidade, escolher, selecionar, alterar, mudar, editar, modificar, copiar, carregar, atualizar, calcular, anterior, próxima página, resumo
     anexar, emoji, inserir, negrito, itálico, formato, menu, adicionar (?:(?:um|uma|outra?|mais) )*(?:fotos?|imagem|arquivos?|ficheiros?|notas?|endereço|morada|pessoas?|passageiros?|linha|mensagem|destinatário|produto), salvar (?:como )?rascunho, guardar rascunho
     responder$, marcar como, arquivar, traduzir, fatura, rastrear, usar outro, fazer uma pergunta`,
-  closes: `feche$, volte, desmarcar, fechar (?:o |a )?(?:popover|painel|aba|separador|filtros?|imagem|mapa|ajuda|mensagem|pesquisa|aviso), 
+  closes: `feche$, volte, desmarcar (?:tudo|todos|seleção), fechar (?:o |a )?(?:popover|painel|aba|separador|filtros?|imagem|mapa|ajuda|mensagem|pesquisa|aviso), 
     cancelar$, fechar$, voltar, regressar, não$, não\\W+obrigad[oa], agora não, mais tarde, pular, ignorar, manter, desfazer, entendi, início, (?:continuar|seguir) (?:comprando|a comprar)`,
 };

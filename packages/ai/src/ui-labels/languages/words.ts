@@ -17,6 +17,8 @@ export type Meaning =
   | 'yes'
   /** It goes on with whatever the page is about. */
   | 'goesOn'
+  /** It ends what the page is about. */
+  | 'finishes'
   /** It keeps what somebody has written, for that person. */
   | 'saves'
   /** It empties a form, a list or a filter. */

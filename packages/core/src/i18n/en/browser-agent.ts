@@ -25,6 +25,8 @@ export default {
   '这会下单或预订。': 'This orders or books something.',
   '旁边写着要付多少钱，按下去可能就付了。': 'It stands beside a sum to be paid, and pressing it may pay.',
   '旁边有价格，按下去可能就买了。': 'It stands beside a price, and pressing it may buy.',
+  '按钮没有说清它做什么，而这里的事可能收不回来。':
+    "The button doesn't say what it does, and what is done here may be for good.",
   '这关系到谁能进你的账号。': 'This decides who can get into your account.',
   '这会删除、取消或退出什么，可能找不回来。': 'This deletes, cancels or leaves something, perhaps for good.',
   '这会把内容发出去。': 'This sends something off.',

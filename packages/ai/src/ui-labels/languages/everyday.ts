@@ -1,0 +1,95 @@
+import type { Language } from './words.ts';
+
+/**
+ * What people press on ordinary days in shops, timetables, banks and forums, beside prices and sums, and what only chooses
+ * among things that they have stored. In each language the same, so that none asks more often than another.
+ */
+export const EVERYDAY: Language[] = [
+  {
+    names: `write (?:a )?reply, swap (?:airports?|stations?|cities|origin), (?:hide|show) (?:the )?(?:password|price)`,
+    goesOn: `(?:use|choose|select) (?:this|that) \\S+(?: \\S+)?, (?:ship|deliver|send) (?:to this address|here)`,
+    deletes: `(?:clear|leave|exit|end|delete) (?:the |this |my )?(?:chat|conversation|thread|room|call|community)(?:s|(?! settings))$`,
+    finds: `last \\d+, past \\d+, earlier, later (?!pay), locate, pick-?up (?:points?|in store), price: , nonstop, direct flights, cheapest first, today$, tomorrow$, this (?:week|month|year), all$, near(?:by| me)`,
+    coupon: `(?:discount|coupon|voucher|gift card|promo) (?:code|number), voucher, coupon`,
+    shows: `one more, one less, reduce, don['’]?t show, shuffle, transcripts?, subtitles?, captions?, bookmark, columns?, rows per page, dark mode, light mode, quote$, guests?$, travell?ers?, passengers?, \\d+ (?:adults?|guests?|persons?|children), got a code, balance, statements?, ask (?:the )?(?:seller|owner|a question), (?:set|add) (?:a )?reminder, notify me, notify when, price (?:history|chart|alert), floor plan, seat map, timetable, opening hours, delivery (?:options|times?), returns, gift wrap`,
+  },
+  {
+    verbsLast: true,
+    names: `^antwort schreiben`,
+    goesOn: `(?:diese[ns]?|dies) \\S+ (?:verwenden|nutzen|nehmen|wählen|benutzen), (?:an diese adresse|hierher) (?:liefern|senden|schicken), (?:hier|dorthin) liefern`,
+    deletes: `(?:chat|unterhaltung|gespräch|gruppe|verlauf|raum) (?:verlassen|leeren|beenden)`,
+    finds: `letzte \\d+, frühere?, spätere?, ermitteln, finden, abholstation(?:en)?, abholung, preis(?: |:), heute$, morgen$, diese woche, alle$, in (?:meiner|der) nähe`,
+    coupon: `(?:gutschein|rabatt|aktions)(?:code|nummer)`,
+    shows: `(?:\\S+ )?(?:erhöhen|verringern|reduzieren|senken), eins (?:mehr|weniger), wo ist, mischen, für später, transkript, untertitel, lesezeichen.*, kartenansicht, spalten?, einträge pro seite, (?:dunkles|helles) design, dunkelmodus, zitieren, strecke umkehren, tauschen, umkehren, gäste, reisende, \\d+ (?:erwachsener?|personen|kinder|gäste), größenberater, geschenkverpackung.*, kontoauszüge?, kontoauszug, kontostand, umsätze, vorlesen, hörprobe, leseprobe, verkäufer fragen, preisverlauf, preisalarm, erinnerung.*, sitzplan, fahrplan, öffnungszeiten, lieferoptionen, rückgabe, nicht mehr (?:an)?zeigen`,
+  },
+  {
+    names: `^écrire une réponse, (?:mode|moyen|méthode)s? de paiement, (?:retirer|enlever|supprimer) (?:le|les|ce) filtres?`,
+    goesOn: `(?:utiliser|choisir|sélectionner) (?:cette?|ce) \\S+(?: \\S+)?, livrer (?:ici|à cette adresse)`,
+    deletes: `(?:quitter|vider|effacer) (?:le |la |cette? |l['’])?(?:chat|conversation|discussion|groupe|salon|historique)`,
+    finds: `derniers? \\d+, \\d+ derniers, plus t[ôo]t, plus tard, suivants?, trouver, me localiser, (?:points?|retrait) (?:relais|en magasin|de retrait), vols directs, aujourd['’]hui, demain$, cette semaine, tous$, toutes$, près de (?:moi|chez)`,
+    coupon: `code (?:promo|avantage|de réduction), bon d['’]achat`,
+    shows: `augmenter, diminuer, réduire, trains suivants, suivre (?:mon|ma|le|la) (?:colis|commande|livraison), où est, ne plus, mélanger, transcription, sous-titres, (?:ajouter un )?(?:signet|marque-page), colonnes?, lignes par page, mode (?:sombre|clair), citer, inverser, voyageurs?, \\d+ (?:adultes?|personnes?|enfants?), terminé$, emballage cadeau, ajouter un emballage, relevés?, solde, historique, créer un rappel, (?:m['’])?(?:avertir|prévenir|alerter), plan de salle, horaires, retours, options de livraison`,
+  },
+  {
+    names: `^escribir (?:una )?respuesta, (?:forma|método|medio)s? de pago, (?:quitar|eliminar|borrar) (?:el |este )?filtros?, aceptar (?:las )?cookies`,
+    goesOn: `(?:usar|utilizar|elegir) est[ea] \\S+(?: \\S+)?, (?:enviar|entregar) (?:a esta dirección|aquí)`,
+    deletes: `(?:salir de|abandonar|vaciar|limpiar) (?:el |la |este |esta |del )?(?:chat|conversación|grupo|sala|historial), salir del (?:chat|grupo)`,
+    finds: `últimos? \\d+, antes$, después$, anteriores$, encontrar, usar mi ubicación, puntos? de recogida, recogida en tienda, trenes \\S+, solo vuelos, hoy$, mañana$, esta semana, todos$, todas$, cerca de`,
+    coupon: `código de descuento, vale descuento`,
+    shows: `aumentar, disminuir, reducir, seguir (?:mi |el |tu )?(?:envío|paquete|pedido), dónde está, no volver a, aleatorio, guardar para luego, transcripción, subtítulos, (?:guardar |añadir )?marcador, columnas?, filas por página, modo (?:oscuro|claro), citar$, intercambiar, invertir, huéspedes, viajeros, pasajeros, \\d+ (?:adultos?|personas?|niños?), envoltorio, añadir envoltorio, extractos?, saldo, movimientos, historial, crear (?:un )?recordatorio, plano, horarios, devoluciones, opciones de entrega`,
+  },
+  {
+    names: `^escrever (?:uma )?resposta, (?:forma|método|meio)s? de pagamento, (?:remover|retirar|limpar) (?:o |este )?filtros?`,
+    goesOn: `(?:usar|utilizar|escolher) est[ea] \\S+(?: \\S+)?, (?:entregar|enviar) (?:neste endereço|para este endereço|aqui)`,
+    deletes: `(?:sair d[oa]|deixar|limpar|esvaziar) (?:o |a )?(?:chat|conversa|grupo|sala|histórico)`,
+    finds: `últimos? \\d+, mais cedo, anteriores$, encontrar, usar minha localização, pontos? de (?:retirada|recolha), retirar na loja, trens \\S+, somente voos, hoje$, amanhã$, esta semana, todos$, todas$, perto de`,
+    coupon: `código de desconto, cupom de desconto`,
+    shows: `aumentar, diminuir, reduzir, rastrear, acompanhar (?:o |meu )?(?:pedido|entrega), onde está, não mostrar, aleatório, guardar para mais tarde, transcrição, legendas?, (?:salvar |adicionar )?marcador, colunas?, linhas por página, modo (?:escuro|claro), citar$, inverter, trocar (?:origem|ida), hóspedes, passageiros, viajantes, \\d+ (?:adultos?|pessoas?|crianças?), embalagem, adicionar embalagem, extratos?, saldo, histórico, criar (?:um )?lembrete, perguntar ao, avise-me, avisar quando, mapa de assentos, horários, devoluções, opções de entrega`,
+  },
+  {
+    names: `^scrivi una risposta, (?:metod[oi]|modalità|mezz[oi]) di pagamento, (?:rimuovi|elimina|togli) (?:il |questo |i )?filtr[oi]`,
+    goesOn: `(?:usa|utilizza|scegli) quest[aeo] \\S+(?: \\S+)?, (?:consegna|spedisci) (?:a questo indirizzo|qui)`,
+    deletes: `(?:esci da|abbandona|lascia|svuota|cancella)(?:lla|l)? (?:il |la )?(?:chat|conversazione|gruppo|stanza|cronologia)`,
+    finds: `ultimi \\d+, prima$, dopo$, successiv[io]$, trova, usa la mia posizione, punt[io] di ritiro, ritiro in negozio, treni \\S+, solo voli, oggi$, domani$, questa settimana, tutti$, tutte$, vicino a`,
+    coupon: `codice (?:sconto|promo\\S*|promozionale), buono sconto`,
+    shows: `aument\\S+, diminui\\S+, riduci, traccia, segui (?:il |la )?(?:pacco|ordine|spedizione|consegna), dov['’]è, non mostrare, casuale, salva per dopo, trascrizione, sottotitoli, (?:aggiungi )?segnalibro, colonne?, righe per pagina, tema (?:scuro|chiaro), cita$, inverti, ospiti, passeggeri, viaggiatori, \\d+ (?:adulti?o?|persone|bambini), aggiungi confezione, confezione regalo, estratto conto, saldo, movimenti, storico, crea (?:un )?promemoria, chiedi al, avvisami, mappa dei posti, orari, resi, opzioni di consegna`,
+  },
+  {
+    names: `^написать ответ, (?:убрать|удалить|снять) фильтры?, поменять местами`,
+    goesOn: `(?:использовать|выбрать) (?:эту|этот|это) \\S+, доставить (?:сюда|по этому адресу)`,
+    deletes: `(?:покинуть|очистить|выйти из) (?:\\S+ )?(?:чат\\S*|бесед\\S+|групп\\S+|переписк\\S+|историю)`,
+    finds: `последние \\d+, раньше, позднее, определить (?:местоположение|город), пункты? выдачи, самовывоз, по (?:возрастанию|убыванию) \\S+, сегодня$, завтра$, на этой неделе, все$, рядом, только прямые`,
+    coupon: `код купона`,
+    shows: `увеличить, уменьшить, следующие \\S+, где мо[йя], не показывать, больше не, другие варианты, перемешать, отложить на потом, расшифровка, субтитры, (?:добавить )?закладк[ау], скопировать, столбцы, колонки, строк на странице, т[её]мная тема, светлая тема, цитировать, перевести на \\S+, гости$, пассажиры, \\d+ (?:взросл\\S+|гост\\S+|человек\\S*|дет\\S+), подарочн\\S+ упаковк\\S+, добавить подарочн\\S+ упаковк\\S+, выписка, баланс, остаток, прочитать, послушать, спросить, история, напомнить, сообщить о (?:поступлении|снижении), схема, расписание, часы работы, возврат и обмен`,
+  },
+  {
+    joined: true,
+    verbsLast: true,
+    names: `^写回复, (?:移除|清除|去掉|取消)(?:筛选|篩選)(?:条件|條件)?, (?:稍后|以后)再买, 交换(?:出发地|城市|起止), 接受cookie`,
+    goesOn: `(?:使用|用|选择|選擇)(?:此|该|这张|这个|這張|這個|該).+, (?:送到|寄到|配送到)(?:这|此|该|這).+`,
+    deletes: `(?:退出|离开|離開|清空)(?:群|聊天|该群|会话|對話)`,
+    finds: `近\\d+, 最近\\d+, 更早, 更晚, 较早, 较晚, 查快递, 查物流, 门店, 門市, 定位, 自提, 附近, 今天$, 明天$, 本周, 本月, 全部$, 直飞, 直飛`,
+    coupon: `优惠代码, 折扣代码`,
+    shows: `数量, 增加, 减少, 減少, ^换(?:个|一|其他|地址), 在哪, 不再(?:提示|显示|提醒|顯示), 换一(?:换|批|组), 換一批, 随机, 文字稿, 字幕, 书签, 書籤, 收藏, 每页, 列设置, (?:深色|浅色|夜间)模式, 引用, 入住人数, \\d+(?:成人|人|位|儿童), 礼品包装, 对账单, 账单明细, 余额, 餘額, 明细, 明細, 朗读, 试听, 试读, 咨询, 走势, 提醒, 到货通知, 降价通知, 座位图, 时刻表, 营业时间, 退换货说明`,
+  },
+  {
+    joined: true,
+    verbsLast: true,
+    names: `^返信を書く, (?:あと|後)で買う, (?:絞り込み|フィルター?)を(?:解除|削除|クリア)`,
+    goesOn: `この.+を(?:使う|使用(?:する)?|選択(?:する)?|選ぶ), (?:この住所|ここ)に(?:届ける|送る|配送(?:する)?)`,
+    deletes: `(?:チャット|グループ|ルーム|トーク)(?:を|から)(?:退出|退会|抜ける|削除|消去)`,
+    finds: `過去\\d+, 直近\\d+, 早い便, 遅い便, 前の便, 次の便, 現在地, 受取場所, 店舗受取, 近く, ^今日$, ^明日$, 今週, 今月, ^すべて$, 直行便, のみ$`,
+    coupon: `(?:クーポン|割引)コード`,
+    shows: `数量, .+を?(?:増やす|減らす), 増やす, 減らす, 追跡, 配送状況, 表示しない, 別の, シャッフル, 文字起こし, 字幕, しおり, ブックマーク, ダークモード, 引用, csv, 入れ替え, 人数, 大人\\d+, 子供\\d+, ギフト包装.*, 明細, 残高, 読み上げ, 試し読み, 試聴, 質問, 推移, リマインダー.*, お知らせ, 座席表, 時刻表, 営業時間, 返品について, 自動入力`,
+  },
+  {
+    joined: true,
+    verbsLast: true,
+    names: `^답글 쓰기, 나중에 (?:구매|사기), 출발 ?도착 바꾸기`,
+    goesOn: `이 \\S+ (?:사용|선택)(?:하기)?, (?:이 주소로|여기로) 배송(?:하기)?`,
+    deletes: `(?:채팅방|단톡방|대화방|그룹|모임) ?(?:나가기|비우기|탈퇴)`,
+    finds: `최근 ?\\d+, 이른 시간, 늦은 시간, 현재 위치, 픽업, 근처, ^오늘$, ^내일$, 이번 주, 이번 달, ^전체$, 직항, 만$`,
+    coupon: `(?:쿠폰|할인) ?(?:코드|번호)`,
+    shows: `수량, 늘리기, 줄이기, 배송 ?(?:추적|조회), (?:다시|오늘 하루|일주일간) 보지 않기, 안 보기, 셔플, 대본, 자막, 북마크.*, 책갈피, 페이지당, (?:다크|라이트) ?모드, 인용, 인원, (?:성인|어린이) ?\\d+, 코드 ?입력, 선물 ?포장.*, 거래 ?내역, 이용 ?내역, 잔액, 소리내어 읽기, 미리 ?듣기, 추이, 알림 ?(?:설정|받기), 재입고 알림, 좌석 배치도, 시간표, 영업시간, 전체 ?화면`,
+  },
+];
