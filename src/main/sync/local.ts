@@ -31,6 +31,9 @@ const SLICE = 10;
 /** What older systems leave of a file that iCloud Drive has taken off the disk. It must not read as deleted. */
 const ELSEWHERE = /^\.(.+)\.icloud$/;
 
+/** As the library names what it puts into the trash. */
+const DELETED_AT = /^\d{4}-\d\d-\d\dT[\d-]+Z$/;
+
 const reasonOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? (error as Error).message;
 const isMissing = (error: unknown) => reasonOf(error) === 'ENOENT' || reasonOf(error) === 'ENOTDIR';
 
@@ -216,6 +219,19 @@ export function nodeLocal(root: string): Local {
     read: (path) => Promise.try(async () => (await readMany([placeOf(path)]))[0]!).catch(() => null),
     hash: (path) => Promise.try(() => hashFile(placeOf(path))).catch(() => null),
     digest: (bytes) => digest('sha256', bytes),
+
+    async trashed(set) {
+      const found = await readdir(placeOf('.trash')).catch(() => []);
+      const composed = (name: string) => fromDiskName(name).normalize('NFC');
+      const isOfSet = (name: string) =>
+        composed(name).startsWith(`${set} `) && DELETED_AT.test(composed(name).slice(set.length + 1));
+      const listed = found.filter(isOfSet).map(async (name) => {
+        const files = new Map<string, LocalStat>();
+        await listFiles(placeOf(joinPath('.trash', fromDiskName(name))), files, []).catch(() => files.clear());
+        return new Map(Array.from(files, ([path, stat]) => [path.normalize('NFC'), stat]));
+      });
+      return Promise.all(listed);
+    },
 
     async isGone(path) {
       const found = await inOrder([uncheckedPlaceOf(path)], async () => statAt(placeOf(path)));

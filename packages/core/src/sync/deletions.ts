@@ -1,9 +1,10 @@
+import type { SyncGuard } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
 import { baseName, parentOf } from '../library/index.ts';
 import { sizeOf } from './failures.ts';
 import { LARGE, UNWANTED } from './files.ts';
 import { isCard, isSetFile } from './merge.ts';
-import { setOf } from './namesakes.ts';
+import { setOf, within } from './namesakes.ts';
 import { isShard } from './paths.ts';
 import {
   annotatedMeanwhile,
@@ -57,13 +58,40 @@ function keepOwn({ records }: Run, entry: Entry): void {
   entry.remote!.changed = false;
 }
 
+/** What has gone with sets that the user has just deleted here, and was asked about. It lies in the library's trash. */
+async function deletedWithSets({ options: { local } }: Run, deletions: readonly Entry[]): Promise<Set<Entry>> {
+  const found = new Set<Entry>();
+  const inSets = deletions.filter(({ key, record }) => record && key.includes('/'));
+  for (const [set, entries] of Map.groupBy(inSets, ({ key }) => setOf(key)))
+    for (const files of await local.trashed(set)) {
+      const there = entries.filter(({ key }) => files.has(within(key)));
+      // Else it was another set of that name, or long ago.
+      const isAsKnown = ({ key, record }: Entry) =>
+        files.get(within(key))!.size === record!.size && files.get(within(key))!.mtime === record!.mtime;
+      if (there.filter(isAsKnown).length * 2 > there.length) for (const entry of there) found.add(entry);
+    }
+  return found;
+}
+
+async function guardsFor(run: Run, entries: readonly Entry[], plan: Plan): Promise<SyncGuard[]> {
+  const { isCopy } = run.known;
+  const here = guardFor(entries, plan, 'local', isCopy);
+  let there = guardFor(entries, plan, 'remote', isCopy);
+  if (there && !isCopy) {
+    const own = await deletedWithSets(run, plan.deletions.remote);
+    const others = entries.filter((entry) => !own.has(entry));
+    there = guardFor(others, planFor(others), 'remote');
+  }
+  return [here, there].filter((guard) => guard !== null);
+}
+
 /** What is to be done, unless the user has to be asked first. */
 export async function guardedPlan(run: Run, round: Round, entries: Entry[]): Promise<Plan> {
   const { known, forget } = run;
   const { resolve, asked } = run.options;
   const ready = entries.filter((entry) => !round.mustWait(entry));
   const plan = planFor(entries);
-  const guards = SIDES.flatMap((side) => guardFor(entries, plan, side, known.isCopy) ?? []);
+  const guards = await guardsFor(run, entries, plan);
   const older = known.isCopy ? guards.find(({ replaced }) => replaced) : undefined;
   // Who wants deleted files back has not said that old versions are to replace newer ones.
   if (older && resolve === 'restore' && !asked?.replaced) throw new MassDeleteError(older, true);

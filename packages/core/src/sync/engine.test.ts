@@ -61,6 +61,32 @@ it.each(['local', 'remote'] as const)('asks before the %s side is emptied, and r
   expect([...counts(), one.trash.length]).toEqual([0, 0, where === 'local' ? 12 : 0]);
 });
 
+it('does not ask about a set that the user has deleted here, but about all else that is gone', async () => {
+  const { server, one } = await inStep();
+  const deleteSet = (trash: string) => {
+    for (const [path, file] of [...one.files]) {
+      if (!path.startsWith('A/')) continue;
+      one.files.delete(path);
+      if (trash) one.files.set(path.replace('A', trash), file);
+    }
+  };
+  const [before, there] = [one.backup().files, server.files.size];
+  // By another program, with an older set of that name in the trash.
+  deleteSet('');
+  for (const path of Object.keys(LIBRARY))
+    if (path.startsWith('A/')) one.save(`.trash/A 2025-01-01T00-00-00-000Z/${path.slice(2)}`, 'old');
+  await expect(one.sync()).rejects.toMatchObject({ where: 'remote', n: 9 });
+  expect(server.files.size).toBe(there);
+
+  for (const [path, file] of before) one.files.set(path, file);
+  deleteSet('.trash/A 2026-01-01T00-00-00-000Z');
+  const rest = [...one.files].filter(([path]) => path.startsWith('B/'));
+  for (const [path] of rest) one.files.delete(path);
+  await expect(one.sync()).rejects.toMatchObject({ where: 'remote', n: 3 });
+  for (const [path, file] of rest) one.files.set(path, file);
+  expect(await one.sync()).toMatchObject({ deletedRemote: 9 });
+});
+
 it('does not ask about a set that was only renamed', async () => {
   const { one, other } = await inStep();
   for (const [path, file] of [...one.files]) if (one.files.delete(path)) one.files.set(`New ${path}`, file);

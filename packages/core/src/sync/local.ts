@@ -63,6 +63,11 @@ export interface Local {
   /** Both give false when it was left alone. */
   trash(path: string, expected: LocalStat): Promise<boolean>;
   remove(path: string, expected: LocalStat): Promise<boolean>;
+  /**
+   * The files of a set that the user has deleted here, by their paths within it and composed, as they lie in the trash;
+   * once for each time that a set of this name was deleted.
+   */
+  trashed(set: string): Promise<ReadonlyMap<string, LocalStat>[]>;
   /** Gives a file another name, if that is free. False when it was left alone. */
   move(from: string, to: string, expected: LocalStat): Promise<boolean>;
   download: Download;

@@ -172,6 +172,15 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
       flush: () => step(() => unflushed.clear()),
       trash: (path, expected) => step(() => takeAway(path, expected, true)),
       remove: (path, expected) => step(() => takeAway(path, expected, false)),
+      trashed: (set) =>
+        step(() => {
+          const found = [...files.keys()].filter((path) => path.startsWith(`.trash/${set} `));
+          const folders = Map.groupBy(found, (path) => path.split('/', 2).join('/'));
+          return Array.from(
+            folders,
+            ([folder, paths]) => new Map(paths.map((path) => [path.slice(folder.length + 1), statOf(path)!])),
+          );
+        }),
       move: (from, to, expected) =>
         step(() => {
           if (!isAs(from, expected)) return false;
