@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -54,4 +54,14 @@ it.skipIf(existsSync('/Applications'))('finds a browser also where a user withou
     writeFileSync(place(name), '');
     expect(findBrowser('darwin', { HOME: home })).toBe(place(name));
   }
+});
+
+it.skipIf(process.platform === 'win32')('gives the browser its settings anew when they are damaged', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'browser-'));
+  onTestFinished(() => rmSync(profile, { recursive: true }));
+  const file = join(profile, 'Default', 'Preferences');
+  mkdirSync(dirname(file));
+  writeFileSync(file, '{"translate":');
+  await launchWith(profile, [], {}, '/bin/sh').ended;
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ translate: { enabled: false } });
 });

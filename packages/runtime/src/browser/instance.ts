@@ -63,8 +63,9 @@ function addPreferences(file: string): void {
     if (pages?.enabled === false && menu?.show_mini_menu === false) return;
     for (const [name, values] of Object.entries(added)) known[name] = { ...known[name], ...values };
     writeFileSync(file, JSON.stringify(known));
-  } catch {
-    // The browser begins a damaged one anew.
+  } catch (error) {
+    // Begun anew by the browser, a damaged one would lack them all.
+    if (error instanceof SyntaxError) writeFileSync(file, JSON.stringify(preferences));
   }
 }
 
