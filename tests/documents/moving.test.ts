@@ -4,7 +4,7 @@ import iconv from 'iconv-lite';
 import { expect, it } from 'vitest';
 import { bookWith, openBook } from '../harness/book.ts';
 import { type Files, startApplication } from '../harness/index.ts';
-import { excerpt, press, soon, sourceBytes } from './steps.ts';
+import { excerpt, followCard, press, soon, sourceBytes } from './steps.ts';
 
 const created = '2026-01-02T03:04:05.000Z';
 const garden: Files = {
@@ -65,3 +65,25 @@ it('edits an old TeX source in its own encoding, and moves it with its card to a
   await soon(() => [cardsIn('Book'), cardsIn('Garden')]).toEqual([1, 0]);
   expect(sourceBytes(application, 'alt.tex')).toEqual(tex(`${body} Maß für é`));
 }, 180_000);
+
+it('gives a renamed source its name back, and then the card that was deleted before', async () => {
+  const { page } = await startApplication({ files: bookWith({ 'sources/ferry.md': 'The boat leaves at noon.' }) });
+  await openBook(page, 'ferry.md');
+  await excerpt(page, 'p', 'The boat leaves');
+  const card = page.locator('.map-card', { hasText: 'The boat leaves' });
+  await card.click();
+  await page.keyboard.press('Delete');
+  await card.waitFor({ state: 'detached' });
+  const row = page.locator('.source-open[aria-current]');
+  await row.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '重命名…' }).click();
+  await page.keyboard.press('ControlOrMeta+a');
+  await page.keyboard.type('timetable');
+  await page.keyboard.press('Enter');
+  await soon(() => row.textContent()).toContain('timetable');
+  await page.locator('.map-card').first().click();
+  await page.keyboard.press('Control+z');
+  await soon(() => row.textContent()).toContain('ferry');
+  await page.keyboard.press('Control+z');
+  await followCard(page, 'The boat leaves');
+}, 90_000);

@@ -5,8 +5,9 @@ import { VaultError } from './errors.ts';
 import { record, revert } from './history.ts';
 import { cardsShown, changeNodes } from './map-tree.ts';
 import { EditOverlay } from './overlay.ts';
+import { baseName, parentOf } from './paths.ts';
 import { bringPictures } from './pictures.ts';
-import { isGone } from './reading.ts';
+import { isGone, isThere } from './reading.ts';
 import type { UndoStep, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 import { writePatches } from './writing.ts';
@@ -126,11 +127,16 @@ function placeOf(file: string): Place {
 export async function revertWithCards(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
   const next = (redo ? vault.redoStack : vault.undoStack).at(-1);
   // One that has failed on the way may have moved the source already.
-  for (const { kind, before, after } of (next && !vault.halfway.has(next) && next.patches) || []) {
-    const path = (redo ? before : after) as string;
-    if (kind !== 'move' || !(await isGone(vault.fs, path))) continue;
+  for (const { kind, key, before, after } of (next && !vault.halfway.has(next) && next.patches) || []) {
+    const path = kind === 'move' ? ((redo ? before : after) as string) : key;
+    // What was written in a deleted source is undone in the trash, until that is emptied.
+    const isLost =
+      kind === 'move'
+        ? await isGone(vault.fs, path)
+        : path.startsWith('.trash/') && !(await isThere(vault.fs, parentOf(path)));
+    if (!isLost) continue;
     vault.skipStep(redo);
-    throw new VaultError(tx('找不到原文：{path}', { path }));
+    throw new VaultError(tx('找不到原文：{path}', { path: kind === 'move' ? path : baseName(path) }));
   }
   const step = await revert(vault, redo);
   for (const { kind, before, after } of step?.patches ?? []) {

@@ -6,6 +6,7 @@ import { isGone, TRIES, writeOver } from './reading.ts';
 import { changeMeta } from './set-meta.ts';
 import { addEntry, dropEntry, inSources, needSet } from './source-list.ts';
 import { sourceAt } from './source-scan.ts';
+import { followInHistory } from './steps-aside.ts';
 import type { SourceEntry, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 
@@ -39,20 +40,15 @@ function entryOf(file: string): SourceEntry {
 export function followSource(vault: Vault, from: string, to: string): void {
   followFile(vault, from, to);
   followFile(vault, annotationPath(from), annotationPath(to));
+  followInHistory(vault, from, to);
   for (const moved of vault.onSourceMoved) moved(from, to);
 }
 
-/** The file's version and the steps of the history that wrote or moved it go with it. */
 function followFile(vault: Vault, from: string, to: string): void {
   vault.movedSources.delete(to);
   vault.movedSources.set(from, to);
   const version = vault.sourceVersions.get(from);
   if (version !== undefined) vault.sourceVersions.set(to, version);
-  for (const patch of [...vault.undoStack, ...vault.redoStack].flatMap(({ patches }) => patches)) {
-    if (patch.kind === 'source' && patch.key === from) patch.key = to;
-    if (patch.kind === 'move' && patch.after === from) patch.after = to;
-    else if (patch.kind === 'move' && patch.before === from) patch.before = to;
-  }
 }
 
 /** Lists a source whose file has moved to another set in that one. */

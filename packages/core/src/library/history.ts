@@ -5,24 +5,20 @@ import { VaultError } from './errors.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMap3 } from './merge-maps.ts';
 import { EditOverlay } from './overlay.ts';
+import { withoutLostEdits } from './steps-aside.ts';
 import type { Origin, UndoStep, VaultPatch } from './types.ts';
-import { nameOf, requireNone, requireSeen } from './unseen.ts';
+import { nameOf, requireNone, requireSeen, sourceLabel } from './unseen.ts';
 import type { Vault } from './vault.ts';
 import { type Written, writePatches } from './writing.ts';
 
 const MOST_STEPS = 500;
-
-export function clearHistory(vault: Vault): void {
-  vault.historyEpoch++;
-  vault.undoStack.length = 0;
-  vault.redoStack.length = 0;
-}
 
 /** Puts a step that is on disk on top of the history, and lets go of the oldest when there are too many. */
 export function pushStep(vault: Vault, step: UndoStep, written: Written = new Map()): void {
   if (vault.undoStack.at(-1) !== step) vault.undoStack.push(step);
   stamp(vault, step, written);
   vault.redoStack.length = 0;
+  for (const { redo } of vault.stepsAside.values()) redo.length = 0;
   vault.undoStack.splice(0, vault.undoStack.length - MOST_STEPS);
 }
 
@@ -88,7 +84,7 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   const [from, to] = redo ? [vault.redoStack, vault.undoStack] : [vault.undoStack, vault.redoStack];
   const step = from.at(-1);
   if (!step) return undefined;
-  const asked = redo ? step.patches : turned(step.patches);
+  const asked = withoutLostEdits(vault, redo ? step.patches.map((patch) => ({ ...patch })) : turned(step.patches));
   const seen = vault.seq;
   const isOfSet = ({ kind }: VaultPatch) => kind === 'card' || kind === 'map';
   const lost = asked.find((patch) => isOfSet(patch) && patch.after && !vault.sets.has(patch.key.split('/')[0]!));
@@ -194,7 +190,8 @@ export function conflictsOf(vault: Vault, redo: boolean): string[] {
 }
 
 /** What a step was about, for whoever doesn't see it: a card before all else, and the set. */
-export function subjectOf(vault: Vault, { patches }: UndoStep): { name: string; set: string } | undefined {
+export function subjectOf(vault: Vault, { patches, renamed }: UndoStep): { name: string; set: string } | undefined {
+  if (renamed) return { name: sourceLabel(renamed.file), set: renamed.file.slice(0, renamed.file.indexOf('/')) };
   const patch = patches.find(({ kind }) => kind === 'card') ?? patches[0];
   return patch && { name: nameOf(vault, patch), set: patch.key.slice(0, patch.key.indexOf('/')) };
 }

@@ -1,10 +1,9 @@
-import { isInnerPath, isRecord } from '../formats/index.ts';
+import { type Card, isInnerPath, isRecord } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
 import { cardsFollowing } from './card-moves.ts';
 import { withMovedSources } from './citations.ts';
 import { type CardMove, dropMoves, followSource, MOVES_FILE, movesIn, noteMoves } from './crossing.ts';
 import { joinCutOffCards } from './cut-off-cards.ts';
-import { clearHistory } from './history.ts';
 import { itemAt, itemOf } from './items.ts';
 import { insist, moveSourceFile } from './moving.ts';
 import { baseName, joinPath } from './paths.ts';
@@ -12,6 +11,7 @@ import { isThere, listWell } from './reading.ts';
 import { changeEntry, changeMeta, isUnreadSet, renamedIn } from './set-meta.ts';
 import { listSources, needSet, withParents } from './source-list.ts';
 import { sortedFolders, sortedSources, sourceAt } from './source-scan.ts';
+import { allSteps, patchesOf } from './steps-aside.ts';
 import type { VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 import { writePatches } from './writing.ts';
@@ -23,13 +23,13 @@ const AT_ONCE = 16;
 /**
  * Moves sources within their set, from one path inside it to another, and lets the cards that cite them follow.
  * After a failure the rest is still done, and after a crash it is done at the next start. `moveAll` moves the files in
- * one go, in place of one by one.
+ * one go, in place of one by one. Cards that are `namesakes` cite another source of that path, and stay.
  */
 export async function relocate(
   vault: Vault,
   set: string,
   moves: readonly Move[],
-  moveAll?: () => Promise<void>,
+  { moveAll, namesakes = new Set() }: { moveAll?: () => Promise<void>; namesakes?: ReadonlySet<string> } = {},
 ): Promise<void> {
   await finishRelocation(vault, set);
   const arrive = await noteMoves(vault, set, moves);
@@ -45,9 +45,9 @@ export async function relocate(
       failures.push(error);
     }
   }
-  followSources(vault, set, moved);
+  followSources(vault, set, moved, namesakes);
   vault.announce();
-  await followMoves(vault, set, moved).then(arrive, (error) => failures.push(error));
+  await followMoves(vault, set, moved, namesakes).then(arrive, (error) => failures.push(error));
   if (failures.length > 0) throw failures[0];
 }
 
@@ -131,17 +131,35 @@ export async function finishRelocations(vault: Vault, before: number): Promise<v
   for (const set of sets.filter((_, at) => begun[at])) await finishRelocation(vault, set).catch(() => {});
 }
 
-/** Lists sources whose files have moved under their new paths. */
-export function followSources(vault: Vault, set: string, moved: ReadonlyMap<string, string>): void {
+/** Lists sources whose files have moved under their new paths, by which the history's cards cite them from now on. */
+export function followSources(
+  vault: Vault,
+  set: string,
+  moved: ReadonlyMap<string, string>,
+  namesakes: ReadonlySet<string> = new Set(),
+): void {
   const sources = needSet(vault, set).sources.map(
     (entry) => sourceAt(set, moved.get(entry.path) ?? entry.path) ?? entry,
   );
   changeEntry(vault, set, { sources: sortedSources(sources) });
   for (const [from, to] of moved) followSource(vault, joinPath(set, from), joinPath(set, to));
+  const follow = (card: Card | null) => (card?.set === set ? withMovedSources(card, moved) : null) ?? card;
+  for (const patch of allSteps(vault)
+    .flat()
+    .flatMap((step) => patchesOf(vault, step))) {
+    if (patch.kind !== 'card' || namesakes.has(patch.key)) continue;
+    patch.before = follow(patch.before);
+    patch.after = follow(patch.after);
+  }
 }
 
 /** The set's file and the cards name the sources anew. What one card meets keeps no other from following. */
-async function followMoves(vault: Vault, set: string, moved: ReadonlyMap<string, string>): Promise<void> {
+async function followMoves(
+  vault: Vault,
+  set: string,
+  moved: ReadonlyMap<string, string>,
+  namesakes: ReadonlySet<string> = new Set(),
+): Promise<void> {
   const renamed = [...moved].map(([from, to]) => [baseName(from), baseName(to)] as const);
   const failures: unknown[] = [];
   const attempt = (work: () => Promise<void>) => insist(work).catch((error) => void failures.push(error));
@@ -154,9 +172,8 @@ async function followMoves(vault: Vault, set: string, moved: ReadonlyMap<string,
   async function repoint(): Promise<void> {
     for (const key of keys) {
       const before = vault.cards.get(key);
-      const after = before?.set === set && withMovedSources(before, moved);
+      const after = before?.set === set && !namesakes.has(key) && withMovedSources(before, moved);
       if (!after) continue;
-      clearHistory(vault);
       const patch: VaultPatch = { kind: 'card', key, before, after };
       await attempt(() => writePatches(vault, [patch]));
     }

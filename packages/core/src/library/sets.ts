@@ -2,7 +2,6 @@ import { SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { createMap } from './card-edits.ts';
 import { VaultError } from './errors.ts';
-import { clearHistory } from './history.ts';
 import { forgetSet, loadSet } from './loading.ts';
 import { mergeFields } from './merge-fields.ts';
 import { move, timeName } from './moving.ts';
@@ -12,6 +11,7 @@ import { joinPath } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
 import { changeMeta, readSetMeta, setFilePath } from './set-meta.ts';
 import { needSet } from './source-list.ts';
+import { setStepsAside, takeStepsBack } from './steps-aside.ts';
 import type { SetEntry } from './types.ts';
 import { requireSetSeen, type SetContents } from './unseen.ts';
 import type { Vault } from './vault.ts';
@@ -46,8 +46,8 @@ export async function deleteSet(vault: Vault, set: string, seen: SetContents): P
   const trashName = nameWithEnding(set, ` ${timeName()}`);
   await vault.fs.mkdir('.trash');
   await move(vault.fs, set, joinPath('.trash', trashName));
+  setStepsAside(vault, set, trashName);
   forgetSet(vault, set);
-  clearHistory(vault);
   vault.announce();
   return trashName;
 }
@@ -57,7 +57,10 @@ export async function restoreSet(vault: Vault, trashName: string, set: string): 
   if (!(await isThere(vault.fs, trashed))) throw new VaultError(tx('回收站里找不到这个集合'));
   if (await isThere(vault.fs, set)) throw new VaultError(tx('已经有叫「{set}」的集合了，没有放回去', { set }));
   await move(vault.fs, trashed, set);
-  return importSet(vault, set);
+  const entry = await importSet(vault, set);
+  takeStepsBack(vault, set, trashName);
+  vault.announce();
+  return entry;
 }
 
 /** Takes in a set folder that was put into the library by other means. */

@@ -51,12 +51,13 @@ async function moveFolderTo(vault: Vault, set: string, from: string, to: string)
   const moves = sources
     .filter((source) => source.folder !== undefined && isWithin(source.folder, from))
     .map(({ path }) => [path, rebased(path, `sources/${from}`, `sources/${to}`)] as const);
-  await relocate(vault, set, moves, async () => {
+  const moveAll = async () => {
     // A folder may be listed in the set file only.
     if (await isThere(vault.fs, before)) await move(vault.fs, before, after);
     else await vault.fs.mkdir(after);
     changeEntry(vault, set, { folders: sortedFolders(folders.map((folder) => rebased(folder, from, to))) });
-  });
+  };
+  await relocate(vault, set, moves, { moveAll });
   await changeMeta(vault, set, (meta) => {
     if (!meta.sourceFolders?.some((folder) => isWithin(folder, from))) return meta;
     return { ...meta, sourceFolders: [...new Set(meta.sourceFolders.map((folder) => rebased(folder, from, to)))] };

@@ -1,35 +1,14 @@
 import { tx } from '../i18n/index.ts';
 import { cardsFollowing } from './card-moves.ts';
-import { VaultError } from './errors.ts';
 import { record } from './history.ts';
-import { nameTaken } from './moving.ts';
-import { cleanName, freeFileName, isSameName, withoutReserved } from './names.ts';
-import { extOf, joinPath } from './paths.ts';
+import { freeFileName } from './names.ts';
+import { joinPath } from './paths.ts';
 import { copyPicturesOf } from './pictures.ts';
 import { listWell } from './reading.ts';
 import { addFolder, relocate } from './relocate.ts';
 import { assertTakesFiles, folderPath, inSources, needSet, needSource } from './source-list.ts';
 import type { Origin, SourceEntry } from './types.ts';
 import type { Vault } from './vault.ts';
-
-export function renameSource(vault: Vault, set: string, path: string, newName: string): Promise<SourceEntry> {
-  return inSources(vault, set, async () => {
-    const source = needSource(vault, set, path);
-    const ext = extOf(source.name);
-    let stem = withoutReserved(newName);
-    if (ext && stem.toLowerCase().endsWith(`.${ext}`)) stem = stem.slice(0, -ext.length - 1).trim();
-    if (stem === '' || stem.startsWith('.')) throw new VaultError(tx('名字不能为空，也不能以点开头'));
-    const wanted = ext ? `${stem}.${ext}` : stem;
-    const name = cleanName(wanted);
-    if ([name, wanted].includes(source.name)) return source;
-    const others = needSet(vault, set).sources.filter((other) => other !== source);
-    if (others.some((other) => isSameName(other.name, name))) throw nameTaken(name);
-    const to = joinPath('sources', source.folder ?? '', name);
-    await relocate(vault, set, [[path, to]]);
-    vault.announce();
-    return needSource(vault, set, to);
-  });
-}
 
 export function moveSource(vault: Vault, set: string, path: string, target?: string): Promise<SourceEntry> {
   return inSources(vault, set, async () => {

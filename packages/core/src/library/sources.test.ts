@@ -131,6 +131,7 @@ describe('adding', () => {
     await fs.writeText(`${SET}/${path}`, 'a.inkbook');
     await vault.recordSourceEdit(SET, path, rewriting('a.inkbook', 'stroke'));
     await vault.renameSource(SET, path, 'b');
+    vault.skipStep();
     await vault.undo();
     expect(files()).toEqual({ 'Reading/sources/b.inkbook': 'a.inkbook' });
     expect(vault.sourceVersion(SET, 'sources/b.inkbook')).toBe(2);
@@ -200,18 +201,66 @@ describe('names', () => {
     expect(vault.presentPath(SET, 'sources/a.tex')).toBe('sources/a.tex');
   });
 
-  test('cards follow their source, and only then the history ends', async () => {
+  test('a new name is a step to undo, and cards that come back find their source whatever it is called', async () => {
     await add('a.pdf');
-    const other = await vault.edit('Topic', (overlay) => createCard(overlay, { set: SET, kind: 'topic' }));
+    const card = await cite('sources/a.pdf');
+    const cited = () => vault.card(cardKey(card))?.source;
+    await vault.edit('Delete', (overlay) => overlay.deleteCard(cardKey(card)));
     await vault.renameSource(SET, 'sources/a.pdf', 'b');
-    expect(vault.lastChange?.label).toBe('Topic');
-    const card = await cite('sources/b.pdf');
     await vault.moveSource(SET, 'sources/b.pdf', 'folder');
-    expect(vault.card(cardKey(card))).toMatchObject({
-      source: 'sources/folder/b.pdf',
-      parts: [{ source: 'sources/folder/b.pdf' }, {}],
-    });
-    expect([vault.canUndo, vault.card(cardKey(other))]).toEqual([false, other]);
+    await vault.undo();
+    expect(listed()).toEqual(['sources/folder/a.pdf']);
+    await vault.undo();
+    expect(cited()).toBe('sources/folder/a.pdf');
+    for (let step = 0; step < 2; step++) await vault.redo();
+    // Whoever doesn't want the name taken back can still have what was before.
+    vault.skipStep();
+    await vault.undo();
+    expect([listed(), vault.card(cardKey(card))]).toEqual([
+      ['sources/folder/b.pdf'],
+      { ...card, source: 'sources/folder/b.pdf', parts: [{ source: 'sources/folder/b.pdf' }, {}] },
+    ]);
+  });
+
+  test.each([
+    ['another source has taken it', () => add('a.pdf')],
+    ['others have removed the source', () => fs.remove(`${SET}/sources/b.pdf`).then(() => vault.load())],
+  ])('a name that can not come back, since %s, bars no earlier step', async (_, disturb) => {
+    await add('a.pdf');
+    await cite('sources/a.pdf');
+    await vault.renameSource(SET, 'sources/a.pdf', 'b');
+    await disturb();
+    await expect(vault.undo()).rejects.toThrow(/[ab]\.pdf/);
+    expect(vault.lastChange?.label).toBe('Excerpt');
+  });
+
+  test('what was written in a deleted source is undone there, and never in one that has its name now', async () => {
+    await add('a.inkbook');
+    await fs.writeText(`${SET}/sources/a.inkbook`, 'blank');
+    await vault.recordSourceEdit(SET, 'sources/a.inkbook', rewriting('blank', 'stroke'));
+    const trash = await vault.deleteSource(SET, 'sources/a.inkbook');
+    await add('a.inkbook');
+    await vault.undo();
+    expect(files()).toEqual({ [trash]: 'blank', 'Reading/sources/a.inkbook': 'a.inkbook' });
+    fs.files.delete(trash);
+    for (const folder of fs.dirs) if (folder.startsWith('.trash/')) fs.dirs.delete(folder);
+    await expect(vault.redo()).rejects.toThrow('找不到原文');
+    expect([Object.keys(files()), vault.canRedo]).toEqual([['Reading/sources/a.inkbook'], false]);
+  });
+
+  test('a source that had the name of a deleted one for a time leaves it its cards', async () => {
+    await add('old.pdf');
+    const card = await cite('sources/old.pdf');
+    const trash = await vault.deleteSource(SET, 'sources/old.pdf');
+    await add('new.pdf');
+    const other = await cite('sources/new.pdf');
+    await vault.renameSource(SET, 'sources/new.pdf', 'old');
+    await vault.undo();
+    await vault.restoreSource(SET, trash, 'sources/old.pdf');
+    expect([card, other].map((made) => vault.card(cardKey(made))?.source)).toEqual([
+      'sources/old.pdf',
+      'sources/new.pdf',
+    ]);
   });
 });
 
@@ -390,7 +439,7 @@ test('a scan finds sources eight folders deep, and the folders that only the set
 
 describe('a kill while a cited source moves', () => {
   test.each([
-    ['a file', () => vault.renameSource(SET, 'sources/in/a.pdf', 'b')],
+    ['a file, and undoing that,', () => vault.renameSource(SET, 'sources/in/a.pdf', 'b').then(() => vault.undo())],
     ['a folder', () => vault.renameSourceFolder(SET, 'in', 'out')],
   ])('at any step of renaming %s leaves cards, notes and its date with the source', async (_, rename) => {
     await add('a.pdf', 'in');

@@ -86,6 +86,20 @@ export interface UndoStep {
   label: string;
   origin: Origin;
   patches: VaultPatch[];
+  /** In place of patches: a source got another name. */
+  renamed?: Renaming;
+}
+
+/** All that names the source follows it, there and back. */
+export interface Renaming {
+  /** The library path that the source has now. */
+  file: string;
+  /** The name that it had, or gets again. */
+  other: string;
+  /** Whether other sources had its first name all along, in folders of their own. */
+  isShared: boolean;
+  /** Cards that were cut from another source of its new name, which is gone. */
+  namesakes: ReadonlySet<string>;
 }
 
 /**

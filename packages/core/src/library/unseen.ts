@@ -86,8 +86,10 @@ export async function requireSetSeen(vault: Vault, set: string, seen: SetContent
   requireNone([...cards, ...sources, ...(cards.length > 0 ? [] : newIn('map', now.maps, seen.maps))]);
 }
 
+export const sourceLabel = (path: string): string => tx('原文「{v0}」', { v0: baseName(path) });
+
 export function nameOf(vault: Vault, patch: VaultPatch): string {
-  if (patch.kind === 'source' || patch.kind === 'move') return tx('原文「{v0}」', { v0: baseName(patch.key) });
+  if (patch.kind === 'source' || patch.kind === 'move') return sourceLabel(patch.key);
   if (patch.kind === 'map') {
     const map = vault.map(patch.key) ?? patch.after ?? patch.before;
     return tx('脑图「{v0}」', { v0: map?.title ?? '' });

@@ -391,6 +391,29 @@ describe('sets', () => {
     await vault.restoreSet(trashName, 'Reading');
     expect([fs.files, nodesIn(vault)]).toEqual([before, ['a']]);
     await expect(vault.restoreSet(trashName, 'Reading')).rejects.toThrow('回收站里找不到这个集合');
+    expect(vault.undoConflicts()).toEqual([]);
+    await vault.undo();
+    expect(nodesIn(vault)).toEqual([]);
+  });
+
+  test('take along what can be undone in them, and nothing else', async () => {
+    await vault.createSet('Writing');
+    const [own, linked] = await vault.edit('Add', (overlay) => {
+      const made = createCard(overlay, { set: 'Writing', kind: 'topic', title: 'own' });
+      const links = [{ to: cardKey(made), v: 'C' }];
+      return [made, createCard(overlay, { set: 'Reading', kind: 'topic', title: 'linked', links })] as const;
+    });
+    await vault.edit('Delete', (overlay) => {
+      overlay.deleteCard(cardKey(own));
+      overlay.putCard({ ...linked, links: undefined });
+    });
+    await vault.edit('Add', hangUp('a'));
+    expect(vault.stepsAcross('Reading')).toBe(1);
+    const trashName = (await vault.deleteSet('Reading')) as string;
+    expect((await vault.undo())?.label).toBe('Delete');
+    expect([vault.card(cardKey(own)), vault.canUndo]).toEqual([own, false]);
+    await vault.restoreSet(trashName, 'Reading');
+    expect(vault.undoStack.map(({ label }) => label)).toEqual(['Add', 'Add']);
   });
 
   test.each<[string, (other: Vault) => Promise<unknown>]>([

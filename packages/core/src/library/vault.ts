@@ -1,6 +1,6 @@
 import { type Card, isFromAgent, isInnerPath, type MindMap, type SetMeta } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
-import { adoptCards, revertWithCards } from './card-moves.ts';
+import { adoptCards } from './card-moves.ts';
 import { copiesIn, type FileCopy } from './copies.ts';
 import { followToSet, type Seat } from './crossing.ts';
 import { dropLateLinks, editEarly } from './early-edits.ts';
@@ -21,8 +21,10 @@ import * as folders from './source-folders.ts';
 import { sourceKindOf } from './source-kinds.ts';
 import { type Arrivals, addTogether, adoptFromAgent, assertTakesFiles } from './source-list.ts';
 import * as moves from './source-moves.ts';
+import * as names from './source-names.ts';
 import { scanSources, sourceAt } from './source-scan.ts';
 import * as texts from './source-text.ts';
+import { type StepsAside, stepsAcross } from './steps-aside.ts';
 import { Turns } from './turns.ts';
 import type {
   Origin,
@@ -76,8 +78,8 @@ export class Vault {
   readonly touchedAt = new Map<string, number>();
   /** What is already done of a step whose undo (or redo) failed on the way. */
   readonly halfway = new WeakMap<UndoStep, VaultPatch[]>();
-  /** Rises whenever the history is cleared. */
-  historyEpoch = 0;
+  /** What can be undone in sets that are in the trash, by their names there. */
+  readonly stepsAside = new Map<string, StepsAside>();
   seq = 0;
   /** Changes with everything that views show. */
   rev = 0;
@@ -349,7 +351,7 @@ export class Vault {
   }
 
   private revertSoon(redo: boolean): Promise<UndoStep | undefined> {
-    const revert = () => revertWithCards(this, redo);
+    const revert = () => names.revertAny(this, redo);
     return this.takeEarlyTurn(async () => ({ result: await revert() }), revert);
   }
 
@@ -420,6 +422,11 @@ export class Vault {
    */
   deleteSet(set: string, seen = this.contentsOfSet(set)): Promise<string | undefined> {
     return this.takeTurn(() => sets.deleteSet(this, set, seen));
+  }
+
+  /** How many steps that change other sets, too, can't be undone without this one. */
+  stepsAcross(set: string): number {
+    return stepsAcross(this, set);
   }
 
   restoreSet(trashName: string, set: string): Promise<SetEntry> {
@@ -574,8 +581,9 @@ export class Vault {
     return this.sourceVersions.get(joinPath(set, path)) ?? 0;
   }
 
-  renameSource(set: string, path: string, name: string): Promise<SourceEntry> {
-    return this.takeTurn(() => moves.renameSource(this, set, path, name));
+  /** One step to undo, unless it only goes with something else. */
+  renameSource(set: string, path: string, name: string, isStep = true): Promise<SourceEntry> {
+    return this.takeTurn(() => names.renameSource(this, set, path, name, isStep));
   }
 
   /** The library path that a file has by now, as far as this window knows of its moves. */

@@ -65,6 +65,8 @@ export default {
   '未归入子集合的 1 个文件': '1 file outside the collections in here',
   '未归入子集合的 {n} 个文件': '{n} {n|file|files} outside the collections in here',
   '把「{v0}」移到': 'Move “{v0}” to',
+  '之前有 {n} 步改动也涉及别的集合，这个集合放回来之前都不能撤销。':
+    '{n} earlier {n|change|changes} that also concern other collections can’t be undone until this one is back.',
   '剪切到别处的卡片，原文在这里的，仍属于这个集合。':
     'Cards that were cut and pasted elsewhere still belong to this collection if their source is here.',
   '已移到「{name}」，摘录卡片也跟着过去了。⌘Z 撤销':

@@ -119,7 +119,7 @@ export async function renameBoard(arg: string, name: string, chatKey = paneOwner
   const wasCurrent = chatKey !== undefined && currentBoards.get()[chatKey] === arg;
   renaming.add(arg);
   try {
-    const { path } = await vault.renameSource(file.set, file.path, name.trim());
+    const { path } = await vault.renameSource(file.set, file.path, name.trim(), false);
     const renamed = libraryArg(file.set, path);
     followSource(file.set, file.path, path);
     repointPaneTabs('whiteboard', arg, renamed);

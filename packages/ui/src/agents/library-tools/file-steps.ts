@@ -18,8 +18,8 @@ interface FileStep {
   /** The library's next steps to undo and to redo as this one left them: while they are others, they come first. */
   after: UndoStep | undefined;
   before: UndoStep | undefined;
-  /** A step from before the history was cleared no longer knows what came after it. */
-  epoch: number;
+  /** By the library's `seq`. Of what it can undo, all that is newer comes first. */
+  at: number;
 }
 
 const done: FileStep[] = [];
@@ -36,15 +36,17 @@ function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
 function nextFileStep(redo: boolean): FileStep | undefined {
   const { vault } = app();
   const step = (redo ? undone : done).at(-1);
-  if (!vault || step?.vault !== vault || step.epoch !== vault.historyEpoch || step.after !== vault.lastChange)
-    return undefined;
-  return !redo || step.before === vault.redoStack.at(-1) ? step : undefined;
+  if (!vault || step?.vault !== vault) return undefined;
+  const { lastChange } = vault;
+  const isNext = redo
+    ? step.after === lastChange && step.before === vault.redoStack.at(-1)
+    : !lastChange || (vault.stepAt.get(lastChange) ?? 0) < step.at;
+  return isNext ? step : undefined;
 }
 
 /** Runs the actions as far as they go, and keeps what was done as a step. */
 async function perform(steps: FileStep[], label: string, actions: Action[]): Promise<void> {
   const vault = library();
-  const { historyEpoch, lastChange } = vault;
   const inverses: Action[] = [];
   try {
     for (let action = actions.at(-1); action; action = actions.at(-1)) {
@@ -52,14 +54,8 @@ async function perform(steps: FileStep[], label: string, actions: Action[]): Pro
       actions.pop();
     }
   } finally {
-    const now = { after: vault.lastChange, epoch: vault.historyEpoch };
-    // Moving a source that cards cite clears the history. The steps that lie above all its edits outlive that.
-    for (const step of now.epoch === historyEpoch ? [] : [...done, ...undone]) {
-      if (step.epoch !== historyEpoch) continue;
-      if (now.after === lastChange) step.epoch = now.epoch;
-      else if (step.after === lastChange) Object.assign(step, now);
-    }
-    if (inverses.length > 0) steps.push({ vault, label, actions: inverses, before: vault.redoStack.at(-1), ...now });
+    const [after, before] = [vault.lastChange, vault.redoStack.at(-1)];
+    if (inverses.length > 0) steps.push({ vault, label, actions: inverses, after, before, at: vault.nextSeq() });
   }
 }
 

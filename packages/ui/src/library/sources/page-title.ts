@@ -13,6 +13,6 @@ export async function takePageTitle(set: string, path: string, address: string, 
   const given = source && stemOf(source.name).replace(/ \d+$/, '');
   const name = webLinkName(address, [...title.trim()].slice(0, LONGEST).join(''));
   if (!vault || given !== webLinkName(address) || given === name) return;
-  const renamed = await vault.renameSource(set, path, name);
+  const renamed = await vault.renameSource(set, path, name, false);
   followSource(set, path, renamed.path);
 }

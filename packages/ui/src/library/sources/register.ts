@@ -7,7 +7,13 @@ import { followSource } from './follow-source.ts';
 import { SourcesSidebar } from './SourcesSidebar.tsx';
 
 registerStartStep('start', () => installSourceDeleteUndo());
-registerStartStep('start', () => useAppStore.subscribe(({ vault }) => void vault?.onSourceMoved.add(moveSourceMemory)));
+/** Also when an undo has moved it. */
+function followFile(from: string, to: string): void {
+  const set = from.slice(0, from.indexOf('/'));
+  if (to.startsWith(`${set}/`)) followSource(set, from.slice(set.length + 1), to.slice(set.length + 1));
+  else moveSourceMemory(from, to);
+}
+registerStartStep('start', () => useAppStore.subscribe(({ vault }) => void vault?.onSourceMoved.add(followFile)));
 // A view that stayed on the old path would write there, and over whatever has that name by then.
 registerStartStep('start', ({ onSourceMoved }) =>
   onSourceMoved?.((set, from, to, target) => {

@@ -30,16 +30,9 @@ const discardSet =
     const name = setName(set);
     if (setOf(set).sources.length > 0 || vault.allCards().filter((card) => card.set === set).length > 1)
       throw new Error(tx('集合「{name}」里已经有内容了，没有撤销新建；可以在书架上删除它', { name }));
-    // Deleting a set clears the history, but no step that is left to undo is younger than this set.
-    const stacks = { undo: [...vault.undoStack], redo: [...vault.redoStack] };
     const trashed = (await vault.deleteSet(set)) ?? '';
-    vault.undoStack.unshift(...stacks.undo);
     return async () => {
       await vault.restoreSet(trashed, set);
-      vault.redoStack.push(...stacks.redo);
-      // Reading the set back in is no change by others.
-      for (const step of stacks.redo)
-        if (step.patches.every(({ key }) => key.startsWith(`${set}/`))) vault.stepAt.set(step, vault.nextSeq());
       return discardSet(set);
     };
   };

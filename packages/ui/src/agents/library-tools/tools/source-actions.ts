@@ -46,7 +46,7 @@ export async function trashUnchanged(source: SourceEntry): Promise<Action> {
 export const nameSource =
   ({ set, path, name: former }: SourceEntry, name: string, report?: Report): Action =>
   async () => {
-    const renamed = await library().renameSource(set, path, name);
+    const renamed = await library().renameSource(set, path, name, false);
     followSource(set, path, renamed.path);
     report?.(renamed);
     return nameSource(renamed, former);

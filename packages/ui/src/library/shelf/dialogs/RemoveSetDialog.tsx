@@ -24,6 +24,7 @@ export function RemoveSetDialog({ shelf: { vault, tree, nameOf }, set }: { shelf
     ),
   ];
   const isLent = ({ set: home, source }: Card) => home === set && source !== undefined;
+  const n = vault.stepsAcross(set);
   const lends = borrowers.length > 0 && vault.allCards().some((card) => isLent(card) && !isShownHere(cardKey(card)));
   const message = [
     tx('集合会连同里面的原文和卡片移到书库的回收站（.trash 文件夹）。'),
@@ -31,6 +32,7 @@ export function RemoveSetDialog({ shelf: { vault, tree, nameOf }, set }: { shelf
     borrowers.length > 0 &&
       tx('这些集合的脑图里有它的卡片，也会跟着消失：{names}', { names: borrowers.join(tx('、')) }),
     lends && tx('剪切到别处的卡片，原文在这里的，仍属于这个集合。'),
+    n > 0 && tx('之前有 {n} 步改动也涉及别的集合，这个集合放回来之前都不能撤销。', { n }),
     glyphShortcuts(tx('删完马上可以撤销（⌘Z 或工具栏的撤销）。')),
   ];
   return (

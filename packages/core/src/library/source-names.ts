@@ -1,0 +1,101 @@
+import { tx } from '../i18n/index.ts';
+import { revertWithCards } from './card-moves.ts';
+import { withMovedSources } from './citations.ts';
+import { VaultError } from './errors.ts';
+import { pushStep } from './history.ts';
+import { nameTaken } from './moving.ts';
+import { cleanName, isSameName, withoutReserved } from './names.ts';
+import { baseName, extOf, joinPath } from './paths.ts';
+import { relocate } from './relocate.ts';
+import { inSources, needSet, needSource } from './source-list.ts';
+import { allSteps, patchesOf } from './steps-aside.ts';
+import type { Renaming, SourceEntry, UndoStep } from './types.ts';
+import type { Vault } from './vault.ts';
+
+/** The cards, also deleted ones that an undo brings back, that cite a source of this path. */
+function citing(vault: Vault, set: string, path: string): ReadonlySet<string> {
+  const past = allSteps(vault)
+    .flat()
+    .flatMap((step) => patchesOf(vault, step))
+    .flatMap((patch) =>
+      patch.kind === 'card' ? [patch.before, patch.after].map((card) => [patch.key, card] as const) : [],
+    );
+  const same = new Map([[path, path]]);
+  const all = [...vault.cards, ...past].filter(([, card]) => card?.set === set && withMovedSources(card, same));
+  return new Set(all.map(([key]) => key));
+}
+
+const hasNamesake = (vault: Vault, source: SourceEntry, name: string): boolean =>
+  needSet(vault, source.set).sources.some((other) => other !== source && isSameName(other.name, name));
+
+const pathNamed = ({ folder }: SourceEntry, name: string): string => joinPath('sources', folder ?? '', name);
+
+export function renameSource(
+  vault: Vault,
+  set: string,
+  path: string,
+  newName: string,
+  isStep: boolean,
+): Promise<SourceEntry> {
+  return inSources(vault, set, async () => {
+    const source = needSource(vault, set, path);
+    const ext = extOf(source.name);
+    let stem = withoutReserved(newName);
+    if (ext && stem.toLowerCase().endsWith(`.${ext}`)) stem = stem.slice(0, -ext.length - 1).trim();
+    if (stem === '' || stem.startsWith('.')) throw new VaultError(tx('名字不能为空，也不能以点开头'));
+    const wanted = ext ? `${stem}.${ext}` : stem;
+    const name = cleanName(wanted);
+    if ([name, wanted].includes(source.name)) return source;
+    if (hasNamesake(vault, source, name)) throw nameTaken(name);
+    const to = pathNamed(source, name);
+    const renamed: Renaming = {
+      file: joinPath(set, to),
+      other: source.name,
+      isShared: hasNamesake(vault, source, source.name),
+      namesakes: citing(vault, set, to),
+    };
+    try {
+      await relocate(vault, set, [[path, to]]);
+    } finally {
+      // Cards that could not follow yet do so later.
+      const isThere = vault.sets.get(set)?.sources.some((entry) => entry.path === to);
+      if (isStep && isThere) pushStep(vault, { label: tx('给原文改名'), origin: 'user', patches: [], renamed });
+      vault.announce();
+    }
+    return needSource(vault, set, to);
+  });
+}
+
+/** Gives the source its other name, wherever it is by now. What stands in the way of that never bars the steps before. */
+async function swapNames(vault: Vault, step: UndoStep, renamed: Renaming, redo: boolean): Promise<UndoStep> {
+  const [from, to] = redo ? [vault.redoStack, vault.undoStack] : [vault.undoStack, vault.redoStack];
+  const { file, other, isShared, namesakes } = renamed;
+  const set = file.slice(0, file.indexOf('/'));
+  const path = file.slice(set.length + 1);
+  return inSources(vault, set, async () => {
+    const source = vault.sets.get(set)?.sources.find((entry) => entry.path === path);
+    const isTaken = source && (redo || !isShared) && hasNamesake(vault, source, other);
+    if (!source || isTaken) {
+      vault.skipStep(redo);
+      throw source ? nameTaken(other) : new VaultError(tx('找不到原文：{path}', { path: baseName(file) }));
+    }
+    try {
+      await relocate(vault, set, [[path, pathNamed(source, other)]], redo ? {} : { namesakes });
+    } finally {
+      if (renamed.file !== file) {
+        renamed.other = baseName(file);
+        from.pop();
+        to.push(step);
+        vault.stepAt.set(step, vault.nextSeq());
+      }
+      vault.announce();
+    }
+    return step;
+  });
+}
+
+/** Undo or redo of any step. */
+export function revertAny(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
+  const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
+  return step?.renamed ? swapNames(vault, step, step.renamed, redo) : revertWithCards(vault, redo);
+}
