@@ -18,7 +18,7 @@ const COUNT = /\s*[(（][^()（）\p{L}]*(?:items?|artikel|articles?|art[íi]cul
 /** Arrows and dots around a word. */
 const SIGNS = /^[^\p{L}\p{N}]+|[^\p{L}\p{N}\p{M}]+$/gu;
 
-const AND = / (?:and|und|et|y|e|и|en|i|&|\+) (.+)$/iu;
+const AND = /(?: (?:and|und|et|y|e|и|en|i|&|\+) |^(?!(?:no|nein|non|nao|nej|nee|нет),)[^,]+, )(.+)$/iu;
 
 const compile = (pattern: string, flags = 'iu') => new RegExp(plain(pattern), flags);
 const bounded = (words: string) => `(?<!${LETTER})(?:${words})(?!${LETTER})`;

@@ -45,7 +45,7 @@ type Place =
   | 'sum'
   /** The page warns of a loss, or speaks of deleting or of an account's security. */
   | 'grave'
-  /** The only button of a form that posts what somebody has written, or what is to be paid. */
+  /** The only button of a form that posts what somebody has written, or stands beside a sum. */
   | 'alone'
   /** The only button of a form in which somebody has written a text. */
   | 'written'
@@ -254,7 +254,7 @@ function placesOf({ element, url, submits, posts, option }: Press, meanings: Rea
   const isSearch = isSearching(element);
   const sends = submits && posts;
   if (((opens || tool) && !sends) || around?.consents || isSearch) return meanings.size > 0 ? places : ['button'];
-  if (sends && element.alone && (money === 'sum' || takesAlong(element))) places.push('alone');
+  if (submits && element.alone && (money === 'sum' || (posts && takesAlong(element)))) places.push('alone');
   const hands = editable ? submits && (posts || takesAlong(element)) : takesAlong(element);
   if (hands) places.push('ends');
   if (submits && posts) places.push(around ? 'posts' : 'ends');
