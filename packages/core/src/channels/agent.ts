@@ -63,6 +63,8 @@ export interface PromptOptions {
   wish?: string;
   /** The user's own words, where the message also tells what the page shows. */
   typed?: string;
+  /** The user's messages as the window shows them, by their ids. */
+  shown?: Record<string, string>;
   /** By this id the hub knows a command that is sent again after a reconnect. */
   cid?: string;
   /** Continues a music full-auto run. */

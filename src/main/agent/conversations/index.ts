@@ -96,7 +96,8 @@ export function prompt(turn: Turn, request: Prompt, restricted: boolean): Promis
   if (requireSession && hub?.session !== requireSession) throw new Error(tx('找不到这段会话'));
   const isAuto = startsAuto(sid, request.options);
   if (resume && !isAuto) throw new Error(tx('全自动没有打开，不能接着跑'));
-  judgeMessage(sid, request.options.turn, { restricted, auto });
+  const { turn: id, shown } = request.options;
+  judgeMessage(sid, id, { restricted, auto, text: request.text, shown });
   const { root } = configs.get(sid) ?? {};
   // Phones may go on where a person works at this computer. A phone could name any folder, also in a chat's file.
   if (root && isVibe(sid) && !auto && turn.window.role !== 'phone') kvrLedger().noteProject(resolvedVaultRoot(), root);
@@ -117,7 +118,7 @@ export function prompt(turn: Turn, request: Prompt, restricted: boolean): Promis
 export async function steer(sid: string, interjection: Interjection, restricted: boolean): Promise<boolean> {
   if (isAutoRunning(sid)) throw new Error(tx('全自动进行时不收消息'));
   const { id, text, auto, typed } = interjection;
-  judgeMessage(sid, id, { restricted, auto, into: true });
+  judgeMessage(sid, id, { restricted, auto, into: true, text });
   expectWords(sid, id, auto ? undefined : { text, typed });
   let taken = false;
   try {

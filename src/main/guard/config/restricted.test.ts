@@ -38,6 +38,12 @@ it('judges what a device that may not approve has begun as at "manual", and all 
   relayRestricted('i');
   expect(after(SID, 'i', own)).toBe('manual');
 
+  // What such a device has sent is hidden from the user, or shown as something else.
+  after(SID, 'm', { ...phone, text: 'Run it' });
+  const windows: Record<string, string>[] = [{ m: 'Run it' }, {}, { m: 'Hello' }];
+  const shown = windows.map((words) => after(SID, 'n', { ...own, shown: words }));
+  expect(shown).toEqual(['auto', 'manual', 'manual']);
+
   noteRestricted(SID, { history: true });
   expect([after(SID, 'k', own), after(SID, 'l', own)]).toEqual(['manual', 'manual']);
 

@@ -1,6 +1,8 @@
 // A paired device that may not approve may still write to the agents. What that leads to is asked about as at "Manual",
 // whatever the user has allowed in the conversation.
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { hash } from 'node:crypto';
+import { isRecord } from '@lumivane/core/formats';
 import { distrustBy } from '../approvals/index.ts';
 import { deviceMemory } from './device-memory.ts';
 
@@ -15,13 +17,24 @@ const work = new AsyncLocalStorage<boolean>();
 
 /**
  * Where such a device has written since the user last chose a level: what begins a turn by itself may be of its making. In
- * `histories` it has also said what went before, unseen by anybody, so that each turn follows its words.
+ * `histories` it has also said what went before, unseen by anybody, so that each turn follows its words. `messages` holds by
+ * conversation what it has sent there: the ids with digests of the texts.
  */
-const memory = deviceMemory<{ chats: string[]; histories: string[] }>({
+interface Memory {
+  chats: string[];
+  histories: string[];
+  messages: Record<string, Record<string, string>>;
+}
+
+const nothing: Memory = { chats: [], histories: [], messages: {} };
+const memory = deviceMemory<Memory>({
   file: 'restricted-chats.json',
-  read: ({ chats, histories = [] }) => (Array.isArray(chats) && Array.isArray(histories) ? { chats, histories } : null),
-  nothing: { chats: [], histories: [] },
-  first: () => ({ chats: [], histories: [] }),
+  read: ({ chats, histories = [], messages = {} }) =>
+    Array.isArray(chats) && Array.isArray(histories) && isRecord(messages)
+      ? { chats, histories, messages: messages as Memory['messages'] }
+      : null,
+  nothing,
+  first: () => nothing,
 });
 
 /** Whether the conversation works at this moment for a device that may not approve. */
@@ -32,32 +45,46 @@ distrustBy(isRestricted);
 export const relayRestricted = (id: string): void => void relayed.add(id);
 
 export function forgetRestricted(sid: string): void {
-  const { chats, histories } = memory.current();
+  const { chats, histories, messages } = memory.current();
   const others = (chat: string) => chat !== sid;
-  if (chats.includes(sid) || histories.includes(sid))
-    memory.save({ chats: chats.filter(others), histories: histories.filter(others) });
+  if (!chats.includes(sid) && !histories.includes(sid)) return;
+  const { [sid]: _, ...kept } = messages;
+  memory.save({ chats: chats.filter(others), histories: histories.filter(others), messages: kept });
 }
 
 const withChat = (chats: string[], sid: string) => (chats.includes(sid) ? chats : [...chats, sid].slice(-MOST_KEPT));
 
 /** Such a device has changed what the chat will tell its agent later. */
-export function noteRestricted(sid: string, change: { history?: boolean } = {}): void {
-  const { chats, histories } = memory.current();
-  const after = { chats: withChat(chats, sid), histories: change.history ? withChat(histories, sid) : histories };
-  if (after.chats !== chats || after.histories !== histories) memory.save(after);
+export function noteRestricted(
+  sid: string,
+  change: { history?: boolean; message?: { id: string; text: string } } = {},
+): void {
+  const { chats, histories, messages } = memory.current();
+  const { history, message } = change;
+  const after = { chats: withChat(chats, sid), histories: history ? withChat(histories, sid) : histories, messages };
+  if (message) after.messages = { ...messages, [sid]: { ...messages[sid], [message.id]: digestOf(message.text) } };
+  if (message || after.chats !== chats || after.histories !== histories) memory.save(after);
 }
+
+const digestOf = (text: string) => hash('sha256', text, 'base64url').slice(0, 16);
+
+/** Whether the user's window lacks a message of such a device, or shows it otherwise than it was sent. */
+const hidesWords = (sid: string, shown: Record<string, string> = {}): boolean =>
+  Object.entries(memory.current().messages[sid] ?? {}).some(([id, digest]) => digestOf(shown[id] ?? '') !== digest);
 
 /** A message has come, which begins a turn unless it is put into the one at work. */
 export function judgeMessage(
   sid: string,
   id: string | undefined,
-  from: { restricted: boolean; auto?: boolean; into?: true },
+  from: { restricted: boolean; auto?: boolean; into?: true; text?: string; shown?: Record<string, string> },
 ) {
-  const isTheirs = from.restricted || relayed.has(id ?? '');
-  if (isTheirs) noteRestricted(sid);
+  const { restricted, auto, into, text, shown } = from;
+  const isTheirs = restricted || relayed.has(id ?? '');
+  if (isTheirs) noteRestricted(sid, { ...(id && text !== undefined && { message: { id, text } }) });
   const { chats, histories } = memory.current();
-  if (isTheirs || histories.includes(sid) || (from.auto && chats.includes(sid))) atWork.add(sid);
-  else if (!from.into) atWork.delete(sid);
+  const isLed = histories.includes(sid) || (auto && chats.includes(sid)) || (!into && hidesWords(sid, shown));
+  if (isTheirs || isLed) atWork.add(sid);
+  else if (!into) atWork.delete(sid);
 }
 
 /** Runs what belongs to the conversation's present turn, with all that it leaves at work. */

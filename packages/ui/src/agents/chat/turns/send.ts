@@ -126,6 +126,10 @@ async function takeMissed(key: string, question: ChatMessage): Promise<void> {
   patchSession(key, { updated, messages: [...current, ...messages.slice(index)] });
 }
 
+/** A paired device may have sent words that it hides from the user; the main process compares. */
+const shownWords = (messages: readonly ChatMessage[]): Record<string, string> =>
+  Object.fromEntries(messages.flatMap(({ role, cp, text }) => (role === 'user' && cp ? [[cp, text]] : [])));
+
 async function runTurn(key: string, sent: string, options: SendOptions & { display: string }): Promise<void> {
   const { display, images, attach, auto, skill, resume, relayed } = options;
   const session = sessionOf(key);
@@ -147,6 +151,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
       ...(wish && { wish }),
       ...(!auto && sent !== display && { typed: display }),
       ...(resume && { resume }),
+      ...(!auto && { shown: shownWords(session.messages) }),
     });
   let prompted: Promise<void> | undefined;
   // Before the question is drawn, which takes longer than the way to the model. If the first fails, so does the second.
