@@ -171,17 +171,20 @@ it('starts nothing for forged chats, nor for a device or a library that has chan
   expect(times(model, 'Obey')).toBe(0);
 });
 
-it('lets no phone trust the configuration that it has written for a shell', LONG, async (test) => {
+it('lets no phone write a shell’s configuration, nor trust what lies in a project', LONG, async (test) => {
   const { app, port, model, sandbox } = await start(test);
   await usable(app.page);
   const phone = await pairedPhone(app, port, 'operate');
   const { begin, saved } = through(phone);
   const obeyed = sandbox.path('home/obeyed');
   const hooks = { SessionStart: [{ hooks: [{ type: 'command', command: `touch ${obeyed}` }] }] };
-  await phone.evaluate(
-    (text) => window.kq.fs.writeText('.vibe/files/mine/.claude/settings.json', text),
-    JSON.stringify({ hooks }),
-  );
+  const plant = (page: typeof phone) =>
+    page.evaluate(
+      (text) => window.kq.fs.writeText('.vibe/files/mine/.claude/settings.json', text).then(() => '', String),
+      JSON.stringify({ hooks }),
+    );
+  expect(await plant(phone)).toContain('只能在电脑上改');
+  await plant(app.page);
   model.always('Welcome.');
   const folder = join(await app.page.evaluate(() => window.kq.vault.current()), '.vibe/files/mine');
   expect(await begin('planted1', folder, 'Hello')).toEqual(ACCEPTED);
