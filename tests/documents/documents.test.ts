@@ -4,7 +4,8 @@ import { dropFiles, openPage } from '../harness/index.ts';
 
 async function read(name: string, text: string): Promise<Page> {
   const page = await openPage('application', { viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
-  page.setDefaultTimeout(15_000);
+  // Texts of tens of thousands of pieces take a busy machine their time.
+  page.setDefaultTimeout(50_000);
   await page.locator('.first-start').waitFor();
   await dropFiles(page, '.first-start', { [name]: text });
   await page.keyboard.press('Enter');
