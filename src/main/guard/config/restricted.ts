@@ -47,7 +47,7 @@ export const relayRestricted = (id: string): void => void relayed.add(id);
 export function forgetRestricted(sid: string): void {
   const { chats, histories, messages } = memory.current();
   const others = (chat: string) => chat !== sid;
-  if (!chats.includes(sid) && !histories.includes(sid)) return;
+  if (![...chats, ...histories, ...Object.keys(messages)].includes(sid)) return;
   const { [sid]: _, ...kept } = messages;
   memory.save({ chats: chats.filter(others), histories: histories.filter(others), messages: kept });
 }
