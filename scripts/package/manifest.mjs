@@ -1,17 +1,17 @@
 // `latest.json`: by it the application learns of a new version, and knows the published installer again.
-import { createHash, createPrivateKey, createPublicKey, sign } from 'node:crypto';
-import { createReadStream, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createPrivateKey, createPublicKey, sign } from 'node:crypto';
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { digestOf } from '@lumivane/downloads';
 import { root } from '../steps.mjs';
 
 const readJson = (...path) => JSON.parse(readFileSync(join(root, ...path), 'utf8'));
 
-async function recordOf(file) {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(file), hash);
-  return { url: encodeURIComponent(basename(file)), size: statSync(file).size, sha256: hash.digest('hex') };
-}
+const recordOf = async (file) => ({
+  url: encodeURIComponent(basename(file)),
+  size: statSync(file).size,
+  sha256: await digestOf(file),
+});
 
 /** What people write themselves: the version's name, and its notes by language. */
 function aboutRelease() {

@@ -1,7 +1,7 @@
 import type { UpdateInfo } from '@lumivane/core/channels';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { fetchOverProxy, isSigned } from '@lumivane/downloads';
+import { fetchOverProxy, isSigned, readUpTo, TooLarge } from '@lumivane/downloads';
 import officialKeys from './official-keys.json' with { type: 'json' };
 
 export interface InstallerFile {
@@ -40,17 +40,10 @@ export function isNewer(version: string, than: string): boolean {
 
 const MOST_BYTES = 1024 * 1024;
 
-/** The body; whoever sends more than a manifest can hold must not fill the memory. */
-async function readBody(answer: Response): Promise<Buffer> {
-  const parts: Uint8Array[] = [];
-  let size = 0;
-  for await (const part of answer.body ?? []) {
-    size += part.length;
-    if (size > MOST_BYTES) throw new Error(tx('更新信息格式不对'));
-    parts.push(part);
-  }
-  return Buffer.concat(parts);
-}
+const readBody = (answer: Response): Promise<Buffer> =>
+  readUpTo(MOST_BYTES, answer).catch((error) => {
+    throw error instanceof TooLarge ? new Error(tx('更新信息格式不对')) : error;
+  });
 
 /**
  * The site's newest release. Where the makers' public keys are known, one of them must have signed it; the signature lies

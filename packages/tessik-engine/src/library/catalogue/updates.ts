@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fetchOverProxy, isSigned } from '@lumivane/downloads';
+import { fetchOverProxy, isSigned, readUpTo, TooLarge } from '@lumivane/downloads';
 import type { Context } from '../../engine/index.ts';
 import { type Release, readRelease } from './release.ts';
 
@@ -24,19 +24,10 @@ const REASONS = {
   content: { zh: '内容不是有效的目录', en: 'It isn’t a valid catalog' },
 };
 
-class TooLarge extends Error {}
-
 async function download(address: string, most: number): Promise<Buffer> {
   const answer = await fetchOverProxy(address, { signal: AbortSignal.timeout(PATIENCE_MS) });
   if (!answer.ok || !answer.body) throw new Error(`HTTP ${answer.status}`);
-  const chunks: Uint8Array[] = [];
-  let bytes = 0;
-  for await (const chunk of answer.body) {
-    bytes += chunk.length;
-    if (bytes > most) throw new TooLarge();
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks);
+  return readUpTo(most, answer);
 }
 
 const rejected = (reason: keyof typeof REASONS): Update => ({ result: 'rejected', reason: REASONS[reason] });
