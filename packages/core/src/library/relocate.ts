@@ -11,7 +11,7 @@ import { isThere, listWell } from './reading.ts';
 import { changeEntry, changeMeta, isUnreadSet, renamedIn } from './set-meta.ts';
 import { listSources, needSet, withParents } from './source-list.ts';
 import { sortedFolders, sortedSources, sourceAt } from './source-scan.ts';
-import { allSteps, patchesOf } from './steps-aside.ts';
+import { allPatches } from './steps-aside.ts';
 import type { VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 import { writePatches } from './writing.ts';
@@ -144,9 +144,7 @@ export function followSources(
   changeEntry(vault, set, { sources: sortedSources(sources) });
   for (const [from, to] of moved) followSource(vault, joinPath(set, from), joinPath(set, to));
   const follow = (card: Card | null) => (card?.set === set ? withMovedSources(card, moved) : null) ?? card;
-  for (const patch of allSteps(vault)
-    .flat()
-    .flatMap((step) => patchesOf(vault, step))) {
+  for (const patch of allPatches(vault)) {
     if (patch.kind !== 'card' || namesakes.has(patch.key)) continue;
     patch.before = follow(patch.before);
     patch.after = follow(patch.after);

@@ -8,18 +8,15 @@ import { cleanName, isSameName, withoutReserved } from './names.ts';
 import { baseName, extOf, joinPath } from './paths.ts';
 import { relocate } from './relocate.ts';
 import { inSources, needSet, needSource } from './source-list.ts';
-import { allSteps, patchesOf } from './steps-aside.ts';
+import { allPatches } from './steps-aside.ts';
 import type { Renaming, SourceEntry, UndoStep } from './types.ts';
 import type { Vault } from './vault.ts';
 
 /** The cards, also deleted ones that an undo brings back, that cite a source of this path. */
 function citing(vault: Vault, set: string, path: string): ReadonlySet<string> {
-  const past = allSteps(vault)
-    .flat()
-    .flatMap((step) => patchesOf(vault, step))
-    .flatMap((patch) =>
-      patch.kind === 'card' ? [patch.before, patch.after].map((card) => [patch.key, card] as const) : [],
-    );
+  const past = allPatches(vault).flatMap((patch) =>
+    patch.kind === 'card' ? [patch.before, patch.after].map((card) => [patch.key, card] as const) : [],
+  );
   const same = new Map([[path, path]]);
   const all = [...vault.cards, ...past].filter(([, card]) => card?.set === set && withMovedSources(card, same));
   return new Set(all.map(([key]) => key));

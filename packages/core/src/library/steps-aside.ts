@@ -15,7 +15,7 @@ export interface StepsAside {
 const setOf = (path: string): string => path.slice(0, path.indexOf('/'));
 
 /** What can be undone and what can be done again, also once a deleted set is back. */
-export function allSteps(vault: Vault): [undo: UndoStep[], redo: UndoStep[]] {
+function allSteps(vault: Vault): [undo: UndoStep[], redo: UndoStep[]] {
   const aside = [...vault.stepsAside.values()];
   return [
     [...vault.undoStack, ...aside.flatMap(({ undo }) => undo)],
@@ -46,13 +46,16 @@ export function followInHistory(vault: Vault, from: string, to: string): void {
 const setsOf = ({ kind, key, before, after }: VaultPatch): string[] =>
   kind === 'move' ? [setOf(before as string), setOf(after as string)] : [setOf(key)];
 
-export const patchesOf = (vault: Vault, step: UndoStep): VaultPatch[] => [
-  ...step.patches,
-  ...(vault.halfway.get(step) ?? []),
-];
+const patchesOf = (vault: Vault, step: UndoStep): VaultPatch[] => [...step.patches, ...(vault.halfway.get(step) ?? [])];
 
 /** Whether a patch only writes in a card, such as when a link goes with the card that it led to. */
 const isSideEdit = ({ kind, before, after }: VaultPatch): boolean => kind === 'card' && !!before && !!after;
+
+/** All that the history has written, also in sets that are in the trash. */
+export const allPatches = (vault: Vault): VaultPatch[] =>
+  allSteps(vault)
+    .flat()
+    .flatMap((step) => patchesOf(vault, step));
 
 /** The patches without those that only write in cards of sets that are gone, unless there are no others. */
 export function withoutLostEdits(vault: Vault, patches: VaultPatch[]): VaultPatch[] {

@@ -2,7 +2,7 @@ import { isRecord, parseJson } from '../formats/index.ts';
 import { base64urlOf } from './base64url.ts';
 import { type ClientPorts, createHostClient, type HostResponse } from './client.ts';
 import { botMsg, type Jx2, kdOf, macOf } from './login.ts';
-import { pairByCode, type Refusal } from './pairing.ts';
+import { pairByCode, type Refusal, textOf } from './pairing.ts';
 import { type Announcement, openAnnouncement, rendezvousTopic } from './rendezvous.ts';
 
 // How one computer pairs with another, and finds it again when it has moved to another network.
@@ -67,7 +67,6 @@ export function baseOf(typed: string): string | null {
   return `${scheme?.toLowerCase() ?? 'http'}://${host}${port ?? (scheme ? '' : `:${DEFAULT_PORT}`)}`;
 }
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 const addressOf = (value: unknown): string | null => (/^https?:\/\//i.test(textOf(value)) ? textOf(value) : null);
 const addressesOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.flatMap((one) => addressOf(one) ?? []) : [];

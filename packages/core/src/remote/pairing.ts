@@ -17,7 +17,7 @@ export interface Refusal {
   refused: string;
 }
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** Pairs by the code that the computer shows, which `post` never gets to see. A device without a kind is a phone. */
 export async function pairByCode(
