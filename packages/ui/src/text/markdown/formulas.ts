@@ -16,6 +16,22 @@ const pairs: Record<string, { close: string; display: boolean }> = {
   '\\(': { close: '\\)', display: false },
 };
 
+const command = /\\[a-z]{2}/i;
+const markup = /\*\*|\]\(|https?:/;
+const prose = /\p{L}{3,}[,.;:]?\s+\p{L}{2,}/u;
+const word = /\p{L}{3,}|\p{Script=Han}/u;
+const operation = /\p{L}|\d\s*[-+*/<>]\s*\d/u;
+
+/**
+ * Whether a formula stands between escaped brackets. Converters escape those of plain text too, as in "[p. 95]" or "[12]".
+ */
+export function isFormula(tex: string, display: boolean): boolean {
+  if (markup.test(tex)) return false;
+  if (command.test(tex)) return true;
+  if (prose.test(tex)) return false;
+  return !display || /[\^_=]/.test(tex) || (!word.test(tex) && operation.test(tex));
+}
+
 /** An inline formula after its opening dollar sign: prices and lone signs don't match. */
 const inlineRest = /(?![\s$])([^$\n]*?[^\s$\\])\$(?!\d)/y;
 const opener = /\\[\s\S]|\$\$?/g;
@@ -47,8 +63,10 @@ function findBetween(text: string, start: number, end: number, found: Formula[])
         missing.add(sign);
         open ??= match.index;
       } else {
-        if (text.slice(inner, close).trim()) add(match.index, inner, close, close + 2, pair.display);
-        opener.lastIndex = close + 2;
+        const tex = text.slice(inner, close);
+        const isText = sign !== '$$' && !isFormula(tex, pair.display);
+        if (tex.trim() && !isText) add(match.index, inner, close, close + 2, pair.display);
+        opener.lastIndex = isText ? inner : close + 2;
       }
     } else if (sign === '$') {
       inlineRest.lastIndex = inner;

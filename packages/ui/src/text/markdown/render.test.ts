@@ -32,6 +32,8 @@ test('a picture that is only named is shown, except in chats, and anything else 
 describe('formulas', () => {
   test.each([
     ['$a$ and \\(b\\) in $$c$$ or \\[d\\]', ['a', 'b', 'c', 'd']],
+    ['\\[speed = way / time\\] \\[2x + 3\\] \\(n\\)', ['speed = way / time', '2x + 3', 'n']],
+    ['see \\[Some Author, **The Book**, p. 95\\] \\[12, 14\\] \\[sic\\] \\[见注 $y$\\]', ['y']],
     ['`$a$` and $5 to $6, but $x_1$', ['x_1']],
     ['```\n$$a$$\n```\n\n    $$b$$\n\n$$c$$', ['c']],
     ['> $$\n> a\n> +b\n> $$', ['\na\n+b\n']],

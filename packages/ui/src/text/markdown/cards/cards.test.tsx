@@ -17,6 +17,12 @@ const formula = (html: string): string | undefined => /<annotation[^>]*>([^<]*)/
 
 test.each([
   ['**a** *b* ***c*** ~~d~~ ==e== <u>f</u>', '<b>a</b> <i>b</i> <b><i>c</i></b> <del>d</del> <mark>e</mark> <u>f</u>'],
+  ['the **重点**和 **a *b***', 'the <b>重点</b>和 <b>a <i>b</i></b>'],
+  ['\\[**Some Book**, p. 95\\] \\(see below\\)', '[<b>Some Book</b>, p. 95] (see below)'],
+  ...['C*-algebras and W*-algebras', 'A* 与 IDA* 搜索', '2 * 3 * 4', 'x**2 + y**2', 'f(a==b, c==d)'].map((plain) => [
+    plain,
+    plain,
+  ]),
   ['between $5 and $10 <script>', 'between $5 and $10 &lt;script&gt;'],
   [
     '`**x** $y$` [[Notes|that note]] [[Plain]]',

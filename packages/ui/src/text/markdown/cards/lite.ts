@@ -1,17 +1,19 @@
 import { addressOfNamed, isPictureName } from '@lumivane/core/text';
 import { escapeHtml, renderTex } from '../../../kit/typeset/index.ts';
+import { isFormula } from '../formulas.ts';
 
 /** Code, display formulas and inline formulas, in the order in which they win. */
 const pieces =
   /`([^`\n]+)`|\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\]|(?<![\\$])\$(?![\s$])([^$\n]*?[^\s$\\])\$(?!\d)|\\\(([\s\S]+?)\\\)/g;
 
+/** Signs beside a Latin letter or a digit are the text's own, as in "C*-algebra", "x**2" or "a==b". */
 const marks: [RegExp, string][] = [
-  [/\*\*\*(?![\s*])([^\n]*?[^\s*])\*\*\*/g, '<b><i>$1</i></b>'],
-  [/\*\*([^\n]+?)\*\*/g, '<b>$1</b>'],
-  [/~~(?![\s~])([^\n]*?[^\s~])~~/g, '<del>$1</del>'],
-  [/==(?![\s=])([^\n]*?[^\s=])==/g, '<mark>$1</mark>'],
+  [/(?<![a-z\d*])\*\*\*(?![\s*])([^\n]*?[^\s*])\*\*\*(?![a-z\d*])/gi, '<b><i>$1</i></b>'],
+  [/(?<![a-z\d*])\*\*(?!\s)([^\n]*?\S)\*\*(?![a-z\d*])/gi, '<b>$1</b>'],
+  [/(?<![a-z\d~])~~(?![\s~])([^\n]*?[^\s~])~~(?![a-z\d~])/gi, '<del>$1</del>'],
+  [/(?<![a-z\d=])==(?![\s=])([^\n]*?[^\s=])==(?![a-z\d=])/gi, '<mark>$1</mark>'],
   [/&lt;u&gt;([\s\S]+?)&lt;\/u&gt;/g, '<u>$1</u>'],
-  [/(^|[^*])\*([^*\n]+)\*/g, '$1<i>$2</i>'],
+  [/(?<![a-z\d*])\*(?![\s*])([^*\n]*?[^\s*])\*(?![a-z\d*])/gi, '<i>$1</i>'],
   [/`([^`]+)`/g, '<code>$1</code>'],
   [/\[\[([^[\]|]+)\|([^[\]]+)\]\]/g, '<a class="wikilink">$2</a>'],
   [/\[\[([^[\]]+)\]\]/g, '<a class="wikilink">$1</a>'],
@@ -40,6 +42,8 @@ export function liteMarks(text: string): string {
 export function liteMarkdown(text: string, inlineOnly = false): string {
   const kept: string[] = [];
   const cut = text.replace(pieces, (_, code, dollars, brackets, inline, parentheses) => {
+    if (brackets && !isFormula(brackets, true)) return `[${brackets}]`;
+    if (parentheses && !isFormula(parentheses, false)) return `(${parentheses})`;
     const display = dollars ?? brackets;
     if (code !== undefined) kept.push(`<code>${escapeHtml(code)}</code>`);
     else kept.push(renderTex(display ?? inline ?? parentheses, display !== undefined && !inlineOnly));
