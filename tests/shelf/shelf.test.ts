@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { dropFiles, openPage } from '../harness/index.ts';
+import { dragFilesTo, dropFiles, openPage } from '../harness/index.ts';
 
 const openShelf = (locale: string) => openPage('application', { locale, viewport: { width: 1280, height: 800 } });
 
@@ -107,6 +107,8 @@ it('takes dropped files into a new set, whose order is changed by dragging', asy
   await page.getByText('This format isn’t supported yet: x.zip').waitFor();
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'One', exact: true }).waitFor();
+  await dragFilesTo(page, 640, 400, [import.meta.dirname]);
+  await page.getByText('A folder can’t be dropped here, but the files in it can').waitFor();
   await dropFiles(page, '.source-list', { 'Two.pdf': '%PDF-', 'Three.pdf': '%PDF-' });
   await expect.poll(() => sources(page)).toEqual(['One.pdf', 'Two.pdf', 'Three.pdf']);
 

@@ -3,7 +3,7 @@ import { BookOpen, CircleHelp, Keyboard, Library, SlidersHorizontal } from 'luci
 import { type AppState, registerSettingsPage, registerSettingsSection, registerStartStep } from '../frame/app/index.ts';
 import { hapticsInstalled, lazy } from '../kit/controls/index.ts';
 import { followOptionalModes } from './general/optional-modes.ts';
-import { webSite } from './help/sites.ts';
+import { feedbackPage, webSite } from './help/sites.ts';
 
 registerStartStep('start', followOptionalModes);
 
@@ -34,4 +34,4 @@ sections(
   ['HapticsSection', hapticsInstalled],
 );
 sections('shortcuts', ['ShortcutsSection', isComputer]);
-sections('help', ['HelpDocs'], ['SiteLinks', () => webSite !== '']);
+sections('help', ['HelpDocs'], ['SiteLinks', () => webSite !== '' || feedbackPage !== '']);

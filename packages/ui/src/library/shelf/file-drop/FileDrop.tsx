@@ -39,6 +39,13 @@ async function take(files: ImportFile[], { set, folder }: Target): Promise<void>
 const bringsFiles = (event: DragEvent): boolean =>
   !event.defaultPrevented && !hasOpenLayer() && event.dataTransfer?.types.includes('Files') === true;
 
+function dropped({ dataTransfer }: DragEvent): { files: ImportFile[]; hasFolder: boolean } {
+  const items = [...(dataTransfer?.items ?? [])].filter(({ kind }) => kind === 'file');
+  const blobs = items.filter((item) => !item.webkitGetAsEntry()?.isDirectory).map((item) => item.getAsFile());
+  const files = blobs.flatMap((blob) => (blob ? [{ name: blob.name, blob }] : []));
+  return { files, hasFolder: blobs.length < items.length };
+}
+
 /** Imports files that are dropped anywhere on the shelf or an open set, unless a view there takes them itself. */
 export function FileDrop() {
   const [over, setOver] = useState<Target | null>(null);
@@ -68,7 +75,8 @@ export function FileDrop() {
         leave();
         if (!bringsFiles(event)) return;
         event.preventDefault();
-        const files = [...(event.dataTransfer?.files ?? [])].map((blob) => ({ name: blob.name, blob }));
+        const { files, hasFolder } = dropped(event);
+        if (hasFolder) useAppStore.getState().showToast(tx('文件夹不能放进来，里面的文件可以'));
         if (files.length > 0) void take(files, targetAt(event.target as Element));
       },
       { signal },
