@@ -22,6 +22,8 @@ export interface Duties {
   agentsAtWork(): number;
   botDuties(): boolean | Promise<boolean>;
   botTray(): BotTray | null;
+  /** Paired devices that may connect at any moment. */
+  connectableDevices(): number;
   /** Conversations whose answer is on its way. */
   answering(): number;
   /** What runs in the terminals, by name. */
@@ -38,6 +40,7 @@ export const noDuties: Duties = {
   agentsAtWork: () => 0,
   botDuties: () => false,
   botTray: () => null,
+  connectableDevices: () => 0,
   answering: () => 0,
   programs: () => [],
   downloading: () => 0,
@@ -54,8 +57,9 @@ export function openWork({ answering, programs, downloading }: Duties): string[]
 }
 
 /** Whether any work must go on; who cannot tell has none. */
-export async function anyDuty({ scheduleDuties, bgRunning, agentsAtWork, botDuties }: Duties): Promise<boolean> {
-  for (const duty of [() => bgRunning() + agentsAtWork() > 0, botDuties, scheduleDuties]) {
+export async function anyDuty(duties: Duties): Promise<boolean> {
+  const { scheduleDuties, bgRunning, agentsAtWork, botDuties, connectableDevices } = duties;
+  for (const duty of [() => bgRunning() + agentsAtWork() + connectableDevices() > 0, botDuties, scheduleDuties]) {
     try {
       if (await duty()) return true;
     } catch (error) {

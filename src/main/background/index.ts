@@ -6,6 +6,7 @@ import {
   onApp,
   setLoginItem as setSystemItem,
   showMessage,
+  showNotification,
   type Tray,
 } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
@@ -59,6 +60,16 @@ function refreshTray(): void {
   lastUpdate = lastUpdate.then(updateTray).catch((error) => console.error(error));
 }
 
+/** Many desktops have no place for icons, and a window that has vanished looks like an application that has ended. */
+function tellWayBack(): void {
+  if (tray || !trayWanted) return;
+  void showNotification({
+    title: tx('Lumivane 还在后台运行'),
+    body: tx('再打开一次 Lumivane，窗口就回来。要让它停下，回到窗口后在菜单里点「退出 Lumivane」。'),
+    onClick: actions.open,
+  });
+}
+
 async function askAboutWork(window: AppWindow): Promise<'background' | 'end' | 'cancel'> {
   const answer = await showMessage(window, {
     message: tx('还有事情没做完'),
@@ -110,9 +121,10 @@ const mode = createBackgroundMode<AppWindow>({
   mustStay: async () => loginItemOn() || anyDuty(duties),
   hasOpenWork: () => openWork(duties).length > 0,
   askAboutWork,
-  showWayBack() {
+  showWayBack(isNew) {
     trayWanted = true;
     refreshTray();
+    if (isNew) void lastUpdate.then(tellWayBack);
     console.log('Lumivane goes on in the background. Start it again to bring its window back.');
   },
   refreshWayBack: refreshTray,

@@ -15,8 +15,8 @@ export interface ModePorts<W extends ModeWindow> {
   hasOpenWork(): boolean;
   /** What the user wants to become of that when they close the last window. */
   askAboutWork(window: W): Promise<'background' | 'end' | 'cancel'>;
-  /** The icon, or whatever else leads back while no window is visible. */
-  showWayBack(): void;
+  /** The icon, or whatever else leads back while no window is visible, and whether the user has just closed the last. */
+  showWayBack(isNew: boolean): void;
   refreshWayBack(): void;
   hideWayBack(): void;
 }
@@ -34,10 +34,10 @@ export function createBackgroundMode<W extends ModeWindow>(ports: ModePorts<W>) 
   const deciding = new WeakSet<W>();
   const staying = () => ports.windows().filter((window) => !leaving.has(window));
 
-  function enter(): void {
+  function enter(isNew = false): void {
     if (timer) return;
     timer = setInterval(check, tickEvery);
-    ports.showWayBack();
+    ports.showWayBack(isNew);
   }
 
   function leave(): void {
@@ -59,7 +59,7 @@ export function createBackgroundMode<W extends ModeWindow>(ports: ModePorts<W>) 
     }
     if (window.isDestroyed()) return;
     await window.hide();
-    enter();
+    enter(true);
   }
 
   async function decide(window: W): Promise<void> {

@@ -12,7 +12,7 @@ const labels = (state: Partial<Parameters<typeof trayMenu>[0]>) =>
 it('lists the five next tasks and what else is going on', () => {
   const hours = [1, 2, 3, 4, 25, 26];
   const tasks = hours.map((hour) => ({ name: `T${hour}`, next: now + hour * 3_600_000 }));
-  const listed = labels({ tasks, timers: 2, commands: 1, bots: { ...bots, running: 1, pending: 3 } });
+  const listed = labels({ tasks, timers: 2, commands: 1, devices: 1, bots: { ...bots, running: 1, pending: 3 } });
   expect(listed.slice(0, 3)).toEqual(['打开 Lumivane', '—', '定时任务']);
   expect(listed[3]).toBe('T1  10:00');
   expect(listed[7]).toMatch(/^T25 {2}.*5.*7.*10:00$/);
@@ -22,6 +22,7 @@ it('lists the five next tasks and what else is going on', () => {
     '1 个 Bot 在跑',
     '3 件事等你',
     '暂停所有 Bot',
+    '1 台配对的设备可以连进来',
     '—',
     '开机时在后台启动',
     '—',

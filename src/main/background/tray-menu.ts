@@ -9,6 +9,7 @@ export interface TrayState {
   commands: number;
   agents?: number;
   bots: BotTray | null;
+  devices?: number;
   atLogin: boolean;
 }
 
@@ -30,6 +31,7 @@ export async function trayState(duties: Duties, atLogin: boolean): Promise<TrayS
     commands: duties.bgRunning(),
     agents: duties.agentsAtWork(),
     bots: duties.botTray(),
+    devices: duties.connectableDevices(),
     atLogin,
   };
 }
@@ -53,7 +55,7 @@ function botRows(bots: BotTray | null, open: () => void): MenuItem[] {
 
 /** The menu that leads back, with what is going on in the meantime. */
 export function trayMenu(state: TrayState, actions: TrayActions, now = Date.now()): MenuItem[] {
-  const { tasks, timers, commands, agents = 0, bots, atLogin } = state;
+  const { tasks, timers, commands, agents = 0, bots, devices = 0, atLogin } = state;
   const work: MenuItem[] = [];
   if (tasks.length > 0) work.push(note(tx('定时任务')));
   for (const { name, next } of tasks.slice(0, mostTasks)) work.push(note(`${name}  ${timeOf(next, now)}`));
@@ -61,6 +63,7 @@ export function trayMenu(state: TrayState, actions: TrayActions, now = Date.now(
   if (commands > 0) work.push(note(tx('{n} 个后台命令在跑', { n: commands })));
   if (agents > 0) work.push(note(tx('{n} 个智能体正在运行', { n: agents })));
   work.push(...botRows(bots, actions.open));
+  if (devices > 0) work.push(note(tx('{n} 台配对的设备可以连进来', { n: devices })));
   return [
     { label: tx('打开 Lumivane'), click: actions.open },
     separator,

@@ -11,6 +11,7 @@ import {
   type Sender,
   wrapHandlers,
 } from '@lumivane/runtime';
+import { provideDuties } from '../background/index.ts';
 import { handle, sendTo } from '../channels/index.ts';
 import { announceCount, expectWindows, realWindows } from '../window-list/index.ts';
 import type { PhoneSwitches, RemoteService } from './service.ts';
@@ -180,6 +181,7 @@ export function registerRemote(): void {
     if (device) (await import('./rights/index.ts')).browsed.note(device, listing.path);
     return listing;
   });
+  provideDuties({ connectableDevices: () => service?.connectableDevices() ?? 0 });
   if (!isEnabled()) return;
   remote()
     .then(({ start }) => start())

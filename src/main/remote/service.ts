@@ -368,6 +368,11 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     migrate: devices.migrateCfg,
     /** One place for a phone that may come back at any time. */
     phonesExpected: (): number => (server.exists() && settings.loadCfg().devices.length > 0 ? 1 : 0),
+    /** The devices that can connect at any time, as long as this process lives. */
+    connectableDevices(): number {
+      const { enabled, devices: paired } = settings.loadCfg();
+      return enabled && server.state().running ? paired.filter((device) => !devices.isExpired(device)).length : 0;
+    },
     async set(change: { enabled?: unknown; tunnel?: unknown; phoneControl?: unknown }): Promise<void> {
       const config = settings.loadCfg();
       for (const key of ['enabled', 'tunnel', 'phoneControl'] as const)

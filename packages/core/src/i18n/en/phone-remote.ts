@@ -34,6 +34,8 @@ export default {
   '只记谁在什么时候答了什么，不记内容': 'Notes who answered what and when, and no contents',
   清空: 'Clear',
   '正在端口 {port} 上等手机连接': 'Waiting for phones on port {port}',
+  '正在端口 {port} 上等手机连接。关掉所有窗口以后 Lumivane 留在后台，手机照样能连':
+    'Waiting for phones on port {port}. When you close all windows, Lumivane stays in the background and phones can still connect',
   '手机、平板在浏览器里打开这台电脑的书库和对话':
     'Phones and tablets open this computer’s library and chats in their browser',
   允许手机远程: 'Allow access from phones',

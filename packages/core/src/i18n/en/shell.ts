@@ -67,6 +67,11 @@ export default {
   重新启动会停下没做完的事: 'A restart ends what is still going on',
   停下并重新启动: 'Stop and restart',
 
+  // Without a tray
+  'Lumivane 还在后台运行': 'Lumivane goes on in the background',
+  '再打开一次 Lumivane，窗口就回来。要让它停下，回到窗口后在菜单里点「退出 Lumivane」。':
+    'Open Lumivane again to get its window back. To end it, choose “Quit Lumivane” in the menu there.',
+
   // Tray
   '打开 Lumivane': 'Open Lumivane',
   '退出 Lumivane': 'Quit Lumivane',
@@ -78,6 +83,7 @@ export default {
   '{n} 个后台命令在跑': '{n} background {n|command|commands} running',
   '{n} 个 Bot 在跑': '{n} {n|bot|bots} running',
   '{n} 件事等你': '{n} {n|thing needs|things need} you',
+  '{n} 台配对的设备可以连进来': '{n} paired {n|device|devices} can connect',
   '恢复所有 Bot': 'Resume all bots',
   '暂停所有 Bot': 'Pause all bots',
 } satisfies Record<string, string>;

@@ -23,15 +23,16 @@ export default function RemoteSettings() {
     if (!enabled && tunnel && isNew) setAsking(() => next);
     else next(tunnel);
   };
-  const on = running
+  const waiting = isNew
     ? tx('正在端口 {port} 上等手机连接', { port })
-    : tx('手机、平板在浏览器里打开这台电脑的书库和对话');
+    : tx('正在端口 {port} 上等手机连接。关掉所有窗口以后 Lumivane 留在后台，手机照样能连', { port });
+  const note = running ? waiting : tx('手机、平板在浏览器里打开这台电脑的书库和对话');
   return (
     <>
       <Section>
         <SwitchRow
           label={tx('允许手机远程')}
-          note={error ? <span className="remote-problem">{error}</span> : on}
+          note={error ? <span className="remote-problem">{error}</span> : note}
           checked={enabled}
           disabled={busy}
           onChange={(next) => {
