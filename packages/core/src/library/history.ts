@@ -3,7 +3,7 @@ import { tx } from '../i18n/index.ts';
 import { type CardPatch, departuresOf } from './crossing.ts';
 import { VaultError } from './errors.ts';
 import { mergeFields } from './merge-fields.ts';
-import { mergeMap3 } from './merge-maps.ts';
+import { mergeMapEdits } from './merge-maps.ts';
 import { EditOverlay } from './overlay.ts';
 import { withoutLostEdits } from './steps-aside.ts';
 import type { Origin, UndoStep, VaultPatch } from './types.ts';
@@ -161,7 +161,7 @@ function fromNow(
     if (current !== before) {
       next.before = current as typeof before;
       if (next.kind === 'map' && next.after && current)
-        next.after = mergeMap3(before as MindMap | null, current as MindMap, next.after, undoing);
+        next.after = mergeMapEdits(before as MindMap | null, current as MindMap, next.after, undoing);
     }
     const departure = next.kind === 'card' && next.after ? departures.get(key) : undefined;
     const leaving = departure && vault.cards.get(vault.presentCard(departure.key));

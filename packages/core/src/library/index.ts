@@ -29,7 +29,7 @@ export {
 } from './map-tree.ts';
 export { MemoryFS } from './memory-fs.ts';
 export { mergePart } from './merge-fields.ts';
-export { mergeMap3 } from './merge-maps.ts';
+export { mergeMap3, mergeMapEdits } from './merge-maps.ts';
 export { noteHistoryFolder } from './moving.ts';
 export { cleanName, foldName, freeFileName, isSameName, nameWithEnding } from './names.ts';
 export { addChildNode, moveNode, moveNodes, nodesToFloats, setCollapsedByDepth } from './node-edits.ts';

@@ -7,6 +7,7 @@ import {
   EditOverlay,
   mergeIntoParent,
   mergeMap3,
+  mergeMapEdits,
   mergeRuns,
   moveNode,
   moveNodes,
@@ -77,6 +78,35 @@ describe('mergeMap3', () => {
   test('gives my map itself when nobody added or deleted anything', () => {
     const mine = map('r(b a)');
     expect(mergeMap3(map('r(a b)'), map('r(a(b))'), mine)).toBe(mine);
+  });
+});
+
+describe('mergeMapEdits', () => {
+  test.each([
+    ['a move on disk stays', 'r(a b)', 'r(a(b))', 'r(a b c)', 'r(a(b) c)'],
+    ['also below a card that is new there', 'r(a b)', 'r(a n(b))', 'r(a b c)', 'r(a n(b) c)'],
+    ['what both moved is where I put it', 'r(a b c)', 'r(a(c) b)', 'r(a b(c))', 'r(a b(c))'],
+    ['two moves that would make a circle', 'r(a b)', 'r(a(b))', 'r(b(a))', 'r(b(a))'],
+    ['not below what I deleted', 'r(a b)', 'r(a(b))', 'r(b c)', 'r(b c)'],
+    ['out of the tree, and into it', 'r(a b) | f', 'r(b(f)) | a', 'r(a b c) | f', 'r(b(f) c) | a'],
+    ['another order on disk', 'r(a b c)', 'r(c a b)', 'r(a n b c)', 'r(c n a b)'],
+    ['an order of my own', 'r(a b c)', 'r(c a b)', 'r(b a c)', 'r(b a c)'],
+  ])('%s', (_, base, disk, mine, merged) => {
+    const [before, there, here] = [base, disk, mine].map((text) => map(text)) as [MindMap, MindMap, MindMap];
+    expect(show(mergeMapEdits(before, there, here))).toBe(merged);
+    expect([before, there, here].map(show)).toEqual([base, disk, mine]);
+  });
+
+  test('keeps what else was changed on disk alone', () => {
+    const base = map('r(a b) | f');
+    const disk = { ...map('r(a b) | f'), title: 'Theirs', floats: [{ ...base.floats![0]!, x: 50 }] };
+    disk.root.children[0]!.collapsed = true;
+    disk.root.children[1]!.w = 300;
+    const mine = map('r(a b c) | f');
+    mine.root.children[1]!.w = 200;
+    const merged = mergeMapEdits(base, disk, mine);
+    expect(merged).toMatchObject({ title: 'Theirs', floats: [{ x: 50, y: 7 }] });
+    expect(merged.root.children).toMatchObject([{ collapsed: true }, { w: 200 }, { node: 'c' }]);
   });
 });
 

@@ -1,5 +1,5 @@
 import type { FloatNode, MapNode, MindMap } from '../formats/index.ts';
-import { changeNodes, type FoundNode, walkMapNodes, withFloats } from './map-tree.ts';
+import { changeNodes, type FoundNode, findNode, removeNodes, unplaced, walkMapNodes, withFloats } from './map-tree.ts';
 
 type Places = Map<string, FoundNode>;
 
@@ -88,6 +88,76 @@ export function mergeMap3(base: MindMap | null, disk: MindMap, own: MindMap, lif
     }
   }
   return withFloats(merged, floats);
+}
+
+type Fields = Record<string, unknown>;
+
+/** Mine with the fields that only the file has changed since `base`. */
+function withNews<Item extends object>(base: Item, disk: Item, mine: Item, placed: readonly string[]): Item {
+  const [before, there, own] = [base, disk, mine] as Fields[] as [Fields, Fields, Fields];
+  const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+  const isNews = (key: string) => !isSame(there[key], before[key]) && isSame(own[key], before[key]);
+  const news = Object.keys({ ...before, ...there }).filter((key) => !placed.includes(key) && isNews(key));
+  return news.length > 0 ? { ...mine, ...Object.fromEntries(news.map((key) => [key, there[key]])) } : mine;
+}
+
+const isSamePlace = (one: FoundNode, other: FoundNode): boolean =>
+  one.parent?.node === other.parent?.node &&
+  (one.parent !== undefined || JSON.stringify(placeOf(one.node)) === JSON.stringify(placeOf(other.node)));
+
+/**
+ * As `mergeMap3`, for what was changed within one moment: a node that only the file on disk has moved, folded or sized
+ * since `base` is as it is there.
+ */
+export function mergeMapEdits(base: MindMap | null, disk: MindMap, own: MindMap, lift = false): MindMap {
+  const merged = mergeMap3(base, disk, own, lift);
+  if (!base) return merged;
+  const [before, there, mine] = [placesOf(base), placesOf(disk), placesOf(own)];
+  const withFields = changeNodes(withNews(base, disk, merged, ['root', 'floats']), (node) => {
+    const [was, is] = [before.get(node.node)?.node, there.get(node.node)?.node];
+    return was && is && mine.has(node.node) ? withNews(was, is, node, ['children', 'x', 'y']) : node;
+  });
+  const isMovedThere = (id: string, place: FoundNode): boolean => {
+    const [was, now] = [before.get(id), mine.get(id)];
+    return was !== undefined && now !== undefined && isSamePlace(was, now) && !isSamePlace(was, place);
+  };
+  const moved = [...there].filter(([id, place]) => place.node !== disk.root && isMovedThere(id, place));
+  return withOrderOf(base, disk, own, moved.reduce(moveThere, withFields));
+}
+
+/** The map with a node in the place that it has on disk, if that can be. */
+function moveThere(map: MindMap, [id, { node: there, parent, index }]: [string, FoundNode]): MindMap {
+  const found = findNode(map, id);
+  if (!found || found.node === map.root) return map;
+  const rest = removeNodes(map, new Set([id]));
+  if (!parent) return withFloats(rest, (rest.floats ?? []).toSpliced(index, 0, { ...found.node, ...placeOf(there) }));
+  // It may be gone, or hang below the node itself.
+  if (!findNode(rest, parent.node)) return map;
+  return changeNodes(rest, (at) =>
+    at.node === parent.node ? { ...at, children: at.children.toSpliced(index, 0, unplaced(found.node)) } : at,
+  );
+}
+
+/** The map with its siblings in the order that only the file on disk has given them since `base`. */
+function withOrderOf(base: MindMap, disk: MindMap, own: MindMap, map: MindMap): MindMap {
+  const [before, there, mine] = [base, disk, own].map((version) => placesOf(version)) as [Places, Places, Places];
+  return changeNodes(map, (node) => {
+    const lists = [before, there, mine].map((places) =>
+      places.get(node.node)?.node.children.map((child) => child.node),
+    );
+    const all = node.children.filter((child) => lists.every((list) => list?.includes(child.node)));
+    const shared = new Set(all.map((child) => child.node));
+    const [was, is, now] = lists.map((list = []) => list.filter((id) => shared.has(id))) as [
+      string[],
+      string[],
+      string[],
+    ];
+    if (`${was}` !== `${now}` || `${was}` === `${is}`) return node;
+    const byId = new Map(all.map((child) => [child.node, child]));
+    const order = is.values();
+    const next = () => byId.get(order.next().value!)!;
+    return { ...node, children: node.children.map((child) => (shared.has(child.node) ? next() : child)) };
+  });
 }
 
 const placeOf = (node: MapNode) => ({ x: (node as FloatNode).x, y: (node as FloatNode).y });

@@ -19,7 +19,7 @@ import {
 } from './items.ts';
 import { cardsShown } from './map-tree.ts';
 import { mergeFields } from './merge-fields.ts';
-import { mergeMap3 } from './merge-maps.ts';
+import { mergeMapEdits } from './merge-maps.ts';
 import { isGone, TRIES, writeOver } from './reading.ts';
 import type { SourceMerge, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
@@ -207,7 +207,7 @@ function fromCurrent(asked: ItemPatch, current: Item | null, undoing: boolean): 
   if (current === asked.before || !current) return asked;
   if (asked.kind === 'map') {
     const before = current as MindMap;
-    return { ...asked, before, after: asked.after && mergeMap3(asked.before, before, asked.after, undoing) };
+    return { ...asked, before, after: asked.after && mergeMapEdits(asked.before, before, asked.after, undoing) };
   }
   const before = current as Card;
   return { ...asked, before, after: asked.after && mergeFields(asked.before ?? asked.after, before, asked.after) };
