@@ -1,7 +1,7 @@
 export { loadEnglish } from '#english';
 export { filledKeyPatterns, fromEnglish, inOwnLanguage } from './filled.ts';
 export { glyphShortcuts, keepKeyGlyphs } from './glyphs.ts';
-export { keyName } from './key-names.ts';
+export { keyName, setKeySigns } from './key-names.ts';
 export { isLang, LANGS, type Lang, langForLocale } from './languages.ts';
 export { decimalText, percentText, typedNumber } from './numbers.ts';
 export {

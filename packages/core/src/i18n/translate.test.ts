@@ -7,6 +7,7 @@ import {
   langForLocale,
   mt,
   parsePack,
+  setKeySigns,
   setLang,
   setPack,
   translated,
@@ -82,7 +83,9 @@ it.each([
 it('calls keys what German keyboards do', () => {
   setLang('de');
   expect(glyphShortcuts('Rückgängig (⇧⌘Z)')).toBe('Rückgängig (Strg+Umschalt+Z)');
-  expect(glyphShortcuts('⇧⌘\\ ⌘= ⌘[')).toBe('Strg+Umschalt+# Strg++ Strg+Ü');
+  setKeySigns({ '\\': '#' });
+  expect(glyphShortcuts('⇧⌘\\ ⌘=')).toBe('Strg+Umschalt+# Strg+=');
+  setKeySigns({});
 });
 
 it('recognises a source text whose placeholders were filled', () => {

@@ -47,3 +47,19 @@ export function writesSign({ code, key, altKey, ctrlKey, metaKey }: PressedKey, 
   if (!isMac || !altKey || ctrlKey || metaKey || key.length !== 1) return false;
   return /^[!-~]$/.test(key) || (/^Digit/.test(code ?? '') && !'¡™¢∞¶'.includes(key));
 }
+
+/**
+ * What stands on this computer's keys that the interface calls by the signs of an American keyboard, from each key's code and
+ * the sign that it types.
+ */
+export function signsOnKeys(layout: Iterable<[code: string, typed: string]>): Record<string, string> {
+  const keys = [...layout].filter(([code, typed]) => typed.length === 1 && !/^Numpad/.test(code));
+  const typed = new Set(keys.map(([, sign]) => sign));
+  const names: Record<string, string> = {};
+  for (const [code, key] of keys) {
+    const sign = keyName({ code, key });
+    // "+" is the plainer name of a key that enlarges.
+    if (!/[\p{L}\d]/u.test(sign) && !typed.has(sign) && names[sign] !== '+') names[sign] = key.toUpperCase();
+  }
+  return names;
+}

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { keyName, writesSign } from './index.ts';
+import { keyName, signsOnKeys, writesSign } from './index.ts';
 
 // As Chromium reports the keys of these keyboards: code, key, keyCode.
 it.each([
@@ -44,4 +44,14 @@ it.each([
     writes,
     false,
   ]);
+});
+
+it.each([
+  ['American', 'Backslash \\ Equal = BracketLeft [ Digit6 6', {}],
+  ['German', 'Backslash # BracketRight + Equal ´ BracketLeft ü Slash -', { '\\': '#', '=': '+', '[': 'Ü' }],
+  ['French', 'Backslash * BracketLeft ^ BracketRight $ Digit6 - Minus ) Equal =', { '\\': '*', '[': '^', ']': '$' }],
+])('signs of an American keyboard are called what stands on a %s one', (_, keys, names) => {
+  const parts = keys.split(' ');
+  const layout = parts.flatMap((code, at): [string, string][] => (at % 2 ? [] : [[code, parts[at + 1]!]]));
+  expect(signsOnKeys(layout)).toEqual(names);
 });

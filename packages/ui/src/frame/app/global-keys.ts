@@ -98,6 +98,14 @@ function takeUndo(event: KeyboardEvent): boolean {
   return true;
 }
 
+/** The browser takes a minus that stands on a digit's key, as on French keyboards, for the digit. */
+function takeSmaller({ key, code, ctrlKey, altKey }: KeyboardEvent): boolean {
+  const { winCommand } = app().platform ?? {};
+  if (isMac() || !ctrlKey || altKey || key !== '-' || !code.startsWith('Digit') || !winCommand) return false;
+  winCommand('smaller').catch(() => {});
+  return true;
+}
+
 function onKey(event: KeyboardEvent): void {
   if (event.defaultPrevented || isComposing(event)) return;
   if (isInText(event) && writesSign(event, isMac())) return;
@@ -108,7 +116,7 @@ function onKey(event: KeyboardEvent): void {
     everywhere();
     return;
   }
-  if (!hasOpenLayer() && commands.some(([id, run]) => is(id) && run() !== false)) {
+  if ((!hasOpenLayer() && commands.some(([id, run]) => is(id) && run() !== false)) || takeSmaller(event)) {
     event.preventDefault();
     return;
   }

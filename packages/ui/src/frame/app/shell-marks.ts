@@ -1,6 +1,16 @@
-import { keepKeyGlyphs } from '@lumivane/core/i18n';
+import { keepKeyGlyphs, setKeySigns } from '@lumivane/core/i18n';
+import { signsOnKeys } from '@lumivane/core/shortcuts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { colorTitleStrip, hasTitleStrip, onTitleStrip } from './title-strip.ts';
+
+interface KeyboardNavigator extends Navigator {
+  keyboard?: { getLayoutMap(): Promise<Map<string, string>> };
+}
+
+async function learnKeySigns(): Promise<void> {
+  const layout = await (navigator as KeyboardNavigator).keyboard?.getLayoutMap();
+  if (layout) setKeySigns(signsOnKeys(layout));
+}
 
 /** Marks the root element for the system and the kind of window; gives the function that stops following it. */
 export function markShell(platform: Platform): () => void {
@@ -8,6 +18,8 @@ export function markShell(platform: Platform): () => void {
   dataset.os = platform.os;
   keepKeyGlyphs(platform.os === 'mac');
   if (platform.shell !== 'desktop') return () => {};
+  // Without an answer the keys keep the names of American ones.
+  learnKeySigns().catch(() => {});
   classList.toggle('mica', platform.os === 'win' && platform.features?.mica === true);
 
   const follow = () => {
