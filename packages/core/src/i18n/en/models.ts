@@ -31,8 +31,8 @@ export default {
     '{k}: The API key is wrong or the sign-in has expired. Enter the key or sign in again in Settings',
   '{k}：请求太频繁，被服务商限流了。请等一会儿再试{wait}，或换一个模型':
     '{k}: The provider’s rate limit was reached. Wait a moment and try again{wait}, or choose another model',
-  '（服务商说要等 {n} 秒）': ' (the provider asks for {n} seconds)',
-  '（服务商说要等 {n} 分钟）': ' (the provider asks for {n} minutes)',
+  '（服务商说要等 {n} 秒）': ' (the provider asks for {n} {n|second|seconds})',
+  '（服务商说要等 {n} 分钟）': ' (the provider asks for {n} {n|minute|minutes})',
   '{k}：服务商没有这个模型，或者这个账号不能用它。请在设置里换一个模型':
     '{k}: The provider has no such model, or this account can’t use it. Choose another model in Settings',
   '模型收下了请求，却什么也没有回答。请再试一次，或换一个模型':

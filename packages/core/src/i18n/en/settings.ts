@@ -84,7 +84,7 @@ export default {
   '想找回备份里的内容，选「{restore}」；只是换了台电脑，选「{take}」。':
     'To get back what the backup holds, choose “{restore}”. If you have only moved to another computer, choose “{take}”.',
   '这台设备上的 {n} 个文件，换成{remoteName}上后来的样子？':
-    'Make {n} files on this device what they are on {remoteName} now?',
+    'Make {n} {n|file|files} on this device what {n|it is|they are} on {remoteName} now?',
   '换下来的会挪进书库的 .sync/deleted 文件夹，30 天内找得回来。':
     'What they replace moves to the library’s .sync/deleted folder and can be found there for 30 days.',
   '照{remoteName}删掉这台设备上的 {n} 个文件？': 'Delete the {n} {n|file|files} on this device, as on {remoteName}?',
