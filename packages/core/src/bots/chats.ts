@@ -85,6 +85,8 @@ export type BotLineBody =
       from?: string;
       /** Where another bot wrote it. */
       open?: ChatRef;
+      /** For each task that other bots give back in it: why it was not finished, or nothing. */
+      unfinished?: string[];
     }
   | { t: 'text'; text: string }
   | { t: 'tool'; id: string; name: string; status: ToolStatus; detail?: string }
@@ -187,7 +189,13 @@ export type BotChatCard =
   | (CardBase & { kind: 'skill-proposal'; name: string; description: string; body: string; before?: string })
   /** Asks whether to go on beyond a limit. This version's bots have none; cards of others' come by sync. */
   | (CardBase & { kind: 'budget'; scope?: string; unit?: string; used?: number })
-  | (CardBase & { kind: 'uncertain'; tool: string; target?: string })
+  | (CardBase & {
+      kind: 'uncertain';
+      tool: string;
+      target?: string;
+      /** The call's arguments, so that nobody has to look up what was sent or paid. */
+      detail?: string;
+    })
   | (CardBase & { kind: 'computer'; why: string; task: string; screenId: string; url?: string; host?: string })
   | (CardBase & {
       kind: 'secret';
@@ -218,6 +226,10 @@ export type BotChatCard =
       /** When it began, and what it has cost. */
       began?: number;
       usd?: number;
+      /** Why it failed. */
+      error?: string;
+      /** When its routine was switched off because of it. */
+      stopped?: number;
     })
   | FileCard;
 
@@ -261,6 +273,7 @@ export type BotMessage =
       files?: string[];
       auto?: string;
       open?: ChatRef;
+      unfinished?: string[];
     }
   | { role: 'line'; text: string; at: number; icon?: string; zarize?: string; working?: true; open?: ChatRef }
   | BotAnswer;

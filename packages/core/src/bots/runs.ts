@@ -90,6 +90,8 @@ export interface HandoffItem {
   kind: HandoffKind;
   /** The run that a reply goes on with. */
   resumeOf?: RunId;
+  /** Why the task comes back undone, for the owner. */
+  unfinished?: string;
   at: number;
 }
 

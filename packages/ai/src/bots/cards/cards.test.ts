@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import type { PermAction } from '../../guard/index.ts';
-import { callDetail, readableDetail } from './index.ts';
+import { classifyAction, type PermAction } from '../../guard/index.ts';
+import { callDetail, cardTags, readableDetail } from './index.ts';
 
 it('tells step by step what would happen in a program, and every word of it', () => {
   const text = 'Dear all, '.repeat(9);
@@ -48,4 +48,17 @@ it('puts new cards and typed text into words, and leaves nothing out', () => {
     'https://shop.test/\n元素：City\n\n要填的内容：\nLyon\n填完按回车\ntab: t2',
   );
   expect(readableDetail(typing as PermAction, { ref: 4, text: 'Lyon', submit: 'yes' })).toBeUndefined();
+});
+
+it.each([
+  ['rm -rf old && mkdir new', ['irreversible']],
+  ['scp notes.txt me@home.test:', ['leaves-computer', 'irreversible']],
+  ['git push', ['leaves-computer', 'irreversible']],
+  ['cp notes.txt //home/shared', ['leaves-computer', 'irreversible']],
+  ['cat notes.txt', ['irreversible']],
+  ['sh build.sh', ['leaves-computer', 'irreversible']],
+])('says of a command outside a sandbox whether anything may leave the computer: %s', (command, tags) => {
+  const context = { roots: { own: '/bots/a', windows: false }, caps: {}, okHosts: new Set(), mcpUsed: new Set() };
+  const action = classifyAction('bash', { command }, context as never, { family: 'command' });
+  expect(cardTags(action, { taint: [], unattended: false })).toEqual(tags);
 });

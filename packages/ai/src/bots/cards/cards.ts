@@ -29,12 +29,15 @@ const RIGHTS: Record<string, () => string> = {
   full: () => tx('改文件和运行命令：照你在 Zarize 的权限设置来问你'),
 };
 
+/** Each argument in a line of its own, or more. */
+export const argumentLines = (args: Args): string[] =>
+  Object.entries(args).map(([name, value]) => `${name}: ${textOf(value) ?? ''}`);
+
 function delegationDetail({ project, rights, task, ...others }: Args): string {
-  const more = Object.entries(others).map(([name, value]) => `${name}: ${textOf(value) ?? ''}`);
   return [
     tx('项目：{path}', { path: String(project) }),
     ...(rights === undefined ? [] : [tx('权限：{rights}', { rights: RIGHTS[String(rights)]?.() ?? String(rights) })]),
-    ...more,
+    ...argumentLines(others),
     '',
     String(task ?? ''),
   ].join('\n');
@@ -99,8 +102,7 @@ export function readableDetail(action: PermAction, args: Args): string | undefin
   const { text, submit = false, append = false, ref, ...others } = args;
   if (tool !== 'browser_type' || typeof text !== 'string') return undefined;
   if (typeof submit !== 'boolean' || typeof append !== 'boolean' || !target.element) return undefined;
-  const more = Object.entries(others).map(([name, value]) => `${name}: ${textOf(value) ?? ''}`);
-  return [approvalDetail(tool, args, action)?.detail, ...more].join('\n');
+  return [approvalDetail(tool, args, action)?.detail, ...argumentLines(others)].join('\n');
 }
 
 export interface CardOptions {

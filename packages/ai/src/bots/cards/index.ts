@@ -1,3 +1,3 @@
-export { approvalCard, callDetail, outboundDraft, readableDetail, ruleText } from './cards.ts';
+export { approvalCard, argumentLines, callDetail, outboundDraft, readableDetail, ruleText } from './cards.ts';
 export { cardTags } from './tags.ts';
 export { approvalTarget } from './target.ts';

@@ -1,5 +1,5 @@
 import { BOT_MAX, type BotRun } from '@lumivane/core/bots';
-import type { PermAction, PermEffect } from '../../guard/index.ts';
+import { type PermAction, type PermEffect, printsNoFile, readOnlyCommand } from '../../guard/index.ts';
 import { readOutside } from '../taint/index.ts';
 
 export type CardTag =
@@ -14,12 +14,21 @@ const REACHES_SITE: ReadonlySet<PermEffect> = new Set<PermEffect>([
   'exec_net',
 ]);
 
+/** Whether a command is known to work on files of this computer and nothing else. */
+const isLocalCommand = ({ effect, target }: PermAction): boolean =>
+  effect === 'exec_unsandboxed' &&
+  target?.command !== undefined &&
+  !target.hosts &&
+  !/[\\/]{2}/.test(target.command) &&
+  (printsNoFile(target.command) || readOnlyCommand(target.command));
+
 /** What the card warns of, the gravest first. */
 export function cardTags(
-  { effect, taintSensitive, leavesComputer, reversible }: PermAction,
+  action: PermAction,
   { taint, unattended }: Pick<BotRun, 'taint' | 'unattended'>,
   reason?: 'taint' | 'risk' | 'rule' | 'again',
 ): CardTag[] {
+  const { effect, taintSensitive, leavesComputer, reversible } = action;
   const tainted = readOutside(taint);
   const tags: [CardTag, boolean][] = [
     ['again', reason === 'again'],
@@ -27,7 +36,7 @@ export function cardTags(
     ['security', effect === 'security_setting' || effect === 'persistence'],
     ['after-web', tainted && reason === 'taint'],
     ['new-site', REACHES_SITE.has(effect) && taintSensitive],
-    ['leaves-computer', leavesComputer],
+    ['leaves-computer', leavesComputer && !isLocalCommand(action)],
     ['irreversible', !reversible],
     ['after-web', tainted],
     ['unattended', unattended],

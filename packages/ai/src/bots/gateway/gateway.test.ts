@@ -18,6 +18,7 @@ interface Situation {
   denied?: string[];
   grants?: string[];
   restricted?: true;
+  isAnybodyThere?: boolean;
   doubtful?: string[];
 }
 
@@ -43,6 +44,7 @@ async function decide([tool, args, binding]: Call, situation: Situation = {}) {
     doubtful = [],
     origin = 'owner',
     restricted,
+    isAnybodyThere = false,
   } = situation;
   const context: ClassifyContext = {
     caps: { confineWrites: false, blockNetwork: false },
@@ -63,6 +65,7 @@ async function decide([tool, args, binding]: Call, situation: Situation = {}) {
     }),
     roots: async () => roots,
     newId: () => '1',
+    isAnybodyThere: () => isAnybodyThere,
   });
   const action: PermAction = classifyAction(tool, args, context, binding);
   const asked = vi.fn(async () => ({ decision: judge, outcome: judge }) as const);
@@ -71,7 +74,7 @@ async function decide([tool, args, binding]: Call, situation: Situation = {}) {
     botId: 'b_one',
     chatId: 'c',
     origin,
-    unattended: false,
+    unattended: origin !== 'owner',
     taint,
     denied,
     ownerSaid: [said],
@@ -164,4 +167,9 @@ it('shows the owner all that a message says, and offers no lasting permission fo
   expect(await choices(bash('git push'), { rules: [askAll] })).toEqual(['once', 'deny']);
   expect(await choices(bash('git push'))).toEqual(['once', 'always', 'deny']);
   expect(await choices(fetch('https://a.example'), { taint: [web] })).toEqual(['once', 'chat', 'always', 'deny']);
+});
+
+it.each([true, false])('says that the owner is away only where nobody is there: %s', async (isAnybodyThere) => {
+  const decision = await decide(bash('rm -rf old'), { origin: 'handoff', isAnybodyThere });
+  expect(decision).toMatchObject({ card: { tags: ['irreversible', ...(isAnybodyThere ? [] : ['unattended'])] } });
 });

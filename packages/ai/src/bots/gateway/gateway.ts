@@ -12,6 +12,8 @@ export interface GatewayOptions {
   roots(bot: string): Promise<Roots>;
   /** A card where the call would type into a secret box of the bot's screen. */
   secretCard?(call: GatewayCall, context: GatewayContext): Promise<BotChatCard | undefined>;
+  /** Whether the owner sees a card at once, whoever has begun the run. */
+  isAnybodyThere?(): boolean;
   /** A rule has decided a call. */
   hit?(rule: BotRule): void;
   newId(): string;
@@ -20,7 +22,7 @@ export interface GatewayOptions {
 const refuse = (why: string, reason: string): GatewayDecision => ({ verdict: 'refuse', why, reason });
 
 /** Decides what becomes of each of a bot's calls. The first rule that applies counts; in doubt the owner is asked. */
-export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayOptions): Gateway {
+export function createGateway({ rules, roots, secretCard, isAnybodyThere, hit, newId }: GatewayOptions): Gateway {
   return async (call, context) => {
     const { action, args, callId } = call;
     const { run, config, grants, judge } = context;
@@ -49,7 +51,8 @@ export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayO
         ...(!floor && !rule && grantFor(action, run.origin, folders) ? (['always'] as const) : []),
         'deny',
       ];
-      const tags = cardTags(action, run, reason);
+      const unattended = run.unattended && !isAnybodyThere?.();
+      const tags = cardTags(action, { ...run, unattended }, reason);
       const card = approvalCard(run, callId, action, args, {
         choices,
         tags,

@@ -47,4 +47,5 @@ it('tells how the other bot ended', () => {
   expect(handoffReplyText('failed', 'so far', 'Ada')).toBe(
     '"Ada" ran into an error and did not finish.\nIts last words: so far',
   );
+  expect(handoffReplyText('failed', '', 'Ada', 'The key is wrong')).toContain('\nThe reason: The key is wrong');
 });

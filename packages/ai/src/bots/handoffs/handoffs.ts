@@ -1,5 +1,5 @@
 import type { BotId, HandoffChain, HandoffItem, HandoffKind, RunId } from '@lumivane/core/bots';
-import { mt } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import { charCount, cutText, escapeMarkers, oneLine } from '../texts/index.ts';
 
 const LONGEST_TEXT = 8000;
@@ -80,8 +80,15 @@ export function handoffText({
   return `⟦${header}⟧\n${escapeMarkers(text)}\n⟦/⟧`;
 }
 
-/** What the asking bot gets back when the other one's run has ended. */
-export function handoffReplyText(status: string, lastText: string, name: string): string {
+/** Why a task was not finished, for the owner. `failure` is what is known of an error. */
+export function unfinishedText(status: string, failure = ''): string {
+  if (status === 'cancelled') return tx('它被停下了');
+  if (status === 'interrupted') return tx('它被打断了');
+  return status === 'expired' ? tx('有一步要你批准，等到过期了') : failure || tx('它出错了');
+}
+
+/** What the asking bot gets back when the other one's run has ended. `failure` is what is known of an error. */
+export function handoffReplyText(status: string, lastText: string, name: string, failure = ''): string {
   const last = lastText.trim();
   if (status === 'done')
     return cutText(last, LONGEST_REPLY) || mt(`「${name}」做完了，没有回复。`, `"${name}" finished without a reply.`);
@@ -93,7 +100,13 @@ export function handoffReplyText(status: string, lastText: string, name: string)
   const reason = reasons[status] ?? mt('出错了', 'ran into an error');
   const ended = mt(`「${name}」${reason}，没做完。`, `"${name}" ${reason} and did not finish.`);
   const words = cutText(last, LONGEST_LAST_WORDS);
-  return words ? `${ended}\n${mt(`最后说的是：${words}`, `Its last words: ${words}`)}` : ended;
+  return [
+    ended,
+    failure && mt(`原因：${failure}`, `The reason: ${failure}`),
+    words && mt(`最后说的是：${words}`, `Its last words: ${words}`),
+  ]
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** With which a bot goes on after it has had answers: no limit begins anew, and whom it answers itself stays. */

@@ -1,1 +1,1 @@
-export { chainAfterReplies, checkHandoff, handoffReplyText, handoffText } from './handoffs.ts';
+export { chainAfterReplies, checkHandoff, handoffReplyText, handoffText, unfinishedText } from './handoffs.ts';

@@ -89,6 +89,7 @@ async function appendNumbered(
 
 function wordsOf(event: BotEvent): string {
   if (event.t === 'card') return event.card.kind === 'routine' ? event.card.summary : '';
+  if (event.t === 'error') return event.message;
   return event.t === 'text' || event.t === 'line' || (event.t === 'user' && !event.auto) ? event.text : '';
 }
 

@@ -61,6 +61,8 @@ export interface Clients {
   subscribe(client: HostClient, sub: Subscription): boolean;
   /** A person has this chat before them. */
   isWatched(chatId: string): boolean;
+  /** A person is at this computer, or at a device that shows its bots. */
+  isAnybodyThere(): boolean;
 }
 
 export function createClients(ports: Pick<BotPorts, 'log' | 'presence'>): Clients {
@@ -105,5 +107,8 @@ export function createClients(ports: Pick<BotPorts, 'log' | 'presence'>): Client
         ({ sub, device, active }) =>
           sub?.chats.includes(chatId) && (device === LOCAL_DEVICE ? ports.presence.online() : active !== false),
       ),
+    isAnybodyThere: () =>
+      ports.presence.online() ||
+      [...clients.values()].some(({ device, active }) => device !== LOCAL_DEVICE && active === true),
   };
 }

@@ -1,4 +1,4 @@
-import type { FauxResponseStep } from '@earendil-works/pi-ai';
+import { type FauxResponseStep, fauxAssistantMessage } from '@earendil-works/pi-ai';
 import type { BotListEntry, HostSnapshot } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it } from 'vitest';
@@ -215,6 +215,32 @@ it('gives for a task that ended early no answer of an earlier one', async () => 
     ['Clouds.'],
     ['"Ben" was stopped and did not finish.'],
   ]);
+});
+
+it.each([
+  [
+    'its key is refused',
+    fauxAssistantMessage('', { stopReason: 'error', errorMessage: '401 invalid api key' }),
+    expect.stringMatching(/^The API key is wrong/),
+  ],
+  ['nobody allows a step in time', calls('memory_write', { text: 'Clouds' }), expect.stringContaining('your approval')],
+  ['it can do it', says('Clouds.'), undefined],
+])('says in the chat that asked what became of a task: %s', async (_, answer, why) => {
+  const reply: Reply = (last, _all, name) => {
+    if (name === 'Ada') return last === 'Look' ? hand('Ben', 'Look outside') : says('I see.');
+    return last.includes('Look outside') ? answer : says('I could not keep it.');
+  };
+  const { world, process, chats } = await createTeam(reply, ['Ada', 'Ben']);
+  await process.ask('chat.send', { chatId: chats.Ada!, text: 'Look' });
+  await settle();
+  world.clock.advance(31 * 60_000);
+  await settle();
+  const { events } = await process.ask('chats.tail', { chatId: chats.Ada! });
+  const back = events.find((line) => line.t === 'user' && line.auto === 'bot');
+  expect(back).toMatchObject({ text: expect.stringContaining('handed back by "Ben"') });
+  expect((back as { unfinished?: string[] }).unfinished).toEqual(why && [why]);
+  const ben = (await snapshot(process)).chats.find(({ asker }) => asker);
+  expect(ben).toMatchObject({ attention: 'unread', preview: expect.stringMatching(/API key|could not|Clouds/) });
 });
 
 it('ends when two bots keep handing everything to each other', async () => {

@@ -9,7 +9,7 @@ import {
   type HandoffKind,
 } from '@lumivane/core/bots';
 import { mt, tx } from '@lumivane/core/i18n';
-import { checkHandoff, handoffReplyText, handoffText } from '../handoffs/index.ts';
+import { checkHandoff, handoffReplyText, handoffText, unfinishedText } from '../handoffs/index.ts';
 import { isFinalRun } from '../lines/index.ts';
 import type { RunEnd } from '../runs/index.ts';
 import { cutText, oneLine } from '../texts/index.ts';
@@ -17,6 +17,7 @@ import { chatChanged, emitLine } from './chat-log.ts';
 import { type LiveChat, saveChat, taintChat, type VaultState } from './engine.ts';
 import { addToInbox, botOfItem, keepInInbox, leaveInbox } from './inbox.ts';
 import { newChat } from './live-chats.ts';
+import { failureIn, hasExpired, linesOfRun } from './run-lines.ts';
 import type { StartOf } from './wakes.ts';
 
 /** How much may wait for one bot. */
@@ -199,7 +200,7 @@ interface Answering {
   runId: string;
 }
 
-async function answer(library: VaultState, from: Answering, text: string): Promise<void> {
+async function answer(library: VaultState, from: Answering, text: string, unfinished?: string): Promise<void> {
   const { host, bots, chats } = library;
   const { asker, botId, chatId, runId } = from;
   const name = nameOf(library, botId);
@@ -221,6 +222,7 @@ async function answer(library: VaultState, from: Answering, text: string): Promi
     chain: checked.chain,
     kind: 'reply',
     resumeOf: asker.runId,
+    ...(unfinished && { unfinished }),
     at: host.ports.clock.now(),
   };
   await keepInInbox(library, item);
@@ -233,6 +235,7 @@ export const giveBack = (library: VaultState, { id, to, chatId, from, chain }: H
     library,
     { asker: from, chain, botId: to, chatId, runId: id },
     handoffReplyText(status, '', nameOf(library, to)),
+    unfinishedText(status),
   );
 
 /** Whether the run goes on with something that has come or is still to come: then its answer is not the last. */
@@ -258,12 +261,14 @@ export async function handoffReply(library: VaultState, end: RunEnd): Promise<vo
   const bot = library.bots.get(botId)?.bot;
   if (!bot) return;
   if (end.reason === 'cut') await tellStopped(library, chain, bot.name, mt('被停下了', 'was stopped'));
-  else if (!(await goesOn(library, botId, runId)))
-    await answer(
-      library,
-      { asker: chain.from, chain, botId, chatId, runId },
-      handoffReplyText(end.status, end.text ?? '', bot.name),
-    );
+  else if (!(await goesOn(library, botId, runId))) {
+    const lines = await linesOfRun(library, end).catch(() => []);
+    const failure = end.status === 'failed' ? failureIn(lines, end, bot.name) : '';
+    const text = handoffReplyText(end.status, end.text ?? '', bot.name, failure);
+    const status = end.status === 'done' && hasExpired(lines) ? 'expired' : end.status;
+    const why = status === 'done' ? undefined : unfinishedText(status, failure);
+    await answer(library, { asker: chain.from, chain, botId, chatId, runId }, text, why);
+  }
   chainChanged(library, chain);
 }
 

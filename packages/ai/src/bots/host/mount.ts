@@ -147,6 +147,7 @@ function createState(host: Engine, v: VaultRef, vs: VaultState['vs'], defs: Defi
       roots: (bot) => ports.computer(library.bots.get(bot)!.bot.computer).fs.roots(bot),
       hit: countHits(library),
       secretCard: async (call, { run }) => secretCard(library, call, run),
+      isAnybodyThere: host.clients.isAnybodyThere,
       newId: ports.newId,
     });
   return library;

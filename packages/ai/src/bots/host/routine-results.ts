@@ -24,9 +24,9 @@ export async function routineResultsSince(
     line.t === 'card' && line.card.kind === 'routine' ? { ...line.card, at: line.at } : [],
   );
   const routines = cards.length > 0 ? await vs.routines().catch(() => []) : [];
-  const results = cards.map(({ id, routineId, summary, status, at }) => {
+  const results = cards.map(({ id, routineId, summary, error, status, at }) => {
     const name = routines.find((routine) => routine.id === routineId)?.name ?? tx('例行任务');
-    return { id, routineId, summary, status, name, at };
+    return { id, routineId, summary: [summary, error].filter(Boolean).join('\n\n'), status, name, at };
   });
   const { before, routineResults } = routineResultsBlock(results, []);
   return { before, routineResults, seq };

@@ -23,6 +23,7 @@ import { followRun } from './followed-runs.ts';
 import { newChat } from './live-chats.ts';
 import { noticeOwner } from './notices.ts';
 import { updateRoutines } from './routines.ts';
+import { failureIn, hasExpired, linesOfRun } from './run-lines.ts';
 
 const KEPT_RUNS = 20;
 const MINUTE = 60_000;
@@ -131,13 +132,14 @@ export async function startRoutineRun(
   }
 }
 
-function pauseText(name: string, why: string): string {
+export function pauseText(name: string, why: string): string {
+  if (why === 'crash') return tx('例行任务「{name}」两次让 lumivane 崩溃，已停用', { name });
   return why === 'cost-spike'
     ? tx('例行任务「{name}」这次花得比平时多很多，先停下了', { name })
     : tx('例行任务「{name}」连续几次没跑成，先停下了', { name });
 }
 
-/** Why a run did not finish, where that was not its owner's wish. */
+/** What became of a run that did not finish, where that was not its owner's wish. */
 function breakText(name: string, status: BotRoutineRun['status'], { reason }: RunEnd): string {
   if (status === 'error') return tx('例行任务「{name}」这次没跑成', { name });
   if (status === 'expired') return tx('等你太久，过期了');
@@ -146,15 +148,6 @@ function breakText(name: string, status: BotRoutineRun['status'], { reason }: Ru
 
 const lastWords = (messages: Message[]): string =>
   textOf(messages.findLast((message) => message.role === 'assistant' && textOf(message).trim()) ?? {});
-
-/** Whether it went on without something for which it needed the owner. A question it can answer by itself. */
-async function hasExpired({ vs }: VaultState, { botId, chatId, runId }: RunEnd): Promise<boolean> {
-  const own = (await vs.chats.events(botId, chatId)).filter((line) => line.runId === runId);
-  const needs = new Set(
-    own.flatMap((line) => (line.t === 'card' && line.card.kind !== 'question' ? line.card.id : [])),
-  );
-  return own.some((line) => line.t === 'card_update' && line.patch.status === 'expired' && needs.has(line.cardId));
-}
 
 /** Whether the model couldn't be reached, or not for now. */
 const isPassingFailure = (last: Message | undefined): boolean =>
@@ -190,8 +183,11 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const usage = (await library.rt.get(end.runId))?.run.usage;
   const messages = (await vs.chats.transcript(botId, chatId)) ?? [];
   const report = routineReportOf(messages);
-  const ended =
-    end.status === 'done' && (await hasExpired(library, end)) ? 'expired' : routineStatus(end.status, report);
+  const lines = await linesOfRun(library, end).catch((error) => {
+    if (end.status === 'done') throw error;
+    return [];
+  });
+  const ended = end.status === 'done' && hasExpired(lines) ? 'expired' : routineStatus(end.status, report);
   // As a history tells it, whoever stopped the run.
   const status = ended === 'cancelled' ? 'interrupted' : (ended as BotRoutineRun['status']);
   const usd = (usage?.subscription ? 0 : (usage?.cost ?? 0)) + entry.usd;
@@ -213,14 +209,23 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const { failStreak, paused, notices } = outcome;
 
   const bot = library.bots.get(botId);
-  const broken = breakText(routine.name, status, end);
+  // It may have been switched off for this very run already.
+  const stopped = paused ?? (end.reason === 'crash' && routine.paused?.why === 'crash' ? routine.paused : undefined);
+  const broken = stopped ? pauseText(routine.name, stopped.why) : breakText(routine.name, status, end);
+  const error = status === 'error' ? failureIn(lines, end, bot?.bot.name ?? '') : '';
   const words = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(messages)).trim();
   const summary = [broken, words].filter(Boolean).join('\n\n');
   const isNews = status === 'ok' || broken !== '' || notices.length > 0;
   const primary = bot && isNews ? await mainChat(library, bot) : '';
   if (summary && primary) {
     // The same card again after a crash takes the place of the first.
-    const run = { runChat: chatId, began: entry.at, usd };
+    const run = {
+      runChat: chatId,
+      began: entry.at,
+      usd,
+      ...(error && { error }),
+      ...(stopped && { stopped: stopped.at }),
+    };
     const card = { kind: 'routine', id: `c${end.runId}`, routineId, summary, status, ...run } as const;
     await emitLine(library, botId, primary, { t: 'card', card }, true);
   }

@@ -56,7 +56,7 @@ it('tells its owner of a run that failed, and of one that the application took w
   await settle();
   const { events } = await after.ask('chats.tail', { chatId });
   expect(events).toMatchObject([
-    { card: { status: 'error', summary: 'The routine “Mail” failed this time\n\nI begin.' } },
+    { card: { status: 'error', error: 'invalid key', summary: 'The routine “Mail” failed this time\n\nI begin.' } },
     { card: { status: 'interrupted', summary: 'This run was interrupted' } },
   ]);
 });
@@ -237,9 +237,26 @@ it.each([
   expect(await linesOf(after, chatId)).toEqual(['card routine']);
 });
 
+it('says on its card that it has stopped for good, and why', async () => {
+  const empty = fauxAssistantMessage('', { stopReason: 'error', errorMessage: '402 insufficient balance' });
+  const process = await world.start({ replies: [empty, empty, empty] });
+  const { botId, chatId } = await newBot(process);
+  await newRoutine(process, botId);
+  await pass(4 * HOUR);
+  const { id, paused } = await routineOf(process);
+  const { events } = await process.ask('chats.tail', { chatId });
+  const cards = events.flatMap((line) => (line.t === 'card' && line.card.kind === 'routine' ? line.card : []));
+  expect(cards.map(({ stopped }) => stopped)).toEqual([undefined, undefined, paused!.at]);
+  expect(cards[2]).toMatchObject({
+    routineId: id,
+    summary: expect.stringContaining('has been paused'),
+    error: expect.stringMatching(/^This account’s allowance is used up/),
+  });
+});
+
 it('is switched off when its run crashes the application twice', async () => {
   const before = await world.start({ replies: [() => new Promise(() => {})] });
-  const { botId } = await newBot(before);
+  const { botId, chatId } = await newBot(before);
   await newRoutine(before, botId);
   await pass(HOUR + 60_000);
   before.die();
@@ -251,6 +268,10 @@ it('is switched off when its run crashes the application twice', async () => {
   await settle();
   expect(await routineOf(after)).toMatchObject({ paused: { why: 'crash' }, runs: [{ status: 'interrupted' }] });
   expect(world.notices).toMatchObject([{ kind: 'problem', body: expect.stringContaining('crash twice') }]);
+  const { paused } = await routineOf(after);
+  const { events } = await after.ask('chats.tail', { chatId });
+  const card = { stopped: paused!.at, summary: expect.stringContaining('crash twice') };
+  expect(events).toMatchObject([{ card }]);
   const resumed = (await after.ask('routines.update', { id: (await routineOf(after)).id, patch: { enabled: true } }))!;
   expect(resumed.paused).toBeUndefined();
   expect(resumed.next).toBeGreaterThan(world.clock.now());

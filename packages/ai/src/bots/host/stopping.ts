@@ -7,7 +7,7 @@ import { type Engine, isWorking, type VaultState, writeAudit } from './engine.ts
 import { armExpiry } from './expiry.ts';
 import { dropRun, followRun } from './followed-runs.ts';
 import { noticeOwner } from './notices.ts';
-import { skipRun } from './routine-runs.ts';
+import { pauseText, skipRun } from './routine-runs.ts';
 import { updateRoutines } from './routines.ts';
 import { botChanged, summaryChanged } from './status.ts';
 
@@ -190,7 +190,7 @@ export async function quarantineRun(library: VaultState, { run }: RunFile): Prom
     kind: 'problem',
     botId,
     title: entry.bot.name,
-    body: tx('例行任务「{name}」两次让 lumivane 崩溃，已停用', { name: disabled }),
+    body: pauseText(disabled, 'crash'),
     ...(primary && { chatId: primary }),
   });
 }

@@ -139,6 +139,9 @@ async function resumeRequest(
     ...(reply && {
       open: { botId: reply.from.botId, chatId: reply.from.chatId },
       chain: chainAfterReplies([reply.chain, ...more.map(({ chain }) => chain)], last.chain),
+      ...(replies.some(({ unfinished }) => unfinished) && {
+        unfinished: replies.map(({ unfinished = '' }) => unfinished),
+      }),
     }),
     quiet: wakes.length > 0 && wakes.every(({ zarizeReport }) => zarizeReport),
     ownerSaid: routine ? routineWords(routine) : isOwners ? await ownerWords(library, live) : last.ownerSaid,

@@ -237,7 +237,7 @@ function updateCard(messages: BotMessage[], { cardId, patch }: Line<'card_update
 }
 
 const folds: { [Kind in BotEvent['t']]: (messages: BotMessage[], line: Line<Kind>) => void } = {
-  user(messages, { text, at, from, images, files, auto, open }) {
+  user(messages, { text, at, from, images, files, auto, open, unfinished }) {
     messages.push({
       role: 'user',
       text,
@@ -248,6 +248,7 @@ const folds: { [Kind in BotEvent['t']]: (messages: BotMessage[], line: Line<Kind
       ...(files?.length && { files }),
       ...(auto && { auto }),
       ...(open && { open }),
+      ...(unfinished && { unfinished }),
     });
   },
   line(messages, { text, at, icon, zarize, working, open, runId }) {

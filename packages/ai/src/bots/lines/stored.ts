@@ -35,6 +35,7 @@ const checks: Record<string, (line: Fields) => boolean> = {
     texts(line, 'text') &&
     isTextList(line.images) &&
     isTextList(line.files) &&
+    isTextList(line.unfinished) &&
     maybeTexts(line, 'auto', 'from') &&
     isPlace(line.open),
   text: (line) => texts(line, 'text'),

@@ -1,4 +1,5 @@
 import {
+  BOT_MAX,
   type BotChatCard,
   type BotEvent,
   type BotRun,
@@ -9,6 +10,7 @@ import {
 import { tx } from '@lumivane/core/i18n';
 import { keyOfCall, messageHead } from '../../guard/index.ts';
 import { toolCallsOf } from '../../messages/index.ts';
+import { argumentLines } from '../cards/index.ts';
 import { headOf, isFinalRun, isOpenCard } from '../lines/index.ts';
 import type { RunFile, RunHead } from '../ports/index.ts';
 import { deedsOf } from '../rules/index.ts';
@@ -87,11 +89,13 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
         return { ...grants, doubtful, at: clock.now() };
       });
       const id = `c${newId()}`;
-      card = { kind: 'uncertain', id, runId: run.id, callId, tool, ...(target && { target }), status: 'pending' };
+      const detail = argumentLines(args).join('\n').slice(0, BOT_MAX.approvalDetail);
+      const about = { tool, ...(target && { target }), ...(detail && { detail }) };
+      card = { kind: 'uncertain', id, runId: run.id, callId, ...about, status: 'pending' };
       const { botId, chatId, trigger } = run;
-      const about = { botId, chatId, runId: run.id, trigger, callId, tool };
+      const call = { botId, chatId, runId: run.id, trigger, callId, tool };
       const end = { k: 'call', phase: 'outcome', unsure: true, verdict: 'allow', why: 'crash' };
-      await store.audit.append({ at: clock.now(), hostId: host.id, by: 'host', ...about, ...end });
+      await store.audit.append({ at: clock.now(), hostId: host.id, by: 'host', ...call, ...end });
       next.pause = { kind: 'uncertain', cardId: id, callId, since: clock.now(), card } satisfies RunPause;
     }
     const heard = joined && checkpoint && told;

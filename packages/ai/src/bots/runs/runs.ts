@@ -23,7 +23,8 @@ const ownerLine = ({
   shown,
   auto,
   open,
-}: Pick<RunRequest, 'text' | 'from' | 'shown' | 'auto' | 'open'>): NewBotLine => ({
+  unfinished,
+}: Pick<RunRequest, 'text' | 'from' | 'shown' | 'auto' | 'open' | 'unfinished'>): NewBotLine => ({
   t: 'user',
   text,
   ...(shown?.id && { id: shown.id }),
@@ -32,6 +33,7 @@ const ownerLine = ({
   ...(shown?.files?.length && { files: shown.files }),
   ...(auto && { auto }),
   ...(open && { open }),
+  ...(unfinished && { unfinished }),
 });
 
 /** A picture that the owner hands over may show anybody's words. */

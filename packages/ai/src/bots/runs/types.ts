@@ -52,6 +52,8 @@ export interface RunRequest {
   auto?: string;
   /** The chat in which another bot wrote `text`. */
   open?: ChatRef;
+  /** What the line says of tasks that come back. */
+  unfinished?: string[];
   /** Without a line of the owner's. */
   quiet?: boolean;
   /** The owner's own words that belong to this run. */

@@ -69,6 +69,8 @@ export default {
   '这一轮被打断了。': 'This turn was interrupted.',
 
   // Cards
+  重新启用: 'Switch on again',
+  后来又启用了: 'It has been switched on again since',
   'Bot 等你确认': 'A bot is waiting for you',
   '{name} 想问你': '{name} has a question',
   '{name} 想定期做「{routine}」': '{name} would like to do “{routine}” regularly',

@@ -20,7 +20,7 @@ import { BotAvatar } from '../list/index.ts';
 import { money } from '../money.ts';
 import { fileSize, openPanel } from '../panel/index.ts';
 import { MatchPills, RoutineTargets, RulesFullDialog } from '../settings/index.ts';
-import { botsState, openBotChat, selectBot, useBotsStore, useHostOfBot } from '../store/index.ts';
+import { botsState, openBotChat, selectBot, tryBots, useBotsStore, useHostOfBot } from '../store/index.ts';
 import { useCardAnswer } from './answering.ts';
 import { closedCardStatus } from './closed.ts';
 import { Draft } from './Draft.tsx';
@@ -307,6 +307,7 @@ function Uncertain({ card, docked }: ViewProps<'uncertain'>) {
       <p>
         {toolLabel(card.tool)} {card.target && <code>{card.target}</code>}
       </p>
+      {card.detail && <CardDetail tool="" detail={card.detail} />}
       <p className="chat-note">{tx('它做到一半断了，可能已经做完。先看一眼，再让它继续。')}</p>
     </Waiting>
   );
@@ -344,9 +345,12 @@ function Budget({ card, docked }: ViewProps<'budget'>) {
 
 function RoutineResult({ botId, card }: ViewProps<'routine'>) {
   const routine = useBotsStore(({ routines }) => routines[card.routineId]);
-  const { began, usd = 0 } = card;
+  const mayChange = useMayDo('approve');
+  const { began, usd = 0, error, stopped } = card;
+  const isStopped = stopped !== undefined && routine?.paused?.at === stopped;
+  const mayRestart = isStopped && mayChange;
   const chatId = card.runChat ?? routine?.runs.findLast(({ runId }) => card.id === `c${runId}`)?.chatId;
-  const isThere = useBotsStore(({ chats }) => (chatId ?? '') in chats);
+  const run = useBotsStore(({ chats }) => (chatId !== undefined && chatId in chats ? chatId : undefined));
   return (
     <section className="ask-card plan-block">
       <header>
@@ -355,9 +359,17 @@ function RoutineResult({ botId, card }: ViewProps<'routine'>) {
         {began !== undefined && <small>{[dayAndTime(began), usd > 0 && money(usd)].filter(Boolean).join(' · ')}</small>}
       </header>
       <MessageBody message={{ text: card.summary, tools: [] }} live={false} />
-      {chatId && isThere && (
+      {error && <p className="chat-note">{error}</p>}
+      {stopped !== undefined && routine && !isStopped && <p className="chat-note">{tx('后来又启用了')}</p>}
+      {(run || mayRestart) && (
         <div className="card-actions">
-          <Plain label={tx('查看这次运行')} run={() => openBotChat(botId, chatId)} />
+          {run && <Plain label={tx('查看这次运行')} run={() => openBotChat(botId, run)} />}
+          {mayRestart && (
+            <Main
+              label={tx('重新启用')}
+              run={() => tryBots('routines.update', { id: card.routineId, patch: { enabled: true } })}
+            />
+          )}
         </div>
       )}
     </section>
@@ -428,6 +440,7 @@ function detailsOf(card: BotChatCard): ReactNode {
   if (card.kind === 'bot-update') return <CardChange card={card} />;
   if (card.kind === 'skill-proposal') return <CardDetail tool="" detail={card.body} />;
   if (card.kind === 'routine-proposal') return <CardDetail tool="" detail={card.draft.prompt} />;
+  if (card.kind === 'uncertain' && card.detail) return <CardDetail tool="" detail={card.detail} />;
   return card.kind === 'draft' ? <CardDetail tool="" detail={card.body} /> : null;
 }
 

@@ -8,6 +8,7 @@ import {
   BellRing,
   CalendarClock,
   ChevronRight,
+  ImageOff,
   Info,
   type LucideIcon,
   Monitor,
@@ -19,7 +20,7 @@ import {
   Unplug,
   Users,
 } from 'lucide-react';
-import { memo, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { memo, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { draftOf, setDraftText } from '../../agents/composer/index.ts';
 import {
@@ -34,11 +35,13 @@ import {
   type ThreadScrolling,
   TodoList,
   useChatLayoutStyle,
+  useChatPlace,
   useSpokenThread,
   type WidgetKeeper,
 } from '../../agents/thread/index.ts';
 import { switchMode, useMayDo } from '../../frame/app/index.ts';
 import { ErrorBoundary, IconButton } from '../../kit/controls/index.ts';
+import { Droplet } from '../../kit/glass/index.ts';
 import { CopyButton } from '../../text/markdown/index.ts';
 import { BotCard, titleOf } from '../cards/index.ts';
 import { BotAvatar } from '../list/index.ts';
@@ -53,6 +56,7 @@ import {
   openBotChat,
   tryBots,
   useBotsStore,
+  wholeFile,
 } from '../store/index.ts';
 import { blocksOf, botRunStatus, handoffHeader, isOnlyReports, isRunning, toolCall } from './lines.ts';
 import { draftKey } from './send.ts';
@@ -61,7 +65,7 @@ const BLOCK = 40;
 /** So many of the oldest drawn leave together: each time, all others have to move up. */
 const LEAVING = 8;
 
-provideBotFiles(async (request) => (await askBots('files.read', request)) as { bytes?: Uint8Array; mime?: string });
+provideBotFiles(wholeFile);
 
 const LINE_ICONS: Record<string, LucideIcon> = {
   pencil: Pencil,
@@ -124,11 +128,12 @@ function BotLine({ chatId, message }: { chatId: string; message: Of<'line'> }) {
 }
 
 function AutoTurnLine({ message }: { message: Of<'user'> }) {
-  const { auto = '', text, open: place } = message;
+  const { auto = '', text, open: place, unfinished = [] } = message;
   const [open, setOpen] = useState(false);
   const [Mark, label] = AUTOMATIC[auto] ?? [BellRing, () => tx('自动消息')];
   if (auto === 'resume' && isOnlyReports(text)) return null;
-  const handed = auto === 'bot' ? blocksOf(text).flatMap((block) => handoffHeader(block) ?? []) : [];
+  const handed =
+    auto === 'bot' ? blocksOf(text).flatMap((block, at) => handoffHeader(block, Boolean(unfinished[at])) ?? []) : [];
   if (handed.length === 0)
     return (
       <p className="bot-line" title={auto === 'resume' ? undefined : text}>
@@ -150,6 +155,11 @@ function AutoTurnLine({ message }: { message: Of<'user'> }) {
           </button>
         )}
       </div>
+      {unfinished.filter(Boolean).map((why, at) => (
+        <p key={at} className="chat-note">
+          {why}
+        </p>
+      ))}
       {open &&
         handed.map(({ body }, at) => (
           <p key={at} className="chip-nested">
@@ -161,7 +171,8 @@ function AutoTurnLine({ message }: { message: Of<'user'> }) {
 }
 
 function BotImageThumb({ botId, path }: { botId: string; path: string }) {
-  const [url, setUrl] = useState<string>();
+  /** Null for one that can't be shown. */
+  const [url, setUrl] = useState<string | null>();
   useEffect(() => {
     let shown: string | undefined;
     let gone = false;
@@ -169,16 +180,25 @@ function BotImageThumb({ botId, path }: { botId: string; path: string }) {
       (loaded) => {
         shown = loaded;
         if (gone) releaseChatImage(loaded);
-        else setUrl(loaded);
+        else setUrl(loaded ?? null);
       },
-      () => {},
+      () => gone || setUrl(null),
     );
     return () => {
       gone = true;
       releaseChatImage(shown);
     };
   }, [botId, path]);
-  return <span className="user-picture">{url && <img className="content-image" src={url} alt={tx('图片')} />}</span>;
+  return (
+    <span className="user-picture">
+      {url && <img className="content-image" src={url} alt={tx('图片')} onError={() => setUrl(null)} />}
+      {url === null && (
+        <span role="img" aria-label={tx('图片无法显示')} title={tx('图片无法显示')}>
+          <ImageOff size={16} aria-hidden />
+        </span>
+      )}
+    </span>
+  );
 }
 
 function BotUserTurn({ botId, message }: { botId: string; message: Of<'user'> }) {
@@ -221,10 +241,15 @@ function Answer({ botId, chatId, message }: { botId: string; chatId: string; mes
   const status = useBotsStore(({ bots }) => botRunStatus(message, bots[speaker ?? botId]?.state.phrase));
   const mayOperate = useMayDo('operate');
   const open = todos.some((todo) => todo.status !== 'completed');
+  const place = useChatPlace();
+  // In a group: the files that an answer names are its speaker's.
+  const own = useMemo(() => (speaker ? { ...place, botId: speaker } : place), [place, speaker]);
   return (
     <article className="answer" aria-busy={status !== null}>
       {speaker && <Speaker id={speaker} working={status !== null} />}
-      <MessageBody message={{ text, tools: tools.map(toolCall) }} live={message.live !== undefined} />
+      <ChatPlaceContext value={own}>
+        <MessageBody message={{ text, tools: tools.map(toolCall) }} live={message.live !== undefined} />
+      </ChatPlaceContext>
       {open && <TodoList todos={todos as never} />}
       {cards.map((card) => (
         <BotCard key={card.id} botId={speaker ?? botId} chatId={chatId} card={card} />
@@ -402,11 +427,18 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
           </ChatPlaceContext>
         </div>
       </div>
-      {(away || below > 0) && (
-        <IconButton className="chat-to-end" label={tx('回到最新')} onClick={toEnd}>
-          <ArrowDown size={16} aria-hidden />
-        </IconButton>
-      )}
+      <Droplet
+        shown={away || below > 0}
+        label={tx('回到最新')}
+        onClick={toEnd}
+        plain={
+          <IconButton className="chat-to-end" label={tx('回到最新')} onClick={toEnd}>
+            <ArrowDown size={16} aria-hidden />
+          </IconButton>
+        }
+      >
+        <ArrowDown size={16} aria-hidden />
+      </Droplet>
     </div>
   );
 }

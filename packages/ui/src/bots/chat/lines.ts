@@ -16,18 +16,25 @@ export const toolCall = ({ id, name, status, detail, wait, sub, widget }: BotToo
   ...(sub && { sub: { ...sub, tools: sub.tools.map(toolCall) } }),
 });
 
-const HANDOFFS: [RegExp, (name: string) => string][] = [
+const HANDOFFS: [RegExp, (name: string, unfinished: boolean) => string][] = [
   [/^⟦(?:来自 Bot「(.*?)」|From Bot "(.*?)")/, (name) => tx('来自「{name}」', { name })],
-  [/^⟦(?:「(.*?)」交回来的结果|Result handed back by "(.*?)")/, (name) => tx('「{name}」交回来了', { name })],
+  [
+    /^⟦(?:「(.*?)」交回来的结果|Result handed back by "(.*?)")/,
+    (name, unfinished) => (unfinished ? tx('「{name}」没做完', { name }) : tx('「{name}」交回来了', { name })),
+  ],
   [/^⟦(?:「(.*?)」告诉你一声|"(.*?)" lets you know)/, (name) => tx('「{name}」告诉你一声', { name })],
 ];
 
 /** Who handed over a block of a message, and what. */
-export function handoffHeader(block: string): { label: string; body: string } | null {
+export function handoffHeader(block: string, unfinished = false): { label: string; body: string } | null {
   const [header = '', ...rest] = block.split('\n');
   for (const [pattern, label] of HANDOFFS) {
     const found = pattern.exec(header);
-    if (found) return { label: label(found[1] ?? found[2] ?? ''), body: rest.join('\n').replace(/\s*\n?⟦\/⟧\s*$/, '') };
+    if (found)
+      return {
+        label: label(found[1] ?? found[2] ?? '', unfinished),
+        body: rest.join('\n').replace(/\s*\n?⟦\/⟧\s*$/, ''),
+      };
   }
   return null;
 }

@@ -8,30 +8,8 @@ import { exporting, saveBytes, switchMode, useAppStore, useMayDo } from '../../f
 import { IconButton } from '../../kit/controls/index.ts';
 import { importSourceFile } from '../../library/cards/index.ts';
 import { isReadable } from '../../library/sources/index.ts';
-import { askBots } from '../store/index.ts';
+import { wholeFile } from '../store/index.ts';
 import { closePanel } from './panel-state.ts';
-
-/** At most what one answer of a bot's computer holds. */
-const PART = 4_000_000;
-
-interface Part {
-  bytes: Uint8Array<ArrayBuffer>;
-  size: number;
-}
-
-/** A file of the bot's, part by part. */
-async function wholeFile(botId: BotId, path: string): Promise<Uint8Array> {
-  const parts: Part[] = [];
-  let offset = 0;
-  do {
-    const part = (await askBots('files.read', { botId, path, raw: { offset, length: PART } })) as Part;
-    const isSame = part.size === (parts[0]?.size ?? part.size) && (part.bytes.length > 0 || part.size === 0);
-    if (!isSame) throw new Error(tx('文件正在改动，过一会儿再试'));
-    parts.push(part);
-    offset += part.bytes.length;
-  } while (offset < parts[0]!.size);
-  return new Blob(parts.map(({ bytes }) => bytes)).bytes();
-}
 
 /** Where in the library a bot's files were put, by bot and path. */
 const useTaken = create<Record<string, { set: string; source: string }>>(() => ({}));
@@ -45,7 +23,7 @@ export function FileActions({ botId, path, name }: { botId: BotId; path: string;
   const mayAdd = useMayDo('operate');
   const isThere = vault?.sets.get(taken?.set ?? '')?.sources.some((source) => source.path === taken?.source);
   async function add(set: string): Promise<void> {
-    const data = await wholeFile(botId, path);
+    const { bytes: data } = await wholeFile(botId, path);
     const { path: source } = await importSourceFile(set, { name, data, fromAgent: true });
     useTaken.setState({ [key]: { set, source } });
   }
@@ -70,7 +48,7 @@ export function FileActions({ botId, path, name }: { botId: BotId; path: string;
       )}
       <IconButton
         label={tx('另存为…')}
-        onClick={() => void exporting(async () => saveBytes(name, await wholeFile(botId, path)))}
+        onClick={() => void exporting(async () => saveBytes(name, (await wholeFile(botId, path)).bytes))}
       >
         <Download size={16} aria-hidden />
       </IconButton>

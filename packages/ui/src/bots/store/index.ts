@@ -35,3 +35,4 @@ export {
   shownChat,
 } from './selection.ts';
 export { botsState, type ChatView, type HostView, hostOf, LOCAL_HOST, useBotsStore, useHostOfBot } from './store.ts';
+export { wholeFile } from './whole-file.ts';

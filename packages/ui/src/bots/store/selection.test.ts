@@ -1,7 +1,7 @@
 import type { BotChat, PendingCard } from '@lumivane/core/bots';
 import { expect, it } from 'vitest';
-import { chatsOf, waitingChat } from './selection.ts';
-import { useBotsStore } from './store.ts';
+import { chatsOf, selectFromList, waitingChat } from './selection.ts';
+import { botsState, useBotsStore } from './store.ts';
 
 const chat = (id: string, more: Partial<BotChat> = {}) =>
   ({ id, botId: 'ada', kind: 'chat', updated: id, ...more }) as BotChat;
@@ -20,6 +20,16 @@ it.each<[string | undefined, PendingCard[], string]>([
     open: { ada: open },
   });
   expect(waitingChat('ada')).toBe(wanted);
+});
+
+it('shows from the list what is new there, then what was last talked about', () => {
+  const news = chat('2', { attention: 'unread' });
+  useBotsStore.setState({ pending: [], chats: { 1: chat('1'), 2: news, 3: chat('3') }, open: { ada: '1' } });
+  selectFromList('ada');
+  expect(botsState().open.ada).toBe('2');
+  useBotsStore.setState({ chats: { 1: chat('1'), 2: chat('2'), 3: chat('3') } });
+  selectFromList('ada');
+  expect(botsState().open.ada).toBe('2');
 });
 
 it('keeps the runs of routines from hiding what was talked about', () => {

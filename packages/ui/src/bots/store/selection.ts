@@ -63,11 +63,15 @@ export function selectBot(id: BotId | null, chatId?: string): void {
   if (bot && isNarrow()) useAppStore.getState().patch({ sidebarOpen: false });
 }
 
-/** From the list: to where the bot waits, else to what was last talked about with it, which no routine's run is. */
+/**
+ * From the list: to where the bot waits, else to its latest news, else to what was last talked about with it, which no
+ * routine's run is.
+ */
 export function selectFromList(botId: BotId): void {
   const { open, chats, bots } = botsState();
+  const news = chatsOf(chats, botId).find(({ attention }) => attention === 'unread')?.id;
   const isRun = chats[open[botId] ?? '']?.kind === 'routine-run';
-  selectBot(botId, waitingChat(botId) ?? (isRun ? bots[botId]?.config?.primaryChat : undefined));
+  selectBot(botId, waitingChat(botId) ?? news ?? (isRun ? bots[botId]?.config?.primaryChat : undefined));
 }
 
 /** Goes back to the bot or group of the last visit. */

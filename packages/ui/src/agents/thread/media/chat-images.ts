@@ -4,7 +4,7 @@ import { localImagePath } from '../paths.ts';
 import { agentBridge, type ChatPlace, serveProject } from '../place.ts';
 import { projectFileUrl } from './project-files.ts';
 
-type BotFiles = (request: { botId: string; path: string }) => Promise<{ bytes?: Uint8Array; mime?: string } | null>;
+type BotFiles = (botId: string, path: string) => Promise<{ bytes: Uint8Array; mime: string }>;
 let readBotFile: BotFiles | undefined;
 
 /** Says how to read a file of a bot, on whatever computer that runs. */
@@ -45,8 +45,8 @@ async function pagePicture(collection: string, reference: string): Promise<Blob 
 export async function chatImageUrl(collection: string, reference: string, botId?: string): Promise<string | undefined> {
   if (isWholeAddress(reference)) return reference;
   if (botId) {
-    const file = await readBotFile?.({ botId, path: reference });
-    return urlOf(file?.bytes, file?.mime || 'image/png');
+    const file = await readBotFile?.(botId, reference);
+    return urlOf(file?.bytes, file?.mime ?? '');
   }
   if (reference.startsWith('page:')) return urlOf(await pagePicture(collection, reference), 'image/jpeg');
   const path = reference.replace(/^(?:\.\.\/)*(?:\.\/)?/, '');
@@ -58,7 +58,10 @@ export async function chatImageUrl(collection: string, reference: string, botId?
 /** A conversation with a project shows no other local pictures than that project's. */
 async function imageUrlAt(place: ChatPlace, reference: string): Promise<string | undefined> {
   const { root, collection, botId } = place;
-  if (!root || isWholeAddress(reference)) return chatImageUrl(collection, reference, botId).catch(() => undefined);
+  if (!root || isWholeAddress(reference)) {
+    const written = botId && !isWholeAddress(reference) ? decodeAddress(reference) : reference;
+    return chatImageUrl(collection, written, botId).catch(() => undefined);
+  }
   const path = localImagePath(root, reference);
   await serveProject(root);
   return path && projectFileUrl(path, Date.now());
