@@ -53,6 +53,11 @@ describe.each(['zh', 'en'] as const)('a change from asking to taking back, in %s
     await chooseFolder(page);
     await page.getByRole('heading', { name: /shop/ }).waitFor();
 
+    await composer(page).fill('See @GRE');
+    await page.getByRole('option', { name: 'greet.js' }).waitFor();
+    await composer(page).press('Enter');
+    expect(await composer(page).inputValue()).toBe('See @greet.js ');
+
     // Reading asks nobody. The change does, and an Enter in the composer is no answer.
     model.reply({ tools: [{ name: 'read_file', args: { path: 'greet.js' } }] }, { text: 'A typo.', tools: [FIX] });
     model.always('Left as it is.');

@@ -1,9 +1,10 @@
 import { homedir } from 'node:os';
-import { resolve } from 'node:path';
+import { relative, resolve } from 'node:path';
+import { isSecretPath } from '@lumivane/ai/guard';
 import type { ShellCaps, ShellId } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { statOf } from '../../regular-files/index.ts';
-import { isInside, relativePath } from '../../workspace/index.ts';
+import { isInside, reallyInside, realOf, relativePath } from '../../workspace/index.ts';
 import { expandSlash, recallCommands } from '../commands/index.ts';
 
 const MOST_FILES = 20;
@@ -31,6 +32,15 @@ function mentionedFiles(text: string, root: string): string[] {
 
 const ANY_MENTION = /(?<!\w)@(?=(?:"([^"]{1,4096})"|((?:\\ |\S){1,4096})))/g;
 
+/** The absolute paths that a shell may take one mention for. */
+function placesOf(quoted: string | undefined, word: string, base: string): string[] {
+  const bare = [word, word.split(/[@\\]/)[0]!, word.replaceAll('\\ ', ' '), word.replace(/(?<!\W)\W+$/, '')];
+  const names = (quoted ? [quoted] : bare.flatMap(readingsOf)).flatMap((name) => [name, name.split('#')[0]!]);
+  const paths = [...new Set(names)].map((name) => resolve(base, name.trim().replace(/^~(?=[\\/])/, homedir)));
+  // To look at a network path would sign in to its server.
+  return paths.filter((path) => !path.startsWith('\\\\') || isInside(path, base));
+}
+
 /**
  * The absolute paths of all files that a shell may attach by itself for a text. It reads mentions more freely than we
  * do: outside the project too, after any punctuation, and with a range such as `#L3-9`.
@@ -38,17 +48,23 @@ const ANY_MENTION = /(?<!\w)@(?=(?:"([^"]{1,4096})"|((?:\\ |\S){1,4096})))/g;
 export function reachedFiles(text: string, base: string, most = 100): string[] {
   const files = new Set<string>();
   for (const [, quoted, word = ''] of text.matchAll(ANY_MENTION)) {
-    const bare = [word, word.split(/[@\\]/)[0]!, word.replaceAll('\\ ', ' '), word.replace(/(?<!\W)\W+$/, '')];
-    const names = (quoted ? [quoted] : bare.flatMap(readingsOf)).flatMap((name) => [name, name.split('#')[0]!]);
-    for (const name of new Set(names)) {
-      const path = resolve(base, name.trim().replace(/^~(?=[\\/])/, homedir));
-      // To look at a network path would sign in to its server.
-      if (path.startsWith('\\\\') && !isInside(path, base)) continue;
+    for (const path of placesOf(quoted, word, base))
       if (statOf(path)?.isFile() && files.add(path).size === most) return [...files];
-    }
   }
   return [...files];
 }
+
+/** Whether an agent's own tools would have to ask before they read it. */
+function asksFirst(path: string, root: string): boolean {
+  const isSecret = () => isSecretPath(relative(root, path)) || isSecretPath(relative(realOf(root), realOf(path)));
+  return statOf(path) !== undefined && (!reallyInside(path, root) || isSecret());
+}
+
+/** The shell attaches what is mentioned without a question. Where its agent would need one, the mention stays a word. */
+const withoutGuarded = (text: string, root: string): string =>
+  text.replace(ANY_MENTION, (sign, quoted: string | undefined, word = '') =>
+    placesOf(quoted, word, root).some((path) => asksFirst(path, root)) ? `\\${sign}` : sign,
+  );
 
 function expandAtFiles(text: string, root: string): string {
   const files = mentionedFiles(text, root);
@@ -65,5 +81,5 @@ export interface PrepOpts {
 /** A message as its shell needs it. The chat keeps the user's own words. */
 export function prepPrompt(text: string, { shell, root, atFiles }: PrepOpts): string {
   const invoked = expandSlash(text, recallCommands(shell, root));
-  return atFiles === 'expand' ? expandAtFiles(invoked, root) : invoked;
+  return atFiles === 'expand' ? expandAtFiles(invoked, root) : withoutGuarded(invoked, root);
 }

@@ -50,10 +50,11 @@ export interface SlashCommand {
 }
 
 export interface SlashItem {
+  /** Of a file, its path in the chat's folder. */
   name: string;
   desc: string;
   /** Skills and an engine's commands are sent as they are typed. */
-  kind: 'command' | 'skill' | 'reference';
+  kind: 'command' | 'skill' | 'reference' | 'file';
   /** Where a skill comes from. */
   src?: string;
 }

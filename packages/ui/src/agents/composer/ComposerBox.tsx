@@ -9,6 +9,7 @@ import { type AttachKind, AttachMenu } from './AttachMenu.tsx';
 import { attachFiles, followRestored, takeBackRestored } from './attachments.ts';
 import { isBlank, useDraft } from './drafts.ts';
 import type { SendMode } from './keys.ts';
+import { completeFile, useFileItems } from './mentions.ts';
 import { cyclePerm } from './PermPicker.tsx';
 import { WritingField } from './WritingField.tsx';
 
@@ -98,7 +99,7 @@ export const LookingOnly = () => (
   </p>
 );
 
-/** The box in which a message is written, with its attachments, suggestions and controls. */
+/** The box in which a message is written, with its attachments, suggestions, the files behind `@` and its controls. */
 export const ComposerBox = (props: ComposerBoxProps) =>
   useMayDo('operate') ? <WritingBox {...props} /> : <LookingOnly />;
 
@@ -117,6 +118,8 @@ function WritingBox(props: ComposerBoxProps) {
     ({ messages }) => messages.at(-1)?.asks?.find(({ status }) => status === 'wait')?.id,
   );
   const toCard = useWayToCard(approval ?? question, field);
+  const files = useFileItems(sessionKey);
+  const offered = suggestions.length > 0 ? suggestions : files;
 
   useEffect(() => {
     returnUnsent(sessionKey).catch(console.warn);
@@ -142,8 +145,8 @@ function WritingBox(props: ComposerBoxProps) {
       placeholder={toCard && !isPhoneShell() ? tx('按 ↑ 再按 Tab 去回答，或者接着说') : placeholder}
       running={running}
       blank={blank}
-      suggestions={attaching ? [] : suggestions}
-      onPick={onPick}
+      suggestions={attaching ? [] : offered}
+      onPick={(item) => (item.kind === 'file' ? completeFile(sessionKey, item.name) : onPick(item))}
       onSend={onSend}
       onStop={() => void stopTurn(sessionKey)}
       onEscape={() => {

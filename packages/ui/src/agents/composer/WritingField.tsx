@@ -7,6 +7,7 @@ import {
   type RefObject,
   useEffect,
   useId,
+  useLayoutEffect,
   useState,
 } from 'react';
 import { IconButton, isCopiedText } from '../../kit/controls/index.ts';
@@ -51,12 +52,18 @@ export function WritingField(props: WritingFieldProps) {
   const { sessionKey, field, placeholder, running, blank, suggestions, onPick, onSend, onStop, keys, onKey } = props;
   const menuId = useId();
   const text = useDraft(sessionKey, (draft) => draft.text);
+  const caret = useDraft(sessionKey, (draft) => draft.caret);
   /** Holds for one text only: typing on opens the menu again, at its first row. */
   const [menu, setMenu] = useState({ text, selected: 0, closed: false });
   if (menu.text !== text) setMenu({ text, selected: 0, closed: false });
   const items = menu.closed ? [] : [...suggestions];
   const selected = Math.min(menu.selected, items.length - 1);
   useEffect(() => void recallDraft(sessionKey), [sessionKey]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a text that was not typed here takes the caret to its end
+  useLayoutEffect(() => {
+    const box = field.current!;
+    if (caret !== undefined && box.selectionEnd !== caret) box.setSelectionRange(caret, caret);
+  }, [text, caret]);
   const select = (index: number) => setMenu({ ...menu, selected: index });
   const pick = (index: number) => onPick(items[index]!);
   const close = () => setMenu({ ...menu, closed: true });
@@ -88,7 +95,7 @@ export function WritingField(props: WritingFieldProps) {
         aria-activedescendant={items.length > 0 ? `${menuId}-${selected}` : undefined}
         placeholder={placeholder}
         value={text}
-        onChange={(value) => setDraftText(sessionKey, value)}
+        onChange={(value) => setDraftText(sessionKey, value, field.current?.selectionEnd)}
         onPaste={onPaste}
         onKeyDown={(event) => {
           onKey?.(event, items.length > 0);

@@ -18,6 +18,8 @@ export interface Attachment {
 export interface Draft {
   text: string;
   attachments: Attachment[];
+  /** Where the last change of the text ended; its end unless given. */
+  caret?: number;
 }
 
 const BLANK: Draft = { text: '', attachments: [] };
@@ -28,7 +30,8 @@ export const useDraft = <T>(key: string, select: (draft: Draft) => T): T =>
   useDrafts((drafts) => select(drafts[key] ?? BLANK));
 export const isBlank = ({ text, attachments }: Draft): boolean => text.trim() === '' && attachments.length === 0;
 
-const show = (key: string, patch: Partial<Draft>) => useDrafts.setState({ [key]: { ...draftOf(key), ...patch } });
+const show = (key: string, patch: Partial<Draft>) =>
+  useDrafts.setState({ [key]: { ...draftOf(key), caret: undefined, ...patch } });
 
 let following = false;
 
@@ -54,7 +57,7 @@ function change(key: string, patch: Partial<Draft>): void {
   if (patch.text !== undefined) keepText(key, patch.text);
 }
 
-export const setDraftText = (key: string, text: string): void => change(key, { text });
+export const setDraftText = (key: string, text: string, caret?: number): void => change(key, { text, caret });
 
 export function dropDraft(key: string): void {
   useDrafts.setState({ [key]: undefined });

@@ -28,6 +28,7 @@ export { EnginePicker, useChatEngine } from './EnginePicker.tsx';
 export { GrowingTextBox } from './GrowingTextBox.tsx';
 export { goOnHint, type SendMode } from './keys.ts';
 export { EffortPicker, ModelPicker, useChatModel } from './ModelPicker.tsx';
+export { completeMention, mentionOf } from './mentions.ts';
 export { PermPicker, permLevels } from './PermPicker.tsx';
 export { Pill, type PillAction } from './Pill.tsx';
 export { QueueBar } from './QueueBar.tsx';

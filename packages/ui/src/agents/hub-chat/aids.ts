@@ -1,7 +1,6 @@
 // What makes the composer of a hub conversation work like a command line.
 import type { CmdEntry } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { foldName } from '@lumivane/core/library';
 import { type KeyboardEvent, useRef } from 'react';
 import { isComposing } from '../../kit/controls/index.ts';
 import { sessionOf } from '../chat/index.ts';
@@ -11,7 +10,6 @@ import { corvash } from '../hub/index.ts';
 import { useAnswer } from '../thread/index.ts';
 
 const MOST_COMMANDS = 30;
-const MOST_FILES = 30;
 const CACHE_MS = 30_000;
 
 interface HistoryState {
@@ -87,39 +85,4 @@ export function useHubSlashCommands(text: string, shell?: string, root?: string)
     hubCommandCache.set(key, { list: await corvash().commands(shell!, root!), at: Date.now() });
   });
   return key ? rankHubCommands(hubCommandCache.get(key)?.list ?? [], query!) : [];
-}
-
-/** Higher is better, 0 is no match. The query is folded as names are. */
-export function pathMatchScore(given: string, query: string): number {
-  const path = foldName(given);
-  const name = path.slice(path.lastIndexOf('/') + 1);
-  const inName = name.indexOf(query);
-  if (inName >= 0) return 3000 + (inName === 0 ? 500 : 0) + (name === query ? 500 : 0) - 5 * inName - name.length;
-  if (path.includes(query)) return 2000 - path.indexOf(query) - path.length;
-  let score = 1000;
-  let previous = -1;
-  for (const character of query.split('')) {
-    const at = path.indexOf(character, previous + 1);
-    if (at < 0) return 0;
-    if (previous >= 0) score -= Math.min(20, at - previous - 1);
-    if (at === 0 || '/._- '.includes(path[at - 1]!)) score += 10;
-    previous = at;
-  }
-  return Math.max(1, score - path.length);
-}
-
-/** What follows the at sign, while the text ends in a mention. */
-export const mentionQuery = (text: string): string | undefined => /(?:^|\s)@([^\s@"]*)$/.exec(text.slice(-300))?.[1];
-
-export const withMention = (text: string, path: string): string =>
-  `${text.slice(0, text.lastIndexOf('@'))}@${/[\s@]/.test(path) ? `"${path}"` : path} `;
-
-export function matchingFiles(files: readonly string[], query: string): string[] {
-  const wanted = foldName(query);
-  return files
-    .map((path) => ({ path, score: pathMatchScore(path, wanted) }))
-    .filter(({ score }) => score > 0)
-    .sort((a, b) => b.score - a.score)
-    .slice(0, MOST_FILES)
-    .map(({ path }) => path);
 }

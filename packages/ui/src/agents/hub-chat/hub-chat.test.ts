@@ -1,6 +1,6 @@
 import type { CatalogShell, KvErrorInfo, TransferCard } from '@lumivane/core/channels';
 import { expect, it } from 'vitest';
-import { composerHistoryStep, matchingFiles, pathMatchScore, rankHubCommands } from './aids.ts';
+import { composerHistoryStep, rankHubCommands } from './aids.ts';
 import { modelChoice, resolveShellModel } from './choice.ts';
 import { parseGoalCommand } from './operations.ts';
 import { quotaReminderTask, quotaWindows, statusPillOf, usageRingModel } from './status.ts';
@@ -38,7 +38,7 @@ it.each([
   expect(composerHistoryStep({ key, text, idx, hist, shown: hist[idx] ?? '', mods: false })).toEqual(step);
 });
 
-it('ranks commands and files', () => {
+it('ranks commands', () => {
   const commands = [
     ['about', 'ship it'],
     ['unship', ''],
@@ -50,9 +50,6 @@ it('ranks commands and files', () => {
     'SHIP',
   );
   expect(ranked.map(({ name }) => name)).toEqual(['Ship', 'unship', 'about']);
-  const paths = ['a/Cart.json', 'cart/a.js', 'c/art', 'trac'];
-  expect(paths.map((path) => pathMatchScore(path, 'cart'))).toEqual([3491, 1991, 1014, 0]);
-  expect(matchingFiles(['notes/Re\u0301sume\u0301.md', 'b.md'], 'résu')).toEqual(['notes/Re\u0301sume\u0301.md']);
 });
 
 it.each([

@@ -4,13 +4,13 @@ import { Paperclip } from 'lucide-react';
 import { memo, useEffect, useRef } from 'react';
 import {
   addAttachments,
-  draftOf,
+  completeMention,
   goOnHint,
   isBlank,
   LookingOnly,
+  mentionOf,
   newAttachment,
   QueueList,
-  setDraftText,
   Underway,
   useDraft,
   useWayToCard,
@@ -49,14 +49,11 @@ function Queue({ botId, chatId }: { botId: BotId; chatId: string }) {
   );
 }
 
-/** A name that is being typed after an at sign, at the end of the text. */
-const NAME = /(?<![\w.+-])@([^\s@]*)$/;
-
 function WritingBox({ botId, chatId, placeholder, running, members = [] }: BotComposerProps) {
   const key = draftKey(botId, chatId);
   const field = useRef<HTMLTextAreaElement>(null);
   const blank = useDraft(key, isBlank);
-  const begun = useDraft(key, ({ text }) => NAME.exec(text)?.[1]?.toLowerCase());
+  const begun = useDraft(key, mentionOf)?.toLowerCase();
   const isGroup = botId === GROUP_OWNER;
   const toCard = useWayToCard(
     useBotsStore(({ pending }) => pending.find((one) => one.chatId === chatId)?.card.id),
@@ -89,7 +86,7 @@ function WritingBox({ botId, chatId, placeholder, running, members = [] }: BotCo
       running={running}
       blank={blank}
       suggestions={called.map(({ name, label = '' }) => ({ name, desc: label, kind: 'reference' }))}
-      onPick={({ name }) => setDraftText(key, draftOf(key).text.replace(NAME, `@${name} `))}
+      onPick={({ name }) => completeMention(key, name)}
       onSend={(mode) => sendFromComposer(botId, chatId, mode === 'steer')}
       onStop={() => chatId && void tryBots('chat.stop', { chatId })}
       keys={{ toCard }}

@@ -10,18 +10,20 @@ import { splitKey, useSession } from '../../chat/index.ts';
 import type { SlashItem } from '../../chat-places/index.ts';
 import {
   ComposerBox,
-  draftOf,
+  completeMention,
   EffortPicker,
   goOnHint,
   ModelPicker,
+  mentionOf,
   PermPicker,
   setDraftText,
   useDraft,
   useSlashItems,
 } from '../../composer/index.ts';
 import { useAiStatus } from '../../models/index.ts';
+import { useAnswer } from '../../thread/index.ts';
 import { addExtras, setExtras, useExtras } from './extras.ts';
-import { mentionWord, referenceCandidates, suggestReferences } from './references.ts';
+import { fileReferences, referenceCandidates, suggestReferences } from './references.ts';
 import { selectionLabel, sendFromChatComposer } from './send.ts';
 import { installedSkill, readingSkills } from './skills.ts';
 
@@ -106,10 +108,10 @@ function Chips({ sessionKey }: { sessionKey: string }) {
   );
 }
 
-/** Skills after a slash; the collection's sources, maps and cards after an at sign. */
+/** Skills after a slash; the collection's sources, maps and cards and the workspace's files after an at sign. */
 function useSuggestions(key: string): SlashItem[] {
   const slashText = useDraft(key, ({ text }) => (text.startsWith('/') ? text : ''));
-  const word = useDraft(key, ({ text }) => mentionWord(text));
+  const word = useDraft(key, mentionOf);
   const skills = readingSkills();
   const commands = skills.map(({ name, desc }) => ({ name, desc: () => desc, run: () => {} }));
   const slashItems = useSlashItems(slashText, undefined, key, commands);
@@ -118,13 +120,15 @@ function useSuggestions(key: string): SlashItem[] {
     const { vault } = useAppStore.getState();
     return mentioning && vault ? referenceCandidates(vault, splitKey(key).collection) : [];
   }, [mentioning, key]);
-  return mentioning ? suggestReferences(word, candidates) : slashItems.map((item) => ({ ...item, kind: 'skill' }));
+  const files = useAnswer(mentioning ? key : '', fileReferences)?.value ?? [];
+  return mentioning
+    ? suggestReferences(word, [...candidates, ...files])
+    : slashItems.map((item) => ({ ...item, kind: 'skill' }));
 }
 
 function pick(key: string, { kind, name }: SlashItem): void {
-  const { text } = draftOf(key);
   if (kind === 'reference') {
-    setDraftText(key, `${text.slice(0, text.lastIndexOf('@'))}@${name} `);
+    completeMention(key, name);
     return;
   }
   setDraftText(key, '');

@@ -3,14 +3,16 @@ import type { Card } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import { foldName, type Vault } from '@lumivane/core/library';
 import type { SlashItem } from '../../chat-places/index.ts';
+import { agentBridge } from '../../thread/index.ts';
 
 const MOST_SUGGESTED = 30;
+const MOST_FILES = 10;
 const MOST_SENT = 10;
 
-/** Something of the collection that a message can name by an at sign and its label. */
+/** Something of the collection, or a file of the workspace, that a message can name by an at sign and its label. */
 export interface Reference {
   label: string;
-  kind: 'source' | 'map' | 'card';
+  kind: 'source' | 'map' | 'card' | 'file';
   card?: Card;
 }
 
@@ -23,32 +25,42 @@ export function referenceCandidates(vault: Vault, set: string): Reference[] {
   ].filter(({ label }) => label.trim() !== '');
 }
 
-/** Where one label begins another, an at sign means the longer. */
+/** None where the workspace can't be read. */
+export async function fileReferences(): Promise<Reference[]> {
+  const paths = await agentBridge()
+    ?.workspace.files()
+    .catch(() => []);
+  return (paths ?? []).map((label) => ({ label, kind: 'file' }));
+}
+
+/** Where one label begins another, an at sign means the longer. Quotes around it don't count. */
 export function referencesIn(text: string, candidates: readonly Reference[]): Reference[] {
   const said = text.normalize('NFC');
-  const found = [...said.matchAll(/@/g)].flatMap(({ index }) => {
-    const fitting = candidates.filter(({ label }) => said.startsWith(label.normalize('NFC'), index + 1));
+  const found = [...said.matchAll(/@"?/g)].flatMap(({ index, 0: sign }) => {
+    const fitting = candidates.filter(({ label }) => said.startsWith(label.normalize('NFC'), index + sign.length));
     const longest = Math.max(...fitting.map(({ label }) => label.length));
     return fitting.filter(({ label }) => label.length === longest);
   });
   return [...new Set(found)].slice(0, MOST_SENT);
 }
 
-/** What follows an at sign at the text's end. One inside a word, as in a mail address, does not count. */
-export const mentionWord = (text: string): string | undefined => /(?<![\w.])@([^\s@]*)$/.exec(text)?.[1];
-
 export function suggestReferences(word: string, candidates: readonly Reference[]): SlashItem[] {
-  const kinds = { source: tx('原文'), map: tx('脑图'), card: tx('卡片') };
-  return candidates
-    .filter(({ label }) => foldName(label).includes(foldName(word)))
-    .slice(0, MOST_SUGGESTED)
-    .map(({ label, kind }) => ({ name: label, desc: '', kind: 'reference', src: kinds[kind] }));
+  const kinds = { source: tx('原文'), map: tx('脑图'), card: tx('卡片'), file: tx('文件') };
+  const wanted = foldName(word);
+  const fitting = candidates.filter(({ label }) => foldName(label).includes(wanted));
+  const files = fitting.filter(({ kind }) => kind === 'file').slice(0, MOST_FILES);
+  const others = fitting.filter(({ kind }) => kind !== 'file').slice(0, MOST_SUGGESTED - files.length);
+  return [...others, ...files].map(({ label, kind }) => ({
+    ...{ name: label, desc: '', src: kinds[kind] },
+    kind: kind === 'file' ? 'file' : 'reference',
+  }));
 }
 
 export function referencesText(references: readonly Reference[]): string {
   if (references.length === 0) return '';
   const lines = references.map(({ label, kind, card }) => {
     if (card) return cardsAsText([card]);
+    if (kind === 'file') return mt(`[工作区文件] ${label}`, `[Workspace file] ${label}`);
     return kind === 'source' ? mt(`[原文] ${label}`, `[Source] ${label}`) : mt(`[脑图] ${label}`, `[Map] ${label}`);
   });
   return [mt('消息里用 @ 提到的是：', 'What the message mentions with @:'), ...lines].join('\n');

@@ -17,7 +17,7 @@ import {
 import { noteKnownCard } from '../../library-tools/index.ts';
 import { loadCardAttachment } from './card-pictures.ts';
 import { addExtras, type Extras, extrasOf, takeExtras } from './extras.ts';
-import { referenceCandidates, referencesIn, referencesText } from './references.ts';
+import { fileReferences, referenceCandidates, referencesIn, referencesText } from './references.ts';
 
 const SELECTION_LENGTH = 8000;
 
@@ -44,13 +44,14 @@ async function deliver(
   const vault = useAppStore.getState().vault!;
   const typed = draft.text.trim();
   const cards = extras.cards.flatMap((card) => vault.card(card) ?? []);
-  const references = typed.includes('@')
-    ? referencesIn(typed, referenceCandidates(vault, splitKey(key).collection))
-    : [];
-  const [pictures, attached] = await Promise.all([
+  const [pictures, attached, files] = await Promise.all([
     storePictures(key, draft.attachments),
     loadCardAttachment(vault, cards),
+    typed.includes('@') ? fileReferences() : [],
   ]);
+  const references = typed.includes('@')
+    ? referencesIn(typed, [...referenceCandidates(vault, splitKey(key).collection), ...files])
+    : [];
   if (!(key in useChatStore.getState().sessions)) return;
   for (const card of [...cards, ...references.flatMap((reference) => reference.card ?? [])]) noteKnownCard(key, card);
 
