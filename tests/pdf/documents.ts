@@ -46,6 +46,12 @@ const chinese = `<style>body { margin: 0; font: 13pt/1.9 "Noto Serif CJK SC", se
 /** A Chinese text as it is printed, with its text. */
 export const essay = (browser: Browser): Promise<Uint8Array> => print(browser, chinese);
 
+const arabic = `<style>body { margin: 0; font: 14pt/1.8 "DejaVu Sans" }</style><div dir="rtl">
+  <p>على من يعاني من ألم في الصدر الاتصال بالرقم 112 خلال 15 دقيقة (ECG)، ثم الذهاب إلى قسم الطوارئ.</p></div>`;
+
+/** A line of Arabic with numbers and English in it. */
+export const leaflet = (browser: Browser): Promise<Uint8Array> => print(browser, arabic);
+
 /** The same text as pictures of its pages, as a scanner gives them. */
 export async function scan(browser: Browser, pages = 3): Promise<Uint8Array> {
   const page = await browser.newPage({ viewport: { width: 794, height: 1123 }, deviceScaleFactor: 2 });

@@ -1,7 +1,7 @@
 import type { Browser, Page } from 'playwright-core';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { plainBrowser } from '../harness/index.ts';
-import { book, column, essay, manual, oddFont, paper, scan } from './documents.ts';
+import { book, column, essay, leaflet, manual, oddFont, paper, scan } from './documents.ts';
 import { read } from './read.ts';
 import { type Box, boxOf, select } from './text.ts';
 
@@ -155,6 +155,24 @@ it('lays text under its picture in any font', async () => {
   });
   const mark = (await page.locator('.pdf-mark.flash').boundingBox())!;
   expect((mark.x - sheet.x) / sheet.width).toBeCloseTo(from, 2);
+});
+
+it('excerpts and finds Arabic as it reads, and marks just that', async () => {
+  const page = await read({ 'leaflet.pdf': await leaflet(browser) });
+  const [from, to] = [await boxOf(page, 'الاتصال'), await boxOf(page, 'ECG')];
+  await page.mouse.move(from.x + from.width - 1, from.y + from.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(to.x + 100, to.y + 5);
+  await page.mouse.move(to.x + to.width - 1, to.y + to.height / 2);
+  await page.mouse.up();
+  await page.getByRole('button', { name: '蓝' }).click();
+  await expect.poll(() => cards(page)).toHaveLength(1);
+  expect((await cards(page))[0]?.excerpt).toBe('الاتصال بالرقم 112 خلال 15 دقيقة (ECG');
+  const mark = (await page.locator('.pdf-mark').boundingBox())!;
+  expect(mark.x + mark.width).toBeCloseTo(from.x + from.width, -1);
+  await page.getByRole('button', { name: '搜索', exact: true }).click();
+  await page.getByRole('searchbox').fill('إلى قسم الطوارئ');
+  await expect.poll(() => page.locator('.read-hit').count()).toBe(1);
 });
 
 it('lays a vertical line over its letters', async () => {

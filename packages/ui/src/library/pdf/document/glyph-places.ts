@@ -1,3 +1,4 @@
+import { fontOf } from './drawn-glyphs.ts';
 import type { PdfDocument } from './open.ts';
 import type { PageText, TextRun } from './page-text.ts';
 import { textWidth } from './text-width.ts';
@@ -20,7 +21,7 @@ const blanksIn = (text: string): number => text.split(' ').length - 1;
  * The share of a run's width that lies before its character `k`. Measured in the run's own font, which also tells by
  * how much the blanks of a justified line were widened; until that is loaded, in the one that stands in for it.
  */
-export function runOffset(run: TextRun, styles: PageText['styles'], own: ReadonlySet<string>, k: number): number {
+function runOffset(run: TextRun, styles: PageText['styles'], own: ReadonlySet<string>, k: number): number {
   const { str, width, transform, fontName } = run;
   const standIn = styles[fontName]?.fontFamily || 'serif';
   const family = own.has(fontName) ? `"${fontName}", ${standIn}` : standIn;
@@ -32,6 +33,18 @@ export function runOffset(run: TextRun, styles: PageText['styles'], own: Readonl
     return glyphOffset({ str, family }, k);
   const before = str.slice(0, k);
   return (textWidth(family, before) * size + (spare * blanksIn(before)) / blanks) / width;
+}
+
+/** The shares of a run's width from its left end between which its characters `first` to `last` lie. */
+export function runExtent(
+  run: TextRun,
+  styles: PageText['styles'],
+  own: ReadonlySet<string>,
+  first: number,
+  last: number,
+): [from: number, to: number] {
+  const [start, end] = [first, last + 1].map((k) => runOffset(run, styles, own, k)) as [number, number];
+  return run.dir === 'rtl' ? [1 - end, 1 - start] : [start, end];
 }
 
 /** Farther off, a word would visibly not be under its picture; in shares of the font's size. */
@@ -78,9 +91,8 @@ export async function loadPageFonts(opened: PdfDocument, number: number, names: 
   const timer = setTimeout(resolve, LONGEST_WAIT);
   const load = async () => {
     const page = await opened.getPage(number);
-    // They come with what the page draws.
     await page.getOperatorList();
-    await Promise.all([...missing].map((name) => new Promise((done) => page.commonObjs.get(name, done))));
+    await Promise.all([...missing].map((name) => fontOf(page, name)));
   };
   load().then(resolve, () => resolve());
   await promise;

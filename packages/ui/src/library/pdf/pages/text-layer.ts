@@ -102,9 +102,10 @@ function centreColumns(
 /** The renderer fits words to their width; the blanks between them have to reach from one to the next. */
 function stretchBlanks(spans: HTMLElement[], runs: TextRun[], styles: PageText['styles']): void {
   const widths = new Map<string, number>();
-  runs.forEach(({ str, transform, fontName }, index) => {
+  runs.forEach(({ str, transform, fontName, dir, width }, index) => {
     const next = runs[index + 1]?.transform;
-    const room = next && next[5] === transform[5] ? next[4] - transform[4] : 0;
+    const toNext = next && next[5] === transform[5] ? next[4] - transform[4] : 0;
+    const room = dir === 'rtl' ? width : toNext;
     if (str !== ' ' || room <= 0) return;
     const blank = widths.get(fontName) ?? textWidth(styles[fontName]?.fontFamily ?? 'serif', ' ');
     widths.set(fontName, blank);

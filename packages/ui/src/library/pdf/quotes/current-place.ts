@@ -2,7 +2,8 @@ import type { PageRect, PdfAnchor } from '@lumivane/core/formats';
 import { matchQuote, normalise, SHORTEST_QUOTE } from '../../quotes/index.ts';
 import { loadedFonts } from '../document/glyph-places.ts';
 import type { PdfDocument } from '../document/open.ts';
-import { type PageText, pageText, type TextRun } from '../document/page-text.ts';
+import { drawnText, type PageText, pageText, type TextRun } from '../document/page-text.ts';
+import { runsRightToLeft } from '../document/right-to-left.ts';
 import { findOverBreak, findQuoteInPdf, linesOf, MOST_PAGES, type PageRects, SHORTEST_ANYWHERE } from './in-pdf.ts';
 import { glyphRect, type PageTextIndex, pageTextIndex } from './page-index.ts';
 
@@ -32,12 +33,12 @@ function partUnder(text: PageText, run: TextRun, rects: readonly PageRect[], own
     .join('');
 }
 
-async function wordsUnder(opened: PdfDocument, places: readonly PageRects[]): Promise<string> {
+async function wordsUnder(opened: PdfDocument, places: readonly PageRects[], read = pageText): Promise<string> {
   const own = loadedFonts();
   const words = places
     .filter(({ page }) => page <= opened.numPages)
     .map(async ({ page, rects }) => {
-      const text = await pageText(opened, page);
+      const text = await read(opened, page);
       return text.runs.map((run) => partUnder(text, run, rects, own)).join('');
     });
   return normalise((await Promise.all(words)).join('')).norm;
@@ -132,8 +133,10 @@ async function findPlace(opened: PdfDocument, anchor: PdfAnchor, excerpt: string
   const { more, ...marked } = anchor;
   const quote = normalise(anchor.quote ?? '').norm;
   if (quote.length < SHORTEST_QUOTE || !marked.rects[0]) return anchor;
-  const words = await wordsUnder(opened, [marked, ...(more ?? [])]);
+  const marks = [marked, ...(more ?? [])];
+  const words = await wordsUnder(opened, marks);
   if (areQuoted(words, quote)) return anchor;
+  if (runsRightToLeft(quote) && areQuoted(await wordsUnder(opened, marks, drawnText), quote)) return anchor;
   const isAlike = areLike(words, quote);
   const farthest = isAlike || quote.length < SHORTEST_ANYWHERE ? NEAR : MOST_PAGES / 2;
   const written = normalise(excerpt).norm;

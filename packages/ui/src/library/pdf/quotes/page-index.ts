@@ -1,6 +1,6 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { normalise } from '../../quotes/index.ts';
-import { loadedFonts, runOffset } from '../document/glyph-places.ts';
+import { loadedFonts, runExtent } from '../document/glyph-places.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { onPage, type PageText, pageText, type TextRun } from '../document/page-text.ts';
 import { mergeLineRects } from './line-rects.ts';
@@ -67,8 +67,8 @@ export function glyphRect(
   const [a, b, c, d, e, f] = run.transform as number[] as [number, number, number, number, number, number];
   const [along, up] = [Math.hypot(a, b) || 1, Math.hypot(c, d) || 1];
   const height = run.height || Math.hypot(c, d);
-  const corners = [first, last + 1].flatMap((k) => {
-    const far = run.width * runOffset(run, text.styles, own, k);
+  const corners = runExtent(run, text.styles, own, first, last).flatMap((share) => {
+    const far = run.width * share;
     const [x, y] = [e + (a / along) * far, f + (b / along) * far];
     return [-DESCENT, ASCENT].map((rise) => onPage(text, x + (c / up) * height * rise, y + (d / up) * height * rise));
   });

@@ -56,11 +56,12 @@ export async function searchFor(reader: Reader, typed: string): Promise<void> {
 /** About where a character of a page's text stands on its baseline. */
 function pointOf(text: PageText, position: number): { x: number; y: number } {
   let start = 0;
-  for (const { str, hasEOL, width, transform } of text.runs) {
+  for (const { str, hasEOL, width, transform, dir } of text.runs) {
     const end = start + str.length + (hasEOL ? 1 : 0);
     if (position < end) {
       const [a, b, , , x, y] = transform;
-      const along = (width * (position - start)) / (str.length * Math.hypot(a, b)) || 0;
+      const share = (dir === 'rtl' ? end - position : position - start) / str.length;
+      const along = (width * share) / Math.hypot(a, b) || 0;
       return onPage(text, x + a * along, y + b * along);
     }
     start = end;
@@ -74,7 +75,8 @@ async function rectOf(opened: PdfDocument, query: string, { page, idx }: SearchH
   const { lower, at } = pageSearchText(text);
   const [start, end] = [...occurrences(lower, searchedFor(query))][idx] ?? [0, 1];
   const [first, last] = [pointOf(text, at[start] ?? 0), pointOf(text, at[end - 1] ?? 0)];
-  return [first.x, first.y, Math.max(0, last.x - first.x) + LAST_SIGN, 0];
+  const left = last.y === first.y ? Math.min(first.x, last.x) : first.x;
+  return [left, first.y, Math.max(first.x, last.x) - left + LAST_SIGN, 0];
 }
 
 /** Makes a hit the current one and shows it; `selects` also offers its words. */

@@ -101,7 +101,7 @@ export function SearchResults(props: SearchResultsProps) {
               aria-current={index === current || undefined}
               onClick={({ detail }) => onPick(index, detail === 0)}
             >
-              <span>
+              <span dir="auto">
                 {title && <small>{title}</small>}
                 {before && '…'}
                 {before}

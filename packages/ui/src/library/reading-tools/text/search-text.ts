@@ -22,6 +22,8 @@ const SOFT_HYPHEN = '\u00ad';
 const IN_PARTS = /[\u1100-\u115f\ua960-\ua97c][\u1160-\u11a7\ud7b0-\ud7c6][\u11a8-\u11ff\ud7cb-\ud7fb]?|\P{M}\p{M}+/uy;
 const LINE_END_HYPHEN = /(?<=[\p{L}\p{M}])[-\u2010\u00ad][^\S\n]*\n\s*(?=\p{L})/uy;
 const BLANK = /\s/;
+/** They only part letters of a word or join them, and many writers leave them out. */
+const JOINERS = /[\u200c\u200d]/;
 const CJK = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]/u;
 
 /** Lower case that keeps every character's place: the few letters that would grow stay as they are. */
@@ -63,6 +65,7 @@ export function* searchTextSteps(given: string): Generator<void, SearchText> {
       yield;
     }
     const sign = given[index]!;
+    if (JOINERS.test(sign)) continue;
     if (BLANK.test(sign)) {
       if (blank < 0) blank = index;
       continue;
@@ -112,10 +115,15 @@ const ACCENTED = accentedLetters();
 /** German letters as keyboards without them write them. */
 const WRITTEN_OUT: Record<string, string> = { ae: 'ä', oe: 'ö', ue: 'ü', ss: 'ß' };
 
+/** Hebrew and Arabic letters, and the points and vowel signs on them, which most texts and queries do without. */
+const POINTED = /[\u05d0-\u05ea\u0620-\u064a\u0671-\u06d3]/;
+const POINTS = '[\\u0591-\\u05bd\\u05bf-\\u05c7\\u0610-\\u061a\\u064b-\\u065f\\u0670]*';
+
 function patternOf(sign: string): string {
   const letter = WRITTEN_OUT[sign];
   if (letter) return `(?:${Array.from(sign, patternOf).join(`${SOFT_HYPHEN}?`)}|${letter})`;
   if (sign === '-') return `[-${SOFT_HYPHEN}]`;
+  if (POINTED.test(sign)) return sign + POINTS;
   const letters = ACCENTED.get(sign);
   return letters ? `[${letters}]` : sign.replace(/[\\^$.*+?()[\]{}|]/, '\\$&');
 }

@@ -1,0 +1,106 @@
+import * as library from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { beforeAll, expect, it, vi } from 'vitest';
+import { currentAnchor } from '../quotes/current-place.ts';
+import type { PdfDocument } from './open.ts';
+import { drawnText, pageText, wordsOf } from './page-text.ts';
+
+vi.mock('./open.ts', () => ({ loadPdfLibrary: async () => library }));
+
+beforeAll(() => {
+  vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue(null);
+});
+
+const WIDTH = 5;
+/** One glyph for two letters. */
+const LAM_ALEF = '\ue000';
+
+interface Line {
+  glyphs: string;
+  /** Glyphs come in the order in which they are read, and blanks are only left out. */
+  isFromRight?: boolean;
+}
+
+/** A page with lines of glyphs that are all equally wide, but for marks. */
+async function drawn(lines: Line[]): Promise<PdfDocument> {
+  const hex = (text: string) => Buffer.from(text, 'utf16le').swap16().toString('hex');
+  const content = lines.map(({ glyphs, isFromRight }, line) => {
+    let x = isFromRight ? 350 : 50;
+    return Array.from(glyphs, (glyph) => {
+      const isMark = /\p{M}/u.test(glyph);
+      if (isFromRight && !isMark) x -= WIDTH;
+      const shown =
+        isFromRight && glyph === ' ' ? '' : `1 0 0 1 ${x} ${350 - 20 * line} Tm /Span BMC <${hex(glyph)}> Tj EMC`;
+      if (!isFromRight && !isMark) x += WIDTH;
+      return shown;
+    }).join('\n');
+  });
+  const stream = (text: string) => `<</Length ${text.length}>> stream\n${text}\nendstream`;
+  const range = '1 begincodespacerange <0000> <ffff> endcodespacerange';
+  const used = [...new Set(lines.flatMap(({ glyphs }) => [...glyphs]))];
+  const letters = used.map((glyph) => `<${hex(glyph)}> <${hex(glyph === LAM_ALEF ? 'لا' : glyph)}>`);
+  const unicode = `begincmap ${range} ${used.length} beginbfchar ${letters.join('\n')} endbfchar endcmap`;
+  const marks = used.filter((glyph) => /\p{M}/u.test(glyph)).map((mark) => `${mark.charCodeAt(0)} [0]`);
+  const objects = [
+    '<</Type /Catalog /Pages 2 0 R>>',
+    '<</Type /Pages /Kids [3 0 R] /Count 1>>',
+    '<</Type /Page /Parent 2 0 R /MediaBox [0 0 400 400] /Resources <</Font <</F 5 0 R>>>> /Contents 4 0 R>>',
+    stream(`BT /F 10 Tf\n${content.join('\n')}\nET`),
+    '<</Type /Font /Subtype /Type0 /BaseFont /A /Encoding /Identity-H /DescendantFonts [6 0 R] /ToUnicode 7 0 R>>',
+    `<</Type /Font /Subtype /CIDFontType2 /BaseFont /A /CIDSystemInfo <</Registry (Adobe) /Ordering (Identity)
+      /Supplement 0>> /FontDescriptor <</Type /FontDescriptor /FontName /A /Flags 4>> /DW 500 /W [${marks.join(' ')}]>>`,
+    stream(unicode),
+  ];
+  const body = objects.map((object, at) => `${at + 1} 0 obj\n${object}\nendobj\n`).join('');
+  const data = new TextEncoder().encode(`%PDF-1.7\n${body}trailer <</Root 1 0 R /Size 8>>\n%%EOF`);
+  return (await library.getDocument({ data, verbosity: 0 }).promise) as unknown as PdfDocument;
+}
+
+const reversed = (text: string) => [...text].reverse().join('');
+
+it.each<[string, Line[], string]>([
+  [
+    'a browser, letter by letter from the left, with the forms of letters',
+    [{ glyphs: `.ﺔﻘﻴﻗد 15 لﻼﺧ (ECG 12-lead) مﻼﺴﻟا` }, { glyphs: '(%37.5) ﻲﻓ' }],
+    'السلام (ECG 12-lead) خلال 15 دقيقة.\nفي (37.5%)',
+  ],
+  [
+    'TeX, from the right and without blanks',
+    [{ glyphs: `السلام خ${LAM_ALEF}ل 51 دقيقة`, isFromRight: true }],
+    'السلام خلال 15 دقيقة',
+  ],
+  ['Hebrew with its points', [{ glyphs: reversed('בָּרָא 20%').replace('%02', '20%') }], 'בָּרָא 20%'],
+  [
+    'brackets as they were typed',
+    [{ glyphs: reversed('אחת (שתיים) שלוש') }, { glyphs: reversed('(ארבע)') }],
+    'אחת (שתיים) שלוש\n(ארבע)',
+  ],
+  ['a quotation in English', [{ glyphs: 'Peace is םולש or مﻼﺳ, too (p. 12).' }], 'Peace is שלום or سلام, too (p. 12).'],
+])('reads %s', async (_, lines, text) => {
+  const { runs } = await pageText(await drawn(lines), 1);
+  expect(wordsOf(runs)).toBe(text);
+});
+
+it('leaves excerpts on their words that quote them as they are drawn', async () => {
+  const opened = await drawn([
+    { glyphs: reversed('كانت السفينة في البحر') },
+    { glyphs: reversed('وعاد الملاح إلى بيته') },
+  ]);
+  const { runs } = await drawnText(opened, 1);
+  const quote = runs
+    .slice(
+      0,
+      runs.findIndex(({ hasEOL }) => hasEOL),
+    )
+    .map(({ str }) => str)
+    .join('');
+  expect(wordsOf((await pageText(opened, 1)).runs)).not.toContain(quote);
+  const anchor = {
+    type: 'pdf' as const,
+    page: 1,
+    rects: [[0.12, 0.09, 0.3, 0.05] as [number, number, number, number]],
+    quote,
+  };
+  expect(await currentAnchor(opened, anchor)).toEqual(anchor);
+  expect(await currentAnchor(opened, { ...anchor, quote: 'السفينة في البحر' })).toMatchObject({ page: 1 });
+  expect(await currentAnchor(opened, { ...anchor, quote: reversed('لا أحد يعرف هذا المكان') })).toBeNull();
+});
