@@ -226,9 +226,12 @@ it('a bot’s screen is watched, used and signed in from another computer, and a
         topic: expect.stringMatching(/^jxp[\da-f]{32}$/),
         title: 'Lumivane',
         message: 'Lumivane：有 Bot 需要你',
-        click: `lumivane://bots/${bot.id}/${chatId}`,
+        click: `${new URL(phone.url()).origin}/?open=${encodeURIComponent(`bots/${bot.id}/${chatId}`)}`,
       },
     ]);
+  const [{ click }] = pushed as [{ click: string }];
+  await phone.goto(click);
+  await phone.getByText('Sign in now').waitFor();
   const filled = await laptop.evaluate(
     ([id, botId, cardId]) => window.kq.botLinks!.bridge(id!).secret(botId!, cardId!, 'hunter2'),
     [link, bot.id, card.id],

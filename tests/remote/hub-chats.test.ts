@@ -337,13 +337,18 @@ it('goes on while the phone is locked, and tells it that something waits, but no
   line.cut();
   held.open();
   await expect.poll(() => pushes.length, PATIENT).toBe(1);
-  expect(JSON.parse(pushes[0]!)).toEqual({
+  const page = new URL(phone.url()).origin;
+  const { click, ...message } = JSON.parse(pushes[0]!);
+  expect(message).toEqual({
     ...{ topic: expect.stringMatching(/^jxo/), title: 'Lumivane', message: 'Corvash 在等你', priority: 4 },
-    click: 'lumivane://zarize/.vibe%3A%3Alocked12',
   });
+  expect(click).toBe(`${page}/?open=zarize%2F.vibe%253A%253Alocked12`);
   const [card] = await app.page.evaluate(() => window.kq.agent.pendingApprovals());
   await app.page.evaluate((id) => window.kq.agent.approve(id, 'allow'), card!.id);
   await expect.poll(() => existsSync(join(shop, 'secret-plan.txt')), PATIENT).toBe(true);
   line.mend();
   await expect.poll(() => through(phone).saved('locked12'), PATIENT).toContain('All done.');
+  await phone.goto(click);
+  await answered(phone, 'All done.');
+  expect(phone.url()).toBe(`${page}/`);
 });

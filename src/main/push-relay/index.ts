@@ -7,7 +7,7 @@ export interface PushMessage {
   title: string;
   message: string;
   /** What a tap opens. */
-  click: string;
+  click?: string | undefined;
   priority?: number;
 }
 

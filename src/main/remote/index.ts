@@ -128,6 +128,9 @@ export function pushDevice(id: string): { relay: string; rv: string } | null {
   return service && device?.rv && device.kind !== 'computer' ? { relay: service.rendezvous, rv: device.rv } : null;
 }
 
+/** What opens a place, such as `zarize/ID`, on a device; nothing where no address of this computer is known to work. */
+export const linkForDevice = (id: string, place: string): string | undefined => service?.linkFor(id, place);
+
 async function openTailscale(what: unknown, url: unknown): Promise<void> {
   const { findCli, isTailscalePage, TS_ADMIN_DNS, TS_DOWNLOAD, openTailscaleApp } = await import('./lines/index.ts');
   if (what === 'download') await openOutside(TS_DOWNLOAD);

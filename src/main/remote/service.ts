@@ -1,3 +1,4 @@
+import { isIP } from 'node:net';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -16,9 +17,9 @@ import { semanticQueryVector, semanticWarm } from '../semantic/index.ts';
 import { countWindow } from '../window-list/index.ts';
 import { createAudit } from './audit.ts';
 import { createBotSockets, createLogin, createPairing, createRemoteServer } from './door/index.ts';
-import { clientIp, type ProxyHeader, stripPort } from './guards/index.ts';
+import { clientIp, guardRequest, type ProxyHeader, stripPort } from './guards/index.ts';
 import { hooks } from './hooks.ts';
-import { addresses, createTunnel, pairLink, type Reachable, tsInfo, tsServe } from './lines/index.ts';
+import { addresses, createTunnel, linkTo, pairLink, type Reachable, tsInfo, tsServe } from './lines/index.ts';
 import { createLibraryInk, createLive } from './live/index.ts';
 import { restrain, veil } from './rights/index.ts';
 import {
@@ -211,6 +212,14 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     };
   }
 
+  /** Whether a browser that asks for this host now comes here. */
+  function leadsHere(host: string): boolean {
+    if (!server.state().running) return false;
+    if (host === settings.loadCfg().tsHost) return remoteAddrs().ts !== null;
+    if (isIP(host)) return host === '127.0.0.1' || addresses().some(({ address }) => address === host);
+    return guardRequest({ host }, guardContext()).ok;
+  }
+
   /** Tells a device where this computer is now; only that device can read it. */
   async function publish(device: Device): Promise<void> {
     if (!device.rv || devices.isExpired(device)) return;
@@ -364,6 +373,8 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     refreshTs,
     remoteAddrs,
     rendezvous: RENDEZVOUS,
+    /** What a tap on a reminder opens on a device; nothing where no address is known to work. */
+    linkFor: (id: string, place: string) => linkTo(place, devices.find(id)?.page, leadsHere),
     hostId: (): string => settings.loadCfg().hostId,
     migrate: devices.migrateCfg,
     /** One place for a phone that may come back at any time. */

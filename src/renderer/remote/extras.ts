@@ -27,7 +27,7 @@ export function phoneExtras(
   { ipc, cid, reportUnsaved, isOver }: Pick<Connection, 'ipc' | 'cid' | 'reportUnsaved' | 'isOver'>,
   first: Hello,
   now: () => Hello,
-  hash: URLSearchParams,
+  { hash, place }: { hash: URLSearchParams; place: string | undefined },
   post: PageLogin['post'],
 ): PhoneExtras {
   async function isThere(path: string): Promise<boolean> {
@@ -84,6 +84,7 @@ export function phoneExtras(
     reportUnsaved,
     isOver,
     openNtfy: (link: string) => tellApp('remote-open-ntfy', { link }),
+    place,
     ...(hash.has('modes') && { phoneNav: phoneNav(hash) }),
   };
 }

@@ -32,6 +32,13 @@ function readHash(): URLSearchParams {
   return hash;
 }
 
+/** What a tapped reminder leads to. It leaves the address, since whoever loads the page again has gone on elsewhere. */
+function readPlace(): string | undefined {
+  const place = new URLSearchParams(location.search).get('open');
+  if (place !== null) history.replaceState(null, '', location.pathname + location.hash);
+  return place ?? undefined;
+}
+
 async function ownLogin(): Promise<PageLogin> {
   const login = storedLogin();
   if (login) return login;
@@ -60,6 +67,7 @@ function prepareInterface(): void {
 
 async function boot(): Promise<void> {
   const hash = readHash();
+  const place = readPlace();
   installShellAnswers();
   document.documentElement.classList.add('mobile', 'remote', ...(hash.has('modes') ? ['in-app'] : []));
   prepareInterface();
@@ -81,7 +89,7 @@ async function boot(): Promise<void> {
   // Asked while the interface's modules still arrive, which then need not wait for the answer.
   const library = api.vault.current();
   page.kq = { ...api, vault: { ...api.vault, current: () => library } };
-  page.kqRemote = phoneExtras(connection, hello, () => connection.hello() ?? hello, hash, login.post);
+  page.kqRemote = phoneExtras(connection, hello, () => connection.hello() ?? hello, { hash, place }, login.post);
   if (import.meta.env.DEV) page.__kqDrop = connection.drop;
   const { JxHaptics } = page;
   if (JxHaptics) {

@@ -6,6 +6,7 @@ import { showCardsBy } from '../../guard/index.ts';
 import { statOf } from '../../regular-files/index.ts';
 import {
   anyPhoneConnected,
+  linkForDevice,
   onDeviceRevoked,
   onVirtualKeepAlive,
   remoteDevices,
@@ -55,6 +56,7 @@ export function startHost(
     connected: ({ id }) => virtualConnected(id),
     deviceOf: virtualDevice,
     anyConnected: anyPhoneConnected,
+    linkFor: linkForDevice,
   };
   onDeviceRevoked(corvashDeviceRevoked);
   onVirtualKeepAlive(corvashWindowBusy);

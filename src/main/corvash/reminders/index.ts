@@ -18,6 +18,8 @@ export interface PhoneHost {
   /** Null for a window of the computer. */
   deviceOf(page: number): string | null;
   anyConnected(): boolean;
+  /** What opens a place there, such as `zarize/ID`; nothing where that can't be. */
+  linkFor(device: string, place: string): string | undefined;
 }
 
 interface ReminderPorts {
@@ -60,7 +62,13 @@ export function createReminders({ waiting, targets, owner, phone }: ReminderPort
   const isFront = (window: AppWindow) =>
     window.role === 'phone' ? !!phone()?.connected(window) : isShown(window) && idle < IDLE_BACK;
   const windowFor = (sid: string) => [owner(sid), ...realWindows()].find((one) => one && one.role !== 'phone');
-  const phones = () => (phone()?.devices() ?? []).flatMap(({ id, kind }) => (kind === 'computer' ? [] : [id]));
+  /** Each phone with what opens the chat there. */
+  function phones(sid?: string): Map<string, string | undefined> {
+    const host = phone();
+    const place = sid ? `zarize/${encodeURIComponent(sid)}` : 'zarize';
+    const known = (host?.devices() ?? []).filter(({ kind }) => kind !== 'computer');
+    return new Map(known.map(({ id }) => [id, host?.linkFor(id, place)]));
+  }
   const waitMs = testSwitch('KQ_KVR_PUSH_WAIT_MS');
 
   const notifier = createNotifier({
@@ -68,7 +76,7 @@ export function createReminders({ waiting, targets, owner, phone }: ReminderPort
     waiting,
     front: (sid) => targets(sid).some(isFront) || !!phone()?.anyConnected(),
     desktopFront: () => openWindows().some(isShown) && idle < IDLE_BACK,
-    push: (count, sid) => sendPush(pushSettings.get(), phones(), count, sid),
+    push: (count, sid) => sendPush(pushSettings.get(), phones(sid), count),
     desktop({ kind, sid }) {
       if (process.env.KQ_KVR_NO_NOTIFY) return;
       const onClick = () => void bringForward(windowFor(sid)).catch(() => {});

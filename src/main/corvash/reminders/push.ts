@@ -104,8 +104,12 @@ export function createPushCfg(file: string) {
   };
 }
 
-/** To each of these phones that has a topic. A failure is only logged. */
-export async function sendPush(settings: PushCfg, phones: string[], count: number, sid?: string): Promise<void> {
+/** To each of these phones that has a topic, with what a tap opens there. A failure is only logged. */
+export async function sendPush(
+  settings: PushCfg,
+  phones: ReadonlyMap<string, string | undefined>,
+  count: number,
+): Promise<void> {
   const server = serverOf(settings);
   if (!server) return;
   if (server === PUBLIC_NTFY && process.env.KQ_USER_DATA)
@@ -113,10 +117,12 @@ export async function sendPush(settings: PushCfg, phones: string[], count: numbe
   const content = {
     title: 'Lumivane',
     message: count > 1 ? tx('{n} 件事等你', { n: count }) : tx('Corvash 在等你'),
-    click: `lumivane://zarize${sid ? `/${encodeURIComponent(sid)}` : ''}`,
-    priority: 4,
   };
 
-  const topics = Object.entries(settings.topics).filter(([device]) => phones.includes(device));
-  await Promise.all(topics.map(([, topic]) => publishPush(server, { topic, ...content }, 'corvash-push')));
+  const topics = Object.entries(settings.topics).filter(([device]) => phones.has(device));
+  await Promise.all(
+    topics.map(([device, topic]) =>
+      publishPush(server, { topic, ...content, click: phones.get(device), priority: 4 }, 'corvash-push'),
+    ),
+  );
 }

@@ -120,12 +120,13 @@ describe('pushes', () => {
     const topics = { phone: 'jxoA', gone: 'jxoB' };
     const own = (port: number) => ({ mode: 'custom' as const, server: `http://127.0.0.1:${port}`, topics });
 
-    await sendPush(own((server.address() as AddressInfo).port), ['phone'], 2, '.vibe::a');
-    await sendPush(own(9), ['phone'], 1);
+    const phones = new Map([['phone', 'lumivane://zarize/a']]);
+    await sendPush(own((server.address() as AddressInfo).port), phones, 2);
+    await sendPush(own(9), phones, 1);
     vi.stubEnv('KQ_USER_DATA', '/isolated');
-    await sendPush({ mode: 'public', topics }, ['phone'], 1);
+    await sendPush({ mode: 'public', topics }, phones, 1);
     expect(bodies).toEqual([
-      { topic: 'jxoA', title: 'Lumivane', message: '2 件事等你', click: 'lumivane://zarize/.vibe%3A%3Aa', priority: 4 },
+      { topic: 'jxoA', title: 'Lumivane', message: '2 件事等你', click: 'lumivane://zarize/a', priority: 4 },
     ]);
     expect(warn.mock.calls.map((call) => call.slice(1))).toEqual([[429], ['TypeError']]);
     expect(log).toHaveBeenCalledOnce();

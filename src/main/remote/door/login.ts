@@ -239,6 +239,9 @@ export function createLogin({ settings, devices, ipOf, isForwarded, now }: Login
       accept(source, device);
       const last = Number(query.get('last'));
       const apart = APART[query.get('bytes') ?? ''] ?? false;
+      const { origin = '', host = '' } = request.headers;
+      // The app signs for its page, which can't do so by itself.
+      if (apart === 'signed' && URL.parse(origin)?.host === host.toLowerCase()) devices.notePage(device.id, origin);
       return { device, page: { cid, last: Math.max(last || 0, 0), apart } };
     }
     const refusal = tried ? bad(source) : { why: undefined };

@@ -18,6 +18,16 @@ export const addresses = (interfaces: Interfaces = networkInterfaces()): RemoteA
       .map(({ address }) => ({ address, kind: kindOf(name, address) })),
   );
 
+/**
+ * What opens a place of the interface on a device that knows this computer by the address `page`, or by its app. Nothing
+ * where the address leads here no more: a relay keeps the link, so it holds no right to anything.
+ */
+export function linkTo(place: string, page: string | undefined, leadsHere: (host: string) => boolean) {
+  const host = page && URL.parse(page)?.hostname;
+  if (!host) return `lumivane://${place}`;
+  return leadsHere(host) ? `${page}/?open=${encodeURIComponent(place)}` : undefined;
+}
+
 export interface Reachable {
   lan: string[];
   ts: string | null;

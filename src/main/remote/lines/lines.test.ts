@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TunnelState } from '@lumivane/core/channels';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { addresses, pairLink } from './addresses.ts';
+import { addresses, linkTo, pairLink } from './addresses.ts';
 import { classifyFailure, findCli, parseServe, parseStatus, tsInfo, tsServe } from './tailscale.ts';
 import { assetName, createTunnel, restartWait } from './tunnel.ts';
 
@@ -63,6 +63,16 @@ it('names a failure without repeating what was printed', () => {
   );
   expect(codes).toEqual(['permission', 'login', 'conflict', 'failed']);
   expect(classifyFailure('', true).code).toBe('timeout');
+});
+
+it('links a reminder to the address that a device’s browser knows, or else to its app', () => {
+  const place = 'bots/b_x/c%2Fy';
+  const leadsHere = (host: string) => host === '192.168.1.5';
+  expect(linkTo(place, 'http://192.168.1.5:47615', leadsHere)).toBe(
+    'http://192.168.1.5:47615/?open=bots%2Fb_x%2Fc%252Fy',
+  );
+  expect(linkTo(place, 'https://former.example', leadsHere)).toBeUndefined();
+  expect(linkTo(place, undefined, leadsHere)).toBe(`lumivane://${place}`);
 });
 
 it('looks for the tailnet’s program in its usual places', () => {

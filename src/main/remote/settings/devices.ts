@@ -65,6 +65,13 @@ export function createDevices({ loadCfg, saveCfg, isReadable }: SettingsFile, no
         device.lastSeen = time;
       });
     },
+    /** Notes by which address a device's browser has come. */
+    notePage(id: string, page: string): void {
+      if (loadCfg().devices.find((device) => device.id === id)?.page === page) return;
+      note(id, (device) => {
+        device.page = page;
+      });
+    },
     /** Notes that a device signs its requests: whoever has only its token gets in no more. */
     markV2(id: string): void {
       if (process.env.KQ_REMOTE_NO_LOCK === '1') return;

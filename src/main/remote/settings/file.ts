@@ -19,6 +19,8 @@ export interface Device {
   perm?: DevicePerm;
   /** Whether it may answer the tool cards of outside shells. */
   kvrApprove?: boolean;
+  /** Where its browser has last opened the interface; only there does it know its pairing. Absent for the phone app. */
+  page?: string;
   /** 2 once it has signed a request: from then on its token opens nothing. */
   v?: number;
 }

@@ -18,6 +18,8 @@ export interface PhoneExtras {
   /** Whether it may also allow what outside shells ask for. */
   readonly approvesShells: boolean;
   readonly phoneNav?: PhoneNav;
+  /** What the page's address asks for, such as `zarize/ID`. */
+  readonly place?: string | undefined;
   /**
    * Writes a file of handwriting by what has changed since `expected`, for the computer to merge. False when the file
    * holds more than this text now; undefined when it has to be written another way.

@@ -16,6 +16,12 @@ registerSettingsSection({
 // The phone app has a Back of its own.
 registerStartStep('ready', ({ viaRemote }) => (viaRemote && !viaRemote.phoneNav ? followBackButton() : undefined));
 
+registerStartStep('ready', ({ viaRemote }) => {
+  const place = viaRemote?.place;
+  if (place) void import('./place.ts').then(({ openPlace }) => openPlace(place)).catch(console.warn);
+  return undefined;
+});
+
 registerOverviewSection({
   id: 'phones',
   order: 70,
