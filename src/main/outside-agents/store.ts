@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { ExtMode } from '@lumivane/core/channels';
+import { plainName } from '@lumivane/core/text';
 import { isRecord } from '../../agent-socket/index.ts';
 import { readForChange } from '../records/index.ts';
 import { versionOf } from '../regular-files/index.ts';
@@ -47,11 +48,8 @@ export function saveStore(file: string, { clients, mode }: Store): void {
 
 export const projectsOf = ({ cliProjects }: Client): string[] => (Array.isArray(cliProjects) ? cliProjects : []);
 
-/** A self-reported name without what could disguise it on a card. */
-export function cleanName(name: unknown): string {
-  const plain = String(name ?? '').replace(/[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu, ' ');
-  return [...plain.trim()].slice(0, 40).join('') || 'unknown';
-}
+/** What a program calls itself. */
+export const cleanName = (name: unknown): string => plainName(name) || 'unknown';
 
 /** Milliseconds after which another change surely gives a file another time. */
 const SETTLED = 100;

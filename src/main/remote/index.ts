@@ -161,6 +161,7 @@ export function registerRemote(): void {
   handle('remote:set', (_, change) => answer((remote) => remote.set(change ?? {})));
   handle('remote:newCode', (_, perm) => answer((remote) => remote.newCode(perm)));
   handle('remote:revoke', (_, id) => answer((remote) => remote.revokeDevice(id)));
+  handle('remote:rename', (_, id, name) => answer((remote) => remote.rename(id, name)));
   handle('remote:setPerm', (_, id, perm) => answer((remote) => remote.setPerm(id, perm)));
   handle('remote:setHosts', (_, names) => answer((remote) => remote.setHosts(Array.isArray(names) ? names : [])));
   handle('remote:setKvrApprove', (_, id, on) => answer((remote) => remote.setKvrApprove(id, on === true)));

@@ -420,6 +420,10 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
       hooks.tellRevoked(id);
       changed();
     },
+    rename(id: string, name: unknown): void {
+      devices.rename(id, name);
+      changed();
+    },
     setPerm(id: string, perm: DevicePerm): void {
       if (!isDevicePerm(perm)) return;
       const known = devices.change(id, (device) => {

@@ -1,13 +1,6 @@
 import { inOwnLanguage, tx } from '@lumivane/core/i18n';
-import { type PairReply, pairByCode } from '@lumivane/core/remote';
+import { deviceName, type PairReply, pairByCode } from '@lumivane/core/remote';
 import { keepPairing } from './login.ts';
-
-/** What the computer will call this device. */
-export function deviceName(agent: string): string {
-  if (/android/i.test(agent))
-    return /android[^;]*;\s*([^;)]+?)(?:\s+Build[^;)]*)?\)/i.exec(agent)?.[1] ?? tx('安卓手机');
-  return /iPhone|iPad/.test(agent) ? 'iPhone' : tx('浏览器');
-}
 
 async function post(body: Record<string, string>): Promise<PairReply> {
   const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) };
@@ -19,7 +12,7 @@ async function post(body: Record<string, string>): Promise<PairReply> {
 }
 
 async function pair(code: string): Promise<void> {
-  const given = await pairByCode(post, code, { name: deviceName(navigator.userAgent) });
+  const given = await pairByCode(post, code, { name: deviceName(navigator) ?? tx('浏览器') });
   const { refused, device, rv, hostId } = (given ?? {}) as Record<string, string | undefined>;
   if (!device || !rv || !hostId) throw new Error(inOwnLanguage(refused ?? '') || tx('配对失败'));
   keepPairing({ d: device, rv, hostId });

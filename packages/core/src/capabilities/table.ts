@@ -93,7 +93,7 @@ export const capabilities = {
   },
   remote: {
     ...requests('remote', 'status', 'set', 'newCode', 'audit', 'auditClear', 'revoke', 'setPerm', 'setKvrApprove'),
-    ...requests('remote', 'online', 'setHosts', 'tailscale', 'tailscaleSet', 'tailscaleOpen', 'listDir'),
+    ...requests('remote', 'online', 'rename', 'setHosts', 'tailscale', 'tailscaleSet', 'tailscaleOpen', 'listDir'),
     ...requests('remote', 'phones', 'choosePhone', 'forgetApps', 'roads', 'forgetRoad', 'phoneApps', 'readApp'),
     onChanged: event('remote:changed'),
   },

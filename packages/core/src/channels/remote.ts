@@ -117,6 +117,8 @@ export interface RemoteRequests {
   'remote:set': (change: { enabled?: boolean; tunnel?: boolean; phoneControl?: boolean }) => RemoteStatus;
   'remote:newCode': (perm?: DevicePerm) => RemoteStatus;
   'remote:revoke': (device: string) => RemoteStatus;
+  /** The name may come out a little different: no two devices have the same. */
+  'remote:rename': (device: string, name: string) => RemoteStatus;
   'remote:setPerm': (device: string, perm: DevicePerm) => RemoteStatus;
   'remote:setHosts': (names: string[]) => RemoteStatus;
   'remote:setKvrApprove': (device: string, on: boolean) => RemoteStatus;
@@ -143,6 +145,7 @@ export const rights: Rights<RemoteRequests> = {
   'remote:set': 'never',
   'remote:newCode': 'never',
   'remote:revoke': 'never',
+  'remote:rename': 'never',
   'remote:setPerm': 'never',
   'remote:setHosts': 'never',
   'remote:setKvrApprove': 'never',

@@ -1,6 +1,7 @@
 export { botSealing, pushTopic } from './bots.ts';
 export { createHostClient, type HostAddr, type HostClient } from './client.ts';
 export { type AgreedKey, exchangeByCode } from './code-exchange.ts';
+export { deviceName } from './device-name.ts';
 export { baseOf, createHostFinder, DEFAULT_PORT, distanceOf, type HostLink, type PairedHost } from './finding.ts';
 export { type FramePiece, framePieces, openFrame, withBytes } from './frame-text.ts';
 export type {

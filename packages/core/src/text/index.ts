@@ -9,6 +9,7 @@ export { type Hunk, matchLines, mergeText3, sideHunks } from './merge-lines.ts';
 export { mergeTexts, textChanges } from './merge-texts.ts';
 export { addressOfNamed, nameInAddress } from './named-pictures.ts';
 export { isPictureName, mdImageRefs, normalizeRel } from './note-pictures.ts';
+export { plainName } from './plain-name.ts';
 export { plainText } from './plain-text.ts';
 export { sharedEnds } from './shared-ends.ts';
 export { germanSpellings, isInName } from './spellings.ts';

@@ -167,6 +167,9 @@ it('pairs by the code, once, with the tier that the computer chose', async () =>
   const both = await Promise.all([1, 2].map(() => ask('/pair', { method: 'POST', body: JSON.stringify({ code }) })));
   expect(both.map(({ status }) => status).sort()).toEqual([200, 403]);
   expect(both.find(({ status }) => status === 200)?.json).toMatchObject({ token: expect.any(String), perm: 'approve' });
+  await pair();
+  const names = door.settings.loadCfg().devices.map(({ name }) => name);
+  expect(names).toEqual(['x'.repeat(40), '手机', `${'x'.repeat(36)} 2`]);
 });
 
 it('slows whoever guesses codes, and keeps the code for the others', async () => {

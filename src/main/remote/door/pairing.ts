@@ -14,8 +14,16 @@ import {
   pingMsg,
   sha256Hex,
 } from '@lumivane/core/remote';
+import { plainName } from '@lumivane/core/text';
 import { createBackoff, createLimiter, retryAfterSec } from '../guards/index.ts';
-import type { CodeKeeper, Device, DeviceKind, PairingCode, SettingsFile } from '../settings/index.ts';
+import {
+  type CodeKeeper,
+  type Device,
+  type DeviceKind,
+  freeName,
+  type PairingCode,
+  type SettingsFile,
+} from '../settings/index.ts';
 import type { LoginDesk } from './login.ts';
 import { readBody, sendJson } from './requests.ts';
 
@@ -40,8 +48,9 @@ export interface PairingPorts {
 
 const kindOf = (kind: unknown): DeviceKind => (kind === 'computer' || kind === 'tablet' ? kind : 'phone');
 
-function nameOf(name: unknown, kind: DeviceKind): string {
-  if (name) return String(name).slice(0, 40);
+function nameOf(given: unknown, kind: DeviceKind): string {
+  const name = plainName(given);
+  if (name) return name;
   if (kind === 'computer') return tx('电脑');
   return kind === 'tablet' ? tx('平板') : tx('手机');
 }
@@ -157,9 +166,10 @@ export function createPairing(ports: PairingPorts) {
     const token = randomBytes(32).toString('base64url');
     const rv = randomBytes(32).toString('base64url');
     const kind = kindOf(asked.kind);
+    const config = settings.loadCfg();
     const device: Device = {
       id: randomBytes(8).toString('hex'),
-      name: nameOf(asked.name, kind),
+      name: freeName(nameOf(asked.name, kind), config.devices),
       hash: sha256Hex(token),
       created: now(),
       lastSeen: now(),
@@ -167,7 +177,6 @@ export function createPairing(ports: PairingPorts) {
       kind,
       perm: asked.of.perm,
     };
-    const config = settings.loadCfg();
     config.devices.push(device);
     settings.saveCfg(config);
     const answer = {

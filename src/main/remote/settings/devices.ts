@@ -1,6 +1,7 @@
 import { Buffer } from 'node:buffer';
 import { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm } from '@lumivane/core/device-rights';
 import { type DeviceRights, kdOf } from '@lumivane/core/remote';
+import { plainName } from '@lumivane/core/text';
 import { EXPIRED_PURGE_MS, idleExpired, TOKEN_IDLE_MS } from '../guards/index.ts';
 import type { Device, SettingsFile } from './file.ts';
 
@@ -12,6 +13,14 @@ export const permOfDevice = ({ perm }: Pick<Device, 'perm'>): DevicePerm => {
   if (perm === undefined) return DEFAULT_DEVICE_PERM;
   return isDevicePerm(perm) ? perm : 'view';
 };
+
+/** A name as near to the wished one as the others allow, since people tell devices apart by it alone. */
+export function freeName(wished: string, others: readonly Pick<Device, 'name'>[]): string {
+  const taken = new Set(others.map(({ name }) => String(name).toLowerCase()));
+  let name = wished;
+  for (let count = 2; taken.has(name.toLowerCase()); count++) name = `${[...wished].slice(0, 36).join('')} ${count}`;
+  return name;
+}
 
 export const rightsOfDevice = (device: Device): DeviceRights => ({
   perm: permOfDevice(device),
@@ -45,6 +54,15 @@ export function createDevices({ loadCfg, saveCfg, isReadable }: SettingsFile, no
 
   return {
     change,
+    /** Gives a device another name, unless nothing of it can be shown. */
+    rename(id: string, given: unknown): void {
+      const name = plainName(given);
+      const others = loadCfg().devices.filter((device) => device.id !== id);
+      if (!name) return;
+      change(id, (device) => {
+        device.name = freeName(name, others);
+      });
+    },
     find: (id: string): Device | undefined => loadCfg().devices.find((device) => device.id === id),
     isExpired: (device: Device, at = now()): boolean => idleExpired(lastUse(device), at),
     /** The tier that a device has now; a removed one may at most look. */

@@ -1,5 +1,5 @@
 export { type CodeKeeper, createPairingCode, type PairingCode } from './code.ts';
-export { createDevices, type Devices, permOfDevice, rightsOfDevice } from './devices.ts';
+export { createDevices, type Devices, freeName, permOfDevice, rightsOfDevice } from './devices.ts';
 export {
   type Device,
   type DeviceKind,

@@ -98,6 +98,23 @@ it('keeps of a removed device only what tells it so', () => {
   expect(readFileSync(path, 'utf8')).not.toContain('rv-a');
 });
 
+it('shows each device under a name of its own, on one line', () => {
+  const settings = open();
+  const devices = createDevices(settings, () => time);
+  settings.saveCfg({ ...settings.loadCfg(), devices: [device('a'), device('b'), device('c')] });
+  const renamed = (id: string, name: unknown) => {
+    devices.rename(id, name);
+    return devices.find(id)?.name;
+  };
+  expect(renamed('a', ' Mum’s\n\u202ephone ')).toBe('Mum’s phone');
+  expect([renamed('b', 'mum’s phone'), renamed('c', 'Mum’s phone')]).toEqual(['mum’s phone 2', 'Mum’s phone 3']);
+  expect([renamed('a', '\u200b'), renamed('a', 'Mum’s phone')]).toEqual(['Mum’s phone', 'Mum’s phone']);
+  expect([renamed('a', '👩‍🚀'.repeat(30)), renamed('gone', 'x')]).toEqual([
+    expect.stringMatching(/^(👩‍🚀)+/u),
+    undefined,
+  ]);
+});
+
 it('offers one code at a time, for ten minutes', () => {
   const codes = createPairingCode(
     () => time,

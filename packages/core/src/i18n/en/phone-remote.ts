@@ -58,6 +58,7 @@ export default {
   '批 Corvash 工具': 'Approve Corvash tools',
   '外部编程工具要读写文件、运行只读命令时，可以在这台设备上允许':
     'When an outside coding agent wants to read or write files or run a reading command, this device can allow it',
+  '给「{name}」换个名字': 'Rename “{name}”',
   '它会马上断开，再要用得重新配对。': 'It is disconnected at once, and has to be paired again.',
   '也让外网能连到这台电脑吗？': 'Let this computer be reached from the internet too?',
   '配对时间：{time}': 'Paired: {time}',

@@ -74,6 +74,7 @@ export default {
   那里回应的不是显示这个配对码的电脑: 'What answered there is not the computer that shows this code',
   '连不上电脑：确认电脑上的 Lumivane 开着': 'Can’t reach the computer: make sure that Lumivane is running there',
   安卓手机: 'Android phone',
+  安卓平板: 'Android tablet',
   [`<h1>连接电脑上的 Lumivane</h1>
 <p>在电脑上打开「设置 → 手机远程」，点「生成配对码」，把 6 位数字填在这里。只需要配对一次。</p>
 <input inputmode="numeric" autocomplete="one-time-code" placeholder="······" aria-label="配对码">

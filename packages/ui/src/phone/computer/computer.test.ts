@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { deviceName, pairComputer } from './host.ts';
+import { pairComputer } from './host.ts';
 import { readRemoteLink } from './links.ts';
 import { normalizeHistoryRows, normalizePreview, parseChatFilter, readDrafts, relativeAge } from './records.ts';
 
@@ -69,17 +69,6 @@ it.each([
     },
   ],
 ])('reads the link %s', (link, meaning) => expect(readRemoteLink(link)).toEqual(meaning));
-
-it.each([
-  ['Mozilla/5.0 (Linux; Android 14; Pixel 7 Build/UP1A) Chrome', 0, 'Pixel 7'],
-  ['Mozilla/5.0 (Linux; Android 14; Pixel 7) Chrome', 0, 'Pixel 7'],
-  ['Mozilla/5.0 (Linux; Android 14)', 0, '安卓手机'],
-  ['Mozilla/5.0 (Macintosh; Intel Mac OS X)', 5, 'iPad'],
-  ['Mozilla/5.0 (iPhone; CPU)', 5, 'iPhone'],
-  ['Mozilla/5.0 (Macintosh; Intel Mac OS X)', 0, '手机'],
-])('names the device of %s', (userAgent, maxTouchPoints, name) => {
-  expect(deviceName({ userAgent, maxTouchPoints })).toBe(name);
-});
 
 it('tries the next address after a fault, but not after a refused code', async () => {
   const asked: string[] = [];

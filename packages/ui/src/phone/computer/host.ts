@@ -1,6 +1,6 @@
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { createHostFinder, distanceOf, type PairedHost } from '@lumivane/core/remote';
+import { createHostFinder, deviceName, distanceOf, type PairedHost } from '@lumivane/core/remote';
 
 /** The relay of a computer that names none. */
 const PUBLIC_RELAY = 'https://ntfy.sh';
@@ -17,13 +17,6 @@ export const finder = createHostFinder<Response>({
 
 const timeOf = (base: string) => (base.startsWith('https:') ? 12_000 : 3000);
 
-export function deviceName({ userAgent, maxTouchPoints }: Pick<Navigator, 'userAgent' | 'maxTouchPoints'>): string {
-  if (/Android/i.test(userAgent))
-    return /Android[^;)]*; *([^;)]+?)(?: Build[^;)]*)?[;)]/i.exec(userAgent)?.[1] ?? tx('安卓手机');
-  if (/iPad/.test(userAgent) || (/Macintosh/.test(userAgent) && maxTouchPoints > 1)) return 'iPad';
-  return /iPhone/.test(userAgent) ? 'iPhone' : tx('手机');
-}
-
 /** Pairs with the computer behind the first address that takes the code. Rejects with a text for the user. */
 export async function pairComputer(
   addresses: readonly string[],
@@ -32,7 +25,9 @@ export async function pairComputer(
 ): Promise<PairedHost> {
   let problem = tx('连不上电脑：确认电脑上的 lumivane 开着、打开了「手机远程」');
   for (const base of addresses) {
-    const answer = await askToPair(base, code, { name: deviceName(navigator) }, timeOf(base)).catch(() => null);
+    const answer = await askToPair(base, code, { name: deviceName(navigator) ?? tx('手机') }, timeOf(base)).catch(
+      () => null,
+    );
     if (!answer) continue;
     if (!('refused' in answer)) return { ...answer, rendezvous: answer.rendezvous || PUBLIC_RELAY };
     problem = answer.refused || tx('配对失败');

@@ -1,7 +1,7 @@
 import type { RemoteDevice, RemoteStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { useState } from 'react';
-import { ConfirmDialog, PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
+import { ConfirmDialog, PickerRow, PromptDialog, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { formatSyncTime } from '../../library/sync/index.ts';
 import { permChoices } from './perm-choices.ts';
 import type { RemoteView } from './use-remote.ts';
@@ -16,14 +16,20 @@ function stateOf({ online, expired, needsRepair, lastSeen, live }: RemoteDevice)
 /** What each paired device may do, and its end. */
 export function DevicesSection({ remote, status, change }: RemoteView & { status: RemoteStatus }) {
   const [leaving, setLeaving] = useState<RemoteDevice>();
+  const [naming, setNaming] = useState<RemoteDevice>();
   return (
     <>
       {status.devices.map((device) => (
         <Section key={device.id} title={device.name}>
           <Row label={stateOf(device)} note={tx('配对时间：{time}', { time: formatSyncTime(device.created) })}>
-            <button type="button" className="btn s" onClick={() => setLeaving(device)}>
-              {tx('移除')}
-            </button>
+            <span className="remote-buttons">
+              <button type="button" className="btn s" onClick={() => setNaming(device)}>
+                {tx('重命名…')}
+              </button>
+              <button type="button" className="btn s" onClick={() => setLeaving(device)}>
+                {tx('移除')}
+              </button>
+            </span>
           </Row>
           <PickerRow
             label={tx('权限')}
@@ -41,6 +47,17 @@ export function DevicesSection({ remote, status, change }: RemoteView & { status
           )}
         </Section>
       ))}
+      {naming && (
+        <PromptDialog
+          title={tx('给「{name}」换个名字', { name: naming.name })}
+          initial={naming.name}
+          ok={tx('保存')}
+          onDone={(name) => {
+            setNaming(undefined);
+            if (name) change(remote.rename(naming.id, name));
+          }}
+        />
+      )}
       {leaving && (
         <ConfirmDialog
           title={tx('移除「{name}」？', { name: leaving.name })}
