@@ -103,9 +103,7 @@ export const remoteBrowsed = async (device: string, folder: string): Promise<boo
 /** Whether a device may command this computer at this moment. */
 export const remoteMayOperate = (device: string): boolean => service?.mayOperate(device) ?? false;
 /** Whether agents may operate phones, and which one they are to use; never before a phone could have connected. */
-export const phoneControl = (): PhoneSwitches => service?.phoneControl() ?? { on: false, isPaired: false };
-/** Whether Reruvovid's settings offer phone control, also while no phone is connected. */
-export const lightningPhoneShown = (): boolean => phoneControl().on && phoneControl().isPaired;
+export const phoneControl = (): PhoneSwitches => service?.phoneControl() ?? { on: false };
 export const choosePhone = (device: string): void => service?.choosePhone(device);
 /** Every paired device, while remote access is on. */
 export const remoteDevices = () => service?.status().devices ?? [];

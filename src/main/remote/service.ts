@@ -47,11 +47,10 @@ const listOf = (name: string): string[] =>
 
 const RENDEZVOUS = testSwitch('KQ_RENDEZVOUS_URL') || PUBLIC_RELAY;
 
-/** Whether this computer's agents may operate phones, the one that is chosen, and whether there is any. */
+/** Whether this computer's agents may operate phones, and the one that is chosen. */
 export interface PhoneSwitches {
   on: boolean;
   phone?: string;
-  isPaired: boolean;
 }
 
 export interface ServiceHost {
@@ -394,8 +393,8 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
       changed();
     },
     phoneControl(): PhoneSwitches {
-      const { phoneControl: on, phone, enabled, devices: paired } = settings.loadCfg();
-      return { on, phone, isPaired: enabled && paired.some(({ kind = 'phone' }) => kind === 'phone') };
+      const { phoneControl: on, phone } = settings.loadCfg();
+      return { on, phone };
     },
     choosePhone(phone: string): void {
       settings.saveCfg({ ...settings.loadCfg(), phone });

@@ -3,7 +3,7 @@ import { BARE_DEFAULT, BG_TOOL_NAMES, fixedTokens, TASK_TOOL } from '@lumivane/a
 import { SKILL_DECL } from '@lumivane/ai/skills';
 import { taskDecl } from '@lumivane/ai/subagents';
 import type { BareConfig, BareInfo, SessionMode } from '@lumivane/core/channels';
-import { lightningPhoneShown } from '../../remote/index.ts';
+import { phones } from '../../phone-control/index.ts';
 import { loadBare, loadProfiles, setBare } from '../profiles/index.ts';
 import { planFor, sectionTexts } from '../prompts/index.ts';
 import { groups } from './groups.ts';
@@ -39,7 +39,7 @@ export function bareInfo(): BareInfo {
       pi: !notOnPi.includes(name),
     })),
     groups: Object.keys(groups),
-    ...(lightningPhoneShown() && { phone: { self: false } }),
+    ...(phones.remotePhone() && { phone: { self: false } }),
     tokens: { bare: settingsTokens('bare'), full: settingsTokens('full'), mcpKnown: lastMcpTokens() > 0 },
     profiles: profiles.map(({ id, name }) => ({ id, name })),
     active,

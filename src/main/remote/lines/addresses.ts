@@ -1,22 +1,39 @@
-import { networkInterfaces } from 'node:os';
+import { type NetworkInterfaceInfo, networkInterfaces } from 'node:os';
 import type { RemoteAddress } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 
 type Interfaces = ReturnType<typeof networkInterfaces>;
 
-function kindOf(name: string, address: string): string {
+function isTailnet(address: string): boolean {
   const [first = 0, second = 0] = address.split('.').map(Number);
-  if (first === 100 && second >= 64 && second < 128) return tx('Tailscale（在外面也能连）');
+  return first === 100 && second >= 64 && second < 128;
+}
+
+const REAL = /^(en|eth|wl|wi)|以太网|无线/i;
+const VIRTUAL =
+  /virtual|vethernet|vmware|vmnet|vbox|docker|hyper-v|wsl|vpn|zerotier|^(br-|bridge|tap|tun|utun|veth|virbr|wg)/i;
+/** What VirtualBox, VMware, Hyper-V and Docker give their networks, which Windows may call "Ethernet 2". */
+const VIRTUAL_MAC = /^(0a:00:27|00:50:56|00:15:5d|02:42)/i;
+
+/** How likely a phone beside this computer reaches it there: 0 for a real network, 2 for one inside the computer. */
+function distanceOf(name: string, { address, mac }: NetworkInterfaceInfo): number {
+  // Such an address means that a network gives out none.
+  if (isTailnet(address) || address.startsWith('169.254.') || VIRTUAL.test(name) || VIRTUAL_MAC.test(mac)) return 2;
+  return REAL.test(name) ? 0 : 1;
+}
+
+function kindOf(name: string, address: string): string {
+  if (isTailnet(address)) return tx('Tailscale（在外面也能连）');
   return /^(en|eth|wl|wi)/i.test(name) ? tx('局域网（同一个 Wi-Fi）') : name;
 }
 
-/** Every IPv4 address of this computer by which others can reach it. */
+/** Every IPv4 address of this computer by which others can reach it, those of real networks first. */
 export const addresses = (interfaces: Interfaces = networkInterfaces()): RemoteAddress[] =>
-  Object.entries(interfaces).flatMap(([name, entries = []]) =>
-    entries
-      .filter(({ family, internal }) => family === 'IPv4' && !internal)
-      .map(({ address }) => ({ address, kind: kindOf(name, address) })),
-  );
+  Object.entries(interfaces)
+    .flatMap(([name, entries = []]) => entries.map((entry) => ({ name, entry })))
+    .filter(({ entry }) => entry.family === 'IPv4' && !entry.internal)
+    .sort((one, other) => distanceOf(one.name, one.entry) - distanceOf(other.name, other.entry))
+    .map(({ name, entry: { address } }) => ({ address, kind: kindOf(name, address) }));
 
 /**
  * What opens a place of the interface on a device that knows this computer by the address `page`, or by its app. Nothing

@@ -178,13 +178,22 @@ it('runs nothing that is not what the publisher has published', async () => {
 });
 
 it('lists the computer’s addresses, and puts them into the code’s picture', () => {
-  const at = (address: string) => [{ address, family: 'IPv4', internal: false } as never];
+  const at = (address: string, mac = '') => [{ address, mac, family: 'IPv4', internal: false } as never];
   const list = addresses({ en0: at('192.168.1.5'), utun3: at('100.128.0.1'), utun4: at('100.100.1.2') });
   expect(list.map(({ kind }) => kind)).toEqual([
     expect.stringContaining('Wi-Fi'),
     'utun3',
     expect.stringContaining('Tailscale'),
   ]);
+  const onWindows = addresses({
+    'vEthernet (WSL)': at('172.20.0.1', '00:15:5d:01:02:03'),
+    'Ethernet 2': at('192.168.56.1', '0a:00:27:00:00:0b'),
+    以太网: at('169.254.3.4'),
+    'Company VPN': at('10.8.0.2'),
+    이더넷: at('10.0.0.7'),
+    WLAN: at('192.168.1.5'),
+  });
+  expect(onWindows.slice(0, 2).map(({ address }) => address)).toEqual(['192.168.1.5', '10.0.0.7']);
   expect(pairLink('012345', 'Mac', { lan: ['http://a:1', 'http://b:1'], ts: null, pub: 'https://p' })).toBe(
     'lumivane://remote?c=012345&h=Mac&u=https%3A%2F%2Fp&l=http%3A%2F%2Fa%3A1&l=http%3A%2F%2Fb%3A1',
   );

@@ -125,7 +125,7 @@ export const appTools = (): PhoneToolBody[] => {
     {
       name: 'phone_launch',
       label: tx('在后台屏打开 App'),
-      hint: tx('在手机的后台屏上打开一个 App，不影响你正在用的屏幕（第一次碰某个 App 要你允许）。'),
+      hint: tx('在手机的后台屏上打开一个 App，不影响你正在用的屏幕。'),
       description: mt(
         '在手机的后台屏上打开一个 App，返回它的界面。用户正在用的屏幕不受影响。',
         "Open an app on the phone's background screen and get its UI. The screen that the user is using is not disturbed.",

@@ -62,7 +62,7 @@ async function handOver(call: PhoneCall): Promise<PhoneToolResult> {
   if (!app) throw noApp();
   lane.records.push({ kind: 'cross', tool });
 
-  const [willDo, hasDone, skip] = [tx('我来处理'), tx('我自己做完了'), mt('跳过', 'Skip')];
+  const [willDo, hasDone, skip] = [tx('我来处理'), tx('我自己做完了'), tx('跳过⟨动作⟩')];
   const card = { tool, title: tx('需要你：{what}', { what }), detail: '', options: [willDo, hasDone, skip] } as const;
   const answer = await chooseWithRetry(call, { ...card, options: [...card.options] });
   signal?.throwIfAborted();

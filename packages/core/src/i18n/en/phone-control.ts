@@ -7,10 +7,9 @@ export default {
   '{app}，{n} 步': '{app}, {n} {n|step|steps}',
   '忘掉「{ask}」': 'Forget “{ask}”',
   '让 AI 操作连着的手机': 'Let AI operate a connected phone',
-  'Zarize 可以在「{name}」的后台屏上打开、读取、操作 App；第一次碰某个 App、每次发送和付款前都会问你':
-    'Zarize can open, read and operate apps on a background screen of “{name}”. It asks before it first touches an app, and each time before it sends or pays',
-  '要在手机的 Lumivane App 里打开「允许连着的电脑操作这台手机」':
-    'Switch on “Let the connected computer operate this phone” in the Lumivane app on the phone',
+  'Zarize 可以在「{name}」的后台屏上打开、读取、操作 App；第一次碰某个 App、每次发送和付款前都会问你。「跳过权限确认」的对话只在付款前问':
+    'Zarize can open, read and operate apps on a background screen of “{name}”. It asks before it first touches an app, and each time before it sends or pays; chats at “Bypass permissions” ask only before they pay',
+  '跳过⟨动作⟩': 'Skip',
   操作哪台手机: 'Phone to operate',
   '对话里一直允许的 App': 'Apps allowed for whole chats',
   都重新问: 'Ask again',
@@ -29,15 +28,15 @@ export default {
   '写着：「{text}」': 'It says: “{text}”',
   '这一步可能不能撤销，每次都要你确认。': 'This step may not be undone, so you are asked each time.',
   在后台屏操作: 'Act on the background screen',
-  '在后台屏的 App 里点、填字、滚动、返回（发送、付款、删除这类每次问你）。':
-    'Tap, type, scroll and go back in the app on the background screen (asks each time before sending, paying, deleting and the like).',
+  '在后台屏的 App 里点、填字、滚动、返回（付款先问你）。':
+    'Tap, type, scroll and go back in the app on the background screen (asks before it pays).',
   '打开「{app}」': 'Open “{app}”',
   '把一段字分享到「{app}」': 'Share a text to “{app}”',
   '手机上的 App': 'Apps on the phone',
   '列出这台手机上能打开的 App。': 'List the apps that can be opened on this phone.',
   '在后台屏打开 App': 'Open an app in the background',
-  '在手机的后台屏上打开一个 App，不影响你正在用的屏幕（第一次碰某个 App 要你允许）。':
-    'Open an app on the phone’s background screen, which leaves the screen that you are using alone (asks before it first touches an app).',
+  '在手机的后台屏上打开一个 App，不影响你正在用的屏幕。':
+    'Open an app on the phone’s background screen, which leaves the screen that you are using alone.',
   '分享文字到 App': 'Share a text to an app',
   '用手机的「分享」把一段字交给某个 App（比如发到微信的某个聊天），不用点输入框。':
     'Hand a text to an app through the phone’s Share, such as to a chat, without tapping a text field.',

@@ -45,22 +45,21 @@ export function ControlSection(view: RemoteView & { status: RemoteStatus }) {
     return remote.onChanged(read);
   }, [remote]);
   const phone = phones.find(({ used }) => used);
+  // Only a phone with the app can offer itself.
+  if (!phone) return null;
   return (
     <Section title={tx('手机操作')}>
       <SwitchRow
         label={tx('让 AI 操作连着的手机')}
-        note={
-          phone
-            ? tx('Zarize 可以在「{name}」的后台屏上打开、读取、操作 App；第一次碰某个 App、每次发送和付款前都会问你', {
-                name: phone.name,
-              })
-            : tx('要在手机的 Lumivane App 里打开「允许连着的电脑操作这台手机」')
-        }
+        note={tx(
+          'Zarize 可以在「{name}」的后台屏上打开、读取、操作 App；第一次碰某个 App、每次发送和付款前都会问你。「跳过权限确认」的对话只在付款前问',
+          { name: phone.name },
+        )}
         checked={status.phoneControl}
         disabled={busy}
         onChange={(phoneControl) => change(remote.set({ phoneControl }))}
       />
-      {phone && phones.length > 1 && (
+      {phones.length > 1 && (
         <PickerRow
           label={tx('操作哪台手机')}
           value={phone.device}
@@ -68,28 +67,26 @@ export function ControlSection(view: RemoteView & { status: RemoteStatus }) {
           onChange={(device) => void ask(remote.choosePhone(device))}
         />
       )}
-      {phone && phone.apps.length > 0 && (
+      {phone.apps.length > 0 && (
         <Row label={tx('对话里一直允许的 App')} note={phone.apps.join(tx('、'))}>
           <button type="button" className="btn s" onClick={() => void ask(remote.forgetApps(phone.device))}>
             {tx('都重新问')}
           </button>
         </Row>
       )}
-      {phone && <Roads key={phone.device} {...view} phone={phone} />}
-      {phone && localStorage.getItem('kq:phone-evals') === 'true' && <EvalSection phone={phone.name} />}
-      {phone && (
-        <details className="phone-tools">
-          <summary>{tx('AI 在手机上能做什么')}</summary>
-          <dl>
-            {PHONE_TOOL_DECLS().map(({ name, label, hint }) => (
-              <div key={name}>
-                <dt>{label}</dt>
-                <dd>{hint}</dd>
-              </div>
-            ))}
-          </dl>
-        </details>
-      )}
+      <Roads key={phone.device} {...view} phone={phone} />
+      {localStorage.getItem('kq:phone-evals') === 'true' && <EvalSection phone={phone.name} />}
+      <details className="phone-tools">
+        <summary>{tx('AI 在手机上能做什么')}</summary>
+        <dl>
+          {PHONE_TOOL_DECLS().map(({ name, label, hint }) => (
+            <div key={name}>
+              <dt>{label}</dt>
+              <dd>{hint}</dd>
+            </div>
+          ))}
+        </dl>
+      </details>
     </Section>
   );
 }

@@ -3,15 +3,18 @@ import type { DevicePerm } from '@lumivane/core/device-rights';
 import { clockStyle, langTag, tx } from '@lumivane/core/i18n';
 import { useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { QrView, Row, Section, Segments } from '../../kit/controls/index.ts';
+import { Picker, QrView, Row, Section, Segments } from '../../kit/controls/index.ts';
 import { permChoices } from './perm-choices.ts';
 import type { RemoteView } from './use-remote.ts';
 
-/** The address that a phone's browser opens; a picture of it saves typing. */
-function addressOf({ addresses, port, tailscale, tunnelState }: RemoteStatus): string | undefined {
-  const own = addresses[0] && `http://${addresses[0].address}:${port}`;
-  const { info } = tailscale;
-  return (info?.serve === 'ours' ? info.url : null) ?? own ?? tunnelState.url ?? undefined;
+/** The addresses that a phone's browser can open, the likeliest first. */
+function roadsOf({ addresses, port, tailscale: { info }, tunnelState }: RemoteStatus) {
+  const near = addresses.map(({ address, kind }) => ({ kind, url: `http://${address}:${port}` }));
+  const far = [
+    { kind: 'Tailscale', url: info?.serve === 'ours' ? info.url : null },
+    { kind: tx('外网通道'), url: tunnelState.url },
+  ];
+  return [...near, ...far].flatMap(({ kind, url }) => (url ? { url, kind } : []));
 }
 
 const time = (until: number) => new Date(until).toLocaleTimeString(langTag(), clockStyle());
@@ -26,7 +29,9 @@ interface Props extends RemoteView {
 export function PairingSection({ remote, status, busy, change, open }: Props) {
   const [perm, setPerm] = useState<DevicePerm>('approve');
   const { code, codeUntil, running } = status;
-  const address = addressOf(status);
+  const [picked, setPicked] = useState('');
+  const roads = roadsOf(status);
+  const address = roads.find(({ url }) => url === picked)?.url ?? roads[0]?.url;
   const choices = permChoices();
   const onWindows = useAppStore((app) => app.platform?.os === 'win');
   const firewall = tx('Windows 防火墙可能会问要不要允许「Node.js」：那就是 Lumivane，请允许。');
@@ -44,6 +49,14 @@ export function PairingSection({ remote, status, busy, change, open }: Props) {
           <div>
             <p>{tx('在手机的浏览器里打开')}</p>
             <p className="remote-address">{address ?? tx('这台电脑没有连上网络')}</p>
+            {address && roads.length > 1 && (
+              <Picker
+                title={tx('连接方式')}
+                value={address}
+                options={roads.map(({ url, kind }) => ({ value: url, label: `${kind} · ${URL.parse(url)?.hostname}` }))}
+                onChange={setPicked}
+              />
+            )}
             <b>{`${code.slice(0, 3)} ${code.slice(3)}`}</b>
             <p>{tx('{time} 前有效，只能用一次', { time: time(codeUntil ?? 0) })}</p>
           </div>
