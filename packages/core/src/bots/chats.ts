@@ -131,7 +131,9 @@ export interface QuestionStep {
   options: string[];
   multi?: true;
   /** The owner may write an answer of their own. */
-  own: true;
+  own?: true;
+  /** It may stay without an answer. */
+  optional?: true;
 }
 
 export interface RoutineDraft {
@@ -183,7 +185,15 @@ export type FileCard = CardBase &
 
 export type BotChatCard =
   | ApprovalCard
-  | (CardBase & { kind: 'question'; steps: QuestionStep[] })
+  | (CardBase & {
+      kind: 'question';
+      steps: QuestionStep[];
+      /** The connector that asks, in whose words all of this is. */
+      from?: string;
+      detail?: string;
+      /** What is wrong with the last answer. */
+      error?: string;
+    })
   | (CardBase & { kind: 'routine-proposal'; draft: RoutineDraft })
   | (CardBase & { kind: 'bot-update'; field: string; before: string; after: string })
   | (CardBase & { kind: 'skill-proposal'; name: string; description: string; body: string; before?: string })

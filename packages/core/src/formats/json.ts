@@ -3,6 +3,11 @@ export type JsonRecord = Record<string, unknown>;
 export const isRecord = (value: unknown): value is JsonRecord =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
+/** What others have written, as a list or record of whatever it holds. */
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+export const recordsOf = (value: unknown): JsonRecord[] => listOf(value).map(recordOf);
+
 /** The value that a JSON text holds, or undefined when it is no JSON. */
 export function parseJson(text: string): unknown {
   try {

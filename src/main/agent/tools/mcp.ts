@@ -1,7 +1,7 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { buildMcpTools, type McpPort, mcpLazyUsed } from '@lumivane/ai/mcp-tools';
+import { requestDetail, serverForm } from '@lumivane/ai/server-forms';
 import type { AgentEvent } from '@lumivane/core/channels';
-import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import {
   connectors,
@@ -27,30 +27,10 @@ let mcpTokens = 0;
 /** What the declarations cost when servers were last connected, so that an estimate need start none. */
 export const lastMcpTokens = (): number => mcpTokens;
 
-function detailOf(request: Elicitation): string {
-  const { message, meta } = request;
-  const { tool_params_display: params, tool_name: name, riskLevel: risk, subtitle } = meta;
-  const shown = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value ?? ''));
-  const levels = new Map<unknown, string>([
-    ['low', tx('低')],
-    ['medium', tx('中')],
-    ['high', tx('高')],
-  ]);
-  const lines = [
-    ...(Array.isArray(params) ? params : [])
-      .filter(isRecord)
-      .map((each) => tx('{name}：{value}', { name: shown(each.display_name ?? each.name), value: shown(each.value) })),
-    name && tx('操作：{name}', { name: shown(name) }),
-    risk && tx('风险：{level}', { level: levels.get(risk) ?? shown(risk) }),
-    subtitle && shown(subtitle),
-  ];
-  return lines.filter(Boolean).join('\n') || message;
-}
-
 /** Asks again, with what was given, until all is written as the server wants it. */
 async function fillIn(sid: string, request: Elicitation, signal: AbortSignal): Promise<ElicitResult> {
   const turn = turnOf(sid);
-  const { asks, serverForm } = await loadQuestions();
+  const { asks } = await loadQuestions();
   const form = serverForm(request.server, request.message, request.schema);
   if (!form || !turn) return { action: 'decline' };
   let { req } = form;
@@ -71,7 +51,7 @@ setElicitHandler(async (sid, request, signal) => {
   if (!window || window.isDestroyed()) return { action: 'decline' };
   const tool = `mcp__${server}__elicitation`;
   // It may be about money, whatever the conversation is allowed.
-  const card = { tool, title: `${server} · ${message}`, detail: detailOf(request), always: true, allLabel: null };
+  const card = { tool, title: `${server} · ${message}`, detail: requestDetail(request), always: true, allLabel: null };
   const decision = await askDecision(window, sid, card, signal);
   return decision === 'deny' ? { action: 'decline' } : { action: 'accept', content: {} };
 });

@@ -1,14 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { BotMcpTool, McpElicitation, McpElicitResult, McpPort } from '@lumivane/ai/bots/ports';
+import type { BotMcpTool, McpElicit, McpElicitation, McpElicitResult, McpPort } from '@lumivane/ai/bots/ports';
 import { mt } from '@lumivane/core/i18n';
 import { askElicitFirst, connectors } from '../../connectors/index.ts';
 
 const LISTING_MS = 20_000;
 
-type Answer = (request: McpElicitation) => Promise<McpElicitResult>;
-
 /** By caller, what answers the questions of its calls under way. */
-const calls = new Map<string, { server: string; answer: Answer }[]>();
+const calls = new Map<string, { server: string; answer: McpElicit }[]>();
 /** Only servers that were listed for a bot; another name could start a project's own. */
 const known = new Set<string>();
 
@@ -50,13 +48,13 @@ const call: McpPort['call'] = async (session, _callId, server, tool, args, { sig
 };
 
 /** Answers a question that a server asks during a bot's call. With several calls nobody can tell whose it is. */
-async function answer(session: string, request: McpElicitation): Promise<McpElicitResult> {
+async function answer(session: string, request: McpElicitation, withdrawn: AbortSignal): Promise<McpElicitResult> {
   const [only, ...others] = (calls.get(session) ?? []).filter(({ server }) => server === request.server);
   if (!only || others.length > 0) return { action: 'decline' };
-  return only.answer(request).catch(() => ({ action: 'decline' }));
+  return only.answer(request, withdrawn).catch(() => ({ action: 'decline' }));
 }
 
-askElicitFirst((session, request) => (calls.has(session) ? answer(session, request) : null));
+askElicitFirst((session, ...question) => (calls.has(session) ? answer(session, ...question) : null));
 
 /** The user's own MCP servers, as far as a bot's settings name them. */
 export const mcpPort: McpPort = { tools, unreached, call, endTurn: async () => {} };

@@ -1,10 +1,10 @@
 // What an MCP server asks through Codex: leave to run a tool, or a small form.
 import { asText } from '@lumivane/ai/guard';
+import { allowedValues, optionsOf } from '@lumivane/ai/server-forms';
 import type { AskAnswers, AskQ, AskReq } from '@lumivane/core/channels';
-import type { JsonRecord } from '@lumivane/core/formats';
+import { type JsonRecord, recordOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { LUMIVANE_MCP_SERVER } from '../mcp-name/index.ts';
-import { listOf, recordOf, recordsOf } from './shapes.ts';
 
 export const APPROVE_KEY = 'decision';
 
@@ -23,8 +23,6 @@ interface Field {
   question: AskQ;
   convert(answer: string): string | boolean;
 }
-
-export const optionsOf = (...labels: string[]) => labels.map((label) => ({ label }));
 
 function textOf(value: unknown): string {
   try {
@@ -63,13 +61,6 @@ export function toolDecision(req: AskReq, answers: AskAnswers | null): 'allow' |
   if (!answers) return 'cancel';
   const position = req.questions[0]?.options?.findIndex(({ label }) => label === answers[APPROVE_KEY]);
   return position === 0 ? 'allow' : position === 1 ? 'session' : 'deny';
-}
-
-export function allowedValues(schema: JsonRecord): { value: string; label: string }[] {
-  const named = Array.isArray(schema.enum)
-    ? schema.enum.map((value, at) => [value, listOf(schema.enumNames)[at]])
-    : recordsOf(schema.oneOf).map((entry) => [entry.const, entry.title]);
-  return named.flatMap(([value, name]) => (typeof value === 'string' ? { value, label: asText(name) || value } : []));
 }
 
 function fieldOf(key: string, schema: JsonRecord): Field | undefined {

@@ -3,7 +3,6 @@ import { createAsks } from './broker.ts';
 
 export { type Asks, cleanAnswers, createAsks } from './broker.ts';
 export { APPROVE_KEY, type ElicitCard, elicitationCard, toolDecision } from './elicitations.ts';
-export { serverForm } from './forms.ts';
 export { claudeAnswered, claudeQuestions, codexAsyncQuestions, codexQuestions } from './shapes.ts';
 
 export const asks = createAsks();

@@ -1,13 +1,10 @@
 // Each shell's questions as ours. What comes in is the shell's JSON, of any shape.
 import { asText } from '@lumivane/ai/guard';
 import type { AskAnswers, AskQ } from '@lumivane/core/channels';
-import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import { type JsonRecord, listOf, recordOf, recordsOf } from '@lumivane/core/formats';
 
 const MAX_QUESTIONS = 8;
 
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
-export const recordsOf = (value: unknown): JsonRecord[] => listOf(value).map(recordOf);
 const trimmed = (value: unknown) => asText(value).trim();
 
 function choicesOf(entry: JsonRecord, read: (value: unknown) => string): Pick<AskQ, 'header' | 'options'> {

@@ -106,6 +106,8 @@ export async function answerCard(library: VaultState, client: HostClient, params
 
   const { runId = '' } = card;
   const answers = answersOf(extra.answers);
+  const asked = library.questions.get(cardId);
+  if (asked) return asked(choice, answers);
   const ruleBots = ruleBotsOf(library, extra.ruleBots);
   library.answering.add(cardId);
   library.by.set(runId, client.device);

@@ -7,12 +7,14 @@ import {
   type PendingCard,
 } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { classifyAction, type PermAction, recipientValues, splitAddressList } from '../../guard/index.ts';
+import { classifyAction, keyOfCall, type PermAction, recipientValues, splitAddressList } from '../../guard/index.ts';
 import { textOf as wordsOf } from '../../messages/index.ts';
+import type { McpElicitation, McpElicitResult } from '../ports/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { emitLine } from './chat-log.ts';
 import { mainChat } from './chats.ts';
 import type { HostClient } from './clients.ts';
+import { askForConnector } from './connector-questions.ts';
 import { type BotEntry, chatOf, isWaitingCard, type VaultState, writeAudit } from './engine.ts';
 import { HostError, isRecord, type Params } from './params.ts';
 
@@ -66,6 +68,27 @@ async function draftChat(library: VaultState, entry: BotEntry, chatId: string): 
   return kind === 'chat' ? chatId : mainChat(library, entry);
 }
 
+const RECIPIENT = /^[\w.+#@-]{1,64}$/;
+
+/** To whom the bot's waiting messages go. Subjects and texts may be somebody else's words, so no run is told of them. */
+export function waitingRecipients({ drafts }: VaultState, botId: BotId): string[] {
+  const own = [...drafts.values()].filter((pending) => pending.botId === botId);
+  const recipients = own.flatMap(({ card }) => (card.kind === 'draft' ? card.to : []));
+  return [...new Set(recipients)].filter((to) => RECIPIENT.test(to)).slice(0, 20);
+}
+
+/** The same message of an earlier run, which still waits: a routine may come to it each hour. */
+const equalDraft = ({ drafts }: VaultState, { botId, runId, server, tool, args }: OutboundDraft) =>
+  [...drafts.values()].find(
+    ({ botId: writer, card }) =>
+      writer === botId &&
+      card.kind === 'draft' &&
+      card.status === 'pending' &&
+      card.runId !== runId &&
+      card.server === server &&
+      keyOfCall(card.tool, card.args) === keyOfCall(tool, args),
+  );
+
 /** Leaves a message for the owner to send. Nothing when this computer doesn't run the bot. */
 export async function createDraft(library: VaultState, draft: OutboundDraft): Promise<string | undefined> {
   const { botId, chatId: runChat, ...content } = draft;
@@ -84,6 +107,17 @@ export async function createDraft(library: VaultState, draft: OutboundDraft): Pr
       line.card.callId === draft.callId,
   );
   if (repeated?.t === 'card') return repeated.card.id;
+  /** A draft that waits elsewhere is told of in the chat that led to it. */
+  function pointTo(place: string): void {
+    if (place === runChat || chatOf(library, runChat).chat.kind !== 'chat') return;
+    const open = { botId, chatId: place };
+    void emitLine(library, botId, runChat, { t: 'line', icon: 'send', text: tx('有一份草稿等你发'), open });
+  }
+  const equal = equalDraft(library, draft);
+  if (equal) {
+    pointTo(equal.chatId);
+    return equal.card.id;
+  }
 
   const id = `c${newId()}`;
   const card: DraftCard = { ...content, kind: 'draft', id, runChat, at: clock.now(), status: 'pending' };
@@ -102,13 +136,7 @@ export async function createDraft(library: VaultState, draft: OutboundDraft): Pr
     library.drafts.delete(id);
     throw error;
   }
-  if (chatId !== runChat && chatOf(library, runChat).chat.kind === 'chat')
-    void emitLine(library, botId, runChat, {
-      t: 'line',
-      icon: 'send',
-      text: tx('有一份草稿等你发'),
-      open: { botId, chatId },
-    });
+  pointTo(chatId);
   const to = await factsOf(library, entry, card, card.args).then(
     ({ target }) => target?.to,
     () => undefined,
@@ -227,11 +255,25 @@ export async function answerDraft(
 type Sent = { ok: true; text: string } | { ok: false; error: string };
 
 /** Once the tool was called, only its own answer tells whether the message went out. */
-async function callTool(library: VaultState, { botId, card }: PendingCard & { card: DraftCard }): Promise<Sent> {
+async function callTool(
+  library: VaultState,
+  { botId, chatId, card }: PendingCard & { card: DraftCard },
+): Promise<Sent> {
   const { mcp, clock } = library.host.ports;
   const session = `bot-draft:${botId}:${card.id}`;
   const abort = new AbortController();
-  const cancel = clock.after(BOT_MS.mcp, () => abort.abort());
+  const startTimer = () => clock.after(BOT_MS.mcp, () => abort.abort());
+  let stopTimer = startTimer();
+  const run = { id: card.runId, botId, chatId, unattended: false };
+  // Its owner has just sent it. The time that they take to answer is none of the connector's.
+  async function elicit(request: McpElicitation, withdrawn = abort.signal): Promise<McpElicitResult> {
+    stopTimer();
+    try {
+      return await askForConnector(library, run, request, withdrawn);
+    } finally {
+      stopTimer = startTimer();
+    }
+  }
   const timeout = new Promise<never>((_, reject) =>
     abort.signal.addEventListener('abort', () => reject(new Error('timeout'))),
   );
@@ -243,7 +285,7 @@ async function callTool(library: VaultState, { botId, card }: PendingCard & { ca
     if (!tools.some((one) => one.server === server && one.tool === tool))
       return { ok: false, error: tx('这个 MCP 工具不在了') };
     called = true;
-    const options = { signal: abort.signal, elicit: async () => ({ action: 'decline' }) as const };
+    const options = { signal: abort.signal, elicit };
     const { content, isError } = await Promise.race([mcp.call(session, callId, server, tool, args, options), timeout]);
     const text = oneLine(wordsOf({ content }, ' '));
     return isError ? { ok: false, error: text.slice(0, ERROR) || tx('发送失败') } : { ok: true, text };
@@ -251,7 +293,7 @@ async function callTool(library: VaultState, { botId, card }: PendingCard & { ca
     const reason = oneLine(error instanceof Error ? error.message : String(error)).slice(0, ERROR);
     return { ok: false, error: called ? tx('不确定有没有发出去') : reason || tx('发送失败') };
   } finally {
-    cancel();
+    stopTimer();
     mcp.endTurn(session).catch(() => {});
   }
 }

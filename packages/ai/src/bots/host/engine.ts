@@ -31,6 +31,7 @@ import type { BotRuns, RunEnd } from '../runs/index.ts';
 import { mergeTaint } from '../taint/index.ts';
 import type { UsageLedger } from '../usage/index.ts';
 import type { Clients } from './clients.ts';
+import type { QuestionAnswer } from './connector-questions.ts';
 import type { Upload } from './file-requests.ts';
 import type { Notices } from './notices.ts';
 import type { HostOptions } from './options.ts';
@@ -145,6 +146,8 @@ export interface VaultState {
   /** Drafts that are pending or on their way. */
   drafts: Map<string, PendingCard>;
   answering: Set<string>;
+  /** By card, the questions of connectors whose calls wait for the answer. */
+  questions: Map<string, QuestionAnswer>;
   /** Messages of the owner's that are being taken in, by chat and id: the same may come twice over a bad line. */
   receiving: Map<string, Promise<{ runId?: RunId }>>;
   /** Messages in the inbox that a run is just taking. */

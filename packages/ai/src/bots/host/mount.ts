@@ -118,6 +118,7 @@ function createState(host: Engine, v: VaultRef, vs: VaultState['vs'], defs: Defi
     expired: new Map(),
     drafts: new Map(),
     answering: new Set(),
+    questions: new Map(),
     receiving: new Map(),
     steering: new Set(),
     sends: new Map(),

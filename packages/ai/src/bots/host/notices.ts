@@ -70,6 +70,7 @@ export function cardTitle(card: BotChatCard): string {
     case 'approval':
       return card.title;
     case 'question':
+      if (card.from) return tx('连接器「{server}」有问题要问你', { server: card.from });
       return card.steps[0]?.text || tx('有问题要问你');
     case 'routine-proposal':
       return tx('提议例行任务：{name}', { name: card.draft.name });

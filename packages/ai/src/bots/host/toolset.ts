@@ -5,6 +5,7 @@ import type { ToolsetPort, VaultRef } from '../ports/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { type BotTool, botTool, createToolset } from '../tools/index.ts';
 import { emitLine } from './chat-log.ts';
+import { askForConnector } from './connector-questions.ts';
 import { createBot } from './creating.ts';
 import { reportDelegation } from './delegations.ts';
 import type { Engine, VaultState } from './engine.ts';
@@ -123,6 +124,7 @@ export function libraryToolset(host: Engine, v: VaultRef, library: () => VaultSt
     skill: extra?.skill,
     place: (run) => groupNote(library(), run.chatId, run.botId),
     useScreen: (...use) => useScreen(library(), ...use),
+    askOwner: (...question) => askForConnector(library(), ...question),
     more: async (context) => [
       botSendTool(library(), context.run),
       ...(context.run().unattended ? [] : [botCreateTool(library(), context.run)]),

@@ -62,6 +62,9 @@ export interface McpElicitResult {
   content?: Record<string, string | number | boolean | string[]>;
 }
 
+/** Answers what a server asks in the middle of a call, until the signal says that it no longer asks. */
+export type McpElicit = (request: McpElicitation, withdrawn?: AbortSignal) => Promise<McpElicitResult>;
+
 export interface BotMcpTool {
   name: string;
   server: string;
@@ -88,7 +91,7 @@ export interface McpPort {
     server: string,
     tool: string,
     args: Record<string, unknown>,
-    options: { signal?: AbortSignal; elicit(request: McpElicitation): Promise<McpElicitResult> },
+    options: { signal?: AbortSignal; elicit: McpElicit },
   ): Promise<McpResult>;
   endTurn(session: string): Promise<void>;
 }

@@ -1,7 +1,7 @@
 import { bounded, calledTool, fullName, type McpTool, onDemandTools } from '../../mcp-tools/index.ts';
 import { hashText } from '../../messages/index.ts';
 import { checkedSchema } from '../../tool-schema/index.ts';
-import type { BotMcpTool, McpElicitation, McpElicitResult, McpPort } from '../ports/index.ts';
+import type { BotMcpTool, McpElicit, McpElicitation, McpElicitResult, McpPort, McpResult } from '../ports/index.ts';
 import { type Args, type BotTool, botTool, type MeantCall } from './tool.ts';
 
 /**
@@ -15,16 +15,30 @@ function withOwnName(one: BotMcpTool): BotMcpTool {
   return { ...one, name: `${name.slice(0, 55)}_${hashText(`${server} · ${tool}`).slice(0, 8)}` };
 }
 
-/** What a server asks meanwhile is declined: its card could wait for hours. */
-const elicit = async (_: McpElicitation): Promise<McpElicitResult> => ({ action: 'decline' });
+/** Passes a connector's question on to the owner. It is void once the signal is aborted. */
+export type AskOwner = (request: McpElicitation, signal: AbortSignal, callId: string) => Promise<McpElicitResult>;
 
-const declared = (port: McpPort, tools: readonly BotMcpTool[], session: string): BotTool[] =>
+/** Calls tools. What their connectors ask meanwhile is void with the call. */
+const callerOf =
+  (port: McpPort, session: string, ask: AskOwner) =>
+  async (id: string, server: string, tool: string, args: Args, signal?: AbortSignal): Promise<McpResult> => {
+    const ended = new AbortController();
+    const elicit: McpElicit = (request, withdrawn) =>
+      ask(request, AbortSignal.any([ended.signal, signal, withdrawn].filter((one) => one !== undefined)), id);
+    try {
+      return await port.call(session, id, server, tool, args, { ...(signal && { signal }), elicit });
+    } finally {
+      ended.abort();
+    }
+  };
+
+const declared = (call: ReturnType<typeof callerOf>, tools: readonly BotMcpTool[]): BotTool[] =>
   tools.map(withOwnName).map(({ name, server, tool, description, inputSchema, readOnly }) =>
     botTool(
       { name, label: `${server} · ${tool}`, description, parameters: checkedSchema(inputSchema) },
       { family: 'mcp', server, tool, readOnly },
       async (args, { id, signal }) => {
-        const result = await port.call(session, id, server, tool, args, { signal, elicit });
+        const result = await call(id, server, tool, args, signal);
         const content = bounded(result.content);
         const text = content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
         if (result.isError) throw new Error(text || `${server} · ${tool}`);
@@ -35,13 +49,19 @@ const declared = (port: McpPort, tools: readonly BotMcpTool[], session: string):
   );
 
 /** The tools of the servers that the bot may use, and a pair that looks them up and calls them. */
-export function mcpTools(port: McpPort, tools: readonly BotMcpTool[], session: string): BotTool[] {
+export function mcpTools(
+  port: McpPort,
+  tools: readonly BotMcpTool[],
+  session: string,
+  ask: AskOwner = async () => ({ action: 'cancel' }),
+): BotTool[] {
+  const callTool = callerOf(port, session, ask);
   const all = tools.map(({ tool, server, ...rest }): McpTool => ({ ...rest, name: tool, server, key: server }));
   if (all.length === 0) return [];
   const pair = onDemandTools(all, {
     // Every call of a bot has been judged before.
     approve: async () => {},
-    call: ({ key, name }, args, signal) => port.call(session, '', key, name, args, { signal, elicit }),
+    call: ({ key, name }, args, signal) => callTool('', key, name, args, signal),
   });
 
   function meant(args: Args): MeantCall | undefined {
@@ -55,7 +75,7 @@ export function mcpTools(port: McpPort, tools: readonly BotMcpTool[], session: s
     }
   }
   return [
-    ...declared(port, tools, session).map((one): BotTool => ({ ...one, form: 'each' })),
+    ...declared(callTool, tools).map((one): BotTool => ({ ...one, form: 'each' })),
     ...pair.map(
       (tool): BotTool => ({
         tool,

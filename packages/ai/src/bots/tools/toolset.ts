@@ -9,7 +9,15 @@ import {
 } from '../../guard/index.ts';
 import { classifyPhoneAction } from '../../phone/index.ts';
 import { coreOf, memoryPrompt } from '../files/index.ts';
-import type { ActionFacts, BotPorts, BotScreen, Toolset, ToolsetContext, ToolsetPort } from '../ports/index.ts';
+import type {
+  ActionFacts,
+  BotPorts,
+  BotScreen,
+  McpElicitResult,
+  Toolset,
+  ToolsetContext,
+  ToolsetPort,
+} from '../ports/index.ts';
 import { readOutside } from '../taint/index.ts';
 import { dayKey } from '../usage/index.ts';
 import { browserTools } from './browser.ts';
@@ -17,7 +25,7 @@ import { commandTools, fileTools, handingTool } from './computer.ts';
 import { desktopTools } from './desktop.ts';
 import { dudorTool } from './dudor.ts';
 import { libraryTools } from './library.ts';
-import { mcpTools } from './mcp.ts';
+import { type AskOwner, mcpTools } from './mcp.ts';
 import { type MemoryPort, memoryTools } from './memory.ts';
 import { askingTools, type OwnerContext, routineTools, todoTool } from './owner.ts';
 import { botPhoneTools } from './phone.ts';
@@ -38,6 +46,8 @@ export interface ToolsetOptions {
   place?(run: BotRun): string | undefined;
   /** The bot's screen, awake and for this run alone. */
   useScreen?(bot: BotId, run: RunId, signal?: AbortSignal): Promise<BotScreen>;
+  /** Passes on what a connector asks during a call. */
+  askOwner?(run: BotRun, ...question: Parameters<AskOwner>): Promise<McpElicitResult>;
   /** Further tools, such as those by which bots speak to each other. */
   more?(context: ToolsetContext): BotTool[] | Promise<BotTool[]>;
 }
@@ -54,6 +64,7 @@ export function createToolset({
   skill,
   place: aboutPlace,
   useScreen,
+  askOwner,
   more,
 }: ToolsetOptions): ToolsetPort {
   return async (context): Promise<Toolset> => {
@@ -97,7 +108,7 @@ export function createToolset({
       ...(ports.library
         ? libraryTools(ports.library, { runId: run.id, session, hasReadCards }, { findSet, resolvePath })
         : []),
-      ...mcpTools(ports.mcp, offered, session),
+      ...mcpTools(ports.mcp, offered, session, askOwner && ((...question) => askOwner(context.run(), ...question))),
     ];
     const tools: BotTool[] = [
       ...ownWork,
@@ -121,8 +132,7 @@ export function createToolset({
         : []),
       ...(phone ? phone.tools.map((tool): BotTool => ({ tool, binding: { family: 'phone' } })) : []),
       ...memoryTools(memory, bot.id, now, tainted),
-      // Nobody would answer a run that works alone.
-      ...(run.unattended ? [] : askingTools({ bot, now, limits, sets: () => sets, skill })),
+      ...askingTools({ bot, now, limits, sets: () => sets, skill }),
       ...(run.routineAllow ? routineTools() : []),
       todoTool(),
       ...further,

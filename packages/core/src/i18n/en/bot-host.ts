@@ -63,6 +63,14 @@ export default {
   // Starting
   '过一分钟会自动再试：{reason}': 'Lumivane tries again in a minute: {reason}',
 
+  // Connectors that ask back
+  '连接器「{server}」有问题要问你': 'The connector “{server}” has a question for you',
+  '连接器「{server}」问：“{words}”。没有人在场，所以没有回答它':
+    'The connector “{server}” asked: “{words}”. Nobody was there, so it got no answer',
+  '连接器「{server}」问的事这里答不了：“{words}”':
+    'The connector “{server}” asked what can’t be answered here: “{words}”',
+  还有要填的没填: 'Something still has to be filled in',
+
   // Crashes
   '这一轮两次让 lumivane 崩溃，已停止': 'This run made Lumivane crash twice and was stopped',
   '例行任务「{name}」两次让 lumivane 崩溃，已停用':

@@ -69,6 +69,10 @@ export default {
   '这一轮被打断了。': 'This turn was interrupted.',
 
   // Cards
+  同意: 'Agree',
+  '连接器「{server}」想问你': 'The connector “{server}” has a question',
+  '下面是连接器自己写的话。你的回答只交给它。': 'The words below are the connector’s own. Your answer goes only to it.',
+  '有一项没填对，卡片上写着': 'Something isn’t filled in rightly. The card says what',
   重新启用: 'Switch on again',
   后来又启用了: 'It has been switched on again since',
   'Bot 等你确认': 'A bot is waiting for you',

@@ -1,21 +1,20 @@
 import { readAvatar } from '@lumivane/ai/bots/files';
 import { isOpenCard } from '@lumivane/ai/bots/lines';
 import { dayAndTime, describeSchedule } from '@lumivane/ai/schedules';
-import type { ApprovalCard, BotChatCard, BotId, FileCard, QuestionStep } from '@lumivane/core/bots';
+import type { ApprovalCard, BotChatCard, BotId, FileCard } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { CalendarClock, Check, FileText, Globe } from 'lucide-react';
-import { type ReactNode, useEffect, useId, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import {
   CardDetail,
   CardScroll,
   Caret,
   compareTexts,
   DiffHunks,
-  ExactText,
   MessageBody,
   toolLabel,
 } from '../../agents/thread/index.ts';
-import { forgetTypedWords, isSendKey, useMayDo, useTypedWords } from '../../frame/app/index.ts';
+import { forgetTypedWords, useMayDo } from '../../frame/app/index.ts';
 import { BotAvatar } from '../list/index.ts';
 import { money } from '../money.ts';
 import { fileSize, openPanel } from '../panel/index.ts';
@@ -24,6 +23,7 @@ import { botsState, openBotChat, selectBot, tryBots, useBotsStore, useHostOfBot 
 import { useCardAnswer } from './answering.ts';
 import { closedCardStatus } from './closed.ts';
 import { Draft } from './Draft.tsx';
+import { ConnectorQuestion, Question } from './Questions.tsx';
 import { ComputerCard, SecretCard } from './ScreenCards.tsx';
 import { ICONS, Main, Plain, useBotName, type ViewProps, Waiting } from './Waiting.tsx';
 import './cards.css';
@@ -119,88 +119,6 @@ function Approval({ botId, card, docked }: ViewProps<'approval'>) {
       }
     >
       <CallDetail card={card} />
-    </Waiting>
-  );
-}
-
-interface StepProps {
-  step: QuestionStep;
-  given: string[];
-  onChange: (given: string[]) => void;
-  onSubmit: () => void;
-}
-
-function Step({ step: { text, options, multi }, given, onChange, onSubmit }: StepProps) {
-  const group = useId();
-  const own = given.find((one) => !options.includes(one)) ?? '';
-  const picked = given.filter((one) => options.includes(one));
-  const toggle = (option: string) => {
-    if (!multi) return onChange([option]);
-    const rest = given.filter((one) => one !== option);
-    onChange(picked.includes(option) ? rest : [...rest, option]);
-  };
-  return (
-    <fieldset className="ask-question">
-      <legend>
-        <ExactText text={text} prose />
-      </legend>
-      {options.map((option) => (
-        <label key={option}>
-          <input
-            type={multi ? 'checkbox' : 'radio'}
-            name={group}
-            checked={picked.includes(option)}
-            onChange={() => toggle(option)}
-          />
-          <span>
-            <ExactText text={option} prose />
-          </span>
-        </label>
-      ))}
-      <input
-        className="text-input"
-        aria-label={tx('你的回答')}
-        placeholder={options.length > 0 ? tx('其他回答') : tx('你的回答')}
-        value={own}
-        onChange={({ currentTarget: { value } }) => onChange([...(multi ? picked : []), ...(value ? [value] : [])])}
-        onKeyDown={(event) => isSendKey(event) && onSubmit()}
-      />
-    </fieldset>
-  );
-}
-
-function Question({ botId, card, docked }: ViewProps<'question'>) {
-  const [busy, answer] = useCardAnswer(card);
-  const [answers, setAnswers] = useTypedWords<string[][]>(
-    card.id,
-    card.steps.map(() => []),
-  );
-  const name = useBotName(botId);
-  const given = answers.map((texts) => texts.map((text) => text.trim()).filter(Boolean));
-  const isComplete = given.every((texts) => texts.length > 0);
-  const submit = () => isComplete && answer('answer', { answers: given });
-  return (
-    <Waiting
-      card={card}
-      title={tx('{name} 想问你', { name })}
-      busy={busy}
-      docked={docked}
-      actions={
-        <>
-          <Plain label={tx('不回答')} run={() => answer('skip')} />
-          <Main label={tx('提交')} disabled={!isComplete} run={submit} />
-        </>
-      }
-    >
-      {card.steps.map((step, at) => (
-        <Step
-          key={at}
-          step={step}
-          given={answers[at] ?? []}
-          onChange={(texts) => setAnswers(answers.with(at, texts))}
-          onSubmit={submit}
-        />
-      ))}
     </Waiting>
   );
 }
@@ -413,7 +331,7 @@ export function titleOf(card: BotChatCard): string {
       // In the language of the computer that asks.
       return tx(card.title);
     case 'question':
-      return card.steps[0]?.text ?? '';
+      return [card.from, card.detail || card.steps[0]?.text].filter(Boolean).join(' · ');
     case 'routine-proposal':
       return card.draft.name;
     case 'bot-update':
@@ -505,7 +423,7 @@ export function BotCard({ botId, chatId, card, docked }: BotCardProps) {
     case 'approval':
       return <Approval {...props} card={card} />;
     case 'question':
-      return <Question {...props} card={card} />;
+      return card.from ? <ConnectorQuestion {...props} card={card} /> : <Question {...props} card={card} />;
     case 'routine-proposal':
       return <RoutineProposal {...props} card={card} />;
     case 'bot-update':

@@ -9,6 +9,7 @@ const REASONS: Record<string, () => string> = {
   answered: () => tx('已经回答过了'),
   expired: () => tx('已经过期了'),
   'not-found': () => tx('已经不在了'),
+  form: () => tx('有一项没填对，卡片上写着'),
   busy: () => tx('有人在操作它的屏幕，交还后再填。'),
 };
 

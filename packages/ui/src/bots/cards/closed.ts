@@ -14,6 +14,8 @@ export function closedCardStatus(card: Closed): string {
       if (choice === 'chat') return tx('已允许这段对话');
       if (choice === 'always' || (card.ruleId && card.decidedBy !== 'rule')) return tx('已总是允许');
       return choice === 'once' ? tx('已允许一次') : tx('已允许');
+    case 'question':
+      return status === 'denied' ? tx('已拒绝') : tx('已回答');
     case 'bot-update':
     case 'skill-proposal':
       if (choice === 'apply') return tx('已应用');

@@ -1,10 +1,7 @@
-// The forms of MCP servers that the user's own conversations call.
-import { asText } from '@lumivane/ai/guard';
 import type { AskAnswers, AskQ, AskReq } from '@lumivane/core/channels';
-import type { JsonRecord } from '@lumivane/core/formats';
+import { type JsonRecord, listOf, recordOf, recordsOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { allowedValues, optionsOf } from './elicitations.ts';
-import { listOf, recordOf } from './shapes.ts';
+import { asText } from '../guard/index.ts';
 
 type Value = string | number | boolean | string[];
 
@@ -20,6 +17,15 @@ export interface ServerForm {
   req: AskReq;
   /** The content for the server, or what the user must put right. */
   read(answers: AskAnswers): { content: Record<string, Value> } | { problem: string };
+}
+
+export const optionsOf = (...labels: string[]) => labels.map((label) => ({ label }));
+
+export function allowedValues(schema: JsonRecord): { value: string; label: string }[] {
+  const named = Array.isArray(schema.enum)
+    ? schema.enum.map((value, at) => [value, listOf(schema.enumNames)[at]])
+    : recordsOf(schema.oneOf).map((entry) => [entry.const, entry.title]);
+  return named.flatMap(([value, name]) => (typeof value === 'string' ? { value, label: asText(name) || value } : []));
 }
 
 const isDate = (text: string) => /^\d{4}-\d\d-\d\d$/.test(text) && !Number.isNaN(Date.parse(text));
@@ -122,4 +128,25 @@ export function serverForm(server: string, message: string, schema: unknown): Se
       return { content: Object.fromEntries(content) };
     },
   };
+}
+
+/** What a server that asks for a mere yes tells about it. */
+export function requestDetail(request: { message: string; meta: JsonRecord }): string {
+  const { message, meta } = request;
+  const { tool_params_display: params, tool_name: name, riskLevel: risk, subtitle } = meta;
+  const shown = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value ?? ''));
+  const levels = new Map<unknown, string>([
+    ['low', tx('低')],
+    ['medium', tx('中')],
+    ['high', tx('高')],
+  ]);
+  const lines = [
+    ...recordsOf(params).map((each) =>
+      tx('{name}：{value}', { name: shown(each.display_name ?? each.name), value: shown(each.value) }),
+    ),
+    name && tx('操作：{name}', { name: shown(name) }),
+    risk && tx('风险：{level}', { level: levels.get(risk) ?? shown(risk) }),
+    subtitle && shown(subtitle),
+  ];
+  return lines.filter(Boolean).join('\n') || message;
 }
