@@ -46,7 +46,8 @@ export interface BotRequests {
   };
   'host.subscribe': (params: { since?: number; chats: string[]; deltas?: boolean }) => { seq: number; reset?: true };
   'host.snapshot': () => HostSnapshot;
-  'host.settings.get': () => { settings: HostSettings; limits: BotLimits };
+  /** `fakeIp`: a proxy answers names with made-up addresses. Not known before it has been asked for once. */
+  'host.settings.get': () => { settings: HostSettings; limits: BotLimits; fakeIp?: boolean };
   'host.settings.set': (params: { settings?: Partial<HostSettings>; limits?: Partial<BotLimits> }) => {
     settings: HostSettings;
     limits: BotLimits;

@@ -142,11 +142,18 @@ export function MemoryList({ title, entries: known, former = [], readOnly, put, 
               <MemoryRowEditor text={editing.text} onDone={(next) => void finish(id, next)} />
             ) : (
               <>
-                <button type="button" disabled={readOnly} onClick={() => setEditing({ id, text })}>
-                  <ExactText text={text} prose />
-                </button>
-                {tainted && <small className="chat-tag">{tx('读过网上的内容')}</small>}
-                {tier === 'archive' && <small className="chat-tag">{tx('存档')}</small>}
+                <div className="bot-entry">
+                  <button
+                    type="button"
+                    className="bot-entry-text"
+                    disabled={readOnly}
+                    onClick={() => setEditing({ id, text })}
+                  >
+                    <ExactText text={text} prose />
+                  </button>
+                  {tainted && <small className="chat-tag">{tx('读过网上的内容')}</small>}{' '}
+                  {tier === 'archive' && <small className="chat-tag">{tx('存档')}</small>}
+                </div>
                 {!readOnly && (
                   <IconButton label={tx('忘掉')} onClick={() => void forget(id)}>
                     <X size={13} aria-hidden />

@@ -1,4 +1,4 @@
-import { fauxAssistantMessage, fauxToolCall } from '@earendil-works/pi-ai';
+import { type FauxResponseStep, fauxAssistantMessage, fauxToolCall } from '@earendil-works/pi-ai';
 import { BOT_MS, type HostSnapshot, type PendingCard } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it } from 'vitest';
@@ -84,19 +84,28 @@ it('leaves a message to its owner, who may change whom it goes to', async () => 
   expect(items).toMatchObject([{ op: 'sent' }, { op: 'sending' }, { op: 'created' }, {}, {}]);
 });
 
-it('leaves each night’s message, also where a model server numbers the calls of each chat anew', async () => {
+it('leaves each night’s message once, also where a model server numbers the calls of each chat anew', async () => {
   const mail = (to: string) =>
     fauxAssistantMessage(fauxToolCall('send_mail', { to }, { id: 'send_mail:0' }), { stopReason: 'toolUse' });
-  const replies = [mail('eve@example.org'), says('It waits.'), mail('ada@example.org'), says('It waits.')];
+  const told: string[] = [];
+  const replies = ['eve', 'ada', 'eve'].flatMap((name): FauxResponseStep[] => [
+    ({ messages }) => {
+      told.push(JSON.stringify(messages));
+      return mail(`${name}@example.org`);
+    },
+    says('It waits.'),
+  ]);
   const process = await world.start({ replies, gateway: drafting, mcp: post(async () => sent) });
   const { botId } = await newBot(process);
   const spec = { kind: 'every', minutes: 600 } as const;
   const { id } = await process.ask('routines.create', { botId, name: 'Mail', prompt: 'Write to them', spec });
-  for (const count of [1, 2]) {
+  for (const count of [1, 2, 2]) {
     await process.ask('routines.runNow', { id });
     await settle();
     expect(((await process.ask('host.snapshot')) as HostSnapshot).pending).toHaveLength(count);
   }
+  expect(told[0]).not.toContain('Earlier drafts');
+  expect(told[2]).toContain('Earlier drafts of yours to eve@example.org, ada@example.org');
 });
 
 it('says what it does not know when no answer comes', async () => {

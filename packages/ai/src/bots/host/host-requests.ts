@@ -1,4 +1,4 @@
-import { type BotLimits, DEFAULT_HOST_SETTINGS, type HostSettings } from '@lumivane/core/bots';
+import { type BotRequests, DEFAULT_HOST_SETTINGS, type HostSettings } from '@lumivane/core/bots';
 import { usageReport } from '../usage/index.ts';
 import { noteChat } from './chat-log.ts';
 import type { Subscription } from './clients.ts';
@@ -31,10 +31,14 @@ async function capsOf({ ports }: Engine): Promise<string[]> {
   ];
 }
 
-const settingsOf = async ({ ports }: Engine): Promise<{ settings: HostSettings; limits: BotLimits }> => ({
-  settings: await ports.store.settings(),
-  limits: await ports.store.limits(),
-});
+async function settingsOf({ ports }: Engine): Promise<ReturnType<BotRequests['host.settings.get']>> {
+  const fakeIp = await ports.web.fakeIp().catch(() => false);
+  return {
+    settings: await ports.store.settings(),
+    limits: await ports.store.limits(),
+    ...(fakeIp && { fakeIp }),
+  };
+}
 
 function changedSettings(old: HostSettings, patch: Params): HostSettings {
   const notify = recordOf(patch.notify);

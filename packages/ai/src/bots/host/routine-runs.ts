@@ -1,5 +1,5 @@
 import { BOT_MS, type BotRoutine, type BotRoutineRun, LOCAL_DEVICE, type RunId } from '@lumivane/core/bots';
-import { tx } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import { plainText } from '@lumivane/core/text';
 import { type Message, textOf } from '../../messages/index.ts';
 import { isPassing } from '../../model-errors/index.ts';
@@ -18,6 +18,7 @@ import { oneLine } from '../texts/index.ts';
 import { emitLine } from './chat-log.ts';
 import { mainChat } from './chats.ts';
 import { unlockConfigs } from './config.ts';
+import { waitingRecipients } from './drafts.ts';
 import { isWorking, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
 import { followRun } from './followed-runs.ts';
 import { newChat } from './live-chats.ts';
@@ -75,6 +76,17 @@ const notBegun = ({ chat: { id, botId } }: LiveChat, text: string): RunEnd => ({
   text,
 });
 
+/** Else it would write the same message again each time. */
+function draftsNote(library: VaultState, botId: string): string {
+  const names = waitingRecipients(library, botId).join(', ');
+  return names
+    ? mt(
+        `（你以前给 ${names} 写的草稿还在等主人发。同一件事别再写一份。）`,
+        `(Earlier drafts of yours to ${names} still wait for your owner to send. Do not write about the same thing again.)`,
+      )
+    : '';
+}
+
 /** Runs a routine in a chat of its own. */
 export async function startRoutineRun(
   library: VaultState,
@@ -110,7 +122,7 @@ export async function startRoutineRun(
       config,
       chatId,
       trigger: 'routine',
-      text: routinePrompt(title, routine.prompt, tell),
+      text: routinePrompt(title, routine.prompt, [tell, draftsNote(library, bot.id)].filter(Boolean).join('\n\n')),
       from: by,
       auto: 'routine',
       source: routineId,

@@ -6,11 +6,12 @@ import type { VaultState } from './engine.ts';
 export const linesOfRun = async ({ vs }: VaultState, { botId, chatId, runId }: RunEnd): Promise<BotEvent[]> =>
   (await vs.chats.events(botId, chatId)).filter((line) => line.runId === runId);
 
-/** Whether it went on without something for which it needed the owner. A question it can answer by itself. */
+/** A question a bot can answer by itself, and a proposal is no part of its task. */
+const NEEDED: ReadonlySet<string> = new Set(['approval', 'computer', 'secret']);
+
+/** Whether it went on without something for which it needed the owner. */
 export function hasExpired(lines: readonly BotEvent[]): boolean {
-  const needs = new Set(
-    lines.flatMap((line) => (line.t === 'card' && line.card.kind !== 'question' ? line.card.id : [])),
-  );
+  const needs = new Set(lines.flatMap((line) => (line.t === 'card' && NEEDED.has(line.card.kind) ? line.card.id : [])));
   return lines.some((line) => line.t === 'card_update' && line.patch.status === 'expired' && needs.has(line.cardId));
 }
 

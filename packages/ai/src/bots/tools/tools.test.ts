@@ -112,8 +112,8 @@ it('offers what the bot may use, and can judge every tool that it offers', async
     { unattended: true, routineAllow: { hosts: [], sets: [] } },
   );
   const less = alone.tools.map(({ name }) => name);
-  expect(less).toContain('routine_report');
-  for (const name of ['web_fetch', 'browser_open', 'ask_owner', 'mcp__mail__send']) expect(less).not.toContain(name);
+  expect(less).toEqual(expect.arrayContaining(['routine_report', 'ask_owner', 'propose_change']));
+  for (const name of ['web_fetch', 'browser_open', 'mcp__mail__send']) expect(less).not.toContain(name);
 });
 
 it('tells tools of connectors apart whose names read alike, and lets no result fill the conversation', async () => {

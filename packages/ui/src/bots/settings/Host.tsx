@@ -1,5 +1,5 @@
 import type { UsageReport } from '@lumivane/ai/bots/usage';
-import { type BotCard, type BotLimits, type HostSettings, inAllWords } from '@lumivane/core/bots';
+import { type BotCard, type BotLimits, type BotRequests, type HostSettings, inAllWords } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { ApproversOnly, useAppStore, useMayDo } from '../../frame/app/index.ts';
@@ -12,10 +12,7 @@ import './settings.css';
 import { askBots, askHost, LOCAL_HOST, tryBots, tryHost, useBotsStore } from '../store/index.ts';
 import { HostError, useBotsOf, useChosenComputer, useHostAnswer } from './computer.tsx';
 
-interface HostAnswer {
-  settings: HostSettings;
-  limits: BotLimits;
-}
+type HostAnswer = ReturnType<BotRequests['host.settings.get']>;
 
 /** The usual choices together with the present one, in their order. */
 const choices = (usual: number[], present: number, label: (n: number) => string) =>
@@ -112,6 +109,31 @@ function LockScreenRows() {
   );
 }
 
+/** So long a look-up may take that shows whether a proxy makes up addresses. */
+const LOOKUP_MS = 2000;
+
+/** Warns of a proxy behind which bots can't see where a name leads. */
+function ProxyNote({ host, known }: { host: string; known: boolean }) {
+  const [isFake, setFake] = useState(known);
+  useEffect(() => {
+    if (known) return;
+    const look = () =>
+      askHost(host, 'host.settings.get').then(
+        ({ fakeIp }) => setFake(fakeIp === true),
+        () => {},
+      );
+    const timer = setTimeout(look, LOOKUP_MS);
+    return () => clearTimeout(timer);
+  }, [host, known]);
+  return (
+    isFake && (
+      <p className="note" role="status">
+        {tx('代理开着 fake-IP 模式：Bot 读网页时看不出一个域名会不会通向本地网络。只写 IP 的本地地址照样打不开。')}
+      </p>
+    )
+  );
+}
+
 function PermissionsSection({ host }: { host: string }) {
   const own = useBotsOf(host).filter(({ mine, config }) => mine && config);
   if (own.length === 0) return null;
@@ -188,6 +210,7 @@ export function BotHostSettings() {
             onChange={(dedicated) => void save({ settings: { dedicated } })}
           />
           {isHere && <KeepAliveRow />}
+          <ProxyNote key={host} host={host} known={answer.fakeIp === true} />
           <PickerRow
             label={tx('你不在时的询问')}
             value={String(limits.approvalExpiryMin)}
