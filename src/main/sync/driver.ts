@@ -22,6 +22,8 @@ import { afterBurst, changeWatch, singleTimer, throttled } from './timers.ts';
 export interface DriverPorts extends CloudHost {
   clouds: CloudAccess;
   dataFolder: string;
+  /** An id that no other computer has. */
+  computer?(): Promise<string>;
   /** The library in use. */
   root(): string;
   /** The user's library while its folder can't be found. */
@@ -121,6 +123,7 @@ export function createDriver(ports: DriverPorts) {
     const result = await runAndRecord({
       states,
       root,
+      computer: await ports.computer?.(),
       key: own.key,
       remoteName: chosen.provider === 'webdav' ? tx('网盘') : clouds.name(chosen.provider),
       resolve,

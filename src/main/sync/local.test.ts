@@ -266,15 +266,16 @@ it('finds agreed versions again after their packs were gathered', async () => {
 it('remembers the last run wherever the library goes, and knows a copy', async () => {
   const { home, root, local } = library('S/a.md');
   const state = { time: 5, files: { 'S/a.md': { hash: 'h', size: 1, mtime: 2, remote: null } } };
-  expect([await local.memory.read(), await local.memory.write(state)]).toEqual([null, true]);
+  expect([await local.memory.read(), await nodeLocal(root, 'mine').memory.write(state)]).toEqual([null, true]);
   const [moved, copied] = [join(home, 'moved'), join(home, 'copied')];
   renameSync(root, moved);
   cpSync(moved, copied, { recursive: true });
-  expect(await nodeLocal(moved).memory.read(4)).toEqual({ state, isCopy: false });
-  expect(await nodeLocal(copied).memory.read(4)).toEqual({ state, isCopy: true });
+  expect(await nodeLocal(moved, 'mine').memory.read(4)).toEqual({ state, isCopy: false, isOthers: false });
+  expect(await nodeLocal(copied).memory.read(4)).toEqual({ state, isCopy: true, isOthers: false });
+  expect(await nodeLocal(moved, 'another').memory.read(4)).toMatchObject({ isCopy: false, isOthers: true });
   expect(await nodeLocal(moved).memory.read(5)).toBeNull();
   await nodeLocal(moved).memory.date(7);
-  expect(await nodeLocal(moved).memory.read(5)).toEqual({ state: { ...state, time: 7 }, isCopy: false });
+  expect(await nodeLocal(moved).memory.read(5)).toMatchObject({ state: { ...state, time: 7 }, isCopy: false });
   expect(await nodeLocal(moved).memory.read(7)).toBeNull();
   writeFileSync(join(moved, '.sync/last-run.json'), '{"time":6,"folder":"","state":{"files":{"a":null}}}');
   expect(await nodeLocal(moved).memory.read(5)).toBeNull();

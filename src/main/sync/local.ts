@@ -82,8 +82,8 @@ async function listFiles(root: string, files: Map<string, LocalStat>, folders: s
   }
 }
 
-/** The library folder for one run. */
-export function nodeLocal(root: string): Local {
+/** The library folder for one run, on the computer of this id. */
+export function nodeLocal(root: string, computer?: string): Local {
   let identity: string | undefined;
   let trashTime = Date.now();
   /** Known to be real ones, but for this moment only: another program may put a link in a folder's place. */
@@ -313,7 +313,7 @@ export function nodeLocal(root: string): Local {
     download: downloader(() => folderFor(`${INCOMING}/file`)),
     discard: ({ place }) => rm(place, { force: true }),
     uploader: (path, expected) => uploader(placeOf(path), expected),
-    memory: folderMemory(root, placeOf, () => folderFor(LAST_RUN)),
+    memory: folderMemory(root, placeOf, () => folderFor(LAST_RUN), computer),
     bases: packedBases(join(root, BASES), () => folderFor(`${BASES}/pack`)),
   };
 }

@@ -25,11 +25,15 @@ async function timeOf(place: string): Promise<number | undefined> {
   return time === undefined ? undefined : Number(time);
 }
 
-/** Keeps what a run has reached in the library folder. `placeOf` fails where a link leads elsewhere. */
+/**
+ * Keeps what a run has reached in the library folder. `placeOf` fails where a link leads elsewhere; `computer` is the id
+ * of this one, as far as it is known.
+ */
 export function folderMemory(
   root: string,
   placeOf: (path: string) => string,
   makeFolder: () => Promise<unknown>,
+  computer?: string,
 ): Memory {
   /** Of the whole state that was written at this time. */
   async function datedLater(written: number): Promise<number> {
@@ -45,7 +49,9 @@ export function folderMemory(
         if (time === undefined || time === known) return null;
         const found = parseJson((await readRegular(placeOf(LAST_RUN))).toString());
         const state = isRecord(found) && stateIn(found.state);
-        return state ? { state: { ...state, time }, isCopy: found.folder !== identityOfFolder(root) } : null;
+        if (!state) return null;
+        const isOthers = Boolean(computer && found.computer) && found.computer !== computer;
+        return { state: { ...state, time }, isCopy: found.folder !== identityOfFolder(root), isOthers };
       } catch (error) {
         const { code = 'ENOENT' } = error as NodeJS.ErrnoException;
         if (code === 'ENOENT') return null;
@@ -55,7 +61,7 @@ export function folderMemory(
     async write({ time, ...state }) {
       try {
         await makeFolder();
-        const text = JSON.stringify({ time, folder: identityOfFolder(root), state });
+        const text = JSON.stringify({ time, folder: identityOfFolder(root), computer, state });
         await saveFile(placeOf(LAST_RUN), Buffer.from(text));
         return true;
       } catch {

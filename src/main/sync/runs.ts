@@ -21,6 +21,8 @@ import type { stateFile } from './state-file.ts';
 export interface RunPorts {
   states: ReturnType<typeof stateFile>;
   root: string;
+  /** The id of this one. */
+  computer?: string;
   key: string;
   remoteName: string;
   /** Null when library or account were changed while it was made. */
@@ -66,13 +68,13 @@ function failed(error: unknown): SyncRun {
   const counts = { uploaded: 0, downloaded: 0, deleted: 0, conflicts, ms: 0 };
   const run = { time: Date.now(), ok: false, error: (error as Error).message, ...counts };
   if (!(error instanceof MassDeleteError)) return run;
-  const { where, n, total, groups, replaced } = error;
-  return { ...run, guard: { where, n, total, groups: groups.slice(0, MOST_GROUPS), replaced } };
+  const { where, n, total, groups, replaced, versions } = error;
+  return { ...run, guard: { where, n, total, groups: groups.slice(0, MOST_GROUPS), replaced, versions } };
 }
 
 /** Runs the engine once and stores what came of it, also a failure. Null when there was no remote after all. */
 export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> {
-  const { states, root, key, remoteName, resolve, only, onProgress } = ports;
+  const { states, root, computer, key, remoteName, resolve, only, onProgress } = ports;
   const { last: former, ...previous } = await states.read(key);
   /** Without a state the stored one stays, which may be a checkpoint. */
   const store = (state: SyncState | undefined, last: SyncRun | undefined) =>
@@ -83,7 +85,7 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
     const dav = await ports.remote();
     if (!dav) return null;
     outcome = await syncOnce({
-      local: nodeLocal(root),
+      local: nodeLocal(root, computer),
       dav,
       state: previous,
       remoteName,

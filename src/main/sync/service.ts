@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { getFolder, openOutside } from '@lumivane/runtime';
 import { broadcast } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
+import { dataHome } from '../device/index.ts';
 import { keychain } from '../keychain/index.ts';
 import { broadcastChanged, missingLibrary, resolvedVaultRoot } from '../library/index.ts';
 import { createClouds } from './clouds.ts';
@@ -25,6 +26,7 @@ export function createSyncService(quietly: (tell: () => void) => void, releaseSo
     ...host,
     clouds: createClouds(host, openOutside),
     dataFolder,
+    computer: async () => (await dataHome()).id,
     root: resolvedVaultRoot,
     missingRoot: missingLibrary,
     stopTransfers,

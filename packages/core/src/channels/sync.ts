@@ -34,6 +34,15 @@ export interface SyncProgress {
   total: number;
 }
 
+/** The files of a copied library or restored backup that the remote has in another version. */
+export interface OtherVersions {
+  /** Up to when a backup knows what was written. Absent for a copy that has gone its own way: either version may be later. */
+  since?: number;
+  cards: number;
+  /** Some of them, the latest on the remote first, with the times of both versions; 0 where that is unknown. */
+  files: { path: string; here: number; there: number }[];
+}
+
 /** Why a run stopped: many files that are gone on one side would have been deleted on the other. */
 export interface SyncGuard {
   /** The side on which they would have been deleted. */
@@ -43,8 +52,9 @@ export interface SyncGuard {
   total: number;
   /** The sets concerned, the largest first. */
   groups: { name: string; n: number }[];
-  /** Of a copied library or restored backup: how many of them a later version would replace. */
+  /** Of a copied library or restored backup: how many of them the remote has in another version. */
   replaced?: number;
+  versions?: OtherVersions;
 }
 
 /** The user's answer to the guard. */

@@ -34,12 +34,19 @@ export async function startingState({ local, dav, state }: Ports): Promise<SyncS
   if (!memory) return state;
   const isPutBack = memory.state.time! < (state.memory ?? 0);
   const there = await listed(dav);
-  const known = Object.entries(memory.state.files).filter(([path, { remote }]) => remote && there.has(path));
+  const named = Object.entries(memory.state.files).filter(([, { remote }]) => remote);
+  const known = named.filter(([path]) => there.has(path));
   const same = known.filter(([path, { remote }]) => sameVersion(remote!, there.get(path)!));
-  if (same.length * 2 <= known.length) return isPutBack ? { files: {} } : state;
-  const adopted = { ...memory.state, memory: memory.state.time };
+  const { time } = memory.state;
+  if (same.length * 2 <= known.length) {
+    // Somebody has synced a copy of this library elsewhere, and may have rewritten it.
+    const hasDiverged = (memory.isCopy || memory.isOthers) && known.length * 2 > named.length;
+    if (hasDiverged) return { files: {}, memory: time, isCopy: true, hasDiverged };
+    return isPutBack ? { files: {} } : state;
+  }
+  const adopted = { ...memory.state, memory: time };
   if (!memory.isCopy && !isPutBack) return adopted;
   // A copy has times of its own, and may lack files that nobody has deleted.
   const files = Object.entries(adopted.files).map(([path, record]) => [path, { ...record, mtime: null }] as const);
-  return { ...adopted, files: Object.fromEntries(files), isCopy: true };
+  return { ...adopted, files: Object.fromEntries(files), isCopy: true, copied: time };
 }

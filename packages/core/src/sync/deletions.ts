@@ -49,6 +49,12 @@ async function settleDeletions(run: Run, entries: Entry[]): Promise<void> {
   if (sources.length > 0 || hasKept) await run.checkpoints.save();
 }
 
+/** The server's version is to replace this one, which no other device has, also if the run is cut off before. */
+function giveUp({ records }: Run, entry: Entry): void {
+  entry.record = { ...entry.record!, isOnlyHere: true };
+  records.set(entry.key, entry.record);
+}
+
 /** This device's version is to replace the later one of the server, also if the run is cut off before. */
 function keepOwn({ records }: Run, entry: Entry): void {
   const { stat } = entry.remote!;
@@ -74,10 +80,9 @@ async function deletedWithSets({ options: { local } }: Run, deletions: readonly 
 }
 
 async function guardsFor(run: Run, entries: readonly Entry[], plan: Plan): Promise<SyncGuard[]> {
-  const { isCopy } = run.known;
-  const here = guardFor(entries, plan, 'local', isCopy);
-  let there = guardFor(entries, plan, 'remote', isCopy);
-  if (there && !isCopy) {
+  const here = guardFor(entries, plan, 'local', run.known);
+  let there = guardFor(entries, plan, 'remote', run.known);
+  if (there && !run.known.isCopy) {
     const own = await deletedWithSets(run, plan.deletions.remote);
     const others = entries.filter((entry) => !own.has(entry));
     there = guardFor(others, planFor(others), 'remote');
@@ -93,12 +98,13 @@ export async function guardedPlan(run: Run, round: Round, entries: Entry[]): Pro
   const plan = planFor(entries);
   const guards = await guardsFor(run, entries, plan);
   const older = known.isCopy ? guards.find(({ replaced }) => replaced) : undefined;
-  // Who wants deleted files back has not said that old versions are to replace newer ones.
-  if (older && resolve === 'restore' && !asked?.replaced) throw new MassDeleteError(older, true);
+  // Who wants deleted files back has not said that old versions are to replace newer ones, nor so many.
+  if (older && resolve === 'restore' && (asked?.replaced ?? 0) < older.replaced!)
+    throw new MassDeleteError(older, true);
   if (resolve === 'restore') {
     const sides = new Set(asked ? [asked, ...guards].map(({ where }) => where) : SIDES);
     for (const side of sides) plan.deletions[side].forEach(forget);
-    for (const entry of older ? outdated(ready) : []) keepOwn(run, entry);
+    for (const entry of older ? outdated(entries) : []) keepOwn(run, entry);
     known.isCopy = undefined;
     await settleDeletions(run, ready);
     // Else a run that is cut after half of the files would leave the rest to be deleted without a question.
@@ -109,6 +115,7 @@ export async function guardedPlan(run: Run, round: Round, entries: Entry[]): Pro
     ({ where, n }) => resolve !== 'delete' || (asked && (asked.where !== where || asked.n < n)),
   );
   if (open.length > 0 && open.length === guards.length) throw new MassDeleteError(open[0]!, known.isCopy);
+  if (older && !open.includes(older) && known.hasDiverged) for (const entry of outdated(entries)) giveUp(run, entry);
   if (open.length === 0) known.isCopy = undefined;
   await settleDeletions(run, ready);
   const settled = planFor(ready);

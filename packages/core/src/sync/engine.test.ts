@@ -8,8 +8,8 @@ const cards = (set: string, count: number) =>
 const LIBRARY = { 'A/.set.json': '{"name":"A"}', ...cards('A', 8), ...cards('B', 3) };
 
 /** Two devices that both hold the library. */
-async function inStep(faults: Faults = {}, disk = {}) {
-  let time = Date.UTC(2026, 0, 1);
+async function inStep(faults: Faults = {}, disk = {}, start = Date.UTC(2026, 0, 1)) {
+  let time = start;
   const now = () => (time += 10_000);
   const server = simulatedServer(faults, now);
   const [one, other] = [1, 2].map(() => simulatedDevice({ server, now, ...disk })) as [
@@ -389,6 +389,14 @@ it.each([
   expect([one.texts(), other.texts()]).toEqual([expected, expected]);
 });
 
+/** What lies in its place, and the texts of the conflict copies. */
+function withCopies({ texts }: Device): [Record<string, string>, string[]] {
+  const { copies = [], files = [] } = Object.groupBy(Object.entries(texts()), ([path]) =>
+    path.startsWith('.conflicts/') ? 'copies' : 'files',
+  );
+  return [Object.fromEntries(files), copies.map(([, text]) => text).sort()];
+}
+
 it('brings a restored backup to all devices if the user wants that, also when the run is cut off', async () => {
   for (let after = 0; after < 40; after += 3) {
     const { one, other } = await inStep();
@@ -402,12 +410,45 @@ it('brings a restored backup to all devices if the user wants that, also when th
     const answer = { resolve: 'restore', asked: { where: 'local', n: 2, replaced: 2 } } as const;
     await one.sync({ ...answer, cut: { after, by: 'kill' } }).catch(() => {});
     await one.sync(answer);
-    await other.sync();
-    expect(other.texts()).toEqual(LIBRARY);
-    const putBy = Object.entries(one.texts()).filter(([path]) => path.startsWith('.sync/deleted/'));
-    expect(new Set(putBy.map(([, text]) => text))).toEqual(new Set(['overwritten', 'newer']));
+    for (const device of [other, one]) await device.sync();
+    expect(other.texts()).toEqual(one.texts());
+    expect(withCopies(other)).toEqual([LIBRARY, ['newer', 'overwritten']]);
   }
 });
+
+it.each([
+  ['restore', 'was copied', 'rewritten'],
+  ['delete', 'was copied', 'A 1\n'],
+  ['restore', 'lies where another computer has synced it', 'rewritten'],
+] as const)(
+  'asks before it joins a library that was rewritten elsewhere, and keeps both versions: %s when it %s',
+  async (resolve, kind, kept) => {
+    for (let after = 0; after < 60; after += 4) {
+      const { one, other } = await inStep();
+      const elsewhere = (await inStep({}, {}, Date.UTC(2025, 0, 1))).one;
+      const rewritten = ['A/cards/1.md', 'A/cards/2.md', 'B/cards/0.md'];
+      for (const path of rewritten) elsewhere.save(path, `rewritten ${path}`);
+      elsewhere.save('A/cards/new.md', 'new');
+      elsewhere.files.delete('B/cards/2.md');
+      await elsewhere.sync();
+      other.restore(elsewhere.backup(), kind === 'was copied' ? 'copy' : 'foreign');
+      forget(other);
+      const asked = { where: 'local', n: 3, replaced: 3 } as const;
+      const before = [one.server.files.size, other.texts()];
+      await expect(other.sync()).rejects.toMatchObject({ ...asked, versions: { cards: 3, since: undefined } });
+      expect([one.server.files.size, other.texts()]).toEqual(before);
+      await other.sync({ resolve, asked, cut: { after, by: 'kill' } }).catch(() => {});
+      await other.sync({ resolve, asked });
+      for (const device of [one, other]) await device.sync();
+      expect(one.texts()).toEqual(other.texts());
+      const [texts, copies] = withCopies(one);
+      expect(Object.keys(texts).sort()).toEqual([...Object.keys(LIBRARY), 'A/cards/new.md'].sort());
+      expect(texts['A/cards/1.md']).toContain(kept);
+      expect(copies.length, `cut after ${after}`).toBe(3);
+      for (const copy of copies) expect(copy.startsWith('rewritten')).toBe(resolve === 'delete');
+    }
+  },
+);
 
 it('puts no backup over what was sent before a run was cut off', async () => {
   let most = 0;

@@ -87,8 +87,8 @@ function startRun(
 ): Run & { state(): SyncState } {
   const { local, state: before } = options;
   const records = new Map(Object.entries(before.files).map(([path, record]) => [keyOf(path), record]));
-  const { server, isCopy, isAhead, memory } = before;
-  const known: Run['known'] = { server, isCopy, isAhead, memory };
+  const { server, isCopy, copied, hasDiverged, isAhead, memory } = before;
+  const known: Run['known'] = { server, isCopy, copied, hasDiverged, isAhead, memory };
   const failures = createFailures(before.refused);
   const names = movedNames(before.renamed);
   const checkpoints = createCheckpoints({ local, state, onCheckpoint: options.onCheckpoint, now }, start);
@@ -109,7 +109,7 @@ function startRun(
       files: Object.fromEntries(records),
       time: now(),
       memory: known.memory,
-      ...(known.isCopy && { isCopy: known.isCopy }),
+      ...(known.isCopy && { isCopy, copied, hasDiverged }),
       ...(known.isAhead && { isAhead: known.isAhead }),
       ...(known.server && { server: known.server }),
       ...(refused.length > 0 && { refused }),

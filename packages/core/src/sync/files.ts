@@ -12,7 +12,6 @@ import {
   isSong,
   isSongHistory,
   keyOf,
-  syncTrashPath,
 } from './paths.ts';
 import type { Entry, Listed, Side } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
@@ -43,7 +42,7 @@ const LARGEST_MERGE = 64 * 2 ** 20;
 /** Some disks keep times no finer, so that a newer file can change again and look the same. */
 export const TIME_GRAIN = 2000;
 
-/** Stands for the hash of a server's version that the user has given up for an earlier one. */
+/** Stands for the hash of a server's version that the user has given up for this device's. */
 export const UNWANTED = 'unwanted';
 
 /** `bytes` and `staged` are missing for a large file that stays where it is. */
@@ -58,6 +57,8 @@ const changedMeanwhile = (path: string) => new StatusError(path, 412);
 
 /** The file is no longer as it was listed: the run must look again, never force its way. */
 export const isOvertaken = (error: unknown): boolean => statusOf(error) === 412;
+
+const givenUpHere = () => tx('两边的内容不一样：现在是网盘上的版本，原来的存进了冲突文件夹');
 
 function conflictText(path: string, merged: Exclude<Merged, Uint8Array>): string {
   if (isSong(path)) return tx('两台设备同时改了这首歌的同一处：这里留的是这台设备的，那边的版本放在它旁边');
@@ -213,7 +214,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     const { key, record } = entry;
     const remote = entry.remote!;
     let own = entry.local!;
-    const base = record && ports.keepBase(key) ? await local.bases.get(record.hash) : null;
+    const base = record && !record.isOnlyHere && ports.keepBase(key) ? await local.bases.get(record.hash) : null;
     const joined = mine.bytes && theirs.bytes ? mergeBytes(entry, mine.bytes, theirs.bytes, base) : null;
     const isOpen = !record && ports.keepBase(key) && !(joined instanceof Uint8Array);
     const merged = (isOpen && (await mergeByAge(key, mine, theirs))) || joined;
@@ -241,17 +242,23 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     await send(entry, own, both, mtime);
   }
 
-  /** What may be nowhere else goes to the trash before it is replaced on the server. */
-  const putBy = (file: Listed<RemoteStat>): Promise<void> =>
-    withRemote(file, async (theirs) => {
-      await local.write(syncTrashPath(file.path, now()), theirs.bytes ?? theirs.staged!, null);
-      await local.flush();
-    });
-
   async function upload(entry: Entry): Promise<void> {
-    if (entry.record?.hash === UNWANTED && entry.remote) await putBy(entry.remote);
-    const mtime = trustedTime(entry.local!.stat);
-    await send(entry, entry.local!, await readLocal(entry.local!), mtime);
+    const { key, record, local: own, remote } = entry;
+    if (record?.hash === UNWANTED && remote)
+      await withRemote(remote, (theirs) => keepCopy(entry, 'remote', theirs, conflictText(key, null)));
+    await send(entry, own!, await readLocal(own!), trustedTime(own!.stat));
+  }
+
+  async function keepOwnCopy(entry: Entry): Promise<void> {
+    const { path, stat } = entry.local!;
+    const mine = await readLocal(entry.local!);
+    if (mine.bytes) return keepCopy(entry, 'local', mine, givenUpHere());
+    // A large file is sent from where it lies. Its copy comes back like any other new file.
+    const copy = conflictPath(entry.remote!.path, stat.mtime, mine.hash);
+    await dav.putWith(copy, local.uploader(path, stat), null, mine.size).catch((error) => {
+      if (!isOvertaken(error)) throw error;
+    });
+    result.conflicts.push(`${path} — ${givenUpHere()}`);
   }
 
   const download = (entry: Entry): Promise<void> =>
@@ -259,7 +266,8 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       const { local: own, remote, place } = entry;
       if (own && theirs.size === 0 && isNeverEmpty(entry.key)) return upload(entry);
       const mine = own && ports.isOwnCard(entry) ? await local.read(own.path) : null;
-      if (own && entry.record) givenUp.set(entry.record.hash, own.path);
+      if (own && entry.record?.isOnlyHere) await keepOwnCopy(entry);
+      else if (own && entry.record) givenUp.set(entry.record.hash, own.path);
       const renamed = theirs.bytes && ports.withOwnNames(entry.key, theirs.bytes);
       const version = renamed ? inMemory(renamed) : theirs;
       const { path, stat } = await store(own?.path ?? place!, version, own?.stat ?? null);
@@ -302,6 +310,17 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
         found = theirs;
       });
       return found!;
+    },
+
+    /** Takes this device's version for the agreed one, so that it is compared with the other side's and never merged. */
+    async takeForAgreed(entry: Entry): Promise<void> {
+      const { path, stat } = entry.local!;
+      const hash = await local.hash(path);
+      if (!hash) throw await whyUnread(local, path);
+      entry.record = { hash, size: stat.size, mtime: trustedTime(stat), remote: null };
+      records.set(entry.key, entry.record);
+      entry.local!.changed = false;
+      entry.remote!.changed = true;
     },
 
     /** Finds out by content whether a file of the agreed size has really changed. */

@@ -22,9 +22,9 @@ export interface Bases {
 export interface Memory {
   /**
    * Null when there is none but that of the known time; fails when it can't be read. `isCopy`: it was written in another
-   * folder.
+   * folder. `isOthers`: another computer has written it.
    */
-  read(known?: number): Promise<{ state: SyncState; isCopy: boolean } | null>;
+  read(known?: number): Promise<{ state: SyncState; isCopy: boolean; isOthers?: boolean } | null>;
   /** False when it could not. */
   write(state: SyncState): Promise<boolean>;
   /** Gives what was last written a later time. False when it could not. */

@@ -1,13 +1,14 @@
-import type { SyncGuard } from '../channels/index.ts';
+import type { OtherVersions, SyncGuard } from '../channels/index.ts';
+import { LIB_FILE } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
 import { TIME_GRAIN } from './files.ts';
 import { type LocalStat, UNREACHABLE } from './local.ts';
-import { isSetFile } from './merge.ts';
+import { isCard, isSetFile } from './merge.ts';
 import { isSource, setOf, within } from './namesakes.ts';
 import { hasOneWriter, ignored, isConfined, isConflictCopy, isNeverEmpty, isShard, keyOf } from './paths.ts';
 import type { RemoteStat } from './remote.ts';
-import type { FileRecord } from './state.ts';
+import type { FileRecord, SyncState } from './state.ts';
 
 export const unusableName = (path: string): string => `${path} — ${tx('这个名字用不了，没有同步')}`;
 
@@ -260,18 +261,44 @@ export function replacedSides(entries: readonly Entry[], few = FEW): Side[] {
   });
 }
 
+/** Whether people would look for a version of it. What collections are called and how they lie is joined instead. */
+const isTheirWork = (key: string): boolean =>
+  !isSetFile(key) && key !== LIB_FILE && !hasOneWriter(key) && !isConflictCopy(key);
+
+/** What a copy that has gone its own way has beside the remote, and is not known to be as it is there. */
+export const diverged = (entries: readonly Entry[]): Entry[] =>
+  entries.filter(({ key, local, remote }) => local?.changed && remote && local.stat.size > 0 && isTheirWork(key));
+
 /** Files that the remote has in a later version. In a restored backup it may be the earlier one that is wanted. */
 export const outdated = (entries: readonly Entry[]): Entry[] =>
-  entries.filter(
-    ({ key, record, local, remote }) =>
-      record && local && remote && !local.changed && remote.changed && !isSetFile(key) && !hasOneWriter(key),
-  );
+  entries.filter((entry) => {
+    const { key, record, local, remote } = entry;
+    return record && local && remote && !local.changed && remote.changed && isTheirWork(key) && !isEmptied(entry);
+  });
+
+const MOST_NAMED = 5;
+
+function versionsOf(replaced: readonly Entry[], copied?: number): OtherVersions {
+  const files = replaced.map(({ key, local, remote }) => ({
+    path: key,
+    // Who puts a backup back may give all its files a new time.
+    here: Math.min(local!.stat.mtime, copied ?? Number.POSITIVE_INFINITY),
+    there: remote!.stat.mtime || 0,
+  }));
+  const cards = replaced.filter(({ key }) => isCard(key)).length;
+  return { since: copied, cards, files: files.sort((a, b) => b.there - a.there).slice(0, MOST_NAMED) };
+}
 
 /**
  * What to ask the user when a side would lose over half of its files, or of a copied library any at all, be it to a later
  * version. Files that only move are not lost.
  */
-export function guardFor(entries: readonly Entry[], plan: Plan, where: Side, isCopy = false): SyncGuard | null {
+export function guardFor(
+  entries: readonly Entry[],
+  plan: Plan,
+  where: Side,
+  { isCopy, copied }: Pick<SyncState, 'isCopy' | 'copied'> = {},
+): SyncGuard | null {
   const replaced = isCopy && where === 'local' ? outdated(entries) : [];
   if (plan.deletions[where].length + replaced.length === 0) return null;
   const other: Side = where === 'local' ? 'remote' : 'local';
@@ -290,7 +317,9 @@ export function guardFor(entries: readonly Entry[], plan: Plan, where: Side, isC
   const sets = Map.groupBy(lost, ({ key }) => (key.includes('/') ? key.slice(0, key.indexOf('/')) : tx('书库')));
   const groups = Array.from(sets, ([name, { length }]) => ({ name, n: length })).sort((a, b) => b.n - a.n);
   const total = entries.filter((entry) => entry[where]).length;
-  return { where, n: lost.length, total, groups, ...(replaced.length > 0 && { replaced: replaced.length }) };
+  const guard = { where, n: lost.length, total, groups };
+  if (replaced.length === 0) return guard;
+  return { ...guard, replaced: replaced.length, versions: versionsOf(replaced, copied) };
 }
 
 /**

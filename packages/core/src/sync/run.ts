@@ -44,7 +44,7 @@ export interface Run {
   records: Map<string, FileRecord>;
   result: SyncResult;
   /** What else is known of the two sides. */
-  known: Pick<SyncState, 'server' | 'isCopy' | 'isAhead' | 'memory'>;
+  known: Pick<SyncState, 'server' | 'isCopy' | 'copied' | 'hasDiverged' | 'isAhead' | 'memory'>;
   failures: Failures;
   checkpoints: ReturnType<typeof createCheckpoints>;
   origins: ReturnType<typeof sourceOrigins>;

@@ -50,7 +50,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
   /** New files that a power cut would take away. */
   const unflushed = new Map<string, unknown>();
   let memory: SyncState | undefined;
-  let isCopy = false;
+  let kind: 'own' | 'copy' | 'foreign' = 'own';
   let busy: Promise<unknown> | undefined;
   /** Large files that were downloaded and lie beside the library. */
   const staged = new Map<string, Uint8Array>();
@@ -193,11 +193,15 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
       discard: async () => {},
       uploader,
       memory: {
-        read: (known) => step(() => (memory && memory.time !== known ? { state: memory, isCopy } : null)),
+        read: (known) =>
+          step(() => {
+            if (!memory || memory.time === known) return null;
+            return { state: memory, isCopy: kind === 'copy', isOthers: kind === 'foreign' };
+          }),
         write: (state) =>
           step(() => {
             memory = structuredClone(state);
-            isCopy = false;
+            kind = 'own';
             return true;
           }),
         date: (time) =>
@@ -225,13 +229,14 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
     windows,
     tellWindows,
     backup: (): Backup => ({ files: new Map(files), bases: new Map(bases), memory }),
-    restore(from: Backup): void {
+    /** `foreign`: the folder itself, where another computer has synced it. */
+    restore(from: Backup, as: 'copy' | 'foreign' = 'copy'): void {
       files.clear();
       for (const [path, { text }] of from.files) save(path, text);
       bases.clear();
       for (const [hash, bytes] of from.bases) bases.set(hash, bytes);
       memory = from.memory;
-      isCopy = true;
+      kind = as;
       windows.clear();
     },
     /** Whatever else goes on waits. */

@@ -62,8 +62,8 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
     try {
       const result = await device.sync({ cut, only }).catch((error) => {
         if (!(error instanceof MassDeleteError)) throw error;
-        // Who puts an old version over a newer one gives up its words.
-        const resolve = error.replaced ? 'delete' : pick(['restore', 'delete'] as const);
+        const answers = ['restore', 'delete'] as const;
+        const resolve = error.replaced ? answers[error.n % 2]! : pick(answers);
         return device.sync({ cut, resolve, asked: error });
       });
       log?.(`${people.findIndex((one) => one.device === device)} synced ${JSON.stringify(result)}`);

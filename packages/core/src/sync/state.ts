@@ -15,6 +15,8 @@ export interface FileRecord {
   remote: RemoteStat | null;
   /** Of a card that the remote had first: what it cites is the source that lies there. */
   foreign?: true;
+  /** No other device has this version: whatever takes its place leaves it as a conflict copy. */
+  isOnlyHere?: true;
 }
 
 export interface SyncState {
@@ -31,6 +33,10 @@ export interface SyncState {
   isAhead?: true;
   /** The library is a copy or a backup: no file that it lacks, or that only it has, goes without a question. */
   isCopy?: true;
+  /** When that copy was last in step with the remote. */
+  copied?: number;
+  /** The copy has gone its own way on another remote: neither side's versions are surely the later ones. */
+  hasDiverged?: true;
   /** Where sources went that cards of other devices may still cite by their former names. */
   renamed?: Record<string, string>;
   /** Cards that no map shows any more, by their paths. */
@@ -52,38 +58,43 @@ export interface SyncResult {
   changed: string[];
 }
 
-/** The run would have deleted too many files, and has changed nothing. */
+function question({ where, n, total, replaced, versions }: SyncGuard, isCopy: boolean): string {
+  const side = where === 'local' ? tx('这台设备上') : tx('网盘上');
+  if (versions && versions.since === undefined)
+    return tx('这个书库是别处的副本：有 {n} 个文件和网盘上的不一样。留哪边的，等你决定。', { n });
+  if (replaced)
+    return tx('这个书库是拷来的，或者是恢复的备份：有 {n} 个文件在网盘上后来改过或者删掉了。留哪边的，等你决定。', {
+      n,
+    });
+  if (isCopy)
+    return tx('这个书库是拷来的，或者是恢复的备份：有 {n} 个文件只有{where}还有。留下还是删掉，等你决定。', {
+      where: side,
+      n,
+    });
+  return tx('这次同步要删掉{where}的 {n} 个文件（共 {total} 个），太多了，先停下。检查一下网盘文件夹是不是选对了。', {
+    where: side,
+    n,
+    total,
+  });
+}
+
+/** The run would have deleted or replaced too many files, and has changed nothing. */
 export class MassDeleteError extends Error implements SyncGuard {
   readonly where: SyncGuard['where'];
   readonly n: number;
   readonly total: number;
   readonly groups: SyncGuard['groups'];
   readonly replaced: SyncGuard['replaced'];
+  readonly versions: SyncGuard['versions'];
 
-  constructor({ where, n, total, groups, replaced }: SyncGuard, isCopy = false) {
-    const side = where === 'local' ? tx('这台设备上') : tx('网盘上');
-    super(
-      replaced
-        ? tx('这个书库是拷来的，或者是恢复的备份：有 {n} 个文件在网盘上后来改过或者删掉了。留哪边的，等你决定。', { n })
-        : isCopy
-          ? tx('这个书库是拷来的，或者是恢复的备份：有 {n} 个文件只有{where}还有。留下还是删掉，等你决定。', {
-              where: side,
-              n,
-            })
-          : tx(
-              '这次同步要删掉{where}的 {n} 个文件（共 {total} 个），太多了，先停下。检查一下网盘文件夹是不是选对了。',
-              {
-                where: side,
-                n,
-                total,
-              },
-            ),
-    );
-    this.where = where;
-    this.n = n;
-    this.total = total;
-    this.groups = groups;
-    this.replaced = replaced;
+  constructor(guard: SyncGuard, isCopy = false) {
+    super(question(guard, isCopy));
+    this.where = guard.where;
+    this.n = guard.n;
+    this.total = guard.total;
+    this.groups = guard.groups;
+    this.replaced = guard.replaced;
+    this.versions = guard.versions;
   }
 }
 

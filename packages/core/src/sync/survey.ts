@@ -5,7 +5,16 @@ import { isSetFile } from './merge.ts';
 import { setOf, within } from './namesakes.ts';
 import { NeedsWholeRun } from './part.ts';
 import { keyOf } from './paths.ts';
-import { type Entry, followCase, followClock, isEmptied, joinTrees, replacedSides, unusableName } from './plan.ts';
+import {
+  diverged,
+  type Entry,
+  followCase,
+  followClock,
+  isEmptied,
+  joinTrees,
+  replacedSides,
+  unusableName,
+} from './plan.ts';
 import type { Round } from './round.ts';
 import { type Run, requireWanted } from './run.ts';
 
@@ -63,6 +72,8 @@ export async function survey(run: Run, round: Round): Promise<Entry[]> {
   const { entries, unusable } = isRespelled ? joinTrees(await walkHere(), there, records) : found;
   followCase(entries, records);
   followClock(entries, records);
+  const own = known.isCopy && known.hasDiverged ? diverged(entries) : [];
+  await round.phase('compare', own.length)(own, steps.takeForAgreed);
   await origins.survey(entries);
   for (const path of unusable) report(unusableName(path));
   // Before the comparison, whose checkpoints remove the signs of it.

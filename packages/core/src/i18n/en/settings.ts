@@ -81,8 +81,19 @@ export default {
   '用{remoteName}上的': 'Use what {remoteName} has',
   '这个书库是拷来的，或者是恢复的备份：有 {n} 个文件在{remoteName}上后来改过或者删掉了':
     'This library is a copy or a restored backup: {n} of its files were changed or deleted on {remoteName} since',
-  '想找回备份里的内容，选「{restore}」；只是换了台电脑，选「{take}」。':
-    'To get back what the backup holds, choose “{restore}”. If you have only moved to another computer, choose “{take}”.',
+  '{remoteName}上的是后来的：换了电脑或硬盘，选「{take}」。想要备份里的旧内容，才选「{restore}」。':
+    '{remoteName} has the later versions: on a new computer or disk, choose “{take}”. Choose “{restore}” only if you want the old contents of the backup.',
+  '{name}：这里的是 {here}，{remoteName}上的是 {there}': '{name}: {here} here, {there} on {remoteName}',
+  '{n} 张卡片会失去 {since} 以后写的内容。': '{n} {n|card loses|cards lose} what was written since {since}.',
+  '{n} 个文件会失去 {since} 以后写的内容。': '{n} {n|file loses|files lose} what was written since {since}.',
+  '没选上的版本留作冲突副本，每台设备上都能对比、换回。':
+    'The versions that you don’t choose stay as conflict copies, which you can compare and bring back on every device.',
+  '这个书库是别处的副本：有 {n} 个文件和{remoteName}上的不一样':
+    'This library is a copy from elsewhere: {n} of its files {n|differs|differ} from {remoteName}',
+  '所有设备上的 {n} 个文件，都换成这个书库里的？':
+    'Make {n} {n|file|files} on all devices what {n|it is|they are} in this library?',
+  '这个书库里的 {n} 个文件，都换成{remoteName}上的？':
+    'Make {n} {n|file|files} in this library what {n|it is|they are} on {remoteName}?',
   '这台设备上的 {n} 个文件，换成{remoteName}上后来的样子？':
     'Make {n} {n|file|files} on this device what {n|it is|they are} on {remoteName} now?',
   '换下来的会挪进书库的 .sync/deleted 文件夹，30 天内找得回来。':

@@ -11,6 +11,12 @@ export default {
   '{title}（另一个版本）': '{title} (other version)',
   '换下来的版本在「设置 → 书库 → 回收库」里。': 'The version that you don’t keep stays in Settings → Library → Trash.',
   看看两个版本: 'Compare versions',
+  全部留现在的版本: 'Keep all present versions',
+  全部换成另一个版本: 'Keep all other versions',
+  '{n} 个冲突副本都收起来，文件留现在的样子？':
+    'Put away {n} conflict {n|copy|copies} and leave the files as they are now?',
+  '{n} 个冲突副本都换到文件的位置上？同步的每台设备上都会换。':
+    'Put {n} conflict {n|copy|copies} in the place of the present versions? This happens on every device that syncs.',
   '脑图：{title}': 'Mind map: {title}',
   '「{name}」上的手写和标注': 'Handwriting and marks on “{name}”',
   '同步书库文件夹的程序（比如 Dropbox、OneDrive）在这些文件旁边留下了另一个版本，多半是别的电脑上写的。':

@@ -14,6 +14,8 @@ export default {
     'This library is a copy or a restored backup: {n} {n|file is|files are} left only {where}. Keep or delete them? That is for you to say.',
   '这个书库是拷来的，或者是恢复的备份：有 {n} 个文件在网盘上后来改过或者删掉了。留哪边的，等你决定。':
     'This library is a copy or a restored backup: {n} of its files were changed or deleted on the cloud drive since. Choose which ones to keep.',
+  '这个书库是别处的副本：有 {n} 个文件和网盘上的不一样。留哪边的，等你决定。':
+    'This library is a copy from elsewhere: {n} of its files {n|differs|differ} from the cloud drive. Choose which ones to keep.',
   这台设备上: 'on this device',
   网盘上: 'on the cloud drive',
   '另一台设备同时改了同一处：这里留的是你正在写的，那边的版本存进了冲突文件夹':
@@ -22,6 +24,8 @@ export default {
     'Another device edited the same spot at the same time. Its version is here now; this device’s was saved to the conflicts folder.',
   '两边的内容不一样：这里留的是这台设备的，那边的版本存进了冲突文件夹':
     'The two sides differ. This device’s version is kept here; the other was saved to the conflicts folder.',
+  '两边的内容不一样：现在是网盘上的版本，原来的存进了冲突文件夹':
+    'The two sides differ. The cloud drive’s version is here now; the former one was saved to the conflicts folder.',
   '一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置':
     'It was deleted or moved on one side, but changed on the other. The changed file stays in its old place.',
   '两台设备同时改了这首歌的同一处：这里留的是这台设备的，那边的版本放在它旁边':

@@ -14,18 +14,29 @@ it.each([
   expect(formatSyncTime(time.getTime())).toBe(text);
 });
 
+const shown = (guard: Parameters<typeof SyncGuardNotice>[0]['guard']) =>
+  renderToString(<SyncGuardNotice guard={guard} time={Date.now()} remoteName="云盘" onResolve={() => {}} />);
+
 it.each([
   ['local', 8, '云盘上少了 9 个文件，这台设备上还有', ' 等。', '把这台设备上的传回云盘'],
   ['remote', 3, '这台设备上少了 9 个文件，云盘上还有', '个。', '从云盘取回这台设备'],
-  ['backup', 3, '恢复的备份：有 9 个文件在云盘上后来改过或者删掉了', '个。', '留下这个书库里的'],
-] as const)('names the side that lacks files and what brings them back: %s', (kind, count, title, end, restore) => {
+] as const)('names the side that lacks files and what brings them back: %s', (where, count, title, end, restore) => {
   const groups = Array.from({ length: count }, (_, index) => ({ name: `s${index}`, n: 1 }));
-  const guard =
-    kind === 'backup' ? ({ where: 'local', n: 9, groups, replaced: 4 } as const) : { where: kind, n: 9, groups };
-  const text = renderToString(
-    <SyncGuardNotice guard={guard} time={Date.now()} remoteName="云盘" onResolve={() => {}} />,
-  ).replace(/<[^>]*>/g, '');
-  for (const part of [title, `「s${count - 1}」1 个${end}`.replace('个个', '个'), restore])
+  const html = shown({ where, n: 9, groups });
+  const text = html.replace(/<[^>]*>/g, '');
+  for (const part of [title, `「s${count - 1}」1 个${end}`.replace('个个', '个'), `选「${restore}」`])
     expect(text).toContain(part);
-  expect(text).toContain(`选「${restore}」`);
+  expect(html).toContain(`class="btn p">${restore}`);
+});
+
+it.each([
+  [new Date(2025, 11, 24).getTime(), '恢复的备份：有 9 个文件在云盘上后来改过或者删掉了'],
+  [undefined, '这个书库是别处的副本：有 9 个文件和云盘上的不一样'],
+])('names files that differ with both dates, and highlights neither side', (since, title) => {
+  const [here, there] = [new Date(2025, 11, 23).getTime(), new Date(2026, 5, 19).getTime()];
+  const files = [{ path: 'Herbs/sources/sage.md', here, there }];
+  const guard = { where: 'local', n: 9, groups: [{ name: 'Herbs', n: 9 }], replaced: 8 } as const;
+  const html = shown({ ...guard, versions: { since, cards: 0, files } });
+  for (const part of [title, 'sage.md', '2025年12月23日', '2026年6月19日', '还有 7 项']) expect(html).toContain(part);
+  expect(html).not.toContain('btn p');
 });

@@ -1,17 +1,15 @@
 import type { RemovedFile } from '@lumivane/core/channels';
-import { langTag, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { useCallback, useEffect, useState } from 'react';
 import { cleanErrorText, loadDeferredLibrary, useAppStore } from '../../frame/app/index.ts';
 import { type Removed, removedThings, replacedFiles } from './removed.ts';
-import { nameOfFile, nameOfSet } from './texts.ts';
+import { formatMoment, nameOfFile, nameOfSet } from './texts.ts';
 import { VersionsDialog } from './VersionsDialog.tsx';
 
 const SHOWN = 12;
 
 const labelOf = ({ time }: RemovedFile, ...names: (string | undefined)[]): string =>
-  [...names, new Date(time).toLocaleString(langTag(), { dateStyle: 'medium', timeStyle: 'short' })]
-    .filter(Boolean)
-    .join(' · ');
+  [...names, formatMoment(time)].filter(Boolean).join(' · ');
 
 interface ListProps<Item> {
   items: readonly Item[];

@@ -18,14 +18,25 @@ const partsOf = (path: string): [set: string, inner: string] => {
   return [path.slice(0, at), path.slice(at + 1)];
 };
 
-/** Keeps a version among those that the sync has replaced, as one of the file at `of`. */
-const putBy = (vault: Vault, { path, of }: FileCopy) => vault.fs.rename(path, syncTrashPath(of, Date.now()));
+let lastPlace = 0;
+
+/** Where a version of a file is kept among those that the sync has replaced: never the place of another one. */
+function placeToKeep(path: string): string {
+  lastPlace = Math.max(Date.now(), lastPlace + 1);
+  return syncTrashPath(path, lastPlace);
+}
+
+/** Each gives the paths that have changed and are still to be read. */
+type Settle = (vault: Vault, copy: FileCopy) => Promise<string[]>;
+
+const putBy: Settle = async (vault, { path, of }) => {
+  await vault.fs.rename(path, placeToKeep(of));
+  return [path];
+};
 
 /** Gives up the other version, which stays to be found for some weeks. */
-export async function keepPresent(vault: Vault, copy: FileCopy): Promise<void> {
-  await putBy(vault, copy);
-  await vault.reloadPaths([copy.path]);
-}
+export const keepPresent = async (vault: Vault, copy: FileCopy): Promise<void> =>
+  vault.reloadPaths(await putBy(vault, copy));
 
 /** In the folder of a collection that is gone, nobody would find a version again. */
 function requireSet(vault: Vault, { of }: FileCopy): void {
@@ -33,17 +44,19 @@ function requireSet(vault: Vault, { of }: FileCopy): void {
   if (!vault.sets.has(set)) throw new VaultError(tx('集合不存在：{set}', { set }));
 }
 
-/** Puts the other version in the place of the present one, which stays to be found for some weeks. */
-export async function keepOther(vault: Vault, copy: FileCopy): Promise<void> {
+const exchange: Settle = async (vault, copy) => {
   requireSet(vault, copy);
   const { path, of } = copy;
   if (!(await vault.fs.list(parentOf(of))).some(({ name }) => name === baseName(of))) {
     // A card that was deleted since has no place in a map any more.
-    if (isItem(of)) return keepBoth(vault, copy);
+    if (isItem(of)) {
+      await keepBoth(vault, copy);
+      return [];
+    }
     await vault.fs.rename(path, of);
-    return vault.reloadPaths([path, of]);
+    return [path, of];
   }
-  const kept = syncTrashPath(of, Date.now());
+  const kept = placeToKeep(of);
   const present = isItem(of) ? await vault.fs.readText(of) : null;
   // A card or map that were gone for a moment would be brought back by windows that show it.
   if (present !== null) await vault.fs.writeText(kept, present);
@@ -54,7 +67,39 @@ export async function keepOther(vault: Vault, copy: FileCopy): Promise<void> {
     if (present === null) await vault.fs.rename(kept, of);
     throw error;
   }
-  await vault.reloadPaths([path, of]);
+  return [path, of];
+};
+
+/** Puts the other version in the place of the present one, which stays to be found for some weeks. */
+export const keepOther = async (vault: Vault, copy: FileCopy): Promise<void> =>
+  vault.reloadPaths(await exchange(vault, copy));
+
+const AT_ONCE = 50;
+
+/**
+ * Keeps the present or the other version of many files. Of several others the first one takes the file's place. One that
+ * fails keeps no other waiting; the first error comes at the end. `onDone` hears how many are settled, and ends it with
+ * false.
+ */
+export async function keepAll(
+  which: 'present' | 'other',
+  vault: Vault,
+  copies: readonly FileCopy[],
+  onDone: (settled: number) => boolean,
+): Promise<void> {
+  const settle = which === 'present' ? putBy : exchange;
+  const errors: unknown[] = [];
+  const due = copies.toReversed();
+  for (let first = 0; first < due.length && onDone(first); first += AT_ONCE) {
+    const changed: string[] = [];
+    for (const copy of due.slice(first, first + AT_ONCE))
+      await settle(vault, copy).then(
+        (paths) => changed.push(...paths),
+        (error) => errors.push(error),
+      );
+    await vault.reloadPaths(changed);
+  }
+  if (errors.length > 0) throw errors[0];
 }
 
 /** Whether both versions can stand side by side as what they are. */

@@ -17,15 +17,20 @@ async function originalOf(fs: Lists, copy: string): Promise<string> {
   return fitting.length === 1 ? joinPath(folder, fitting[0]!) : beginning + ending;
 }
 
-/** The versions that lost a conflict, with the file that each is one of, as far as its name tells. */
-export async function listCopies(fs: Lists, folder = CONFLICTS): Promise<FileCopy[]> {
-  const entries = await fs.list(folder);
+async function copiesIn(fs: Lists, folder: string): Promise<(FileCopy & { time: number })[]> {
+  const entries = await fs.list(folder, { times: true });
   const found = entries
     .filter(({ name }) => name !== '.DS_Store')
-    .map(async ({ name, dir }) => {
+    .map(async ({ name, dir, mtime: time = 0 }) => {
       const path = joinPath(folder, name);
-      if (dir) return listCopies(fs, path);
-      return [{ path, of: await originalOf(fs, path.slice(CONFLICTS.length + 1)) }];
+      if (dir) return copiesIn(fs, path);
+      return [{ path, of: await originalOf(fs, path.slice(CONFLICTS.length + 1)), time }];
     });
   return (await Promise.all(found)).flat();
+}
+
+/** The versions that lost a conflict, the latest first, with the file that each is one of, as far as its name tells. */
+export async function listCopies(fs: Lists): Promise<FileCopy[]> {
+  const copies = (await copiesIn(fs, CONFLICTS)).sort((a, b) => b.time - a.time);
+  return copies.map(({ path, of }) => ({ path, of }));
 }

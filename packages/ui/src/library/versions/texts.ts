@@ -1,5 +1,5 @@
 import { type Card, parseMapJson } from '@lumivane/core/formats';
-import { tx } from '@lumivane/core/i18n';
+import { langTag, tx } from '@lumivane/core/i18n';
 import {
   annotatedName,
   baseName,
@@ -47,6 +47,10 @@ export function nameOfFile(vault: Vault, path: string, text?: string | null): st
   const name = baseName(path);
   return isAnnotationPath(path) ? tx('「{name}」上的手写和标注', { name: annotatedName(name) }) : name;
 }
+
+/** When a version was written. */
+export const formatMoment = (time: number): string =>
+  new Date(time).toLocaleString(langTag(), { dateStyle: 'medium', timeStyle: 'short' });
 
 export const nameOfSet = (vault: Vault, path: string): string => {
   const set = path.split('/')[0] ?? '';
