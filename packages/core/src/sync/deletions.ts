@@ -49,12 +49,6 @@ async function settleDeletions(run: Run, entries: Entry[]): Promise<void> {
   if (sources.length > 0 || hasKept) await run.checkpoints.save();
 }
 
-/** The server's version is to replace this one, which no other device has, also if the run is cut off before. */
-function giveUp({ records }: Run, entry: Entry): void {
-  entry.record = { ...entry.record!, isOnlyHere: true };
-  records.set(entry.key, entry.record);
-}
-
 /** This device's version is to replace the later one of the server, also if the run is cut off before. */
 function keepOwn({ records }: Run, entry: Entry): void {
   const { stat } = entry.remote!;
@@ -115,7 +109,6 @@ export async function guardedPlan(run: Run, round: Round, entries: Entry[]): Pro
     ({ where, n }) => resolve !== 'delete' || (asked && (asked.where !== where || asked.n < n)),
   );
   if (open.length > 0 && open.length === guards.length) throw new MassDeleteError(open[0]!, known.isCopy);
-  if (older && !open.includes(older) && known.hasDiverged) for (const entry of outdated(entries)) giveUp(run, entry);
   if (open.length === 0) known.isCopy = undefined;
   await settleDeletions(run, ready);
   const settled = planFor(ready);

@@ -312,12 +312,12 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       return found!;
     },
 
-    /** Takes this device's version for the agreed one, so that it is compared with the other side's and never merged. */
+    /** Takes this device's version for the agreed one: it is compared with the other side's, and never merged with it. */
     async takeForAgreed(entry: Entry): Promise<void> {
       const { path, stat } = entry.local!;
       const hash = await local.hash(path);
       if (!hash) throw await whyUnread(local, path);
-      entry.record = { hash, size: stat.size, mtime: trustedTime(stat), remote: null };
+      entry.record = { hash, size: stat.size, mtime: trustedTime(stat), remote: null, isOnlyHere: true };
       records.set(entry.key, entry.record);
       entry.local!.changed = false;
       entry.remote!.changed = true;
@@ -340,7 +340,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       if (remote?.changed && remote.stat.size === record.size)
         await withRemote(remote, ({ hash }) => {
           remote.changed = hash !== record.hash;
-          if (!remote.changed) renew({ remote: remote.stat.fresh ? null : remote.stat });
+          if (!remote.changed) renew({ remote: remote.stat.fresh ? null : remote.stat, isOnlyHere: undefined });
         });
     },
 
