@@ -38,14 +38,16 @@ export async function startingState({ local, dav, state }: Ports): Promise<SyncS
   const known = named.filter(([path]) => there.has(path));
   const same = known.filter(([path, { remote }]) => sameVersion(remote!, there.get(path)!));
   const { time } = memory.state;
-  if (same.length * 2 <= known.length) {
+  const isBackup = memory.isCopy || isPutBack;
+  // After much work a backup has hardly a file in the present version. Another remote has none.
+  if (same.length * 2 <= known.length && !(isBackup && same.length > 0)) {
     // Somebody has synced a copy of this library elsewhere, and may have rewritten it.
     const hasDiverged = (memory.isCopy || memory.isOthers) && known.length * 2 > named.length;
     if (hasDiverged) return { files: {}, memory: time, isCopy: true, hasDiverged };
     return isPutBack ? { files: {} } : state;
   }
   const adopted = { ...memory.state, memory: time };
-  if (!memory.isCopy && !isPutBack) return adopted;
+  if (!isBackup) return adopted;
   // A copy has times of its own, and may lack files that nobody has deleted.
   const files = Object.entries(adopted.files).map(([path, record]) => [path, { ...record, mtime: null }] as const);
   return { ...adopted, files: Object.fromEntries(files), isCopy: true, copied: time };

@@ -58,8 +58,6 @@ const changedMeanwhile = (path: string) => new StatusError(path, 412);
 /** The file is no longer as it was listed: the run must look again, never force its way. */
 export const isOvertaken = (error: unknown): boolean => statusOf(error) === 412;
 
-const givenUpHere = () => tx('两边的内容不一样：现在是网盘上的版本，原来的存进了冲突文件夹');
-
 function conflictText(path: string, merged: Exclude<Merged, Uint8Array>): string {
   if (isSong(path)) return tx('两台设备同时改了这首歌的同一处：这里留的是这台设备的，那边的版本放在它旁边');
   if (!merged) return tx('两边的内容不一样：这里留的是这台设备的，那边的版本存进了冲突文件夹');
@@ -143,8 +141,8 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     result.uploaded++;
   }
 
-  /** The version is safe on both sides before anything replaces it. */
-  async function keepCopy(entry: Entry, side: Side, version: Version, what: string): Promise<void> {
+  /** The version is safe on both sides before anything replaces it. `what` tells the user, unless they have chosen it. */
+  async function keepCopy(entry: Entry, side: Side, version: Version, what?: string): Promise<void> {
     const { path, stat } = entry[side]!;
     // Each side may spell the set's folder otherwise. A source that was renamed on one has another path there.
     const isOnePath = entry.local!.path.normalize('NFC') === entry.remote!.path.normalize('NFC');
@@ -156,7 +154,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     const copy = pathOn('local');
     const own = await store(copy, version, null);
     await local.flush();
-    result.conflicts.push(`${path} — ${what}`);
+    if (what) result.conflicts.push(`${path} — ${what}`);
     await send({ key: keyOf(copy), place: pathOn('remote') }, own, version, trustedTime(own.stat)).catch((error) => {
       if (!isOvertaken(error)) throw error;
     });
@@ -243,22 +241,20 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   }
 
   async function upload(entry: Entry): Promise<void> {
-    const { key, record, local: own, remote } = entry;
-    if (record?.hash === UNWANTED && remote)
-      await withRemote(remote, (theirs) => keepCopy(entry, 'remote', theirs, conflictText(key, null)));
+    const { record, local: own, remote } = entry;
+    if (record?.hash === UNWANTED && remote) await withRemote(remote, (theirs) => keepCopy(entry, 'remote', theirs));
     await send(entry, own!, await readLocal(own!), trustedTime(own!.stat));
   }
 
   async function keepOwnCopy(entry: Entry): Promise<void> {
     const { path, stat } = entry.local!;
     const mine = await readLocal(entry.local!);
-    if (mine.bytes) return keepCopy(entry, 'local', mine, givenUpHere());
+    if (mine.bytes) return keepCopy(entry, 'local', mine);
     // A large file is sent from where it lies. Its copy comes back like any other new file.
     const copy = conflictPath(entry.remote!.path, stat.mtime, mine.hash);
     await dav.putWith(copy, local.uploader(path, stat), null, mine.size).catch((error) => {
       if (!isOvertaken(error)) throw error;
     });
-    result.conflicts.push(`${path} — ${givenUpHere()}`);
   }
 
   const download = (entry: Entry): Promise<void> =>

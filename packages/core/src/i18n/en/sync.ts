@@ -24,8 +24,6 @@ export default {
     'Another device edited the same spot at the same time. Its version is here now; this device’s was saved to the conflicts folder.',
   '两边的内容不一样：这里留的是这台设备的，那边的版本存进了冲突文件夹':
     'The two sides differ. This device’s version is kept here; the other was saved to the conflicts folder.',
-  '两边的内容不一样：现在是网盘上的版本，原来的存进了冲突文件夹':
-    'The two sides differ. The cloud drive’s version is here now; the former one was saved to the conflicts folder.',
   '一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置':
     'It was deleted or moved on one side, but changed on the other. The changed file stays in its old place.',
   '两台设备同时改了这首歌的同一处：这里留的是这台设备的，那边的版本放在它旁边':

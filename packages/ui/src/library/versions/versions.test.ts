@@ -4,7 +4,7 @@ import { addChildNode, cardsShown, createCard, deleteNode, MemoryFS, Vault } fro
 import { conflictPath } from '@lumivane/core/sync';
 import { beforeEach, expect, it } from 'vitest';
 import { removedThings, replacedFiles } from './removed.ts';
-import { keepBoth, keepOther, keepPresent } from './settle.ts';
+import { keepAll, keepBoth, keepOther, keepPresent } from './settle.ts';
 import { listCopies } from './sync-copies.ts';
 
 let fs: MemoryFS;
@@ -48,6 +48,25 @@ it.each([
   expect(replacedFiles(keptFiles()).map(({ kept }) => /mine|theirs/.exec(fs.files.get(kept) as string)?.[0])).toEqual(
     kept,
   );
+});
+
+it.each([
+  ['present', 'mine', ['first', 'second']],
+  ['other', 'second', ['first', 'mine']],
+] as const)('settles all copies alike, and keeps each version that goes: %s', async (which, kept, putBy) => {
+  const lost = { path: '.conflicts/Trees/cards/oak.md', of: 'Trees/cards/oak.md' };
+  const copies = ['second', 'first'].map((note) => ({ path: `.conflicts/${note}.md`, of: cardPath(card), note }));
+  for (const { path, note } of copies)
+    await fs.writeText(path, (fs.files.get(cardPath(card)) as string).replace('mine', note));
+  await fs.writeText(lost.path, 'oak');
+  const settled = keepAll(which, vault, [lost, ...copies], () => true);
+  if (which === 'other') await expect(settled).rejects.toThrow('集合不存在：Trees');
+  else await settled;
+  expect(vault.card(cardKey(card))!.note).toBe(kept);
+  const found = replacedFiles(keptFiles()).map(
+    ({ kept }) => /mine|first|second/.exec(fs.files.get(kept) as string)![0],
+  );
+  expect(found.sort()).toEqual(putBy);
 });
 
 it('brings a version back whose card or document was deleted since, but into no collection that is gone', async () => {
