@@ -450,6 +450,25 @@ it.each([
   },
 );
 
+it.each([
+  ['was offline for months', () => {}],
+  ['has its library in another folder', forget],
+  [
+    'reaches the drive under a new address',
+    (device: Device) => {
+      forget(device);
+      for (const file of device.server.files.values()) file.tag = file.tag.replace('"', '"moved ');
+    },
+  ],
+])('asks nothing of a device that %s while all cards were rewritten', async (_, change) => {
+  const { one, other } = await inStep();
+  for (const path of Object.keys(LIBRARY).filter((path) => path.includes('/cards/'))) one.save(path, `newer ${path}`);
+  await one.sync();
+  change(other);
+  await other.sync();
+  expect(other.texts()).toMatchObject(one.texts());
+});
+
 it('puts no backup over what was sent before a run was cut off', async () => {
   let most = 0;
   for (let after = 10; after < 70; after += 4) {
