@@ -1,6 +1,7 @@
 import { SET_FILE, setMetaToJson } from '../formats/index.ts';
 import { joinPath } from '../library/index.ts';
 import { keptWhole } from './deletions.ts';
+import { UNWANTED } from './files.ts';
 import { isSetFile } from './merge.ts';
 import { setOf, within } from './namesakes.ts';
 import { NeedsWholeRun } from './part.ts';
@@ -74,6 +75,8 @@ export async function survey(run: Run, round: Round): Promise<Entry[]> {
   followClock(entries, records);
   const own = known.isCopy && known.hasDiverged ? diverged(entries) : [];
   await round.phase('compare', own.length)(own, steps.takeForAgreed);
+  // Who deletes a version that was to replace the server's has not seen that one.
+  for (const entry of entries) if (entry.record?.hash === UNWANTED && !entry.local) forget(entry);
   await origins.survey(entries);
   for (const path of unusable) report(unusableName(path));
   // Before the comparison, whose checkpoints remove the signs of it.
