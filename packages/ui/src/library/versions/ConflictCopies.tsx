@@ -81,6 +81,7 @@ function CopyRows({ copies }: { copies: readonly FileCopy[] }) {
   if (!vault) return null;
   return (
     <>
+      {copies.length > 1 && <AllVersions vault={vault} copies={copies} />}
       {copies.slice(0, MOST).map((copy) => (
         <Row key={copy.path} label={nameOfFile(vault, copy.of)} note={nameOfSet(vault, copy.of)}>
           <button type="button" className="btn s" onClick={() => setShown(copy)}>
@@ -88,8 +89,7 @@ function CopyRows({ copies }: { copies: readonly FileCopy[] }) {
           </button>
         </Row>
       ))}
-      {copies.length > MOST && <p className="note">{tx('还有 {v0} 项', { v0: copies.length - MOST })}</p>}
-      {copies.length > 1 && <AllVersions vault={vault} copies={copies} />}
+      {copies.length > MOST && <Row label={tx('还有 {v0} 项', { v0: copies.length - MOST })} />}
       {shown && <VersionsDialog vault={vault} copy={shown} onClose={() => setShown(undefined)} />}
     </>
   );

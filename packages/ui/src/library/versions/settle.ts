@@ -47,7 +47,8 @@ function requireSet(vault: Vault, { of }: FileCopy): void {
 const exchange: Settle = async (vault, copy) => {
   requireSet(vault, copy);
   const { path, of } = copy;
-  if (!(await vault.fs.list(parentOf(of))).some(({ name }) => name === baseName(of))) {
+  const present = isItem(of) ? await vault.fs.readText(of) : null;
+  if (present === null && !(await vault.fs.list(parentOf(of))).some(({ name }) => name === baseName(of))) {
     // A card that was deleted since has no place in a map any more.
     if (isItem(of)) {
       await keepBoth(vault, copy);
@@ -57,7 +58,6 @@ const exchange: Settle = async (vault, copy) => {
     return [path, of];
   }
   const kept = placeToKeep(of);
-  const present = isItem(of) ? await vault.fs.readText(of) : null;
   // A card or map that were gone for a moment would be brought back by windows that show it.
   if (present !== null) await vault.fs.writeText(kept, present);
   else await vault.fs.rename(of, kept);
