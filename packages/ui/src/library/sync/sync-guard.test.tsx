@@ -35,8 +35,8 @@ it.each([
 ])('names files that differ with both dates, and highlights neither side', (since, title) => {
   const [here, there] = [new Date(2025, 11, 23).getTime(), new Date(2026, 5, 19).getTime()];
   const files = [{ path: 'Herbs/sources/sage.md', here, there }];
-  const guard = { where: 'local', n: 9, groups: [{ name: 'Herbs', n: 9 }], replaced: 8 } as const;
-  const html = shown({ ...guard, versions: { since, cards: 0, files } });
+  const versions = { since, cards: 0, files };
+  const html = shown({ where: 'local', n: 9, groups: [{ name: 'Herbs', n: 9 }], replaced: 8, versions });
   for (const part of [title, 'sage.md', '2025年12月23日', '2026年6月19日', '还有 7 项']) expect(html).toContain(part);
   expect(html).not.toContain('btn p');
 });
