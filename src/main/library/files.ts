@@ -201,12 +201,17 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
     },
     writeBinary: async (asker: A, path: string, bytes: Uint8Array) => void (await put(asker, path, bytes)),
 
-    remove: async (asker: A, path: string) => {
-      await change({ asker, kind: 'remove', paths: [path] }, async (_, [target]) => {
-        await keepUnreadable(path, target!);
-        await patiently(() => rm(target!, { recursive: true, force: true, maxRetries: 2 }));
-      });
-    },
+    /** With `expected` only while the file holds that text; false when it doesn't. */
+    remove: (asker: A, path: string, expected?: string) =>
+      change(
+        { asker, kind: 'remove', paths: [path] },
+        async (_, [target], options) => {
+          await keepUnreadable(path, target!);
+          await options?.beforeReplacing?.();
+          await patiently(() => rm(target!, { recursive: true, force: true, maxRetries: 2 }));
+        },
+        expected === undefined ? undefined : async (target) => (await textAt(target)) === expected,
+      ),
 
     async makeFolder(asker: A, path: string) {
       const folder = roots.place(path, asker);

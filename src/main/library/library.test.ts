@@ -319,6 +319,17 @@ describe('library files', () => {
     expect(await files.readText(a, 'x')).toBe('theirs');
   });
 
+  it('removes a file only while it holds the expected text, if one is given', async () => {
+    const { roots, files } = library();
+    roots.open(a);
+    await files.writeText(a, 'x', 'theirs');
+    expect(await files.remove(a, 'x', 'mine')).toBe(false);
+    expect(await files.readText(a, 'x')).toBe('theirs');
+    expect(await files.remove(a, 'x', 'theirs')).toBe(true);
+    expect(await files.remove(a, 'x', 'theirs')).toBe(false);
+    expect(await files.remove(a, 'x')).toBe(true);
+  });
+
   it('goes on writing into an old file when too few words are left to tell its encoding by', async () => {
     const { roots, files } = library();
     roots.open(a);

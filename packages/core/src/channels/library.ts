@@ -50,7 +50,8 @@ export interface LibraryRequests {
   'fs:writeBinary': (path: string, bytes: Uint8Array) => void;
   'fs:list': (path: string, options?: { times?: boolean }) => ListEntry[];
   'fs:listMany': (paths: string[]) => ListEntry[][];
-  'fs:remove': (path: string) => void;
+  /** With `expected` only while the file holds that text; false when it doesn't. */
+  'fs:remove': (path: string, expected?: string) => boolean;
   'fs:mkdir': (path: string) => void;
   'fs:rename': (from: string, to: string) => void;
   'fs:copyIn': (source: string, target: string) => void;

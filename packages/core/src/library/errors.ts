@@ -5,6 +5,11 @@ export class VaultError extends Error {
   override name = 'VaultError';
 }
 
+/** What was to be deleted holds words that this window has not shown yet. */
+export class UnseenError extends VaultError {
+  override name = 'UnseenError';
+}
+
 /** A set holds either files or child sets, never both. */
 export class HoldsSetsError extends VaultError {
   override name = 'HoldsSetsError';

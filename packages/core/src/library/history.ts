@@ -9,7 +9,7 @@ import { withoutLostEdits } from './steps-aside.ts';
 import type { Origin, UndoStep, VaultPatch } from './types.ts';
 import { nameOf, requireNone, requireSeen, sourceLabel } from './unseen.ts';
 import type { Vault } from './vault.ts';
-import { type Written, writePatches } from './writing.ts';
+import { turned, type Written, writePatches } from './writing.ts';
 
 const MOST_STEPS = 500;
 
@@ -66,16 +66,6 @@ function stamp(vault: Vault, step: UndoStep, written: Written): void {
   vault.stepAt.set(step, vault.nextSeq());
   for (const [{ key }, seq] of written) if ((vault.touchedAt.get(key) ?? 0) > seq) vault.touch(key);
 }
-
-/** The patches that take these back. */
-const turned = (patches: readonly VaultPatch[]): VaultPatch[] =>
-  patches
-    .map((patch) => {
-      const { kind, key, before, after } = patch;
-      const merge = kind === 'source' && { apply: patch.merge.revert, revert: patch.merge.apply };
-      return { kind, key, before: after, after: before, ...(merge && { merge }) } as VaultPatch;
-    })
-    .reverse();
 
 type ItemPatch = Extract<VaultPatch, { kind: 'card' | 'map' }>;
 

@@ -74,6 +74,10 @@ export function isUnreadableFile(path: string, text: string): boolean {
   return path === setFilePath(parentOf(path)) && !parseSetMeta(text, '');
 }
 
+/** The item as views show it, which may lag behind what was just read. */
+export const shownItem = (vault: Vault, ref: ItemRef): Item | undefined =>
+  vault.unshown.has(ref.path) ? vault.unshown.get(ref.path) : itemsLike(vault, ref).get(ref.key);
+
 /** What the engine knows to lie in the item's file. */
 export function knownText(vault: Vault, ref: ItemRef): string | undefined {
   const item = itemsLike(vault, ref).get(ref.key);
@@ -120,6 +124,7 @@ export async function look(vault: Vault, ref: ItemRef, isNew = false): Promise<s
   // The first look at all cards leaves it open who wrote them; the first write finds out.
   const own = known || vault.isWhole ? textOf(ref, found) : undefined;
   if (!known || textOf(ref, known) !== own) {
+    if (vault.isWhole && !vault.unshown.has(ref.path)) vault.unshown.set(ref.path, known);
     items.set(ref.key, found);
     vault.buried.delete(ref.path);
     vault.touch(ref.key);

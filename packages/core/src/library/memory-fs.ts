@@ -45,9 +45,11 @@ export class MemoryFS implements VaultFS {
   }
 
   /** Deletes the entry of exactly that path, nothing below it. */
-  async remove(path: string): Promise<void> {
+  async remove(path: string, expected?: string): Promise<unknown> {
+    if (expected !== undefined && this.files.get(path) !== expected) return false;
     this.files.delete(path);
     this.dirs.delete(path);
+    return true;
   }
 
   async mkdir(path: string): Promise<void> {

@@ -19,6 +19,10 @@ export const TRIES = 10;
 export const writeOver = async (fs: VaultFS, path: string, text: string, expected?: string | null): Promise<boolean> =>
   (await (expected === undefined ? fs.writeText(path, text) : fs.writeText(path, text, expected))) !== false;
 
+/** The same for removing a file; null stands for one that is gone already. */
+export const removeFile = async (fs: VaultFS, path: string, expected?: string | null): Promise<boolean> =>
+  expected === null || (await (expected === undefined ? fs.remove(path) : fs.remove(path, expected))) !== false;
+
 interface Wish {
   path: string;
   take: (text: string | null) => void;

@@ -13,7 +13,7 @@ import { changeMeta, readSetMeta, setFilePath } from './set-meta.ts';
 import { needSet } from './source-list.ts';
 import { setStepsAside, takeStepsBack } from './steps-aside.ts';
 import type { SetEntry } from './types.ts';
-import { requireSetSeen, type SetContents } from './unseen.ts';
+import { cardTimes, lateWords, requireNone, requireSetSeen, type SetContents } from './unseen.ts';
 import type { Vault } from './vault.ts';
 
 /** Makes a set with an empty overview map. */
@@ -42,15 +42,30 @@ export async function createSet(vault: Vault, name: string, more: Partial<SetMet
 
 export async function deleteSet(vault: Vault, set: string, seen: SetContents): Promise<string | undefined> {
   if (!vault.sets.has(set)) return undefined;
+  const listed = await cardTimes(vault, set);
   await requireSetSeen(vault, set, seen);
   const trashName = nameWithEnding(set, ` ${timeName()}`);
+  const trashed = joinPath('.trash', trashName);
   await vault.fs.mkdir('.trash');
-  await move(vault.fs, set, joinPath('.trash', trashName));
+  await move(vault.fs, set, trashed);
+  const late = await lateWords(vault, set, trashed, listed);
+  if (late.length > 0 && (await isBack(vault, trashed, set))) {
+    await vault.reloadPaths([set]);
+    requireNone(late);
+  }
   setStepsAside(vault, set, trashName);
   forgetSet(vault, set);
   vault.announce();
   return trashName;
 }
+
+/** Whether a set that has just gone into the trash is in its place again; what others have begun there stays. */
+const isBack = async (vault: Vault, trashed: string, set: string): Promise<boolean> =>
+  !(await isThere(vault.fs, set)) &&
+  (await move(vault.fs, trashed, set).then(
+    () => true,
+    () => false,
+  ));
 
 export async function restoreSet(vault: Vault, trashName: string, set: string): Promise<SetEntry> {
   const trashed = joinPath('.trash', trashName);

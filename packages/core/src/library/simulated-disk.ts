@@ -161,7 +161,7 @@ export class SimulatedDisk {
       list: (path) => read(() => files.list(path), []),
       writeText: (path, text, expected) => write(() => files.writeText(path, text, expected), path),
       writeBinary: (path, bytes) => write(() => files.writeBinary(path, bytes), path),
-      remove: (path) => write(() => files.remove(path), path),
+      remove: (path, expected) => write(() => files.remove(path, expected), path),
       mkdir: (path) => write(() => files.mkdir(path)),
       rename: (from, to) =>
         write(

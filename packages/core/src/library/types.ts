@@ -22,7 +22,7 @@ export interface VaultFS {
    * the file still holds that text, or with null while there is no file, and resolves to false when it doesn't.
    */
   writeText(path: string, text: string, expected?: string | null): Promise<unknown>;
-  /** Whether `writeText` heeds `expected`. Where it is left out, the platform tells. */
+  /** Whether `writeText` and `remove` heed `expected`. Where it is left out, the platform tells. */
   readonly compares?: boolean;
   /**
    * Gives a text file another text in its own encoding and with its own line ends, while it still reads as `former`,
@@ -36,7 +36,8 @@ export interface VaultFS {
   writeBinary(path: string, bytes: Uint8Array): Promise<unknown>;
   /** An empty list for a folder that is missing or can't be read. */
   list(path: string, options?: { times?: boolean }): Promise<ListEntry[]>;
-  remove(path: string): Promise<unknown>;
+  /** With `expected`, a store that can compare removes a file only while it holds that text; false when it doesn't. */
+  remove(path: string, expected?: string): Promise<unknown>;
   mkdir(path: string): Promise<unknown>;
   /** Replaces what stands at `to`, and creates its missing parents. */
   rename(from: string, to: string): Promise<unknown>;

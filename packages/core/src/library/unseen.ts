@@ -1,6 +1,7 @@
+import { cardKey } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
-import { VaultError } from './errors.ts';
-import { type Item, itemOf, itemsLike, look } from './items.ts';
+import { UnseenError } from './errors.ts';
+import { cardIn, type Item, itemOf, itemsLike, look, shownItem } from './items.ts';
 import { loadSet } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
 import { baseName, joinPath } from './paths.ts';
@@ -16,7 +17,7 @@ const contentsOf = (item: Item): string[] =>
         (text) => text || [],
       );
 
-function holdsNews(now: Item, before: Item | undefined): boolean {
+export function holdsNews(now: Item, before: Item | null | undefined): boolean {
   if (now === before) return false;
   const known = before ? contentsOf(before) : [];
   return !contentsOf(now).every((text) => known.includes(text));
@@ -24,7 +25,7 @@ function holdsNews(now: Item, before: Item | undefined): boolean {
 
 export function requireNone(names: string[]): void {
   if (names.length === 0) return;
-  throw new VaultError(
+  throw new UnseenError(
     tx('{names}刚在别处改过，所以这一步没有做。先看看现在的内容', { names: names.slice(0, 3).join(tx('、')) }),
   );
 }
@@ -42,10 +43,10 @@ export async function requireSeen(vault: Vault, patches: readonly VaultPatch[]):
   const changed = await Promise.all(
     deleted.map(async (patch) => {
       const ref = itemOf(patch.kind, patch.key);
-      const before = itemsLike(vault, ref).get(ref.key);
+      const shown = shownItem(vault, ref);
       await vault.turns.take(ref.path, () => look(vault, ref));
       const now = itemsLike(vault, ref).get(ref.key);
-      return before && now && holdsNews(now, before) ? nameOf(vault, patch) : [];
+      return now && holdsNews(now, shown) ? nameOf(vault, patch) : [];
     }),
   );
   if (vault.seq !== seen) vault.announce();
@@ -61,9 +62,15 @@ export interface SetContents {
 }
 
 export function contentsOfSet(vault: Vault, set: string): SetContents {
-  const own = (items: ReadonlyMap<string, Item>) => new Map([...items].filter(([, item]) => item.set === set));
+  const own = (kind: 'card' | 'map', items: ReadonlyMap<string, Item>) =>
+    new Map(
+      [...items].flatMap(([key, { set: home }]) => {
+        const shown = home === set && shownItem(vault, itemOf(kind, key));
+        return shown ? [[key, shown] as const] : [];
+      }),
+    );
   const sources = (vault.sets.get(set)?.sources ?? []).map(({ path }) => joinPath(set, path));
-  return { cards: own(vault.cards), maps: own(vault.maps), sources: new Set(sources) };
+  return { cards: own('card', vault.cards), maps: own('map', vault.maps), sources: new Set(sources) };
 }
 
 /** The same for a whole set: its folder takes along whatever has come into it. */
@@ -84,6 +91,30 @@ export async function requireSetSeen(vault: Vault, set: string, seen: SetContent
   );
   // A map that shows new cards says no more than these.
   requireNone([...cards, ...sources, ...(cards.length > 0 ? [] : newIn('map', now.maps, seen.maps))]);
+}
+
+/** When each of the cards in a folder like a set's was written. */
+export async function cardTimes(vault: Vault, folder: string): Promise<Map<string, number | undefined>> {
+  const files = await vault.fs.list(joinPath(folder, 'cards'), { times: true });
+  return new Map(files.map(({ name, mtime }) => [name, mtime]));
+}
+
+/** Names the cards of a set that has gone into the trash in which others wrote since they were `listed`, unseen here. */
+export async function lateWords(
+  vault: Vault,
+  set: string,
+  trashed: string,
+  listed: ReadonlyMap<string, number | undefined>,
+): Promise<string[]> {
+  if (!vault.mergeOnWrite) return [];
+  const now = await cardTimes(vault, trashed);
+  const changed = [...now].filter(([name, time]) => !listed.has(name) || listed.get(name) !== time);
+  const late = changed.map(async ([name]) => {
+    const card = cardIn(joinPath(set, 'cards', name), (await vault.read(joinPath(trashed, 'cards', name))) ?? '');
+    const isNews = card && holdsNews(card, vault.cards.get(cardKey(card)));
+    return isNews ? nameOf(vault, { kind: 'card', key: '', before: null, after: card }) : [];
+  });
+  return (await Promise.all(late)).flat();
 }
 
 export const sourceLabel = (path: string): string => tx('原文「{v0}」', { v0: baseName(path) });

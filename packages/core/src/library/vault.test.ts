@@ -231,6 +231,49 @@ describe('beside another window', () => {
     }
   });
 
+  type Step = (overlay: EditOverlay) => unknown;
+  test.each<['writeText' | 'remove', string, Step | undefined]>([
+    ['writeText', 'is deleted', (overlay) => deleteNode(overlay, key, 'Sage')],
+    ['remove', 'is deleted', (overlay) => deleteNode(overlay, key, 'Sage')],
+    ['remove', 'is merged into another', (overlay) => mergeIntoParent(overlay, key, 'Sage')],
+    ['remove', 'was made by a step that is undone', undefined],
+  ])('words that come just before a %s, while their card %s, stay with all else', async (request, _, step) => {
+    const card = await vault.edit('Add', hangUp('Sage'));
+    const path = `Reading/cards/${card.id}.md`;
+    const before = new Map(fs.files);
+    const theirs = cardToMarkdown({ ...card, note: 'new words' });
+    const ask = fs[request].bind(fs) as (...args: unknown[]) => Promise<unknown>;
+    const arrive = vi.spyOn(fs, request).mockImplementationOnce((...args: unknown[]) => {
+      fs.files.set(path, theirs);
+      return ask(...args);
+    });
+    const steps = vault.undoStack.length;
+    await expect(step ? vault.edit('Step', step) : vault.undo()).rejects.toThrow('Sage');
+    expect(arrive).toHaveBeenCalled();
+    expect([fs.files, vault.undoStack.length]).toEqual([before.set(path, theirs), steps]);
+    expect([vault.card(cardKey(card))?.note, nodesIn(vault)]).toEqual(['new words', ['Sage']]);
+    // Now that they can be seen.
+    await (step ? vault.edit('Step', step) : vault.undo());
+    expect(fs.files.has(path)).toBe(false);
+  });
+
+  test('a deletion takes no words that came in a moment ago and have yet to be shown', async () => {
+    const card = await vault.edit('Add', hangUp('Sage'));
+    await vault.load();
+    const path = `Reading/cards/${card.id}.md`;
+    fs.files.set(path, cardToMarkdown({ ...card, note: 'new words' }));
+    const reading = Promise.withResolvers<null>();
+    vi.spyOn(fs, 'readText').mockImplementation((asked) =>
+      asked === 'Reading/cards/slow.md' ? reading.promise : MemoryFS.prototype.readText.call(fs, asked),
+    );
+    const heard = vault.reloadPaths([path, 'Reading/cards/slow.md']);
+    await vi.waitFor(() => expect(vault.card(cardKey(card))?.note).toBe('new words'));
+    await expect(vault.edit('Delete', (overlay) => deleteNode(overlay, key, 'Sage'))).rejects.toThrow('Sage');
+    reading.resolve(null);
+    await heard;
+    expect(fs.files.get(path)).toContain('new words');
+  });
+
   test('undo puts no old text over words that this window hears of in the same moment', async () => {
     const card = await vault.edit('Add', hangUp('Sage'));
     await vault.edit('Write', (overlay) => overlay.putCard({ ...card, note: 'mine' }));
@@ -429,6 +472,24 @@ describe('sets', () => {
     await expect(vault.deleteSet('Reading', seen)).rejects.toThrow(name);
     expect(vault.sets.has('Reading')).toBe(true);
     // Now it shows that.
+    expect(await vault.deleteSet('Reading')).toBeDefined();
+  });
+
+  test('stay when words come into them just before they go', async () => {
+    const card = await vault.edit('Add', hangUp('Sage'));
+    const path = `Reading/cards/${card.id}.md`;
+    const times = new Map<string, number>();
+    vi.spyOn(fs, 'list').mockImplementation(async (folder) => {
+      const entries = await MemoryFS.prototype.list.call(fs, folder);
+      return entries.map((entry) => ({ ...entry, mtime: times.get(entry.name) ?? 1 }));
+    });
+    vi.spyOn(fs, 'rename').mockImplementationOnce(async (from, to) => {
+      times.set(`${card.id}.md`, 2);
+      fs.files.set(path, cardToMarkdown({ ...card, note: 'new words' }));
+      return MemoryFS.prototype.rename.call(fs, from, to);
+    });
+    await expect(vault.deleteSet('Reading')).rejects.toThrow('Sage');
+    expect([vault.card(cardKey(card))?.note, fs.files.has(path)]).toEqual(['new words', true]);
     expect(await vault.deleteSet('Reading')).toBeDefined();
   });
 

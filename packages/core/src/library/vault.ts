@@ -101,6 +101,8 @@ export class Vault {
   readonly underWay = new Set<readonly VaultPatch[]>();
   /** What was deleted, by its path: another window may still put it to use. */
   readonly buried = new Map<string, Card | MindMap>();
+  /** By path, what views still show of cards and maps that others have just changed. */
+  readonly unshown = new Map<string, Card | MindMap | undefined>();
   /** Whether `load` has read all of the library. */
   isWhole = false;
   /** The reading of the rest goes on when it resolves. */
@@ -189,6 +191,7 @@ export class Vault {
   }
 
   announce(): void {
+    this.unshown.clear();
     this.rev++;
     for (const changed of [...this.subscribers]) changed();
   }

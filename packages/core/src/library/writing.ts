@@ -1,7 +1,7 @@
 import { type Card, cardKey, type MindMap } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { crossOver, noteCrossing } from './crossing.ts';
-import { VaultError } from './errors.ts';
+import { UnseenError, VaultError } from './errors.ts';
 import { inParallel } from './in-parallel.ts';
 import {
   forget,
@@ -20,8 +20,9 @@ import {
 import { cardsShown } from './map-tree.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMapEdits } from './merge-maps.ts';
-import { isGone, TRIES, writeOver } from './reading.ts';
+import { isGone, removeFile, TRIES, writeOver } from './reading.ts';
 import type { SourceMerge, VaultPatch } from './types.ts';
+import { holdsNews, nameOf, requireNone } from './unseen.ts';
 import type { Vault } from './vault.ts';
 
 type ItemPatch = Extract<VaultPatch, { kind: 'card' | 'map' }>;
@@ -70,14 +71,48 @@ interface Writing {
   undoing?: boolean;
 }
 
+/** The patches that take these back. */
+export const turned = (patches: readonly VaultPatch[]): VaultPatch[] =>
+  patches
+    .map((patch) => {
+      const { kind, key, before, after } = patch;
+      const merge = kind === 'source' && { apply: patch.merge.revert, revert: patch.merge.apply };
+      return { kind, key, before: after, after: before, ...(merge && { merge }) } as VaultPatch;
+    })
+    .reverse();
+
 /**
  * Writes the patches and collects those that are on disk, so that after a failure the caller knows what was done.
- * A patch may change on the way: what was changed elsewhere meanwhile is merged in.
+ * A patch may change on the way: what was changed elsewhere meanwhile is merged in. When that is words in something that
+ * is to be deleted, all is taken back, and this fails with an `UnseenError`.
  */
 export async function writePatches(
   vault: Vault,
   patches: readonly VaultPatch[],
   { since = vault.seq, written = new Map(), undoing = false }: Writing = {},
+): Promise<void> {
+  try {
+    await writeAll(vault, patches, { since, written, undoing });
+  } catch (error) {
+    if (error instanceof UnseenError) await takeBack(vault, written);
+    throw error;
+  }
+}
+
+/** What can't be taken back stays among the patches that are `written`. */
+async function takeBack(vault: Vault, written: Written): Promise<void> {
+  const done = [...written.keys()].reverse();
+  const back = turned([...written.keys()]);
+  const undone: Written = new Map();
+  await writeAll(vault, back, { since: vault.seq, written: undone, undoing: true }).catch(() => {});
+  for (const [at, patch] of done.entries()) if (undone.has(back[at]!)) written.delete(patch);
+  vault.announce();
+}
+
+async function writeAll(
+  vault: Vault,
+  patches: readonly VaultPatch[],
+  { since, written, undoing }: Required<Writing>,
 ): Promise<void> {
   const arrive = await noteCrossing(vault, patches);
   async function write(patch: VaultPatch): Promise<void> {
@@ -171,16 +206,20 @@ function writeItem(vault: Vault, patch: ItemPatch, undoing = false): Promise<Ite
     const items = itemsLike(vault, ref);
     if ((items.get(ref.key) ?? null) === patch.after) return undefined;
     let expected = vault.mergeOnWrite ? (knownText(vault, ref) ?? null) : undefined;
-    // Maps often change in two places at once; of a card that is deleted, the last words are kept for the undo.
+    // Maps often change in two places at once; of a card that is deleted, the last state is kept for the undo.
     let mustLook =
       vault.mergeOnWrite && (ref.kind === 'map' ? expected !== null || vault.buried.has(ref.path) : !patch.after);
     const asked = { ...patch };
     let text: string | null;
     for (let tries = 1; ; tries++) {
       if (mustLook) expected = await lookAgain(vault, ref);
+      const now = items.get(ref.key);
+      if (mustLook && !patch.after && now && holdsNews(now, asked.before)) requireNone([nameOf(vault, patch)]);
       Object.assign(patch, fromCurrent(asked, items.get(ref.key) ?? null, undoing));
       text = patch.after && textToWrite(vault, ref, patch.after);
-      if (await put(vault, ref, text, tries < TRIES ? expected : undefined)) break;
+      // A file that goes on changing is written in the end, but never deleted.
+      if (await put(vault, ref, text, tries < TRIES || text === null ? expected : undefined)) break;
+      if (text === null && tries === TRIES) requireNone([nameOf(vault, patch)]);
       mustLook = true;
     }
     const found = expected === null ? null : (items.get(ref.key) ?? null);
@@ -216,8 +255,8 @@ function fromCurrent(asked: ItemPatch, current: Item | null, undoing: boolean): 
 /** False when the file holds something else than expected. */
 async function put(vault: Vault, ref: ItemRef, text: string | null, expected?: string | null): Promise<boolean> {
   try {
-    if (text === null) await vault.fs.remove(ref.path);
-    else return await writeOver(vault.fs, ref.path, text, expected);
+    if (text === null) return await removeFile(vault.fs, ref.path, expected);
+    return await writeOver(vault.fs, ref.path, text, expected);
   } catch (error) {
     // A request can fail on its way back, after the work was done.
     const arrived =

@@ -7,19 +7,26 @@ afterEach(() => void vi.useRealTimers());
 
 const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 40) }, (_, n) => Number(process.env.FROM ?? 1) + n);
 
-function walk(seed: number, atOnce: boolean): Promise<string[]> {
+function walk(seed: number, atOnce: boolean, isShared = false): Promise<string[]> {
   ids.last = 0;
   vi.useFakeTimers({ toFake: ['Date'] });
-  return libraryWalk({ seed, atOnce, setTime: (time) => void vi.setSystemTime(time) });
+  return libraryWalk({ seed, atOnce, isShared, setTime: (time) => void vi.setSystemTime(time) });
 }
 
 it('loses no word and no card, and has each excerpt open its own document', { timeout: 600_000 }, async () => {
   for (const seed of SEEDS) expect({ seed, missed: await walk(seed, false) }).toEqual({ seed, missed: [] });
 });
 
-it('loses no word and no card while devices sync at once and are cut off', { timeout: 600_000 }, async () => {
-  for (const seed of SEEDS) {
-    const missed = (await walk(seed, true)).filter((line) => !line.includes('cites'));
-    expect({ seed, missed }).toEqual({ seed, missed: [] });
-  }
-});
+it.each([
+  ['', false],
+  [' and people work meanwhile', true],
+])(
+  'loses no word and no card while devices sync at once and are cut off%s',
+  { timeout: 600_000 },
+  async (_, isShared) => {
+    for (const seed of SEEDS) {
+      const missed = (await walk(seed, true, isShared)).filter((line) => !line.includes('cites'));
+      expect({ seed, missed }).toEqual({ seed, missed: [] });
+    }
+  },
+);

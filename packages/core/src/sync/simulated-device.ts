@@ -15,6 +15,8 @@ export interface Surroundings {
   pause?(): Promise<void>;
   /** The disk takes names that differ only in case for one. */
   ignoresCase?: boolean;
+  /** Windows work while a run does, and hear of what it writes at any time. */
+  isShared?: boolean;
 }
 
 /**
@@ -43,7 +45,7 @@ function digest(bytes: Uint8Array): string {
 }
 
 /** A computer with a library of texts in memory, for tests. It runs the real engine and WebDAV client. */
-export function simulatedDevice({ server, now, pause, ignoresCase }: Surroundings) {
+export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: Surroundings) {
   const files = new Map<string, { text: string; mtime: number }>();
   const trash: string[] = [];
   const bases = new Map<string, Uint8Array>();
@@ -56,6 +58,8 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
   const staged = new Map<string, Uint8Array>();
   const windows = new Set<(paths: string[]) => Promise<void>>();
   const tellWindows = async (paths: string[]) => void (await Promise.all([...windows].map((hear) => hear(paths))));
+  /** What runs have written of which no window has heard. */
+  const news = new Set<string>();
 
   function storedAs(path: string): string {
     if (!ignoresCase || !path) return path;
@@ -84,6 +88,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
   function takeAway(path: string, expected: LocalStat, keep: boolean): boolean {
     if (!files.has(path)) return true;
     if (!isAs(path, expected)) return false;
+    news.add(path);
     if (keep) trash.push(files.get(path)!.text);
     return files.delete(path);
   }
@@ -166,6 +171,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
           if (!isAs(path, expected)) return null;
           if (expected && keepFormer) trash.push(files.get(path)!.text);
           save(path, decode(content instanceof Uint8Array ? content : staged.get(content.place)!));
+          news.add(path);
           if (!expected) unflushed.set(path, files.get(path));
           return statOf(path);
         }),
@@ -187,6 +193,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
           if (ignoresCase && storedAs(to) === from) return respell(from.split('/'), to.split('/'));
           if (files.has(to)) return false;
           files.set(to, files.get(from)!);
+          for (const path of [from, to]) news.add(path);
           return files.delete(from);
         }),
       download,
@@ -228,6 +235,14 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
     /** Each hears of what others write there. */
     windows,
     tellWindows,
+    /** Tells the windows what a run has written so far. */
+    async tellNews(): Promise<void> {
+      const paths = [...news];
+      news.clear();
+      await tellWindows(paths);
+    },
+    /** Comes before and after each request of a window. */
+    turn: isShared ? pause : undefined,
     backup: (): Backup => ({ files: new Map(files), bases: new Map(bases), memory }),
     /** `foreign`: the folder itself, where another computer has synced it. */
     restore(from: Backup, as: 'copy' | 'foreign' = 'copy'): void {
@@ -241,6 +256,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
     },
     /** Whatever else goes on waits. */
     async during(act: () => Promise<unknown>): Promise<void> {
+      if (isShared) return void (await act());
       busy = act();
       await busy.finally(() => {
         busy = undefined;

@@ -20,9 +20,9 @@ export const wordsIn = (texts: Iterable<string>) =>
   new Set([...texts].flatMap((text) => text.match(/w\d{5}(?!\d)/g) ?? []));
 
 /** The device's library as a window reaches it. */
-function libraryFiles({ files, save }: SimulatedDevice): VaultFS {
+function libraryFiles({ files, save, turn }: SimulatedDevice): VaultFS {
   const read = (path: string) => files.get(path)?.text ?? null;
-  return {
+  const direct: VaultFS = {
     readText: async (path) => read(path),
     readBinary: async (path) => (files.has(path) ? new TextEncoder().encode(read(path)!) : null),
     async writeText(path, text, expected) {
@@ -39,9 +39,9 @@ function libraryFiles({ files, save }: SimulatedDevice): VaultFS {
         const [name, ...below] = file.startsWith(prefix) ? file.slice(prefix.length).split('/') : [];
         if (name) found.set(name, below.length > 0);
       }
-      return Array.from(found, ([name, dir]) => ({ name, dir }));
+      return Array.from(found, ([name, dir]) => ({ name, dir, mtime: files.get(prefix + name)?.mtime }));
     },
-    remove: async (path) => files.delete(path),
+    remove: async (path, expected) => (expected === undefined || read(path) === expected) && files.delete(path),
     mkdir: async () => {},
     async rename(from, to) {
       for (const [path, file] of [...files]) {
@@ -51,6 +51,16 @@ function libraryFiles({ files, save }: SimulatedDevice): VaultFS {
       }
     },
   };
+  if (!turn) return direct;
+  const request =
+    <Args extends unknown[], Result>(act: (...args: Args) => Promise<Result>) =>
+    async (...args: Args): Promise<Result> => {
+      await turn();
+      const result = await act(...args);
+      await turn();
+      return result;
+    };
+  return Object.fromEntries(Object.entries(direct).map(([name, act]) => [name, request(act)])) as unknown as VaultFS;
 }
 
 export interface World {

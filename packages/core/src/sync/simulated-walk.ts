@@ -27,13 +27,15 @@ interface Walk {
   seed: number;
   /** Devices sync side by side, and their runs are cut off. */
   atOnce: boolean;
+  /** Their windows work meanwhile, and hear of what the runs write at any time. */
+  isShared?: boolean;
   events?: readonly (typeof EVENTS)[number][];
   setTime(time: number): void;
   log?(line: string): void;
 }
 
 /** Three people work in one library while their devices sync. Gives what one of them would miss in the end. */
-export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log }: Walk): Promise<string[]> {
+export async function libraryWalk({ seed, atOnce, isShared, events = EVENTS, setTime, log }: Walk): Promise<string[]> {
   let [state, time] = [seed * 7919, Date.UTC(2026, 0, 1)];
   const random = (below: number) => {
     state = (state * 48_271) % 2_147_483_647;
@@ -51,10 +53,11 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
   const faults = { keepsHalves: atOnce && random(3) === 0 };
   const servers = [simulatedServer({ ...faults }, now), simulatedServer({ ...faults }, now)] as const;
   const people = [1, 2, 3].map(() => {
-    const device = simulatedDevice({ server: servers[0], now, pause });
+    const device = simulatedDevice({ server: servers[0], now, pause, isShared });
     return { device, person: simulatedPerson(device, world) };
   });
   const running = new Map<SimulatedDevice, Promise<unknown>>();
+  const hearing = new Set<Promise<unknown>>();
   const backups = new Map<SimulatedDevice, Backup>();
   const formerStates = new Map<SimulatedDevice, SyncState>();
 
@@ -105,6 +108,7 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
   for (const { person } of people) await person.act('addSource');
   for (let step = 0; step < STEPS; step++) {
     const [{ device, person }, roll] = [pick(people), random(100)];
+    if (isShared && random(3) === 0) hearing.add(device.tellNews());
     if (roll < 45) await person.act(pick(WRITING));
     else if (roll < 50) await person.act(pick(WHOLE));
     // Where backups and other servers bring back what had moved, its cards may cite another document.
@@ -125,7 +129,7 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
     time += pick([0, 0, 0, 50, 700, 30_000]);
     await pause(pick([10, 300, 3000]));
   }
-  await Promise.all(running.values());
+  await Promise.all([...running.values(), ...hearing]);
   const isSplit = people.some(({ device }) => device.server === servers[1]);
   for (const { device } of people) if (isSplit && device.server !== servers[1]) happen('changeServer', device);
   for (let round = 0, quiet = 0; quiet < people.length; round++) {

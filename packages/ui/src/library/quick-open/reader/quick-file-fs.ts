@@ -67,8 +67,8 @@ export class QuickFileFS extends MemoryFS {
     return expected !== null && this.write.bytes(new TextEncoder().encode(text), expected);
   }
 
-  override async remove(path: string): Promise<void> {
-    if (path !== this.src) await super.remove(path);
+  override async remove(path: string, expected?: string): Promise<unknown> {
+    return path === this.src || super.remove(path, expected);
   }
 
   override async rename(from: string, to: string): Promise<void> {
