@@ -478,3 +478,43 @@ test('undoing a move that failed after the file had gone goes on with the cards'
     ['Herbs/own'],
   ]);
 });
+
+test('cards find their source after it went to another set, came back and changed its folder, and all but that is undone', async () => {
+  const card = await add('own', { source: dill });
+  await vault.edit('Write', (overlay) => overlay.putCard({ ...card, note: 'words' }));
+  const { path } = await move();
+  await vault.moveSourceToSet('Trees', path, 'Herbs', 'in');
+  await vault.moveSource('Herbs', dill, 'elsewhere');
+  for (const note of ['words', 'words', '']) {
+    await vault.undo();
+    const { set, source, note: now } = vault.card(vault.presentCard('Herbs/own'))!;
+    expect([now, fs.files.has(`${set}/${source}`)]).toEqual([note, true]);
+  }
+});
+
+test('while a source is in the trash, its moves and names bar no older step, and are undone once it is back', async () => {
+  const card = await add('other', { source: 'sources/in/mint.pdf' });
+  await vault.edit('Write', (overlay) => overlay.putCard({ ...card, note: 'words' }));
+  const { path } = await move();
+  await vault.renameSource('Trees', path, 'anise');
+  const trashed = await vault.deleteSource('Trees', 'sources/anise.pdf');
+  expect((await vault.undo())?.label).toBe('Write');
+  await vault.restoreSource('Trees', trashed, 'sources/anise.pdf');
+  for (let step = 0; step < 2; step++) await vault.undo();
+  expect(fs.files.has(`Herbs/${dill}`)).toBe(true);
+});
+
+test('undo asks before it takes back a name or a place that another window has changed since', async () => {
+  await vault.renameSource('Herbs', dill, 'anise');
+  const other = new Vault(fs, true);
+  await other.load();
+  const tell = (from: string, to: string, target?: string) => vault.sourceMoved('Herbs', from, to, target);
+  await other.renameSource('Herbs', 'sources/in/anise.pdf', 'fennel');
+  tell('sources/in/anise.pdf', 'sources/in/fennel.pdf');
+  expect(vault.undoConflicts()).toEqual(['原文「fennel.pdf」']);
+  await other.undo();
+  tell('sources/in/fennel.pdf', 'sources/in/anise.pdf');
+  expect(vault.undoConflicts()).toEqual([]);
+  await vault.undo();
+  expect(fs.files.has(`Herbs/${dill}`)).toBe(true);
+});

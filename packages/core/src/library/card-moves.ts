@@ -120,6 +120,9 @@ function placeOf(file: string): Place {
   return { set: file.slice(0, end), path: file.slice(end + 1) };
 }
 
+/** For the trash, which may be empty, and tells no less then. */
+const isMissing = async (vault: Vault, path: string): Promise<boolean> => !(await isThere(vault.fs, path));
+
 /**
  * Undo or redo, with the cards that others have cut since then from a source that moves. Where others have moved it on, it
  * stays there with its cards.
@@ -130,10 +133,11 @@ export async function revertWithCards(vault: Vault, redo: boolean): Promise<Undo
   for (const { kind, key, before, after } of (next && !vault.halfway.has(next) && next.patches) || []) {
     const path = kind === 'move' ? ((redo ? before : after) as string) : key;
     // What was written in a deleted source is undone in the trash, until that is emptied.
+    const isTrashed = path.startsWith('.trash/');
     const isLost =
       kind === 'move'
-        ? await isGone(vault.fs, path)
-        : path.startsWith('.trash/') && !(await isThere(vault.fs, parentOf(path)));
+        ? await (isTrashed ? isMissing(vault, path) : isGone(vault.fs, path))
+        : isTrashed && (await isMissing(vault, parentOf(path)));
     if (!isLost) continue;
     vault.skipStep(redo);
     throw new VaultError(tx('找不到原文：{path}', { path: kind === 'move' ? path : baseName(path) }));

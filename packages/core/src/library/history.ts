@@ -5,7 +5,8 @@ import { VaultError } from './errors.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMapEdits } from './merge-maps.ts';
 import { EditOverlay } from './overlay.ts';
-import { withoutLostEdits } from './steps-aside.ts';
+import { baseName } from './paths.ts';
+import { setOf, withoutLostEdits } from './steps-aside.ts';
 import type { Origin, UndoStep, VaultPatch } from './types.ts';
 import { nameOf, requireNone, requireSeen, sourceLabel } from './unseen.ts';
 import type { Vault } from './vault.ts';
@@ -18,7 +19,7 @@ export function pushStep(vault: Vault, step: UndoStep, written: Written = new Ma
   if (vault.undoStack.at(-1) !== step) vault.undoStack.push(step);
   stamp(vault, step, written);
   vault.redoStack.length = 0;
-  for (const { redo } of vault.stepsAside.values()) redo.length = 0;
+  for (const { redo } of vault.stepsAside) redo.length = 0;
   vault.undoStack.splice(0, vault.undoStack.length - MOST_STEPS);
 }
 
@@ -157,6 +158,8 @@ function fromNow(
     const leaving = departure && vault.cards.get(vault.presentCard(departure.key));
     if (leaving && leaving !== departure.before)
       next.after = mergeFields(departure.before as Card, leaving, next.after as Card);
+    // It was deleted where it had gone.
+    if (departure && !leaving) next.after = null;
     // Somebody has brought it back already, and may have written in it.
     if (next.kind === 'card' && !before && next.after && current) next.after = current as Card;
     now.set(id, next.after);
@@ -168,6 +171,7 @@ function fromNow(
 export function conflictsOf(vault: Vault, redo: boolean): string[] {
   const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
   if (!step) return [];
+  if (step.renamed && baseName(step.renamed.file) !== step.renamed.name) return [sourceLabel(step.renamed.file)];
   const writtenAt = vault.stepAt.get(step) ?? 0;
   const kept = new Set(
     [...departuresOf(vault, redo ? step.patches : turned(step.patches)).values()].map(({ key }) => key),
@@ -176,7 +180,9 @@ export function conflictsOf(vault: Vault, redo: boolean): string[] {
     ({ kind, key }) =>
       (kind === 'card' || kind === 'map') && !kept.has(key) && (vault.touchedAt.get(key) ?? 0) > writtenAt,
   );
-  return [...new Set(changed.map((patch) => nameOf(vault, patch)))];
+  const isMovedOn = ({ kind, key, after }: VaultPatch) => kind === 'move' && setOf(after as string) !== setOf(key);
+  const movedOn = redo ? [] : step.patches.filter(isMovedOn);
+  return [...new Set([...changed, ...movedOn].map((patch) => nameOf(vault, patch)))];
 }
 
 /** What a step was about, for whoever doesn't see it: a card before all else, and the set. */

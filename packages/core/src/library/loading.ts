@@ -6,6 +6,7 @@ import { isGone, isThere, listWell } from './reading.ts';
 import { changeEntry, readSetMeta, setFilePath } from './set-meta.ts';
 import { inSources, listSources, noteLostSources } from './source-list.ts';
 import { scanSources } from './source-scan.ts';
+import { setStepsAside, takeStepsBack } from './steps-aside.ts';
 import type { SetEntry } from './types.ts';
 import type { Vault } from './vault.ts';
 
@@ -74,6 +75,7 @@ export async function loadSet(vault: Vault, set: string, meta: SetMeta): Promise
   const [items] = await Promise.all([listItems(vault, set), enter(vault, set, meta)]);
   const held = isKnown ? heldItems(vault, set) : [];
   await reloadItems(vault, [...items, ...held]);
+  if (!isKnown) takeStepsBack(vault, set);
 }
 
 /** The cards and maps that the engine holds of a set, also those whose files may be gone. */
@@ -127,6 +129,7 @@ async function dropIfGone(vault: Vault, set: string): Promise<void> {
 }
 
 export function forgetSet(vault: Vault, set: string): void {
+  setStepsAside(vault, set);
   for (const ref of heldItems(vault, set)) {
     forget(vault, ref);
     vault.buried.delete(ref.path);

@@ -1,4 +1,4 @@
-import { type Card, isInnerPath, isRecord } from '../formats/index.ts';
+import { isInnerPath, isRecord } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
 import { cardsFollowing } from './card-moves.ts';
 import { withMovedSources } from './citations.ts';
@@ -11,7 +11,7 @@ import { isThere, listWell } from './reading.ts';
 import { changeEntry, changeMeta, isUnreadSet, renamedIn } from './set-meta.ts';
 import { listSources, needSet, withParents } from './source-list.ts';
 import { sortedFolders, sortedSources, sourceAt } from './source-scan.ts';
-import { allPatches } from './steps-aside.ts';
+import { followInCards } from './steps-aside.ts';
 import type { VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 import { writePatches } from './writing.ts';
@@ -143,12 +143,7 @@ export function followSources(
   );
   changeEntry(vault, set, { sources: sortedSources(sources) });
   for (const [from, to] of moved) followSource(vault, joinPath(set, from), joinPath(set, to));
-  const follow = (card: Card | null) => (card?.set === set ? withMovedSources(card, moved) : null) ?? card;
-  for (const patch of allPatches(vault)) {
-    if (patch.kind !== 'card' || namesakes.has(patch.key)) continue;
-    patch.before = follow(patch.before);
-    patch.after = follow(patch.after);
-  }
+  followInCards(vault, set, moved, namesakes);
 }
 
 /** The set's file and the cards name the sources anew. What one card meets keeps no other from following. */

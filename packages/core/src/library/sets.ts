@@ -11,7 +11,6 @@ import { joinPath } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
 import { changeMeta, readSetMeta, setFilePath } from './set-meta.ts';
 import { needSet } from './source-list.ts';
-import { setStepsAside, takeStepsBack } from './steps-aside.ts';
 import type { SetEntry } from './types.ts';
 import { cardTimes, lateWords, requireNone, requireSetSeen, type SetContents } from './unseen.ts';
 import type { Vault } from './vault.ts';
@@ -53,7 +52,6 @@ export async function deleteSet(vault: Vault, set: string, seen: SetContents): P
     await vault.reloadPaths([set]);
     requireNone(late);
   }
-  setStepsAside(vault, set, trashName);
   forgetSet(vault, set);
   vault.announce();
   return trashName;
@@ -72,10 +70,7 @@ export async function restoreSet(vault: Vault, trashName: string, set: string): 
   if (!(await isThere(vault.fs, trashed))) throw new VaultError(tx('回收站里找不到这个集合'));
   if (await isThere(vault.fs, set)) throw new VaultError(tx('已经有叫「{set}」的集合了，没有放回去', { set }));
   await move(vault.fs, trashed, set);
-  const entry = await importSet(vault, set);
-  takeStepsBack(vault, set, trashName);
-  vault.announce();
-  return entry;
+  return importSet(vault, set);
 }
 
 /** Takes in a set folder that was put into the library by other means. */

@@ -20,7 +20,7 @@ import {
   noteAgents,
 } from './source-list.ts';
 import { sourceAt } from './source-scan.ts';
-import { followInHistory } from './steps-aside.ts';
+import { setSourceStepsAside, takeSourceStepsBack } from './steps-aside.ts';
 import type { SourceEdits, SourceEntry } from './types.ts';
 import type { Vault } from './vault.ts';
 import { writeMerged, writeSourceFile } from './writing.ts';
@@ -148,7 +148,7 @@ export function deleteSource(vault: Vault, set: string, path: string): Promise<s
     // Below its folder's name: from the trash it goes back there, where its cards look for it.
     const trash = joinPath('.trash', nameWithEnding(set, ` 原文 ${timeName()}`), source.folder ?? '', source.name);
     await moveSourceFile(vault.fs, joinPath(set, path), trash);
-    followInHistory(vault, joinPath(set, path), trash);
+    setSourceStepsAside(vault, joinPath(set, path), trash);
     dropEntry(vault, source);
     vault.announce();
     return trash;
@@ -172,7 +172,7 @@ export function restoreSource(vault: Vault, set: string, trashPath: string, path
     if (taken) throw new VaultError(tx('已经有叫「{name}」的原文了，没有放回去', { name }));
     if (entry.folder && !needSet(vault, set).folders.includes(entry.folder)) await addFolder(vault, set, entry.folder);
     await moveSourceFile(vault.fs, trashPath, joinPath(set, path));
-    followInHistory(vault, trashPath, joinPath(set, path));
+    takeSourceStepsBack(vault, trashPath, joinPath(set, path));
     for (let folder = parentOf(trashPath); folder.startsWith('.trash/'); folder = parentOf(folder))
       if (!(await removeEmptyFolder(vault.fs, folder).catch(() => false))) break;
     addEntry(vault, entry);

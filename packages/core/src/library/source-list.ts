@@ -4,6 +4,7 @@ import { HoldsSetsError, VaultError } from './errors.ts';
 import { joinPath } from './paths.ts';
 import { changeEntry, changeMeta } from './set-meta.ts';
 import { scanSources, sortedFolders, sortedSources } from './source-scan.ts';
+import { takeReturnedBack } from './steps-aside.ts';
 import type { SetEntry, SourceEntry } from './types.ts';
 import type { Vault } from './vault.ts';
 
@@ -34,6 +35,7 @@ export async function listSources(vault: Vault, set: string): Promise<void> {
   const found = await scanSources(vault.fs, set, meta);
   noteLostSources(vault, set, found.sources);
   changeEntry(vault, set, found);
+  await takeReturnedBack(vault, set);
   vault.announce();
 }
 

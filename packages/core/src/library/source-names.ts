@@ -8,8 +8,8 @@ import { cleanName, isSameName, withoutReserved } from './names.ts';
 import { baseName, extOf, joinPath } from './paths.ts';
 import { relocate } from './relocate.ts';
 import { inSources, needSet, needSource } from './source-list.ts';
-import { allPatches } from './steps-aside.ts';
-import type { Renaming, SourceEntry, UndoStep } from './types.ts';
+import { allPatches, setOf } from './steps-aside.ts';
+import type { Renaming, SourceEntry, UndoStep, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 
 /** The cards, also deleted ones that an undo brings back, that cite a source of this path. */
@@ -47,6 +47,7 @@ export function renameSource(
     const to = pathNamed(source, name);
     const renamed: Renaming = {
       file: joinPath(set, to),
+      name,
       other: source.name,
       isShared: hasNamesake(vault, source, source.name),
       namesakes: citing(vault, set, to),
@@ -81,6 +82,7 @@ async function swapNames(vault: Vault, step: UndoStep, renamed: Renaming, redo: 
     } finally {
       if (renamed.file !== file) {
         renamed.other = baseName(file);
+        renamed.name = other;
         from.pop();
         to.push(step);
         vault.stepAt.set(step, vault.nextSeq());
@@ -91,8 +93,22 @@ async function swapNames(vault: Vault, step: UndoStep, renamed: Renaming, redo: 
   });
 }
 
+/** A source that was renamed in the set that it came to keeps that name when it goes back. */
+async function keepName(vault: Vault, { key, before, after }: VaultPatch): Promise<void> {
+  const [set, name] = [setOf(before as string), baseName(after as string)];
+  if (name === baseName(key)) return;
+  await inSources(vault, set, async () => {
+    const source = vault.sets.get(set)?.sources.find(({ path }) => joinPath(set, path) === before);
+    if (!source || hasNamesake(vault, source, name)) return;
+    await relocate(vault, set, [[source.path, pathNamed(source, name)]]);
+  });
+}
+
 /** Undo or redo of any step. */
-export function revertAny(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
-  const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
-  return step?.renamed ? swapNames(vault, step, step.renamed, redo) : revertWithCards(vault, redo);
+export async function revertAny(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
+  const next = (redo ? vault.redoStack : vault.undoStack).at(-1);
+  if (next?.renamed) return swapNames(vault, next, next.renamed, redo);
+  const step = await revertWithCards(vault, redo);
+  for (const patch of [...((!redo && step?.patches) || [])]) if (patch.kind === 'move') await keepName(vault, patch);
+  return step;
 }

@@ -1,22 +1,29 @@
+import type { Card } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
+import { withMovedSources } from './citations.ts';
 import { itemOf, itemsLike, textOf } from './items.ts';
+import { joinPath } from './paths.ts';
+import { isThere } from './reading.ts';
 import type { UndoStep, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 
-/** Steps that wait for a set to come back from the trash. */
+/** Steps that wait for a set or a source to come back from the trash. */
 export interface StepsAside {
-  set: string;
+  /** What they wait for, as `setName` says it, or the source's path in the trash. */
+  needs: string;
+  /** Where the source was in the library. */
+  home?: string;
   undo: UndoStep[];
   redo: UndoStep[];
   /** By key: what the set held of all that they changed, and when others had last changed it. */
   known: Map<string, { text: string | undefined; touchedAt: number | undefined }>;
 }
 
-const setOf = (path: string): string => path.slice(0, path.indexOf('/'));
+export const setOf = (path: string): string => path.slice(0, path.indexOf('/'));
 
 /** What can be undone and what can be done again, also once a deleted set is back. */
 function allSteps(vault: Vault): [undo: UndoStep[], redo: UndoStep[]] {
-  const aside = [...vault.stepsAside.values()];
+  const aside = [...vault.stepsAside];
   return [
     [...vault.undoStack, ...aside.flatMap(({ undo }) => undo)],
     [...vault.redoStack, ...aside.flatMap(({ redo }) => redo)],
@@ -42,9 +49,44 @@ export function followInHistory(vault: Vault, from: string, to: string): void {
   follow(redo, 'before');
 }
 
-/** The sets that a patch has to do with. */
-const setsOf = ({ kind, key, before, after }: VaultPatch): string[] =>
-  kind === 'move' ? [setOf(before as string), setOf(after as string)] : [setOf(key)];
+/**
+ * The history's cards cite sources that have moved within their set under the new paths. Those from before a source came
+ * into the set, or from after it leaves again, mean the place that it had then.
+ */
+export function followInCards(
+  vault: Vault,
+  set: string,
+  moved: ReadonlyMap<string, string>,
+  namesakes: ReadonlySet<string>,
+): void {
+  const follow = (steps: UndoStep[], near: 'before' | 'after', far: 'before' | 'after') => {
+    const present = new Map(moved);
+    const change = (patches: VaultPatch[], side: typeof near) => {
+      for (const patch of patches) {
+        const card = patch.kind === 'card' && !namesakes.has(patch.key) ? patch[side] : null;
+        if (card?.set === set) patch[side] = withMovedSources(card as Card, present) ?? card;
+      }
+    };
+    const latestFirst = steps.toSorted((a, b) => (vault.stepAt.get(b) ?? 0) - (vault.stepAt.get(a) ?? 0));
+    for (const step of latestFirst) {
+      const patches = patchesOf(vault, step);
+      change(patches, near);
+      const arrived = new Set(patches.map((patch) => patch.kind === 'move' && patch[near]));
+      for (const [from, to] of moved) if (arrived.has(joinPath(set, to))) present.delete(from);
+      if (present.size === 0) return;
+      change(patches, far);
+    }
+  };
+  const [undo, redo] = allSteps(vault);
+  follow(undo, 'after', 'before');
+  follow(redo, 'before', 'after');
+}
+
+/** The sets that a patch has to do with: also the one that its card has gone to since. */
+function setsOf(vault: Vault, { kind, key, before, after }: VaultPatch): string[] {
+  if (kind === 'move') return [setOf(before as string), setOf(after as string)];
+  return kind === 'card' ? [setOf(key), setOf(vault.presentCard(key))] : [setOf(key)];
+}
 
 const patchesOf = (vault: Vault, step: UndoStep): VaultPatch[] => [...step.patches, ...(vault.halfway.get(step) ?? [])];
 
@@ -66,7 +108,7 @@ export function withoutLostEdits(vault: Vault, patches: VaultPatch[]): VaultPatc
 function needsSet(vault: Vault, step: UndoStep, set: string): boolean {
   if (step.renamed) return setOf(step.renamed.file) === set;
   const patches = patchesOf(vault, step);
-  const own = patches.filter((patch) => setsOf(patch).includes(set));
+  const own = patches.filter((patch) => setsOf(vault, patch).includes(set));
   return own.length > 0 && (own.length === patches.length || !own.every(isSideEdit));
 }
 
@@ -75,22 +117,41 @@ export const stepsAcross = (vault: Vault, set: string): number =>
   vault.undoStack.filter(
     (step) =>
       needsSet(vault, step, set) &&
-      patchesOf(vault, step).some((patch) => setsOf(patch).some((other) => other !== set)),
+      patchesOf(vault, step).some((patch) => setsOf(vault, patch).some((other) => other !== set)),
   ).length;
 
-/** Takes out of the history what needs a set that goes into the trash, where it gets this name. */
-export function setStepsAside(vault: Vault, set: string, trashName: string): void {
+/** With the time at which the set was made: another one may have its name by the time it comes back. */
+const setName = (vault: Vault, set: string): string => `${set}/${vault.sets.get(set)?.meta.created}`;
+
+/** Takes out of the history what needs a set that is about to be forgotten. */
+export const setStepsAside = (vault: Vault, set: string): void =>
+  putAside(vault, setName(vault, set), (step) => needsSet(vault, step, set), { set });
+
+/** A source goes into the trash, and with it what can be undone of its moves and names. */
+export function setSourceStepsAside(vault: Vault, home: string, trashed: string): void {
+  followInHistory(vault, home, trashed);
+  const isMove = ({ kind, before, after }: VaultPatch) => kind === 'move' && [before, after].includes(trashed);
+  putAside(vault, trashed, ({ renamed, patches }) => renamed?.file === trashed || patches.some(isMove), { home });
+}
+
+function putAside(
+  vault: Vault,
+  needs: string,
+  isTaken: (step: UndoStep) => boolean,
+  { set, home }: { set?: string; home?: string },
+): void {
   const take = (stack: UndoStep[]): UndoStep[] => {
-    const taken = stack.filter((step) => needsSet(vault, step, set));
+    const taken = stack.filter(isTaken);
     stack.splice(0, stack.length, ...stack.filter((step) => !taken.includes(step)));
     return taken;
   };
   const [undo, redo] = [take(vault.undoStack), take(vault.redoStack)];
+  if (undo.length + redo.length === 0) return;
   const known: StepsAside['known'] = new Map();
   for (const { kind, key } of [...undo, ...redo].flatMap((step) => patchesOf(vault, step)))
     if ((kind === 'card' || kind === 'map') && setOf(key) === set)
       known.set(key, { text: textNow(vault, kind, key), touchedAt: vault.touchedAt.get(key) });
-  vault.stepsAside.set(trashName, { set, undo, redo, known });
+  vault.stepsAside.add({ needs, home, undo, redo, known });
 }
 
 function textNow(vault: Vault, kind: 'card' | 'map', key: string): string | undefined {
@@ -99,11 +160,27 @@ function textNow(vault: Vault, kind: 'card' | 'map', key: string): string | unde
   return item && textOf(ref, item);
 }
 
-/** The set is back, and with it what can be undone there. */
-export function takeStepsBack(vault: Vault, set: string, trashName: string): void {
-  const aside = vault.stepsAside.get(trashName);
-  if (aside?.set !== set) return;
-  vault.stepsAside.delete(trashName);
+/** The set is back, whichever window has brought it, and with it what can be undone there. */
+export const takeStepsBack = (vault: Vault, set: string): void => takeBack(vault, setName(vault, set));
+
+/** A source is back from the trash. */
+export function takeSourceStepsBack(vault: Vault, trashed: string, home: string): void {
+  takeBack(vault, trashed);
+  followInHistory(vault, trashed, home);
+}
+
+/** The same for the sources of a set that another window has brought back. */
+export async function takeReturnedBack(vault: Vault, set: string): Promise<void> {
+  for (const { needs, home } of [...vault.stepsAside]) {
+    const isListed = vault.sets.get(set)?.sources.some(({ path }) => joinPath(set, path) === home);
+    if (home && isListed && !(await isThere(vault.fs, needs))) takeSourceStepsBack(vault, needs, home);
+  }
+}
+
+function takeBack(vault: Vault, needs: string): void {
+  const aside = [...vault.stepsAside].find((steps) => steps.needs === needs);
+  if (!aside) return;
+  vault.stepsAside.delete(aside);
   const byTime = (a: UndoStep, b: UndoStep) => (vault.stepAt.get(a) ?? 0) - (vault.stepAt.get(b) ?? 0);
   vault.undoStack.push(...aside.undo);
   vault.undoStack.sort(byTime);

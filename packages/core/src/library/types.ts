@@ -95,6 +95,8 @@ export interface UndoStep {
 export interface Renaming {
   /** The library path that the source has now. */
   file: string;
+  /** The name that this step gave it. Any other one comes from elsewhere. */
+  name: string;
   /** The name that it had, or gets again. */
   other: string;
   /** Whether other sources had its first name all along, in folders of their own. */

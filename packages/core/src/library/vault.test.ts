@@ -285,14 +285,18 @@ describe('beside another window', () => {
     expect(fs.files.get(`Reading/cards/${card.id}.md`)).toContain('new words');
   });
 
-  test('undo writes nothing into a set that others have deleted', async () => {
+  test('what was done in a set that others delete can be undone once they bring it back', async () => {
     await vault.edit('Add', hangUp('Sage'));
     await vault.edit('Delete', (overlay) => deleteNode(overlay, key, 'Sage'));
-    await (await openAgain()).deleteSet('Reading');
+    const other = await openAgain();
+    const trashName = (await other.deleteSet('Reading')) as string;
     const files = new Map(fs.files);
     await vault.reloadPaths(['Reading']);
-    await expect(vault.undo()).rejects.toThrow('Reading');
-    expect([fs.files, vault.undoStack.length]).toEqual([files, 1]);
+    expect([await vault.undo(), fs.files]).toEqual([undefined, files]);
+    await other.restoreSet(trashName, 'Reading');
+    await vault.reloadPaths(['Reading']);
+    await vault.undo();
+    expect(nodesIn(vault)).toEqual(['Sage']);
   });
 
   test('bringing a deleted card back leaves it the words that others gave it meanwhile', async () => {

@@ -78,8 +78,8 @@ export class Vault {
   readonly touchedAt = new Map<string, number>();
   /** What is already done of a step whose undo (or redo) failed on the way. */
   readonly halfway = new WeakMap<UndoStep, VaultPatch[]>();
-  /** What can be undone in sets that are in the trash, by their names there. */
-  readonly stepsAside = new Map<string, StepsAside>();
+  /** What can be undone in sets that are gone. */
+  readonly stepsAside = new Set<StepsAside>();
   seq = 0;
   /** Changes with everything that views show. */
   rev = 0;
