@@ -244,6 +244,8 @@ it(
     }
     for (const words of ['Turned by 90', '手写框 1', '手写框 6', 'Typed on 8', '[1]', '我的想法'])
       expect(wordsOf(file)).toContain(words);
+    // Each of the cut pages has its words once, and none of those in its fold.
+    expect(wordsOf(file).match(/Turned by 0|Near the end/g)).toEqual(['Turned by 0', 'Near the end', 'Turned by 0']);
   },
   SLOW,
 );

@@ -57,6 +57,7 @@ export async function turnedPages(...turns: number[]): Promise<Uint8Array> {
     const [x, y] = { 0: [300, 440], 90: [300, 300], 180: [240, 300], 270: [440, 240] }[turn]!;
     page.drawRectangle({ x: 20 + x!, y: 30 + y!, width: 60, height: 60, color: rgb(0, 0, 1) });
     page.drawText(`Turned by ${turn}`, { x: 80, y: height - 40, size: 14 });
+    if (turn === 0) page.drawText('Near the end', { x: 80, y: 150, size: 14 });
   }
   return pdf.save();
 }

@@ -26,6 +26,7 @@ import {
   pagePieces,
 } from '../pdf/index.ts';
 import { sourcePasswords } from '../reading/index.ts';
+import { dropUnused } from './cut-text.ts';
 import { drawInkOnPdf, pdfColor } from './draw-on-pdf.ts';
 import { inkTextHtml, paperSheet } from './markup.ts';
 import { annotatedName, cardColor, inReadingOrder, type Marked, NOTE_RULES, noteList } from './notes.ts';
@@ -199,6 +200,8 @@ export function exportAnnotatedPdf(set: string, source: SourceEntry): Promise<vo
       const printed = await PDFDocument.load(await pageToPdf(notes, { title: stemOf(name), rules: NOTE_RULES }, job));
       for (const page of await pdf.copyPages(printed, printed.getPageIndices())) pdf.addPage(page);
     }
+    await pdf.flush();
+    dropUnused(pdf);
     return pdf.save({ updateFieldAppearances: false });
   });
 }

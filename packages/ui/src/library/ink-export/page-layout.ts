@@ -8,13 +8,13 @@ import {
   PDFName,
   PDFNumber,
   type PDFPage,
+  type PDFRawStream,
   popGraphicsState,
   pushGraphicsState,
   rectangle,
 } from '@cantoo/pdf-lib';
 import { type PagePiece, pieceHeight } from '../pdf/index.ts';
-
-type Matrix = [a: number, b: number, c: number, d: number, e: number, f: number];
+import { type Matrix, withTextOf } from './cut-text.ts';
 
 /**
  * A page as it is shown, in points. It is drawn on upright, however it is turned in the file: the origin is its top
@@ -68,7 +68,7 @@ export function layOut(page: PDFPage, pieces: PagePiece[]): PageLayout {
 /** The stretches of the source's page that show, each with how far down it has moved. */
 export const slicesOf = ({ pieces, height: whole }: PageLayout) =>
   pieces.flatMap(({ piece, top, height }) =>
-    piece.kind === 'content' ? [{ top, height, shift: top - piece.y0 * whole }] : [],
+    piece.kind === 'content' ? [{ ...piece, top, height, shift: top - piece.y0 * whole }] : [],
   );
 
 /** Draws upright, and only within a stretch of the laid-out page. */
@@ -111,7 +111,7 @@ function moveAnnotations(page: PDFPage, layout: PageLayout): void {
   }
 }
 
-/** Cuts a page into its slices and moves them apart. It stays the same page, so contents and links still lead to it. */
+/** Cuts a page into its slices and moves them apart, each with only the text that it shows. It shows the same page, so contents and links still lead to it. */
 export async function cutPage(page: PDFPage, layout: PageLayout): Promise<void> {
   const [a, b, c, d, e, f] = layout.matrix;
   const whole = page.node.Contents() && (await page.doc.embedPage(page, shownBox(page), [1, 0, 0, 1, 0, 0]));
@@ -124,9 +124,12 @@ export async function cutPage(page: PDFPage, layout: PageLayout): Promise<void> 
   if (!whole) return;
   page.node.set(PDFName.Contents, page.doc.context.obj([]));
   page.node.set(PDFName.Resources, page.doc.context.obj({ Font: {}, XObject: {}, ExtGState: {} }));
-  const name = page.node.newXObject('Page', whole.ref);
+  const drawn = page.doc.context.lookup(whole.ref) as PDFRawStream;
   const fromFile: Matrix = [a, c, b, d, -(a * e + b * f), -(c * e + d * f)];
-  for (const slice of slicesOf(layout))
+  for (const slice of slicesOf(layout)) {
+    const [from, to] = [slice.y0, slice.y1].map((y) => y * layout.height) as [number, number];
+    const shows = (top: number, bottom: number) => (bottom >= from || slice.y0 === 0) && (top < to || slice.y1 === 1);
+    const name = page.node.newXObject('Page', withTextOf(drawn, fromFile, shows));
     within(page, layout, slice, () =>
       page.pushOperators(
         concatTransformationMatrix(1, 0, 0, 1, 0, -slice.shift),
@@ -134,4 +137,5 @@ export async function cutPage(page: PDFPage, layout: PageLayout): Promise<void> 
         drawObject(name),
       ),
     );
+  }
 }
