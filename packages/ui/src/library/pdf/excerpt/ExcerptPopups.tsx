@@ -42,7 +42,7 @@ export function ExcerptPopups() {
       onClose={() => reader.store.setState({ areaPopup: null })}
     >
       <ExcerptColors
-        chosen={area.color ?? 'blue'}
+        chosen={area.color ?? null}
         onChoose={(color) => reader.store.setState({ areaPopup: { ...area, color } })}
       />
       <button type="button" className="btn p" onClick={() => void excerptArea(reader, area)}>

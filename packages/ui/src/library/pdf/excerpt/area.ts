@@ -54,6 +54,10 @@ export function startArea(reader: Reader, x: number, y: number): void {
     const { left, top } = column.getBoundingClientRect();
     return { x: pointer.x - left, y: pointer.y - top };
   };
+  const inWindow = ({ x0, y0, x1, y1 }: AreaBox) => {
+    const { left, top } = column.getBoundingClientRect();
+    return { x: left + (x0 + x1) / 2, y: top + Math.min(y0, y1), bottom: top + Math.max(y0, y1) };
+  };
   const start = inColumn();
   const follow = () => {
     const { x, y } = inColumn();
@@ -73,7 +77,7 @@ export function startArea(reader: Reader, x: number, y: number): void {
     const segments = event && area && layout ? boxSegments(layout, area) : [];
     store.setState({ longPress: false });
     if (segments.length > 0 && folding) void placeFolds(reader, segments);
-    else if (segments.length > 0) store.setState({ areaPopup: { segments, ...pointer } });
+    else if (area && segments.length > 0) store.setState({ areaPopup: { segments, ...inWindow(area) } });
     // The click that follows the release still belongs to the drag.
     setTimeout(() => store.setState({ area: null }));
   };

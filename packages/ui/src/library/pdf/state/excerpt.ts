@@ -1,4 +1,5 @@
 import type { PageRect } from '@lumivane/core/formats';
+import type { PopupPlace } from '../../reading-tools/index.ts';
 import type { PageRects } from '../quotes/in-pdf.ts';
 
 /** A part of an area that falls on one slice of a page. */
@@ -15,23 +16,15 @@ export interface AreaBox {
   y1: number;
 }
 
-interface AtPointer {
-  /** In pixels of the window. */
-  x: number;
-  y: number;
-}
-
-export interface AreaPopupState extends AtPointer {
+export interface AreaPopupState extends PopupPlace {
   segments: Segment[];
   color?: string;
 }
 
-export interface SelectionPopupState extends AtPointer, PageRects {
+export interface SelectionPopupState extends PopupPlace, PageRects {
   /** The further pages, when it runs over a page break. */
   more?: PageRects[];
   text: string;
   /** The text as markdown, in which code keeps its lines. */
   excerpt: string;
-  /** The lower edge of the selection. */
-  bottom?: number;
 }

@@ -108,8 +108,14 @@ export function ExcerptPopup({
   );
 }
 
+interface ExcerptColorsProps {
+  /** Null while none is chosen. Left out where a press takes a colour at once. */
+  chosen?: string | null;
+  onChoose: (color: string) => void;
+}
+
 /** The colours that a card can get, one button each. */
-export function ExcerptColors({ chosen, onChoose }: { chosen?: string; onChoose: (color: string) => void }) {
+export function ExcerptColors({ chosen, onChoose }: ExcerptColorsProps) {
   return CARD_COLORS.map(({ name, label, swatch }) => (
     <button
       key={name}
