@@ -36,15 +36,9 @@ const combining = (accent: string): string => COMBINING[SPACING_ACCENTS.indexOf(
 const ACCENT_BEFORE = new RegExp(`([${SPACING_ACCENTS}])((?![${SPACING_ACCENTS}])\\p{L})`, 'gu');
 const ACCENT_AT_END = new RegExp(`(?:[${SPACING_ACCENTS}]|(?<=^| )\\p{M})$`, 'u');
 
-/** TeX's bitmap fonts have no names for their glyphs; these are the codes of its European encoding. */
-const BITMAP_GLYPHS: Record<number, string> = {
-  ...{ 16: '“', 17: '”', 21: '–', 22: '—', 136: '•' },
-  ...{ 27: 'ff', 28: 'fi', 29: 'fl', 30: 'ffi', 31: 'ffl' },
-};
-
 function readable(font: FontRecord, raw: string): string {
   return decodeFontGlyphs(font, raw)
-    .replace(/\p{Cc}/gu, (code) => (font.name ? '' : (BITMAP_GLYPHS[code.charCodeAt(0)] ?? '')))
+    .replace(/\p{Cc}/gu, '')
     .replace(ACCENT_BEFORE, (_, accent, letter) => (letter.replace('ı', 'i') + combining(accent)).normalize());
 }
 

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { joinAccents } from './accents.ts';
 import { type TextRun, wordsOf } from './page-text.ts';
+import { readTexSigns } from './tex-signs.ts';
 
 it('puts characters together that only fill their line, and writes them as people do', () => {
   const lines = [...'﹁桜︑咲く﹂︒', 'abc', '说 明 ， 合 上 书 本', 'a b c d e f g', '增 ⻓'].map((str) => ({
@@ -22,4 +23,15 @@ it.each([
   joinAccents(runs);
   expect(wordsOf(runs)).toBe(read);
   expect(runs[0]!.width).toBeLessThanOrEqual(Math.max(0, x));
+});
+
+it.each([
+  ['in a bitmap font', 'speci\u001ced e\u001bects, \u0010o\u001ecial\u0011', NaN, 'specified effects, “official”'],
+  ['not in one of another encoding', 'sm\u001crrebr\u001cd o\u000ecial', NaN, 'sm\u001crrebr\u001cd o\u000ecial'],
+  ['not in one of signs', '\u001c \u001b', NaN, '\u001c \u001b'],
+  ['not in a font that names its letters', 'nakhod\u001fts\u001f', 0.7, 'nakhod\u001fts\u001f'],
+])('reads the codes of ligatures %s', (_, str, ascent, read) => {
+  const runs = [{ str, fontName: 'F' }] as TextRun[];
+  readTexSigns(runs, { F: { fontFamily: 'serif', ascent, descent: ascent, vertical: false } });
+  expect(runs[0]!.str).toBe(read);
 });

@@ -5,6 +5,7 @@ import { FIELD_FONT, FIELD_STYLE, fieldRuns } from './fields.ts';
 import { withoutHiddenLayers } from './layers.ts';
 import type { PdfDocument, PdfPage } from './open.ts';
 import { readRightToLeft } from './right-to-left.ts';
+import { readTexSigns } from './tex-signs.ts';
 
 type TextContent = Awaited<ReturnType<Awaited<ReturnType<PdfDocument['getPage']>>['getTextContent']>>;
 /** A piece of text that the PDF draws in one go: often a line, sometimes a word or a sign. */
@@ -59,34 +60,37 @@ export function pageText(opened: PdfDocument, number: number): Promise<PageText>
   return reading;
 }
 
-/** What a page shows as text: with what is filled into its forms, without layers that are switched off. */
+/**
+ * What a page shows as text: with what is filled into its forms, without layers that are switched off, and as it reads
+ * unless `isRead` is false.
+ */
 export async function shownText(
   opened: PdfDocument,
   page: PdfPage,
-  order = readRightToLeft,
+  isRead = true,
 ): Promise<Pick<PageText, 'runs' | 'styles' | 'lang'>> {
   const { items, styles, lang } = await page.getTextContent();
   const runs = items.filter((item) => 'str' in item);
   joinAccents(runs);
+  if (isRead) readTexSigns(runs, styles);
   // Either is worth less than the page's own text.
   const visible = await withoutHiddenLayers(opened, page, runs).catch(() => runs);
-  const shown = await order(page, visible).catch(() => visible);
+  const shown = isRead ? await readRightToLeft(page, visible).catch(() => visible) : visible;
   const fields = await fieldRuns(opened, page).catch(() => []);
   if (fields.length === 0) return { runs: shown, styles, lang };
   return { runs: [...shown, ...fields], styles: { ...styles, [FIELD_FONT]: FIELD_STYLE }, lang };
 }
 
-async function read(opened: PdfDocument, number: number, order?: typeof readRightToLeft): Promise<PageText> {
+async function read(opened: PdfDocument, number: number, isRead?: boolean): Promise<PageText> {
   const page = await opened.getPage(number);
-  const text = await shownText(opened, page, order);
+  const text = await shownText(opened, page, isRead);
   const { width, height, transform } = page.getViewport({ scale: 1 });
   for (const run of text.runs) run.str = asTypedHan(run.str);
   return { ...text, width, height, toPage: transform };
 }
 
-/** The text in the order in which it is drawn. Older excerpts of Arabic and Hebrew pages quote it so. */
-export const drawnText = (opened: PdfDocument, number: number): Promise<PageText> =>
-  read(opened, number, async (_, runs) => runs);
+/** The text with its signs as they are drawn, and in that order. Older excerpts quote it so. */
+export const drawnText = (opened: PdfDocument, number: number): Promise<PageText> => read(opened, number, false);
 
 const WIDE = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u3000-\\u303f\\uff00-\\uffef]';
 /** A line of such characters that was spread over the column's width, or one that runs down the page. */

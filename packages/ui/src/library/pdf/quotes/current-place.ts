@@ -3,7 +3,6 @@ import { matchQuote, normalise, SHORTEST_QUOTE } from '../../quotes/index.ts';
 import { loadedFonts } from '../document/glyph-places.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { drawnText, type PageText, pageText, type TextRun } from '../document/page-text.ts';
-import { runsRightToLeft } from '../document/right-to-left.ts';
 import { findOverBreak, findQuoteInPdf, linesOf, MOST_PAGES, type PageRects, SHORTEST_ANYWHERE } from './in-pdf.ts';
 import { glyphRect, type PageTextIndex, pageTextIndex } from './page-index.ts';
 
@@ -136,7 +135,7 @@ async function findPlace(opened: PdfDocument, anchor: PdfAnchor, excerpt: string
   const marks = [marked, ...(more ?? [])];
   const words = await wordsUnder(opened, marks);
   if (areQuoted(words, quote)) return anchor;
-  if (runsRightToLeft(quote) && areQuoted(await wordsUnder(opened, marks, drawnText), quote)) return anchor;
+  if (areQuoted(await wordsUnder(opened, marks, drawnText), quote)) return anchor;
   const isAlike = areLike(words, quote);
   const farthest = isAlike || quote.length < SHORTEST_ANYWHERE ? NEAR : MOST_PAGES / 2;
   const written = normalise(excerpt).norm;

@@ -13,6 +13,7 @@ const pdf = (pages: string[]) =>
     getPage: async (number: number) => ({
       getViewport: () => ({ width: 100, height: 200, transform: [1, 0, 0, -1, 0, 200] }),
       getTextContent: async () => ({
+        styles: {},
         items: pages[number - 1]!.split('\n').map((str) => ({ str, hasEOL: true, transform: [] })),
       }),
     }),
