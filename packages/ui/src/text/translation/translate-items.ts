@@ -27,6 +27,8 @@ interface Following {
 const BATCH_ITEMS = 8;
 const BATCH_CHARACTERS = 2500;
 const AT_ONCE = 2;
+/** So many texts are asked for alone in vain until no more are. */
+const ENOUGH = 2;
 const MOST_KEPT = 5000;
 
 const cache = new Map<string, string | null>();
@@ -73,12 +75,23 @@ export async function translateItems(
   };
   const waiting = batchesOf(items.filter((item) => !settle(item, cache.get(keyOf(item)))));
   let failed = false;
+  let usable = 0;
+  let useless = 0;
+  /** A model that answers nothing as it was told will do no better with the rest. */
+  const isHopeless = () => usable === 0 && useless >= ENOUGH;
+  const askAlone = async (item: TranslationItem) => {
+    if (settle(item, (await ask([item]).catch(() => []))[0])) usable++;
+    else useless++;
+  };
   const work = async () => {
-    for (let batch = waiting.shift(); batch && !failed && !signal?.aborted; batch = waiting.shift()) {
+    for (let batch = waiting.shift(); batch && !failed && !isHopeless() && !signal?.aborted; batch = waiting.shift()) {
       const answers = await ask(batch);
       const unanswered = batch.filter((item, at) => !settle(item, answers[at]));
-      if (signal?.aborted) return;
-      await Promise.all(unanswered.map(async (item) => settle(item, (await ask([item]).catch(() => []))[0])));
+      usable += batch.length - unanswered.length;
+      while (usable === 0 && unanswered.length > 0 && !isHopeless() && !signal?.aborted)
+        await askAlone(unanswered.shift()!);
+      if (isHopeless() || signal?.aborted) return;
+      await Promise.all(unanswered.map(askAlone));
     }
   };
   const fail = (error: unknown) => {
