@@ -248,8 +248,19 @@ it('gives a conversation its own tabs, and tells it what the user sees', async (
   a.closeBrowserTab(users);
   await a.showAiTab('chat');
 
+  const third = a.openTab(site('shop').url, { background: true });
+  expect(await a.browserContext('other')).toContain(own.id);
+  a.useAppStore.setState({ mode: 'zarize' });
+  expect(a.listAiTabs('other').map(({ id }) => id)).toEqual(expect.arrayContaining([own.id, second.id, third]));
+  expect(await a.showAiTab('other', own.id)).toEqual({ hidden: expect.any(String) });
+  expect(await a.showAiTab('other', own.id, true)).toMatchObject({ id: own.id, mine: false });
+  expect(await a.showAiTab('later', own.id)).toEqual({ error: `没有标签页 ${own.id}` });
+  a.useAppStore.setState({ mode: 'browser' });
+  a.closeBrowserTab(third);
+  await a.showAiTab('chat');
+
   for (let n = 0; n < 15; n++) a.openTab(site(`n${n}`).url, { background: true });
-  const lines = (await a.browserContext()).split('\n');
+  const lines = (await a.browserContext('chat')).split('\n');
   expect(lines[1]).toBe(`当前标签页（tab 填 ${second.id}）：加载中… — https://z.test/`);
   expect(lines[2]).toBe(`用户在网页上选中了：「a ${'b'.repeat(1998)}」`);
   expect(lines.filter((line) => line.startsWith('- '))).toHaveLength(12);

@@ -130,7 +130,7 @@ export interface WidgetSlotProps {
 }
 
 /** Tells the model where the user is while sending a Zarize message. */
-export type DraftContext = () => Promise<string | undefined>;
+export type DraftContext = (key: string) => Promise<string | undefined>;
 
 /** Entries keep the order in which they were registered. */
 export const chatPlaces = {

@@ -63,6 +63,6 @@ registerView('inspector', {
   component: lazy(() => import('./BrowserChat.tsx'), PaneWaiting),
   when: (state) => canChat(state) && state.inspectorTab === BROWSER_CHAT_TAB,
 });
-registerDraftContext(async () =>
-  app().mode === 'browser' ? (await import('../tabs/index.ts')).browserContext() : undefined,
+registerDraftContext(async (key) =>
+  app().mode === 'browser' ? (await import('../tabs/index.ts')).browserContext(key) : undefined,
 );

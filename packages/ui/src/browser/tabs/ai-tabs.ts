@@ -17,14 +17,17 @@ const LONGEST_SELECTION = 2000;
 /** Of a conversation's tabs, the one it opened last. */
 const latest = new Map<string, string>();
 
+/** By conversation, the tabs that were open when it was last told what the browser shows. */
+const told = new Map<string, ReadonlySet<string>>();
+
 const isInBrowser = () => useAppStore.getState().mode === 'browser';
 
 const ownTab = (key: string) =>
   tabById(latest.get(key) ?? '') ?? useTabs.getState().tabs.findLast(({ ai }) => ai === key);
 
-/** Another conversation's tab is its own affair, unless the user is looking at it. */
+/** Another conversation's tab is its own affair, unless the user is looking at it or has spoken beside it. */
 function isHidden(tab: BrowserTab, key: string): boolean {
-  if (tab.ai === key || (isInBrowser() && tab === activeTab())) return false;
+  if (tab.ai === key || told.get(key)?.has(tab.id) || (isInBrowser() && tab === activeTab())) return false;
   return tab.owner ? tab.owner !== paneLinks.ownerOf(key) : tab.ai !== undefined;
 }
 
@@ -82,8 +85,9 @@ async function selectionIn({ id }: BrowserTab): Promise<string> {
 }
 
 /** Tells a conversation what the browser shows. */
-export async function browserContext(): Promise<string> {
+export async function browserContext(key: string): Promise<string> {
   const tab = activeTab();
+  told.set(key, new Set(useTabs.getState().tabs.map(({ id }) => id)));
   const named = ({ title, url }: BrowserTab) => `${title || url} — ${url}`;
   const others = useTabs.getState().tabs.filter((other) => other !== tab && other.url);
   const lines = others.slice(0, MOST_OTHER_TABS).map((other) => `- ${other.id}：${named(other)}`);

@@ -34,7 +34,7 @@ async function deliver(
   shown: string,
   id: string,
 ): Promise<void> {
-  const situation = await Promise.all(chatPlaces.draftContexts.map((context) => context()));
+  const situation = await Promise.all(chatPlaces.draftContexts.map((context) => context(key)));
   const project = await folderOf(key, shown || (attachments[0]?.name ?? ''));
   const [pictures, files] = await Promise.all([storePictures(key, attachments), uploadFiles(project, attachments)]);
   const notes = attachments.flatMap(({ kind, name, path }) => (kind === 'note' ? { ref: path!, title: name } : []));
