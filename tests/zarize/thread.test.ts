@@ -96,6 +96,10 @@ it('a card shows all that it asks about, and only a deliberate answer decides it
   const dock = page.getByRole('alertdialog', { name: 'The AI is waiting for you' });
   await dock.locator('pre').getByText('touch three').waitFor();
   expect(await dock.evaluate((element) => element.contains(document.activeElement))).toBe(false);
+  await dock.getByRole('button', { name: 'Fold' }).click();
+  await dock.waitFor({ state: 'detached' });
+  const aside = page.getByRole('button', { name: /Zarize · Garden/ });
+  for (let n = 0; n < 3; n++) await (n === 0 ? aside : page.keyboard).press('Enter');
   await dock.getByRole('button', { name: 'Zarize · Garden' }).click();
   await dock.waitFor({ state: 'detached' });
   await button(page, 'Allow').click();

@@ -3,7 +3,7 @@ export { ChatMarkdown } from './ChatMarkdown.tsx';
 export { ChatThread } from './ChatThread.tsx';
 export { CardDetail, CardScroll } from './cards/CardDetail.tsx';
 export { CardBox } from './cards/CardFrame.tsx';
-export { DockPlace } from './cards/DockPlace.tsx';
+export { Dock } from './cards/Dock.tsx';
 export { CHAT_SIZES, chatText, smoothStream, useChatLayoutStyle } from './chat-text.ts';
 export { compareTexts, countChanges } from './diff/compare.ts';
 export { DiffCounts, DiffFileView, DiffHunks } from './diff/DiffView.tsx';

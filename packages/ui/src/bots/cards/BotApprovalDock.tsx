@@ -2,7 +2,7 @@ import type { PendingCard } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { type CSSProperties, useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { DockPlace, useSpokenDock } from '../../agents/thread/index.ts';
+import { Dock, useSpokenDock } from '../../agents/thread/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
 import { BotAvatar, botColor } from '../list/index.ts';
 import { connectBots, openBotChat, useBotsStore } from '../store/index.ts';
@@ -48,28 +48,29 @@ export function BotApprovalDock() {
   if (!isShown) return null;
   const { botId, chatId, card } = front;
   const bot = bots[botId]?.bot;
+  const from = `${bot?.name ?? 'Bot'} · ${chats[chatId]?.title || tx('对话')}`;
   return (
-    <DockPlace>
-      <div
-        className="approval-dock bot-dock"
-        role="alertdialog"
-        aria-label={tx('Bot 等你确认')}
-        style={{ '--tint': botColor(bot?.avatar.color ?? '') } as CSSProperties}
-      >
-        <div className="approval-dock-origin">
-          <button
-            type="button"
-            className="chat-link bot-line"
-            title={tx('回到这段对话')}
-            onClick={() => openBotChat(botId, chatId)}
-          >
-            <BotAvatar avatar={bot?.avatar} size={16} />
-            {bot?.name ?? 'Bot'} · {chats[chatId]?.title || tx('对话')}
-          </button>
-          {others.length > 0 && <span>{tx('还有 {v0} 个在等', { v0: others.length })}</span>}
-        </div>
-        <BotCard key={id} botId={botId} chatId={chatId} card={card} docked />
-      </div>
-    </DockPlace>
+    <Dock
+      id={id}
+      title={titleOf(card)}
+      label={tx('Bot 等你确认')}
+      from={from}
+      link={
+        <button
+          type="button"
+          className="chat-link bot-line"
+          title={tx('回到这段对话')}
+          onClick={() => openBotChat(botId, chatId)}
+        >
+          <BotAvatar avatar={bot?.avatar} size={16} />
+          {from}
+        </button>
+      }
+      others={others.length}
+      className="bot-dock"
+      style={{ '--tint': botColor(bot?.avatar.color ?? '') } as CSSProperties}
+    >
+      <BotCard key={id} botId={botId} chatId={chatId} card={card} docked />
+    </Dock>
   );
 }

@@ -10,6 +10,12 @@ export function BrowserScreen() {
   const id = useTabs(({ active }) => active);
   useEffect(startBrowser, []);
   useEffect(takeUsualKeys, []);
+  // A card that waits for an answer leaves the strip and the toolbar free.
+  useEffect(() => {
+    const { style } = document.documentElement;
+    style.setProperty('--docks-below', '3');
+    return () => void style.removeProperty('--docks-below');
+  }, []);
   return (
     <div className="web-screen">
       <TabStrip />
