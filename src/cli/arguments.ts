@@ -66,6 +66,6 @@ export function agentOptions(words: string[]): AgentOptions {
   }
   const { prompt, format, shell, engine } = options;
   if (format && !(prompt && ['text', 'json'].includes(format))) throw new CliError('--format text|json requires -p');
-  if (shell && engine !== 'corvash') throw new CliError('--shell requires --engine corvash');
+  if (shell && engine?.toLowerCase() !== 'corvash') throw new CliError('--shell requires --engine corvash');
   return options;
 }

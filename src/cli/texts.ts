@@ -27,7 +27,7 @@ export const t = (zh: string, en: string): string => (chinese ? zh : en);
 const DESCRIPTION_COLUMN = 36;
 
 const FORMS: [form: string, description?: string][] = [
-  ['[-p "task"] [--engine lightning|zazeduz|storm|corvash] [--shell codex] [--resume ID] [--format json]'],
+  ['[-p "task"] [--engine revazez|reruvovid|dudor|corvash] [--shell codex] [--resume ID] [--format json]'],
   ['', t('在当前项目里和 AI 对话；-p 只做一个任务', 'talk to the AI in this project; -p runs one task')],
   [
     'mcp',

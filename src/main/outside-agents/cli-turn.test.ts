@@ -13,10 +13,19 @@ it.each([
   [{ prompt: `${valid.prompt}x` }, 'Expected a task'],
   [{ resume: '../other' }, 'Invalid session ID'],
   [{ engine: ['storm'] }, 'Unknown engine'],
+  [{ engine: 'flash' }, 'Unknown engine. There are Revazez, Reruvovid, Dudor, Corvash'],
   [{ engine: 'storm', shell: 'codex' }, 'Invalid shell'],
   [{ engine: 'corvash', shell: 'unknown' }, 'Invalid shell'],
   [{ resume: 'abcd1234', engine: 'storm' }, 'existing engine'],
 ])('refuses request %#', (change, error) => expect(cliRequest({ ...valid, ...change })).rejects.toThrow(error));
+
+it.each([
+  ['Revazez', 'zazeduz'],
+  ['reruvovid', 'lightning'],
+  ['storm', 'storm'],
+])('knows the engine %s', async (engine, code) =>
+  expect(await cliRequest({ ...valid, engine })).toMatchObject({ engine: code }),
+);
 
 it("takes none of a phone's or a bot's fields from the socket", async () => {
   const request = await cliRequest({ ...valid, interactive: 'yes', remoteReply: true, botTask: true });

@@ -5,15 +5,29 @@ import type { CliTurnRequest } from '@lumivane/core/channels';
 import type { AppWindow } from '@lumivane/runtime';
 import { isRecord } from '../../agent-socket/index.ts';
 
-const ENGINES: unknown[] = ['lightning', 'zazeduz', 'storm', 'corvash'];
+/** By the names that people see. */
+const ENGINES: Record<string, NonNullable<CliTurnRequest['engine']>> = {
+  Revazez: 'zazeduz',
+  Reruvovid: 'lightning',
+  Dudor: 'storm',
+  Corvash: 'corvash',
+};
 const SHELLS: unknown[] = ['codex', 'claude', 'antigravity', 'deepseek', 'cursor'];
+
+function engineOf(given: unknown): CliTurnRequest['engine'] {
+  if (given === undefined) return undefined;
+  const wanted = typeof given === 'string' ? given.toLowerCase() : '';
+  const found = Object.entries(ENGINES).find(([name, code]) => wanted === code || wanted === name.toLowerCase());
+  if (!found) throw new Error(`Unknown engine. There are ${Object.keys(ENGINES).join(', ')}`);
+  return found[1];
+}
 
 export const isTaskText = (text: unknown): text is string =>
   typeof text === 'string' && text.length <= 128_000 && text.trim() !== '';
 
 /** Checks the arguments of a turn as they came from outside. */
 export async function cliRequest(args: Record<string, unknown>): Promise<CliTurnRequest> {
-  const { prompt, resume, engine, shell } = args;
+  const { prompt, resume, shell } = args;
   if (typeof args.project !== 'string' || !isAbsolute(args.project))
     throw new Error('Expected an absolute project path');
   const project = await realpath(args.project);
@@ -21,7 +35,7 @@ export async function cliRequest(args: Record<string, unknown>): Promise<CliTurn
   if (!isTaskText(prompt)) throw new Error('Expected a task of 1–128000 characters');
   if (resume !== undefined && !(typeof resume === 'string' && /^[a-z0-9]{8}$/.test(resume)))
     throw new Error('Invalid session ID');
-  if (engine !== undefined && !ENGINES.includes(engine)) throw new Error('Unknown engine');
+  const engine = engineOf(args.engine);
   if (shell !== undefined && !(engine === 'corvash' && SHELLS.includes(shell))) throw new Error('Invalid shell');
   if (resume && engine) throw new Error('A resumed session uses its existing engine');
   const [list, interactive] = [args.list === true, args.interactive === true];
