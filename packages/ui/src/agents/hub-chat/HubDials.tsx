@@ -7,7 +7,7 @@ import { cleanErrorText, type Icon, isSendKey, openSettings, useAppStore } from 
 import { Picker } from '../../kit/controls/index.ts';
 import { useSession } from '../chat/index.ts';
 import { attempt, Dial, DialItem, EffortDial } from '../composer/index.ts';
-import { NO_TIER, offeredModels, shownChoice, stateMark, tierChoices, tierLabels, useHub } from '../hub/index.ts';
+import { offeredModels, shownChoice, stateMark, tierChoices, tierLabels, useHub } from '../hub/index.ts';
 import { effortLabel } from '../models/index.ts';
 import { chooseHubShell, isMet, modelChoice, modelOf, resolveShellModel, useShell, useShellModels } from './choice.ts';
 import { ShellBadge, ShellChoiceGrid } from './shells.tsx';
@@ -96,7 +96,7 @@ function ShellChoice({ sessionKey, shell, choose, close, toSettings }: ShellChoi
 
 function ModelMenu(props: DialsProps & Pick<ShellChoiceProps, 'sessionKey' | 'close'>) {
   const { sessionKey, shell, harness, list, choose, close } = props;
-  const tiers = tierChoices.use()[shell.id];
+  const choices = tierChoices.use()[shell.id];
   const pick = (id: string) => {
     close();
     choose(modelChoice(shell, harness, list!, id));
@@ -108,11 +108,10 @@ function ModelMenu(props: DialsProps & Pick<ShellChoiceProps, 'sessionKey' | 'cl
   const offered = list ? offeredModels(list) : [];
   const usual = modelOf(list);
   const isListed = !harness.model || offered.some(({ id }) => id === harness.model);
-  const tiersOf = (id: string) =>
-    tierLabels()
-      .filter(([tier]) => id !== NO_TIER && shownChoice(list!, tier, tiers?.[tier]) === id)
-      .map(([, label]) => label)
-      .join(' · ');
+  const tiers = tierLabels().flatMap(([tier, label]) => {
+    const model = offered.find(({ id }) => id === shownChoice(list!, tier, choices?.[tier]));
+    return model ? [{ label, ...model }] : [];
+  });
   return (
     <>
       <ShellChoice sessionKey={sessionKey} shell={shell} choose={choose} close={close} toSettings={toSettings} />
@@ -124,16 +123,13 @@ function ModelMenu(props: DialsProps & Pick<ShellChoiceProps, 'sessionKey' | 'cl
           checked={!harness.model}
           onPick={() => (list ? pick('default') : close())}
         />
+        {tiers.map(({ label, id, name }) => (
+          <DialItem key={label} label={label} aside={name} checked={false} onPick={() => pick(id)} />
+        ))}
         {offered
           .filter(({ id }) => id !== 'default')
           .map(({ id, name }) => (
-            <DialItem
-              key={id}
-              label={name}
-              aside={tiersOf(id)}
-              checked={id === harness.model}
-              onPick={() => pick(id)}
-            />
+            <DialItem key={id} label={name} checked={id === harness.model} onPick={() => pick(id)} />
           ))}
         {!isListed && <DialItem label={harness.model!} checked onPick={close} />}
       </div>
