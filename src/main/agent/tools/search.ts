@@ -21,6 +21,7 @@ const listDir = () =>
       'List the files (with sizes) and subfolders (ending in /) of one folder, one level deep, up to 300 entries. node_modules and names beginning with .git are left out. To find files across levels, use glob.',
     ),
     parameters: parameters({}, { dir: folder() }),
+    approval: ({ dir }) => ({ title: tx('列出文件夹'), detail: dir || '.' }),
     needsRoot: true,
     run: ({ dir }, { root }) => wsList(dir ?? '.', root),
   });
@@ -40,6 +41,7 @@ Skips node_modules, .git, dist, out, build, .next, .venv and __pycache__; to loo
       { pattern: text(mt('例如 **/*.ts 或 src/**/*.{js,css}', 'For example **/*.ts or src/**/*.{js,css}')) },
       { dir: folder() },
     ),
+    approval: ({ pattern, dir }) => ({ title: tx('查找文件'), detail: `${dir || '.'}\n${pattern}` }),
     needsRoot: true,
     run: ({ pattern, dir }, { root, signal }) => globTool(pattern, root, dir ?? '.', signal),
   });
@@ -66,6 +68,10 @@ pattern is a ripgrep regular expression, matched line by line, without look-arou
         files_only: flag(mt('只列出文件名', 'List only the names of matching files')),
       },
     ),
+    approval: ({ pattern, path, glob }) => ({
+      title: tx('搜索内容'),
+      detail: [path || '.', pattern, glob].filter(Boolean).join('\n'),
+    }),
     needsRoot: true,
     run({ pattern, path, glob, ignore_case: ignoreCase, files_only: filesOnly }, { sid, root, signal }) {
       const isWithheld = permGuard.withheld(sid, { tool: 'grep', input: { path } }, root);
