@@ -68,7 +68,6 @@ export interface DelegatedTurn {
   upTo?: number;
   /** The engine or shell to move to. */
   target?: string;
-  summary?: boolean | 'full';
 }
 
 /** An agent turn that starts outside a window and runs in one. */

@@ -245,11 +245,11 @@ export function delegationTools(
         description: mt(
           `跟进你交给 Zarize 的会话。status、list、history：现在怎样；read：读会话内容。
 steer 马上插一句话，queue 等它做完这一步，withdraw 收回排队的话，stop 停下，stop_background 停掉它的后台命令。
-它停下之后：resume 接着做，fork 从它分一段新会话，side 在旁边问一句，transfer 换到 target。message 写要说的话。
+它停下之后：resume 接着做，fork 从它分一段新会话，side 在旁边问一句，transfer 带着说过的话换到 target。message 写要说的话。
 adopt 接手主人已有的会话（要写 project 和 rights）。find 在 project 里找会话，projects 列出项目，capabilities 看有哪些引擎。`,
           `Follows sessions that you gave to Zarize. status, list, history: how things stand; read: what was said.
 steer interjects at once, queue waits for the current step, withdraw takes back what was queued, stop ends the task, stop_background its background commands.
-Once it has ended: resume goes on, fork branches a new session from it, side asks something beside it, transfer moves it to target. message is what you want to say.
+Once it has ended: resume goes on, fork branches a new session from it, side asks something beside it, transfer moves it to target with all that was said. message is what you want to say.
 adopt takes up a session of your owner's (needs project and rights). find looks for sessions in project, projects lists the projects, capabilities the engines.`,
         ),
         parameters: parameters(
@@ -260,7 +260,9 @@ adopt takes up a session of your owner's (needs project and rights). find looks 
             project: path(),
             rights: rights(),
             target: choice(TARGETS, mt('换到哪里', 'Where to move')),
-            up_to: number(mt('只算前几轮', 'Only the first so many turns')),
+            up_to: number(
+              mt('只算前几轮（read、fork、transfer）', 'Only the first so many turns (for read, fork and transfer)'),
+            ),
           },
         ),
       },

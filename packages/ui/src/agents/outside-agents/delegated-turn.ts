@@ -46,7 +46,8 @@ async function chatFor(request: CliTurnRequest, { action, upTo, target = '' }: D
   if (action === 'side') return besides(key);
   if (action !== 'transfer') return key;
   const { moveChat } = await import('../hub-chat/index.ts');
-  return moveChat(key, { shell: target, name: target });
+  const isPart = endOfTurns(sessionOf(key).messages, upTo) < sessionOf(key).messages.length;
+  return moveChat(isPart ? await branch(key, upTo) : key, { shell: target, name: target });
 }
 
 /** What the bot may not do is written into the conversation too, and stays until the user takes it over. */
