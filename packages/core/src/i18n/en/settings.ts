@@ -5,6 +5,7 @@ export default {
   删除语言包: 'Remove the language pack',
   '语言包下载失败：{error}': 'The language pack could not be downloaded: {error}',
   'Coding（嵌入本机 VS Code）': 'Coding (embedded local VS Code)',
+  'Zarize 对话的侧边栏里可以打开 VS Code': 'VS Code can then be opened in the side pane of a Zarize chat',
   '音乐（多轨编辑与 AI 作曲）': 'Music (multitrack editing and composing with AI)',
   触感反馈: 'Haptic feedback',
   打开时: 'When opened',

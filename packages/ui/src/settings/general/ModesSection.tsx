@@ -10,7 +10,12 @@ export function ModesSection() {
   const canPlay = useAppStore((app) => app.musicOk && app.platform?.music !== undefined);
   return (
     <Section title={tx('模式')}>
-      <SwitchRow label={tx('Coding（嵌入本机 VS Code）')} checked={coding} onChange={(on) => codingOn.set(on)} />
+      <SwitchRow
+        label={tx('Coding（嵌入本机 VS Code）')}
+        note={tx('Zarize 对话的侧边栏里可以打开 VS Code')}
+        checked={coding}
+        onChange={(on) => codingOn.set(on)}
+      />
       {canPlay && (
         <SwitchRow label={tx('音乐（多轨编辑与 AI 作曲）')} checked={music} onChange={(on) => musicOn.set(on)} />
       )}
