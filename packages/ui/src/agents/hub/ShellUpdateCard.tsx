@@ -25,7 +25,7 @@ function UpdateOutput({ text, label }: { text: string; label: string }) {
 }
 
 /** A shell's update job, and the command for a terminal where the application can't do it. */
-export function ShellUpdateCard({ shell: { id, name, install } }: { shell: CatalogShell }) {
+export function ShellUpdateCard({ shell: { id, name } }: { shell: CatalogShell }) {
   const overview = useUpdates((updates) => updates.overview);
   const { job, logOpen, fallback } = useUpdates(({ byShell }) => byShell[id]) ?? {};
   const row = fallback && !isActive(job) ? overview?.shells.find((row) => row.id === id) : undefined;
@@ -64,7 +64,7 @@ export function ShellUpdateCard({ shell: { id, name, install } }: { shell: Catal
           </button>
         )}
         {job?.wait === 'chat' && action(tx('不等了，现在更新'), hurryUpdate)}
-        {command && command !== install?.command && <TerminalButton command={command} />}
+        {command && <TerminalButton command={command} />}
         {command && <CopyCommandButton command={command} />}
         {isActive(job) ? action(tx('取消'), cancelUpdate) : action(tx('关闭'), dismiss)}
       </span>
