@@ -143,6 +143,7 @@ export const chatPlaces = {
   sidePane: undefined as ChatSidePane | undefined,
   transfers: undefined as ChatTransfers | undefined,
   widget: undefined as ComponentType<WidgetSlotProps> | undefined,
+  siteIcon: undefined as ComponentType<{ url: string; size?: number }> | undefined,
 };
 
 export const registerChatView = (place: ChatPlace, view: ChatView): void => void chatPlaces.views[place].push(view);
@@ -163,6 +164,11 @@ export function setChatTransfers(views: ChatTransfers): void {
 /** Draws the widgets that stand in answers. */
 export function setWidgetView(view: ComponentType<WidgetSlotProps>): void {
   chatPlaces.widget = view;
+}
+
+/** Draws the icon of a web page's site, as far as it is known already. */
+export function setSiteIcon(view: typeof chatPlaces.siteIcon): void {
+  chatPlaces.siteIcon = view;
 }
 
 export const offeredFor = <T extends { when?: (key: string) => boolean }>(key: string, entries: readonly T[]): T[] =>

@@ -1,6 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
 import { Globe, MessagesSquare } from 'lucide-react';
-import { BROWSER_CHAT_TAB, registerChatView, registerDraftContext } from '../../agents/chat-places/index.ts';
+import {
+  BROWSER_CHAT_TAB,
+  registerChatView,
+  registerDraftContext,
+  setSiteIcon,
+} from '../../agents/chat-places/index.ts';
 import { registerPageTools } from '../../agents/page-tools/index.ts';
 import { openPaneTab, registerPaneTabKind } from '../../agents/pane-tabs/index.ts';
 import { type AppState, cleanErrorText, handlePageRequests, registerView, useAppStore } from '../../frame/app/index.ts';
@@ -50,6 +55,7 @@ handlePageRequests(({ kind, target, conversation }) => {
   return true;
 });
 
+setSiteIcon(lazy(async () => ({ default: (await import('../addresses/index.ts')).SiteIcon })));
 registerChatView('bar', { id: 'assistant-page', component: AssistantPagePlace });
 
 const canChat = ({ mode, vault, platform }: AppState) =>

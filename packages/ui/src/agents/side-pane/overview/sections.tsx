@@ -3,6 +3,7 @@ import { Blocks, Film, Globe, Link, Presentation, Search } from 'lucide-react';
 import { useState } from 'react';
 import { routePageRequest } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
+import { chatPlaces } from '../../chat-places/index.ts';
 import { useChatEngine } from '../../composer/index.ts';
 import { openPaneTab } from '../../pane-tabs/index.ts';
 import {
@@ -140,9 +141,18 @@ function SourceRow({ chatKey, item }: SectionProps & { item: SourceItem }) {
   const label = (kind === 'search' ? query || title : title || (path ? shortPath(path) : url)) ?? '';
   const Icon = kind === 'search' ? Search : kind === 'link' ? Link : Globe;
   const open = opener(chatKey, item);
+  const Site = kind === 'web' && url ? chatPlaces.siteIcon : undefined;
   return (
     <PaneRow
-      icon={kind === 'file' ? <FileIcon path={path} /> : <Icon size={15} aria-hidden />}
+      icon={
+        kind === 'file' ? (
+          <FileIcon path={path} />
+        ) : Site ? (
+          <Site url={url!} size={15} />
+        ) : (
+          <Icon size={15} aria-hidden />
+        )
+      }
       label={label}
       note={kind === 'web' ? URL.parse(url ?? '')?.hostname.replace(/^www\./, '') : undefined}
       title={path ?? url ?? label}
