@@ -216,7 +216,15 @@ export type EffectNode =
   | { type: 'reverb'; seconds: number; damping?: number; mix?: number }
   /** Below `freq` left and right become the same. */
   | { type: 'bassMono'; freq: number; slopeDbPerOct?: 12 | 24 }
-  | { type: 'custom'; kind: 'hal.convolutionReverb' | 'tessik.cabSim'; irPath: string; mix?: number };
+  | { type: 'custom'; kind: 'hal.convolutionReverb' | 'tessik.cabSim'; irPath: string; mix?: number }
+  /** A guitar amp by its trained model. */
+  | { type: 'custom'; kind: 'tessik.nam'; assetPath: string; inputDb?: number; outputDb?: number };
+
+/** The file that an effect is made of: a recorded response or a trained model. */
+export function fileOfEffect(node: EffectNode): string | undefined {
+  if (node.type !== 'custom') return undefined;
+  return node.kind === 'tessik.nam' ? node.assetPath : node.irPath;
+}
 
 export interface Insert {
   id: string;

@@ -3,9 +3,10 @@ import { createReadStream, existsSync } from 'node:fs';
 import { chmod, copyFile, mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { type Command, REFUSALS } from '@lumivane/core/music';
+import { type Command, type EffectNode, fileOfEffect, REFUSALS } from '@lumivane/core/music';
 import { type Context, leadsInto, refusal, type Song } from '../engine/index.ts';
 import { materialsOf } from '../material/index.ts';
+import { storedAmp, UnreadableAmp } from '../sound/index.ts';
 import { pathFor } from './paths.ts';
 
 const FOLDER = 'audio';
@@ -61,23 +62,15 @@ async function measured(song: Song, path: string, context: Pick<Context, 'ports'
   return { sampleRate: found.sampleRate, lengthSamples: found.frames };
 }
 
-type Measured = Awaited<ReturnType<typeof measured>>;
-
-/** What `use` makes of a sound file once that lies in the project's folder; without it, no new copy stays there. */
-async function takeIn<T>(
-  song: Song,
-  given: string,
-  context: Pick<Context, 'ports'>,
-  signal: AbortSignal | undefined,
-  use: (path: string, sound: Measured) => T,
-): Promise<T> {
+/** What `use` makes of a file once that lies in the project's folder; without it, no new copy stays there. */
+async function takeIn<T>(song: Song, given: string, use: (path: string) => Promise<T>): Promise<T> {
   const source = resolve(song.folder, given);
   if (!existsSync(source))
     throw refusal(REFUSALS.fileMissing, `找不到文件：${given}`, `The file is not there: ${given}`);
   const own = leadsInto(song.folder, source) ? { path: source, isNew: false } : await copiedInto(song.folder, source);
   const path = pathFor(song.folder, own.path);
   try {
-    return use(path, await measured(song, path, context, signal));
+    return await use(path);
   } catch (error) {
     if (own.isNew) await rm(own.path, { force: true });
     throw error;
@@ -87,41 +80,68 @@ async function takeIn<T>(
 /** A longer recording is a song picked by mistake, and convolving with it would take more than the time there is. */
 const LONGEST_RESPONSE_SECONDS = 30;
 
-/** The effect of a command that gives it another impulse response than the strip already has. */
-function newResponseOf(song: Song, command: Command) {
+type Measure = (path: string) => ReturnType<typeof measured>;
+type FileEffect = Extract<EffectNode, { type: 'custom' }>;
+
+/** The effect of a command that gives it another file than the strip's effects already have. */
+function newFileEffect(song: Song, command: Command): FileEffect | undefined {
   const node =
     command?.cmd === 'addInsert' ? command.insert?.node : command?.cmd === 'updateInsert' ? command.node : undefined;
   if (node?.type !== 'custom') return undefined;
   const { inserts = [] } = song.tables.strips[(command as { stripId: string }).stripId] ?? {};
-  const isThere = inserts.some((insert) => insert.node.type === 'custom' && insert.node.irPath === node.irPath);
+  const isThere = inserts.some((insert) => fileOfEffect(insert.node) === fileOfEffect(node));
   return isThere ? undefined : node;
 }
 
-/** Whether commands name sound files that have to be read before the song can have them. */
-export const bringsSound = (song: Song, commands: readonly Command[]): boolean =>
-  commands.some((command) => command?.cmd === 'addAudioClip' || newResponseOf(song, command) !== undefined);
+function checkedAmp(file: string): void {
+  try {
+    storedAmp(file);
+  } catch (error) {
+    const { zh, en } =
+      error instanceof UnreadableAmp
+        ? { zh: error.zh, en: error.message }
+        : { zh: '读不了这个文件', en: 'This file can’t be read' };
+    throw refusal(REFUSALS.fileFormat, `${basename(file)}：${zh}`, `${basename(file)}: ${en}`);
+  }
+}
 
-/** The commands with all that they leave out about sound files, which then lie in the project's folder. */
+/** The effect with its file in the project's folder, once that is known to be one that it can use. */
+async function withOwnFile(song: Song, node: FileEffect, measure: Measure): Promise<FileEffect> {
+  if (node.kind === 'tessik.nam')
+    return takeIn(song, node.assetPath, async (assetPath) => {
+      checkedAmp(resolve(song.folder, assetPath));
+      return { ...node, assetPath };
+    });
+  return takeIn(song, node.irPath, async (irPath) => {
+    const { sampleRate, lengthSamples } = await measure(irPath);
+    if (lengthSamples <= LONGEST_RESPONSE_SECONDS * sampleRate) return { ...node, irPath };
+    throw refusal(
+      REFUSALS.fileFormat,
+      `脉冲响应最长 ${LONGEST_RESPONSE_SECONDS} 秒：${basename(irPath)}`,
+      `An impulse response may last ${LONGEST_RESPONSE_SECONDS} seconds at most: ${basename(irPath)}`,
+    );
+  });
+}
+
+/** Whether commands name files of sounds or effects that have to be read before the song can have them. */
+export const bringsSound = (song: Song, commands: readonly Command[]): boolean =>
+  commands.some((command) => command?.cmd === 'addAudioClip' || newFileEffect(song, command) !== undefined);
+
+/** The commands with all that they leave out about such files, which then lie in the project's folder. */
 export async function withSound(
   song: Song,
   commands: readonly Command[],
   context: Pick<Context, 'ports'>,
   signal?: AbortSignal,
 ): Promise<Command[]> {
+  const measure: Measure = (path) => measured(song, path, context, signal);
   const ready: Command[] = [];
   for (const command of commands) {
-    const response = newResponseOf(song, command);
+    const effect = newFileEffect(song, command);
     if (command.cmd === 'addAudioClip' && command.lengthSamples === undefined) {
-      ready.push(await takeIn(song, command.path, context, signal, (path, sound) => ({ ...command, path, ...sound })));
-    } else if (response) {
-      const node = await takeIn(song, response.irPath, context, signal, (irPath, { sampleRate, lengthSamples }) => {
-        if (lengthSamples <= LONGEST_RESPONSE_SECONDS * sampleRate) return { ...response, irPath };
-        throw refusal(
-          REFUSALS.fileFormat,
-          `脉冲响应最长 ${LONGEST_RESPONSE_SECONDS} 秒：${basename(irPath)}`,
-          `An impulse response may last ${LONGEST_RESPONSE_SECONDS} seconds at most: ${basename(irPath)}`,
-        );
-      });
+      ready.push(await takeIn(song, command.path, async (path) => ({ ...command, path, ...(await measure(path)) })));
+    } else if (effect) {
+      const node = await withOwnFile(song, effect, measure);
       ready.push(
         command.cmd === 'addInsert'
           ? { ...command, insert: { ...command.insert, node } }

@@ -154,6 +154,7 @@ export const trackRecord = {
 const seconds = Type.Number({ minimum: 0, maximum: 60 });
 const hertz = Type.Number({ minimum: 1, maximum: 96_000 });
 const share = Type.Number({ minimum: 0, maximum: 1 });
+const ampLevel = Type.Number({ minimum: -24, maximum: 24 });
 export const effectNode = Type.Union([
   record({
     type: Type.Literal('filter'),
@@ -188,6 +189,13 @@ export const effectNode = Type.Union([
     kind: oneOf('hal.convolutionReverb', 'tessik.cabSim'),
     irPath: path,
     mix: optional(share),
+  }),
+  record({
+    type: Type.Literal('custom'),
+    kind: Type.Literal('tessik.nam'),
+    assetPath: path,
+    inputDb: optional(ampLevel),
+    outputDb: optional(ampLevel),
   }),
 ]);
 

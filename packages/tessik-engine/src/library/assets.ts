@@ -34,6 +34,8 @@ interface Places {
 const TYPES: Record<string, Asset['type']> = { '.sf2': 'sf2', '.sf3': 'sf2', '.sfz': 'sfz' };
 for (const ending of ['.wav', '.flac', '.ogg', '.opus', '.mp3', '.m4a', '.aif', '.aiff']) TYPES[ending] = 'one_shot';
 
+const AMP = '.nam';
+
 /** What a song makes itself is no instrument. Files for other programs go into `export`, unless the user names another. */
 const OWN_FOLDERS = new Set(['audio', 'recordings', 'bounces', 'listen', 'exports', 'export', 'aaf']);
 /** Phrases by which sounds are heard before they are chosen. */
@@ -51,6 +53,8 @@ export interface Sounds {
   files: string[];
   /** Folders that are one recorded voice each; their files are not among the others. */
   voices: string[];
+  /** Trained models of guitar amps, which are effects. */
+  amps: string[];
 }
 
 /** Links to folders are not followed. */
@@ -60,7 +64,7 @@ export async function soundsIn(folder: string, skip: ReadonlySet<string> = new S
     isFile = error.code === 'ENOTDIR';
     return [];
   });
-  const found: Sounds = { files: [], voices: [] };
+  const found: Sounds = { files: [], voices: [], amps: [] };
   if (isFile) return depth === 0 && TYPES[extname(folder).toLowerCase()] ? { ...found, files: [folder] } : found;
   // Of a pack from the catalogue only the instruments: most of its files are what they are made of.
   const pack = entries.some(({ name }) => name === INSTALLED_FILE) ? await readInstalled(folder) : undefined;
@@ -68,7 +72,8 @@ export async function soundsIn(folder: string, skip: ReadonlySet<string> = new S
     const [files, voices] = [true, false].map((isFile) =>
       pack.instruments.filter((entry) => !!TYPES[extname(entry).toLowerCase()] === isFile),
     );
-    return { files: files.map((entry) => join(folder, entry)), voices: voices.map((entry) => join(folder, entry)) };
+    const placed = (paths: string[]) => paths.map((entry) => join(folder, entry));
+    return { ...found, files: placed(files), voices: placed(voices) };
   }
   const names = entries.filter((entry) => entry.isFile()).map(({ name }) => name);
   if (await holdsVoice(folder, names)) return { ...found, voices: [folder] };
@@ -80,7 +85,9 @@ export async function soundsIn(folder: string, skip: ReadonlySet<string> = new S
       const below = await soundsIn(path, skip, depth + 1);
       found.files.push(...below.files);
       found.voices.push(...below.voices);
+      found.amps.push(...below.amps);
     } else if (TYPES[extname(entry.name).toLowerCase()]) found.files.push(path);
+    else if (extname(entry.name).toLowerCase() === AMP) found.amps.push(path);
   }
   return found;
 }
@@ -104,7 +111,7 @@ export function namedFor({ folder, libraryRoot }: Places, path: string): { packI
 function describe(places: Places, absolutePath: string): Asset {
   const ending = extname(absolutePath);
   // A folder is a drum kit.
-  const type = TYPES[ending.toLowerCase()] ?? 'one_shot';
+  const type = ending.toLowerCase() === AMP ? 'amp' : (TYPES[ending.toLowerCase()] ?? 'one_shot');
   const { packId, path } = namedFor(places, absolutePath);
   return {
     name: basename(absolutePath, ending),
@@ -173,5 +180,6 @@ export async function listAssets(places: Places, { dirs, builtin = true, types }
     const kits = looksLikeKit(paths.map((path) => basename(path))) ? [folder] : [];
     return [...kits, ...paths].map((path) => describe(places, path));
   });
-  return [...(builtin ? builtInSounds() : []), ...singers.flat(), ...own].filter(isWanted);
+  const amps = [...new Set(found.flatMap((sounds) => sounds.amps))].map((path) => describe(places, path));
+  return [...(builtin ? builtInSounds() : []), ...singers.flat(), ...own, ...amps].filter(isWanted);
 }

@@ -44,13 +44,13 @@ export function assetTools(context: Context): Tool[] {
     name: 'tessik_list_assets',
     category: 'read',
     description: {
-      zh: '列出能用的音源：内置音色（type 为 synth，带 program 和 bank，bank 128 是鼓组），工程文件夹和音源库里的 SF2、SFZ 和采样，以及歌手（type 为 utau，带语言和音域）。用 tessik_mount_asset 装到轨道上。',
-      en: 'Lists the sounds there are: the built-in ones (type synth, with program and bank; bank 128 holds the drum kits), the SF2, SFZ and sample files in the project folder and the sound library, and the singers (type utau, with languages and range). tessik_mount_asset puts one on a track.',
+      zh: '列出能用的音源：内置音色（type 为 synth，带 program 和 bank，bank 128 是鼓组），工程文件夹和音源库里的 SF2、SFZ 和采样，以及歌手（type 为 utau，带语言和音域）。用 tessik_mount_asset 装到轨道上。吉他箱头的模型（type 为 amp）是效果：插入 {"type": "custom", "kind": "tessik.nam", "assetPath": …}。',
+      en: 'Lists the sounds there are: the built-in ones (type synth, with program and bank; bank 128 holds the drum kits), the SF2, SFZ and sample files in the project folder and the sound library, and the singers (type utau, with languages and range). tessik_mount_asset puts one on a track. Models of guitar amps (type amp) are effects: the insert {"type": "custom", "kind": "tessik.nam", "assetPath": …}.',
     },
     fields: {
       dirs: optional(Type.Array(Type.String(), { description: 'Only these folders' })),
       builtin: optional(Type.Boolean({ description: 'false leaves out the built-in sounds' })),
-      types: optional(Type.Array(oneOf(...MOUNTABLE, 'voicebank'))),
+      types: optional(Type.Array(oneOf(...MOUNTABLE, 'voicebank', 'amp'))),
     },
     pathParams: ['dirs'],
     run: async ({ folder }, query) => ({

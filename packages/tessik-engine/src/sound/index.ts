@@ -1,4 +1,5 @@
 export { listDevices } from './devices.ts';
+export { storedAmp, UnreadableAmp } from './effects/index.ts';
 export { changedSoundOf } from './heard-clip.ts';
 export { choosePreset, controllerOf, DRUMS, type Preset, readPresets } from './instruments/index.ts';
 export { audibleStrips } from './mixer/index.ts';

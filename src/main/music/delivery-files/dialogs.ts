@@ -12,6 +12,7 @@ const PICKS: Record<string, OpenDialog> = {
   image: one('Image', 'png', 'jpg', 'jpeg'),
   ustx: one('OpenUtau', 'ustx'),
   ir: one('Impulse response', 'wav', 'wave'),
+  amp: one('Amp model', 'nam'),
   wav: several('WAV', 'wav', 'wave'),
   subtitle: several('Subtitles', 'srt', 'vtt', 'lrc'),
   folder: { folders: true },

@@ -46,6 +46,7 @@ export default {
   数值: 'value',
   卷积混响: 'Convolution reverb',
   箱体模拟: 'Cabinet',
+  箱头模型: 'Amp model',
   '这个文件不见了，效果现在不起作用。换一个文件，或者把它放回原处。':
     'This file is missing, so the effect does nothing. Choose another file, or put it back in its place.',
   发送位置: 'Send position',

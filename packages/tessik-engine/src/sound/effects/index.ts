@@ -1,4 +1,5 @@
 import type { EffectNode } from '@lumivane/core/music';
+import { Amp, type StoredAmp } from './amp/index.ts';
 import { BassMono } from './bass-mono.ts';
 import { Convolution } from './convolution.ts';
 import { Delay } from './delay.ts';
@@ -8,6 +9,7 @@ import { Filter } from './filter.ts';
 import { Limiter, lookahead } from './limiter.ts';
 import { Reverb } from './reverb.ts';
 
+export { type StoredAmp, storedAmp, UnreadableAmp } from './amp/index.ts';
 export { levelled } from './convolution.ts';
 export { BLOCK, type Effect, glide } from './effect.ts';
 export { OFFERED_EFFECTS, parametersOf } from './parameters.ts';
@@ -20,11 +22,11 @@ export type Response = [left: Float32Array, right: Float32Array];
 export const latencyOf = (node: EffectNode, sampleRate: number, isMaster: boolean): number =>
   isMaster && node.type === 'dynamics' && node.kind === 'limiter' ? lookahead(sampleRate) : 0;
 
-/** Undefined while the response of a convolution is missing. */
+/** Undefined while the response of a convolution or the model of an amp is missing. */
 export function createEffect(
   node: EffectNode,
   sampleRate: number,
-  { response, isMaster = false }: { response?: Response; isMaster?: boolean } = {},
+  { response, amp, isMaster = false }: { response?: Response; amp?: StoredAmp; isMaster?: boolean } = {},
 ): Effect | undefined {
   switch (node.type) {
     case 'filter':
@@ -40,6 +42,7 @@ export function createEffect(
     case 'bassMono':
       return new BassMono(node, sampleRate);
     case 'custom':
+      if (node.kind === 'tessik.nam') return amp && new Amp(amp, node, sampleRate);
       return (
         response && new Convolution(...response, node.mix ?? (node.kind === 'tessik.cabSim' ? 1 : 0.3), sampleRate)
       );

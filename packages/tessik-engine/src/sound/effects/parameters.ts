@@ -55,6 +55,11 @@ export function parametersOf(node: EffectNode, sampleRate = 48_000): Parameter[]
     case 'bassMono':
       return [param('freq', ['频率', 'Frequency'], [40, 500, 120], 'Hz', 'log')];
     case 'custom':
+      if (node.kind === 'tessik.nam')
+        return [
+          param('inputDb', ['输入', 'Input'], [-24, 24, 0], 'dB'),
+          param('outputDb', ['输出', 'Output'], [-24, 24, 0], 'dB'),
+        ];
       return [MIX(node.kind === 'tessik.cabSim' ? 1 : 0.3)];
     // A file may hold effects of a later version.
     default:
@@ -82,10 +87,11 @@ export const OFFERED_EFFECTS: { node: EffectNode; name: { zh: string; en: string
   { node: { type: 'delay', samples: 18_000, feedback: 0.35, mix: 0.3 }, name: { zh: '延迟', en: 'Delay' } },
   { node: { type: 'bassMono', freq: 120 }, name: { zh: '低频单声道', en: 'Mono bass' } },
   { node: { type: 'reverb', seconds: 2, damping: 0.4, mix: 0.3 }, name: { zh: '混响', en: 'Reverb' } },
-  // Their recorded response is chosen with them.
+  // Their recorded response or trained model is chosen with them.
   {
     node: { type: 'custom', kind: 'hal.convolutionReverb', irPath: '' },
     name: { zh: '卷积混响', en: 'Convolution reverb' },
   },
+  { node: { type: 'custom', kind: 'tessik.nam', assetPath: '' }, name: { zh: '吉他箱头', en: 'Guitar amp' } },
   { node: { type: 'custom', kind: 'tessik.cabSim', irPath: '' }, name: { zh: '箱体模拟', en: 'Cabinet' } },
 ];

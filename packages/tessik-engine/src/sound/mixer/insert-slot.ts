@@ -9,8 +9,8 @@ const dryLeft = new Float32Array(BLOCK);
 const dryRight = new Float32Array(BLOCK);
 
 /** What makes it another effect, and not the same with other values. */
-export function keyOf({ id, node, response }: InsertPlan): string {
-  return [id, node.type, 'kind' in node ? node.kind : '', response?.file ?? ''].join('|');
+export function keyOf({ id, node, response, amp }: InsertPlan): string {
+  return [id, node.type, 'kind' in node ? node.kind : '', response?.file ?? amp?.key ?? ''].join('|');
 }
 
 /** One effect in a strip's chain, with the fade by which it appears, is bypassed and goes. */
@@ -95,10 +95,11 @@ export class InsertSlot {
   }
 
   private create(): Effect | undefined {
-    const { node, response } = this.plan;
+    const { node, response, amp } = this.plan;
     return createEffect(node, this.sampleRate, {
       isMaster: this.isMaster,
       ...(response && { response: levelled(readAll(response)) }),
+      ...(amp && { amp }),
     });
   }
 }

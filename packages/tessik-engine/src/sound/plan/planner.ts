@@ -8,6 +8,8 @@ import {
   buildBarMap,
   buildTimeMap,
   type ControlPointRow,
+  type EffectNode,
+  fileOfEffect,
   type InstrumentSetting,
   type LaneRow,
   MASTER,
@@ -24,6 +26,7 @@ import {
 } from '@lumivane/core/music';
 import type { Found, MadeSound, MaterialRequest } from '../../material/index.ts';
 import { type Sampled, Samplers, type Tempo, type Use } from '../../samplers/index.ts';
+import { storedAmp } from '../effects/index.ts';
 import { controllerOf, type Program } from '../instruments/index.ts';
 import { joinClips, planAudioClip } from './audio-clips.ts';
 import { type RowsOf, rowsIn } from './owners.ts';
@@ -280,6 +283,21 @@ export class Planner {
     return { plan, waits: clips.includes(undefined) || !isWhole || !isSung(plan) };
   }
 
+  /** What an effect's file holds; undefined while that is being read. */
+  private madeOf(node: EffectNode): Pick<InsertPlan, 'response' | 'amp' | 'missing'> | undefined {
+    const path = fileOfEffect(node);
+    if (!path) return {};
+    if ('assetPath' in node) {
+      try {
+        return { amp: storedAmp(this.locate({ path })) };
+      } catch {
+        return { missing: path };
+      }
+    }
+    const response = this.findMaterial({ path });
+    return response && (response === 'missing' ? { missing: path } : { response });
+  }
+
   private planStrip(
     strip: StripRow,
     project: ProjectRow,
@@ -290,16 +308,14 @@ export class Planner {
     let waits = false;
     const frozen = project.mixer?.strips?.[strip.id]?.frozenPath !== undefined;
     const inserts = (frozen ? [] : (strip.inserts ?? [])).map((insert): InsertPlan => {
-      const path = insert.node.type === 'custom' && insert.node.irPath;
-      const response = path ? this.findMaterial({ path }) : 'missing';
-      if (!response) waits = true;
+      const made = this.madeOf(insert.node);
+      if (!made) waits = true;
       return {
         id: insert.id,
         node: insert.node,
         bypass: insert.bypass ?? false,
         ...(insert.sidechain && { sidechain: insert.sidechain }),
-        ...(typeof response === 'object' && { response }),
-        ...(path && response === 'missing' && { missing: path }),
+        ...made,
       };
     });
     const plan: StripPlan = {

@@ -1,5 +1,6 @@
 import type { AutomationTarget, CurvePoint, EffectNode, Insert, MeterKind, TimeMap } from '@lumivane/core/music';
 import type { Material } from '../../material/index.ts';
+import type { StoredAmp } from '../effects/index.ts';
 import type { Program } from '../instruments/index.ts';
 
 /** Notes by their start, in samples from the song's start. */
@@ -56,7 +57,9 @@ export interface InsertPlan {
   sidechain?: Insert['sidechain'];
   /** The recorded response of a convolution. */
   response?: Material;
-  /** The file of its response, which is gone or holds no sound: the effect does nothing. */
+  /** The trained model of a guitar amp. */
+  amp?: StoredAmp;
+  /** The file of its response or model, which is gone or can't be read: the effect does nothing. */
   missing?: string;
 }
 

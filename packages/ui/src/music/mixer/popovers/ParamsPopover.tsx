@@ -1,5 +1,5 @@
 import { translated, tx } from '@lumivane/core/i18n';
-import { type AutomatableParam, type EffectNode, PROJECT_ROW } from '@lumivane/core/music';
+import { type AutomatableParam, type EffectNode, fileOfEffect, PROJECT_ROW } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type KeyboardEvent, useEffect, useState } from 'react';
 import { inForceText, useInForce } from '../../automation/model/index.ts';
@@ -8,7 +8,7 @@ import { canEditProject, reportMusicError } from '../../session/index.ts';
 import { clamp } from '../../state/index.ts';
 import { keyStep, paramHandle, useDragValue, type ValueHandle } from '../controls/index.ts';
 import { describeInsert, useEffects } from '../slots/index.ts';
-import { ResponseField } from './ResponseField.tsx';
+import { EffectFileField } from './EffectFileField.tsx';
 import { SidechainFields } from './SidechainFields.tsx';
 
 interface Scale {
@@ -166,8 +166,8 @@ export function ParamsPopover({ project, strip, insert: insertId, titleId }: Par
     <>
       <h3 id={titleId}>{name}</h3>
       {!playable && <p className="mu-mx-note">{tx('这个引擎放不了这种效果')}</p>}
-      {insert.node.type === 'custom' && insert.node.irPath && (
-        <ResponseField project={project} strip={strip} insert={insertId} node={insert.node} disabled={disabled} />
+      {insert.node.type === 'custom' && fileOfEffect(insert.node) && (
+        <EffectFileField project={project} strip={strip} insert={insertId} node={insert.node} disabled={disabled} />
       )}
       {ours?.length === 0 && <p className="mu-mx-note">{tx('这个效果没有参数')}</p>}
       {ours?.map((param) => {

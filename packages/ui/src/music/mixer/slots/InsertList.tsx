@@ -7,8 +7,8 @@ import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/inde
 import { followDrag } from '../../canvas/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { LIST_DRAG_START, openMixDialog, openMixerPopover } from '../../state/index.ts';
+import { canPickFile, withPickedFile } from './effect-file.ts';
 import { describeInsert, type OfferedEffect, useEffects } from './effects.ts';
-import { canPickResponse, withPickedResponse } from './impulse-response.ts';
 
 interface InsertListProps {
   project: ProjectClient;
@@ -36,7 +36,7 @@ export function InsertList({ project, strip, editable }: InsertListProps) {
     openMixerPopover({ kind: 'params', strip: stripId, insert }, beside);
 
   const add = async ({ node }: OfferedEffect) => {
-    const chosen = node.type === 'custom' ? await withPickedResponse(node) : node;
+    const chosen = node.type === 'custom' ? await withPickedFile(node) : node;
     if (chosen) edit(tx('加效果'), { cmd: 'addInsert', stripId, insert: { node: chosen } });
   };
   const offer = ({ x, y }: { x: number; y: number }) =>
@@ -48,7 +48,7 @@ export function InsertList({ project, strip, editable }: InsertListProps) {
         return {
           id: String(index),
           label: asksForFile ? `${translated(effect.name)}…` : translated(effect.name),
-          disabled: asksForFile && !canPickResponse(),
+          disabled: asksForFile && !canPickFile(),
           run: () => void add(effect),
         };
       }),

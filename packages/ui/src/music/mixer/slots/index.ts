@@ -1,4 +1,5 @@
+export { ampModelsOf } from './amp-models.ts';
+export { canPickFile, type FileNode, withFile, withPickedFile } from './effect-file.ts';
 export { describeInsert, useEffects } from './effects.ts';
 export { InsertList } from './InsertList.tsx';
-export { canPickResponse, type ResponseNode, withPickedResponse } from './impulse-response.ts';
 export { SendList } from './SendList.tsx';
