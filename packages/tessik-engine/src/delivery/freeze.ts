@@ -37,8 +37,8 @@ async function bounce(context: Context, song: Song, id: string, call: Parameters
       if (response !== undefined)
         throw refusal(
           REFUSALS.fileMissing,
-          `这条轨的脉冲响应找不到了：${response}`,
-          `The impulse response of this track is missing: ${response}`,
+          `这条轨的效果缺了文件，或者读不出来：${response}`,
+          `A file of this track's effects is missing or can't be read: ${response}`,
         );
       return { outputs };
     },

@@ -70,3 +70,25 @@ test('an impulse response comes into the project’s folder, and is heard from t
   await expect(change(song)).rejects.toThrow('30 seconds');
   expect(await readdir(join(music.folder, 'audio'))).toEqual([]);
 });
+
+test('the model of an amp comes into the project’s folder, plays in the song, and is refused when it is damaged', async () => {
+  const file = join(elsewhere, 'Half.nam');
+  const half = { architecture: 'Linear', config: { receptive_field: 1, bias: false }, weights: [0.5] };
+  await writeFile(file, JSON.stringify(half));
+  const add = (assetPath: string) =>
+    music.edit({
+      cmd: 'addInsert',
+      stripId: 'flute',
+      insert: { id: 'amp', node: { type: 'custom', kind: 'tessik.nam', assetPath } },
+    });
+  const loudest = (samples: Float32Array) => samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+  const dry = loudest(await exported());
+  await add(file);
+  expect(await readdir(join(music.folder, 'audio'))).toEqual(['Half.nam']);
+  expect(loudest(await exported()) / dry).toBeCloseTo(0.5, 1);
+
+  const broken = join(elsewhere, 'Broken.nam');
+  await writeFile(broken, JSON.stringify({ ...half, weights: [] }));
+  await expect(add(broken)).rejects.toThrow('Broken.nam: The amp model is damaged');
+  expect(await readdir(join(music.folder, 'audio'))).toEqual(['Half.nam']);
+});
