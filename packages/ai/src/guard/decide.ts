@@ -112,6 +112,16 @@ export function filesNamedBy(command: string, surroundings: Surroundings): strin
     .flatMap((place) => (place && places.exists(place) ? place.real : []));
 }
 
+/** The real paths of what a command names and may change, whether it is there yet or not. */
+export function filesChangedBy(command: string, surroundings: Surroundings): string[] {
+  const { places } = createJudge(surroundings);
+  return stepsOf(command, places)
+    .steps.flatMap(({ kind, named, outputs, hinted }) =>
+      kind === 'read' ? outputs : [...named, ...outputs, ...hinted()],
+    )
+    .flatMap((place) => place?.real ?? []);
+}
+
 /** The first secret file that a step prints or searches. */
 function showsSecret({ shown, inputs, searched, seeks }: Step, { places, ofSecrets }: Judge): Assessment['concern'] {
   const named = ofSecrets([...shown, ...inputs]);

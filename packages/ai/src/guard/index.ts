@@ -36,7 +36,7 @@ export {
 export { changeAround, surroundingsLines } from './actions/surroundings.ts';
 export { hostOfUrl, isPrivateHost, isPrivateIp, parseIpv4, parseIpv6 } from './addresses.ts';
 export { approvalDetail, cardListText, importText, relationText } from './card-texts.ts';
-export { filesNamedBy, permDecide, type Verdict } from './decide.ts';
+export { filesChangedBy, filesNamedBy, permDecide, type Verdict } from './decide.ts';
 export { gitMissingHint } from './git-hint.ts';
 export { createPermGuard } from './guard.ts';
 export {

@@ -13,8 +13,10 @@ export interface DiffStat {
   binary?: true;
   /** The former name of a renamed file, whose status is `M`. */
   from?: string;
-  /** Of a turn's files, those that somebody else may have changed meanwhile. */
+  /** Of a turn's files, those that somebody else may have changed at the same time. */
   unsure?: true;
+  /** Changed while a command ran that does not name it: by the command or by the user. */
+  meanwhile?: true;
 }
 
 export interface CheckpointRow {
@@ -62,6 +64,10 @@ export interface PlanOk {
    * turn broke off, or none of its tools was at work just then.
    */
   unsure: string[];
+  /** The same for those that changed while a command ran which does not name them, and so may be the user's. */
+  meanwhile: string[];
+  /** Of these, those whose restore takes no words away. */
+  lossless: string[];
   /** These stay, as the only copies of what was moved. */
   kept: KeptFile[];
   moved?: MovedHead;

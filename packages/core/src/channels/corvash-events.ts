@@ -82,8 +82,10 @@ export interface CheckpointSummary {
   count?: number;
 }
 
-type ToolStart = { type: 'tool_start'; id: string; name: string; args: Record<string, unknown> };
-type ToolEnd = { type: 'tool_end'; id: string; name: string; isError: boolean };
+/** The files that a tool for editing changes, moves or deletes, where its arguments don't name them all. */
+type Edited = { files?: string[] };
+type ToolStart = { type: 'tool_start'; id: string; name: string; args: Record<string, unknown> } & Edited;
+type ToolEnd = { type: 'tool_end'; id: string; name: string; isError: boolean } & Edited;
 
 export type KvSubEvent =
   | ToolStart

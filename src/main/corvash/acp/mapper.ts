@@ -4,7 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import { cleanOutput, tailOf } from '../output/index.ts';
 import { numberOf, recordOf, recordsOf, textOf } from '../streams/index.ts';
 import type { AcpUpdate } from './client.ts';
-import { type AcpToolCall, acpResultText, acpToolInfo } from './tool-calls.ts';
+import { type AcpToolCall, acpEdits, acpResultText, acpToolInfo } from './tool-calls.ts';
 
 const PLAN_STATUS: unknown[] = ['pending', 'in_progress', 'completed'];
 
@@ -15,6 +15,12 @@ interface MapperOptions {
 }
 
 const sub = (parent: string, ev: KvSubEvent): KvEvent => ({ type: 'sub', parent, ev });
+
+/** For the events of a call's start and its end. */
+function editedBy(call: AcpToolCall): { files?: string[] } {
+  const files = acpEdits(call);
+  return files.length > 0 ? { files } : {};
+}
 
 const overlaid = (known: AcpToolCall | undefined, news: AcpToolCall): AcpToolCall => ({
   ...known,
@@ -54,7 +60,7 @@ export function createAcpMapper({ subscription, refusalText }: MapperOptions) {
     const info = acpToolInfo(call);
     if (!info) return [];
     openCards.set(id, info.name);
-    const start: KvEvent = { type: 'tool_start', id, ...info };
+    const start: KvEvent = { type: 'tool_start', id, ...info, ...editedBy(call) };
     if (info.name !== 'task') return [start];
     subs.set(id, { text: textOf(info.args.description), bg: false });
     const kind = textOf(info.args.subagent_type);
@@ -65,7 +71,8 @@ export function createAcpMapper({ subscription, refusalText }: MapperOptions) {
     const name = openCards.get(id);
     if (!name) return [];
     openCards.delete(id);
-    return [{ type: 'tool_end', id, name, isError: failed || Boolean(detail), ...(detail && { detail }) }];
+    const edited = editedBy(seen.get(id) ?? {});
+    return [{ type: 'tool_end', id, name, isError: failed || Boolean(detail), ...edited, ...(detail && { detail }) }];
   }
 
   function endSub(id: string, error?: string): KvEvent[] {

@@ -49,6 +49,12 @@ export function acpPaths(call: AcpToolCall): string[] {
   return [...new Set([...placed, ...PATH_KEYS.map((key) => input[key])].map(textOf).filter(Boolean))];
 }
 
+/** What the call edits. A diff says so whatever the agent calls its tool. */
+export function acpEdits(call: AcpToolCall): string[] {
+  const isEdit = call.kind === 'edit' || call.kind === 'move' || call.kind === 'delete';
+  return isEdit ? acpPaths(call) : diffsOf(call).flatMap(({ path }) => textOf(path) || []);
+}
+
 /** One text for a command line; several for a program and its arguments. */
 export const commandWords = (call: AcpToolCall): string[] => firstWords(call.rawInput, COMMAND_KEYS);
 

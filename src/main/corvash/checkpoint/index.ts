@@ -4,7 +4,8 @@ import { hubPath } from '../folder/index.ts';
 import { type Checkpoints, type CpDeps, createCheckpoints } from './service.ts';
 
 export type { Checkpoints, CpSummary } from './service.ts';
-export type { Span } from './snapshots/capture.ts';
+export { blobIdOf } from './snapshots/blob-id.ts';
+export { EDIT_ID_LENGTH, type Edit, type Span, type Work } from './snapshots/work.ts';
 export { copyAround, createWorktree, finishWorktree, isRemovedCopy, type Worktree } from './worktree.ts';
 
 /** The hub's one service. */

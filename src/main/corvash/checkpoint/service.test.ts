@@ -10,9 +10,9 @@ import { filesOf, projectWith, sh, succeeded } from '../../../../tests/hub-check
 import { protectNamed } from '../protected/index.ts';
 import { createWorktree, finishWorktree } from './index.ts';
 import { type Checkpoints, type CpDeps, createCheckpoints } from './service.ts';
-import type { Span } from './snapshots/capture.ts';
 import { refOf, trimUndo } from './snapshots/refs.ts';
 import { tooBroad } from './snapshots/repo.ts';
+import type { Edit, Span } from './snapshots/work.ts';
 
 vi.setConfig({ testTimeout: 120_000 });
 afterEach(() => {
@@ -236,37 +236,79 @@ describe('a restore', () => {
     expect(await checkpoints.notShown('chat', root, '3', ['2'])).toEqual([]);
   });
 
-  it('leaves alone what the user wrote after the turn, and during it while no tool ran', async () => {
-    const [checkpoints, root] = [service(), projectWith('init; put a.txt one; put readme.md; put old/x; commit')];
+  it('leaves alone what the user wrote after the turn, and during it unless a tool named the file', async () => {
+    const [checkpoints, root] = [
+      service(),
+      projectWith('init; put a.txt one; put readme.md; put old/x; put gone; commit'),
+    ];
     succeeded(await checkpoints.begin('chat', root));
     const spans: Span[] = [];
-    const work = (script: string, names?: string) => {
+    const work = (script: string, ...names: string[]) => {
       const start = Date.now();
       sh(root, `sleep 0.05; ${script}; sleep 0.05`);
-      spans.push([start, Date.now(), names]);
+      spans.push({ start, end: Date.now(), names });
     };
-    work('put a.txt two; put made.txt; mv old new');
+    work('put a.txt two; put made.txt; mv old new; rm gone; put meanwhile.md', 'a.txt', 'made.txt', 'old', 'new');
     sh(root, 'put during.txt');
-    work('put made.txt twice; put beside.txt', '--- a/made.txt');
-    succeeded(await checkpoints.end('chat', root, undefined, spans));
+    succeeded(await checkpoints.end('chat', root, undefined, { spans, edits: new Map() }));
     const changed = (await checkpoints.turnDiff('chat', root, '1')).files;
-    expect(changed.flatMap(({ path, unsure }) => (unsure ? path : []))).toEqual(['beside.txt', 'during.txt']);
+    const marked = (mark: 'unsure' | 'meanwhile') => changed.flatMap((file) => (file[mark] ? file.path : []));
+    expect([marked('unsure'), marked('meanwhile')]).toEqual([['during.txt'], ['gone', 'meanwhile.md']]);
     sh(root, 'put chapter.md; echo mine >> readme.md');
     const plan = succeeded(await checkpoints.plan('chat', root, '1'));
-    expect(plan).toMatchObject({ foreign: ['chapter.md', 'readme.md'], unsure: ['beside.txt', 'during.txt'] });
-    const { undo } = succeeded(await checkpoints.restore('chat', root, plan.token));
+    expect(plan).toMatchObject({
+      foreign: ['chapter.md', 'readme.md'],
+      unsure: ['during.txt'],
+      meanwhile: ['gone', 'meanwhile.md'],
+      lossless: ['gone'],
+    });
+    const { undo } = succeeded(await checkpoints.restore('chat', root, plan.token, undefined, plan.lossless));
     const mine = {
       'chapter.md': 'chapter.md\n',
       'readme.md': 'readme.md\nmine\n',
       'during.txt': 'during.txt\n',
-      'beside.txt': 'beside.txt\n',
+      'meanwhile.md': 'meanwhile.md\n',
     };
-    expect(filesOf(root)).toEqual({ 'a.txt': 'one\n', 'old/x': 'old/x\n', ...mine });
+    expect(filesOf(root)).toEqual({ 'a.txt': 'one\n', 'old/x': 'old/x\n', gone: 'gone\n', ...mine });
     sh(root, 'put chapter.md longer');
     expect(await checkpoints.undoPoints('chat', root)).toEqual({ latest: undo });
     succeeded(await checkpoints.undo('chat', root, undo));
-    expect(filesOf(root)).toMatchObject({ 'a.txt': 'two\n', 'made.txt': 'twice\n', 'chapter.md': 'longer\n' });
+    expect(filesOf(root)).toMatchObject({ 'a.txt': 'two\n', 'made.txt': 'made.txt\n', 'chapter.md': 'longer\n' });
     expect(await checkpoints.undoPoints('chat', root)).toEqual({});
+  });
+
+  it('takes back by itself only what loses no words, of what changed while a command ran', async () => {
+    const root = projectWith('init; put cut "one\ntwo"; put grown; put mode; put gone; put source; commit');
+    const checkpoints = service();
+    succeeded(await checkpoints.begin('chat', root));
+    sh(root, 'put cut one; echo more >> grown; chmod +x mode; rm gone; cp source copy; put new; : > empty');
+    const spans = [{ start: 0, end: Date.now() + 1000, names: [] }];
+    succeeded(await checkpoints.end('chat', root, undefined, { spans, edits: new Map() }));
+    const { meanwhile, lossless } = succeeded(await checkpoints.plan('chat', root, '1'));
+    expect(meanwhile).toEqual(['copy', 'cut', 'empty', 'gone', 'grown', 'mode', 'new']);
+    expect(lossless).toEqual(['copy', 'cut', 'empty', 'gone', 'mode']);
+  });
+
+  it('goes on while others keep writing, and refuses only for a file that it would change', async () => {
+    const [checkpoints, root] = [service(), projectWith('init; put a.txt one; put b.txt one; put dev.log; commit')];
+    await turn(checkpoints, root, 'put a.txt two; put b.txt two; put made.txt');
+    sh(root, 'echo 1 >> dev.log');
+    const planned = async () => succeeded(await checkpoints.plan('chat', root, '1'));
+    const first = await planned();
+    sh(root, 'put a.txt mine; echo 2 >> dev.log');
+    expect(await checkpoints.restore('chat', root, first.token)).toMatchObject({
+      reason: 'changed',
+      error: '文件在你确认期间又变了，请重新查看改动（a.txt）',
+    });
+    const { token, foreign } = await planned();
+    expect(foreign).toEqual(['a.txt', 'dev.log']);
+    sh(root, 'echo 3 >> dev.log; put new.md; put a.txt more');
+    const { undo, files } = succeeded(await checkpoints.restore('chat', root, token));
+    const others = { 'a.txt': 'more\n', 'dev.log': 'dev.log\n1\n2\n3\n', 'new.md': 'new.md\n' };
+    expect([files, filesOf(root)]).toEqual([2, { 'b.txt': 'one\n', ...others }]);
+    sh(root, 'echo 4 >> dev.log');
+    succeeded(await checkpoints.undo('chat', root, undo));
+    expect(filesOf(root)).toMatchObject({ 'b.txt': 'two\n', 'made.txt': 'made.txt\n', 'new.md': 'new.md\n' });
   });
 
   const switching = 'put a 2; commit; git checkout -q old';
@@ -336,6 +378,32 @@ describe('a restore', () => {
       foreign: ['late'],
       unsure: ['theirs'],
     });
+  });
+
+  it('knows what a chat’s own edit tools have written beside another chat', async () => {
+    const [checkpoints, root] = [service(), projectWith('init; put a.txt one; put both.txt one; commit')];
+    const idOf = (name: string) => sh(root, `test -e ${name} && git hash-object ${name} || :`) || null;
+    succeeded(await checkpoints.begin('busy', root));
+    succeeded(await checkpoints.begin('chat', root));
+    sh(root, 'put both.txt theirs');
+    const edits = new Map<string, Edit>();
+    for (const name of ['a.txt', 'both.txt', 'new.txt', 'later.txt']) {
+      const former = idOf(name);
+      sh(root, `put ${name} two`);
+      edits.set(name, { former, left: idOf(name) });
+    }
+    sh(root, 'put later.txt theirs');
+    succeeded(await checkpoints.end('chat', root, undefined, { spans: [], edits }));
+    const { files } = await checkpoints.turnDiff('chat', root, '1');
+    expect(files.map(({ path, unsure = false }) => [path, unsure])).toEqual([
+      ['a.txt', false],
+      ['both.txt', true],
+      ['later.txt', true],
+      ['new.txt', false],
+    ]);
+    succeeded(await checkpoints.end('busy', root));
+    const plan = succeeded(await checkpoints.plan('chat', root, '1'));
+    expect(plan).toMatchObject({ foreign: [], unsure: ['both.txt', 'later.txt'], meanwhile: [] });
   });
 
   it('is sure of what a chat changes after another one has broken off', async () => {

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import type { CheckpointRow, CheckpointSummary, DiffStat, GateRefusal } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { realOf } from '../../workspace/index.ts';
-import { changedBesides, type EndOf } from './restore/timeline.ts';
+import { authorsIn, changedBesides, type EndOf } from './restore/timeline.ts';
 import { filesBetween } from './restore/turn-files.ts';
 import { createRestores } from './restore/two-step.ts';
 import { forgetBase } from './snapshots/base.ts';
@@ -14,7 +14,6 @@ import {
   capture,
   DEFAULT_LIMITS,
   type Limits,
-  type Span,
 } from './snapshots/capture.ts';
 import { copyUnheld } from './snapshots/moves.ts';
 import {
@@ -32,6 +31,7 @@ import {
 import { openRepo, type Repo, tooBroad } from './snapshots/repo.ts';
 import { tempIndex, unheldFile } from './snapshots/temp-index.ts';
 import { notesOfEach } from './snapshots/unknown.ts';
+import type { Work } from './snapshots/work.ts';
 import { ownsWorktree } from './worktree.ts';
 
 export interface CpDeps {
@@ -147,16 +147,17 @@ export function createCheckpoints(deps: CpDeps) {
   }
 
   /**
-   * The snapshot after a turn; null when the turn has none from before, or the folder is too slow. `spans` tells when the
-   * turn's tools ran.
+   * The snapshot after a turn; null when the turn has none from before, or the folder is too slow. Without its `work`, all
+   * that has changed counts as the turn's.
    */
-  async function end(sid: string, root: string, signal?: AbortSignal, spans?: Span[]): Promise<CpSummary | null> {
+  async function end(sid: string, root: string, signal?: AbortSignal, work?: Work): Promise<CpSummary | null> {
     const { name, began = 0 } = turns.get(sid) ?? {};
     endings.set(safeSid(sid), Date.now());
     turns.delete(sid);
     const repo = name && !isSlow(root) && (await open(sid, root, true));
     if (!repo) return null;
-    const result = await captureInTime(repo, sid, root, `${name}-post`, signal, spans && { began, spans });
+    const turnWork = work && { ...work, began, before: refOf('cp', sid, name) };
+    const result = await captureInTime(repo, sid, root, `${name}-post`, signal, turnWork);
     if (!result) log(`skip: post capture over ${budgetMs}ms`);
     return result && summaryOf(name, 'post', result);
   }
@@ -203,9 +204,13 @@ export function createCheckpoints(deps: CpDeps) {
       notesOfEach(repo.ctx, [post]),
       next ? changedBesides(repo, others, snapshots.slice(0, at + 2), at, next, endOf) : new Set(),
     ]);
-    const alone = notes.get(post)!.alone;
-    const isUnsure = (path: string) => besides.has(path) || alone.includes(path);
-    return { files: files.map((file) => (isUnsure(file.path) ? { ...file, unsure: true } : file)) };
+    const authorOf = authorsIn(notes.get(post)!);
+    function marked(file: DiffStat): DiffStat {
+      const author = authorOf(file.path);
+      if (author === 'unsure' || (author !== 'edits' && besides.has(file.path))) return { ...file, unsure: true };
+      return author === 'meanwhile' ? { ...file, meanwhile: true } : file;
+    }
+    return { files: files.map(marked) };
   }
 
   /** For the chat `as`, a copy that goes on in the same folder. Tells how many refs it has got. */

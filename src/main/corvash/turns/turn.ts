@@ -16,7 +16,7 @@ import { LUMIVANE_MCP_SERVER } from '../mcp-name/index.ts';
 import { type EgressCall, egress, scanAtFiles } from '../privacy/index.ts';
 import { isStopped, type Live, untilAbort } from './live.ts';
 import type { CoreDeps } from './ports.ts';
-import { createToolTimes } from './tool-times.ts';
+import { createToolWork } from './tool-work.ts';
 
 /** After a Stop nobody wants to wait for a snapshot. */
 const STOP_CP_MS = 1500;
@@ -114,16 +114,19 @@ async function passPrivacy({ deps: { privacy }, live }: Run, message: Cur): Prom
 }
 
 /** A snapshot that fails never affects the chat. */
-function checkpointsOf({ deps: { checkpoints, log }, live }: Run, message: Cur) {
+function checkpointsOf({ deps: { checkpoints, disk, log }, live }: Run, message: Cur) {
   if (!checkpoints || message.src === 'compact') return undefined;
   const { sid, root } = live.opts;
 
-  const times = createToolTimes();
+  const tools = createToolWork(root, disk);
 
   async function capture(phase: 'begin' | 'end', signal?: AbortSignal): Promise<void> {
     let summary: CheckpointSummary | null | undefined;
     try {
-      const capturing = checkpoints![phase](sid, root, signal, times.spans());
+      const capturing =
+        phase === 'begin'
+          ? checkpoints!.begin(sid, root, signal)
+          : checkpoints!.end(sid, root, signal, await tools.work());
       summary = await (signal ? untilAbort(capturing, signal) : capturing);
     } catch {}
     if (summary && !(phase === 'begin' && isStopped(live)))
@@ -139,7 +142,7 @@ function checkpointsOf({ deps: { checkpoints, log }, live }: Run, message: Cur) 
 
   let beginning: Promise<void> | undefined;
   return {
-    note: times.note,
+    note: tools.note,
     /** The ports, which also note how long each call has waited for its approval. */
     timed: (ports: KvDeps): KvDeps => ({
       ...ports,
@@ -148,7 +151,7 @@ function checkpointsOf({ deps: { checkpoints, log }, live }: Run, message: Cur) 
         try {
           await ports.check(sid, call, card, ...others);
         } finally {
-          if (card.call) times.waited(card.call, asked);
+          if (card.call) tools.waited(card.call, asked);
         }
       },
     }),

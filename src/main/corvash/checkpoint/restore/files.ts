@@ -1,12 +1,11 @@
 // The single steps by which a restore changes the project, none of which can reach outside it.
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { mkdir, open, readlink, rename, rm, rmdir, symlink, unlink } from 'node:fs/promises';
+import { mkdir, open, rename, rm, rmdir, symlink, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { patiently } from '../../../regular-files/index.ts';
 import { isInside, realOf } from '../../../workspace/index.ts';
 import { skipPath } from '../../protected/index.ts';
+import { blobIdOf } from '../snapshots/blob-id.ts';
 import { infoOf } from '../snapshots/temp-index.ts';
 import type { DiffEntry } from './diff.ts';
 
@@ -38,14 +37,8 @@ async function liesBehindLink(real: string, file: string): Promise<boolean> {
 
 /** Throws unless the snapshot that the entry starts from holds what is there now: nothing else has a backup. */
 export async function checkUnchanged(file: string, { oldSha }: DiffEntry): Promise<void> {
-  const info = await infoOf(file);
-  if (!info?.isFile() && !info?.isSymbolicLink()) return;
-  const link = info.isSymbolicLink() ? await readlink(file, 'buffer') : null;
-  // Git stores the target of a link with slashes.
-  const target = link && process.platform === 'win32' ? link.map((byte) => (byte === 0x5c ? 0x2f : byte)) : link;
-  const id = createHash(oldSha.length === 40 ? 'sha1' : 'sha256').update(`blob ${target?.length ?? info.size}\0`);
-  for await (const piece of target ? [target] : createReadStream(file)) id.update(piece);
-  if (id.digest('hex') !== oldSha) throw new Error(tx('文件在你确认期间又变了，请重新查看改动'));
+  const id = await blobIdOf(file, oldSha.length);
+  if (id && id !== oldSha) throw new Error(tx('文件在你确认期间又变了，请重新查看改动'));
 }
 
 /** Removes a file or link, and the folders that become empty. Tells whether there was one. */

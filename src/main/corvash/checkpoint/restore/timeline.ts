@@ -6,7 +6,7 @@ import { gitLine, gitOk, joinZ } from '../../../git/index.ts';
 import type { CpInfo } from '../snapshots/refs.ts';
 import type { Repo } from '../snapshots/repo.ts';
 import { inBatches } from '../snapshots/serial.ts';
-import { covering, keepMessage, messageOf, notesOfEach, skippedOf } from '../snapshots/unknown.ts';
+import { type Accounts, covering, keepMessage, messageOf, notesOfEach, skippedOf } from '../snapshots/unknown.ts';
 import { type DiffEntry, diffTrees } from './diff.ts';
 import { changesBetween } from './undo-point.ts';
 
@@ -16,17 +16,30 @@ export interface Change extends DiffEntry {
   /** The place in the list of the snapshot that still has the file as it was before. */
   at: number;
   turn?: string;
-  /** `unsure` when others may have had a hand in it. */
-  by: 'turn' | 'others' | 'unsure';
+  /**
+   * `edits` are the turn's own edit tools. `meanwhile` says that one of its tools ran and did not name the file, and `unsure`
+   * that others may have had a hand in it.
+   */
+  by: 'edits' | 'turn' | 'meanwhile' | 'others' | 'unsure';
 }
 
 const DIFF_BATCH = 8;
 
-/** `isAlone` marks what changed during a turn while none of its tools ran. */
+/** Who has changed each file of a turn, by the notes of the snapshot from after it. */
+export function authorsIn(notes: Accounts): (path: string) => 'edits' | 'turn' | 'meanwhile' | 'unsure' {
+  const [edited, meanwhile, alone] = [notes.edited, notes.meanwhile, notes.alone].map((paths) => new Set(paths));
+  return (path) => {
+    if (edited!.has(path)) return 'edits';
+    if (meanwhile!.has(path)) return 'meanwhile';
+    return alone!.has(path) ? 'unsure' : 'turn';
+  };
+}
+
+/** With what a step that is a turn tells of each file. */
 async function changesOfSteps(
   repo: Repo,
   steps: [Snapshot, Snapshot][],
-): Promise<(DiffEntry & { isAlone?: boolean })[][]> {
+): Promise<(DiffEntry & Pick<Change, 'by'>)[][]> {
   if (steps.length === 0) return [];
   try {
     const [diffs, notes] = await Promise.all([
@@ -39,16 +52,15 @@ async function changesOfSteps(
     return diffs.map((entries, at) => {
       const step = steps[at]!.map(({ commit }) => notes.get(commit)!);
       const unknown = covering(step.flatMap(({ skipped }) => skipped));
-      const alone = new Set(step[1]!.alone);
-      return entries.flatMap((entry) =>
-        unknown.has(entry.path) ? [] : { ...entry, ...(alone.has(entry.path) && { isAlone: true }) },
-      );
+      const authorOf = authorsIn(step[1]!);
+      return entries.flatMap((entry) => (unknown.has(entry.path) ? [] : { ...entry, by: authorOf(entry.path) }));
     });
   } catch {
     // A power cut may have damaged one snapshot. The others serve without it.
-    return inBatches(steps, DIFF_BATCH, ([before, after]) =>
-      changesBetween(repo, before.commit, after.commit).catch(() => []),
-    );
+    return inBatches(steps, DIFF_BATCH, async ([before, after]) => {
+      const entries = await changesBetween(repo, before.commit, after.commit).catch(() => []);
+      return entries.map((entry) => ({ ...entry, by: 'turn' as const }));
+    });
   }
 }
 
@@ -61,10 +73,10 @@ export async function changesByPath(repo: Repo, snapshots: Snapshot[], from = 0)
     const [before, after] = steps[step]!;
     const turn = before.phase === 'pre' ? before.turn : undefined;
     // A turn that was cut short has no snapshot from after it.
-    const by = !turn ? 'others' : after.phase === 'pre' ? 'unsure' : 'turn';
-    return entries.map(({ isAlone, ...entry }) => ({
+    const others = after.phase === 'pre' ? 'unsure' : undefined;
+    return entries.map((entry) => ({
       ...entry,
-      ...{ at: changed[step]!, turn, by: isAlone && by === 'turn' ? 'unsure' : by },
+      ...{ at: changed[step]!, turn, by: turn ? (others ?? entry.by) : 'others' },
     }));
   });
   return Map.groupBy(changes, ({ path }) => path);

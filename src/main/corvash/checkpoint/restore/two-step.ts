@@ -10,8 +10,9 @@ import { serial } from '../snapshots/serial.ts';
 import { type Head, headIn, movedIn } from '../snapshots/unknown.ts';
 import { applySnapshot } from './apply.ts';
 import { areApart, onPresentBranch } from './branches.ts';
-import { type DiffEntry, diffPatch, diffStat } from './diff.ts';
+import { type DiffEntry, diffPatch, diffRaw, diffStat } from './diff.ts';
 import { isLeftover, removeFile } from './files.ts';
+import { losingNoWords } from './lost-words.ts';
 import { leavingOut, sparingOnlyCopies } from './only-copies.ts';
 import {
   type Change,
@@ -45,19 +46,28 @@ interface Plan {
   sid: string;
   root: string;
   target: string;
-  /** What this chat surely has not changed by itself. It stays unless the user says otherwise. */
+  /** What the user was shown a diff for. */
+  paths: string[];
+  /** Of these, what this chat may not have changed by itself. It stays unless the user says otherwise. */
   spared: string[];
-  /** The tree of the files that the user was shown a diff for. */
+  /** The tree of the files as they were then. */
   curTree: string;
   at: number;
 }
 
 const PLAN_MS = 10 * 60_000;
 const UNDO_POINTS = 20;
+const MOST_NAMED = 5;
 
 const isExpired = ({ at }: Plan) => Date.now() - at > PLAN_MS;
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error)).slice(0, 200);
 const nameOf = ({ branch, commit }: Head) => branch || commit.slice(0, 7);
+
+function changedText(paths: string[]): string {
+  const names = paths.slice(0, MOST_NAMED).join(tx('、')) + (paths.length > MOST_NAMED ? '…' : '');
+  return tx('文件在你确认期间又变了，请重新查看改动') + tx('（{names}）', { names });
+}
+
 const onChain = <T>(repo: Repo, job: () => Promise<T>) => serial(`restore|${repo.stateDir}`, job);
 
 export function createRestores({ gate, open, limits, endOf, log }: RestorePorts) {
@@ -136,19 +146,22 @@ export function createRestores({ gate, open, limits, endOf, log }: RestorePorts)
       changesByPath(repo, [...all, present], from),
       changedBesides(repo, beside, all, from, present, endOf),
     ]);
-    function madeBy(path: string): Change['by'] {
+    function madeBy(path: string): Exclude<Change['by'], 'edits'> {
       const since = (changes.get(path) ?? []).filter((change) => change.at >= (starts.get(path) ?? at));
       // The last may have taken back others, and yet nobody has shown it to the user.
       const authors = new Set([...lasting(since), ...since.slice(-1)].map(({ by }) => by));
       if (authors.has('others')) return 'others';
-      return authors.has('unsure') || besides.has(path) ? 'unsure' : 'turn';
+      const isOwn = authors.size === 1 && authors.has('edits');
+      if (authors.has('unsure') || (!isOwn && besides.has(path))) return 'unsure';
+      return authors.has('meanwhile') ? 'meanwhile' : 'turn';
     }
-    const { others: foreign = [], unsure = [] } = Object.groupBy(paths, madeBy);
+    const { others: foreign = [], unsure = [], meanwhile = [] } = Object.groupBy(paths, madeBy);
+    const lossless = await losingNoWords(ctx, target, entries, files, new Set(meanwhile));
 
     const token = randomBytes(12).toString('hex');
     for (const [old, each] of plans) if (isExpired(each)) plans.delete(old);
-    const spared = [...foreign, ...unsure];
-    plans.set(token, { sid, root, target, spared, curTree: current.tree, at: Date.now() });
+    const spared = [...foreign, ...unsure, ...meanwhile];
+    plans.set(token, { sid, root, target, paths, spared, curTree: current.tree, at: Date.now() });
     const nested = current.skipped.some(({ kind }) => kind === 'nested');
     return {
       ok: true,
@@ -158,6 +171,8 @@ export function createRestores({ gate, open, limits, endOf, log }: RestorePorts)
       ...patch,
       foreign,
       unsure,
+      meanwhile,
+      lossless,
       kept,
       ...(moved && { moved }),
       shadow: repo.shadow,
@@ -181,15 +196,18 @@ export function createRestores({ gate, open, limits, endOf, log }: RestorePorts)
     const refused = (reason: 'git' | 'changed' | 'rollback', error: string) => ({ ok: false as const, reason, error });
     const backup = await snapshot(repo, sid, point.before);
     if (!backup) return refused('git', tx('还原前备份不了当前文件，什么都没改'));
-    if (backup.tree !== curTree) return { ...refused('changed', tx('文件在你确认期间又变了，请重新查看改动')), undo };
-
     let { target } = plan;
+    const wanted = new Set(plan.paths).difference(new Set(plan.spared).difference(new Set(also)));
+    const changes = await changesBetween(repo, backup.commit, target);
+    const since = backup.tree === curTree ? [] : await diffRaw(repo.ctx, curTree, backup.tree);
+    const isNew = new Set(since.map(({ path }) => path));
+    const unseen = changes.flatMap(({ path }) => (wanted.has(path) && isNew.has(path) ? path : []));
+    if (unseen.length > 0) return { ...refused('changed', changedText(unseen)), undo };
+
     let entries: DiffEntry[] = [];
     let failure: { reason: 'git' | 'rollback'; e: string } | undefined;
     try {
-      const changes = await changesBetween(repo, backup.commit, target);
-      const stays = new Set(plan.spared).difference(new Set(also));
-      const left = changes.filter(({ path }) => stays.has(path));
+      const left = changes.filter(({ path }) => !wanted.has(path));
       const aim = await leavingOut(repo, backup.commit, target, changes, left);
       target = aim.target;
       await point.markPartial(target);
@@ -223,8 +241,8 @@ export function createRestores({ gate, open, limits, endOf, log }: RestorePorts)
   }
 
   /**
-   * Takes back what this chat has changed, and of the plan's `foreign` and `unsure` files those in `also`. `rollback`
-   * rewinds the conversation. It is called when the files are restored; if it throws, they are put back.
+   * Takes back what this chat has changed, and of the plan's `foreign`, `unsure` and `meanwhile` files those in `also`.
+   * `rollback` rewinds the conversation. It is called when the files are restored; if it throws, they are put back.
    */
   async function restore(
     sid: string,

@@ -15,6 +15,7 @@ import { inBatches, serial } from './serial.ts';
 import { infoOf, LSTAT_BATCH, lastSeen, seedIndex, tempIndex, unheldFile, updateIndex } from './temp-index.ts';
 import { covering, type Head, keepMessage, messageOf } from './unknown.ts';
 import { addVerbatim, layoutOf } from './verbatim.ts';
+import { accountsOf, type TurnWork } from './work.ts';
 
 export const DEFAULT_LIMITS = {
   /** Changed and deleted files in one capture; with more there is no snapshot. */
@@ -64,12 +65,9 @@ export interface CaptureOptions {
   signal?: AbortSignal;
   /** Taken although git ignores them: what a restore has written must be seen by its undo. */
   written?: string[];
-  /** When the turn's tools ran, after a turn that began at `began`. Others have made what changed at other times. */
-  work?: { began: number; spans: Span[] };
+  /** After a turn, what its tools have done. */
+  work?: TurnWork;
 }
-
-/** From when to when, in milliseconds since 1970, and a text with the names of all files that it was about, if known. */
-export type Span = readonly [start: number, end: number, names?: string];
 
 const INDEX_SETTINGS = ['core.ignoreStat=false', 'index.sparse=false'];
 /** From this many files on, one pack is written several times faster than an object for each. */
@@ -153,18 +151,6 @@ async function headOf({ ctx, shadow }: Repo): Promise<Head | null> {
   return commit ? { commit, branch: /^refs\/heads\/(.+)/.exec(name)?.[1] ?? '' } : null;
 }
 
-/**
- * Those that changed during the turn while no tool ran. The time of a change can't be set, unlike that of the content; a
- * file older than the turn was moved here with its folder.
- */
-const changedAlone = (taken: Taken[], { began, spans }: NonNullable<CaptureOptions['work']>): string[] =>
-  taken.flatMap(({ path, info: { ctimeMs } }) =>
-    ctimeMs > began &&
-    !spans.some(([start, end, names]) => ctimeMs >= start && ctimeMs <= end && (names?.includes(path) ?? true))
-      ? path
-      : [],
-  );
-
 /** What goes into the snapshot, and what its message says of the rest. */
 async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, { limits, work, head }: Inspection) {
   const { taken, oversize, unreadable, special, skipped } = await sortChanges(repo.real, scan, limits);
@@ -194,7 +180,7 @@ async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, { limit
 
   const added = taken.map(({ path }) => path);
   const standing = await head;
-  const alone = work ? changedAlone(taken, work) : [];
+  const accounts = work && (await accountsOf(repo, work, taken, gone));
   return {
     /** Remembers the files that no snapshot holds. The next capture compares with them. */
     async remember(): Promise<void> {
@@ -203,7 +189,7 @@ async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, { limit
     },
     added,
     removed: [...oversize, ...unreadable, ...gone],
-    message: messageOf({ skipped: oversize, unseen: [...unseen], moves, rewritten, alone, head: standing }),
+    message: messageOf({ skipped: oversize, unseen: [...unseen], moves, rewritten, ...accounts, head: standing }),
     report: {
       changed: added.length,
       deleted: gone.length,

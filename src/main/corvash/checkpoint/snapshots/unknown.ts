@@ -14,7 +14,17 @@ export interface Head {
   branch: string;
 }
 
-interface Notes {
+/** On whose account the changes of a turn go. What is in none of the lists was named by a tool while that ran. */
+export interface Accounts {
+  /** As the turn's edit tools have left them, with nobody else's changes. */
+  edited: string[];
+  /** Changed while a tool ran that did not name them, by that tool or by somebody else. */
+  meanwhile: string[];
+  /** Changed while no tool ran. */
+  alone: string[];
+}
+
+interface Notes extends Partial<Accounts> {
   /** Too large. */
   skipped: string[];
   /** Ignored, unreadable or nested repositories; a folder ends with a slash. */
@@ -23,8 +33,6 @@ interface Notes {
   moves?: Map<string, string>;
   /** Those of the skipped that are new or changed since the chat's last snapshot. */
   rewritten?: string[];
-  /** Changed during the turn, but while none of its tools ran. */
-  alone?: string[];
   head?: Head | null;
 }
 
@@ -103,14 +111,18 @@ export const rewrittenIn = async (ctx: GitCtx, commit: string): Promise<string[]
 export const skippedOf = async (ctx: GitCtx, commit: string): Promise<string[]> =>
   skippedIn((await messagesOf(ctx, [commit])).get(commit)!);
 
-/** The same for many commits at once, by commit, with what was changed while no tool ran. */
+/** The same for many commits at once, by commit, with the accounts of their turns. A former version kept only `alone`. */
 export async function notesOfEach(
   ctx: GitCtx,
   commits: string[],
-): Promise<Map<string, { skipped: string[]; alone: string[] }>> {
+): Promise<Map<string, Accounts & { skipped: string[] }>> {
   const found = await messagesOf(ctx, commits);
   return new Map(
-    Array.from(found, ([id, commit]) => [id, { skipped: skippedIn(commit), alone: pathsIn(notesIn(commit).alone) }]),
+    Array.from(found, ([id, commit]) => {
+      const { edited, meanwhile, alone } = notesIn(commit);
+      const accounts = { edited: pathsIn(edited), meanwhile: pathsIn(meanwhile), alone: pathsIn(alone) };
+      return [id, { skipped: skippedIn(commit), ...accounts }];
+    }),
   );
 }
 

@@ -33,7 +33,7 @@ export function createCards(check: FieldCheck) {
       card.changes = entriesOf(item.changes);
     } else if (card.type === 'mcpToolCall') check(textOf(item.server) && textOf(item.tool), 'mcpToolCall.server/tool');
     cards.set(id, card);
-    return [{ type: 'tool_start', id, name: tool.name, args: tool.args }];
+    return [{ type: 'tool_start', id, name: tool.name, args: tool.args, ...tool.edited }];
   }
 
   function diffOf(id: string, item: JsonRecord): string {
@@ -45,7 +45,7 @@ export function createCards(check: FieldCheck) {
   function end(id: string, item: JsonRecord): KvEvent[] {
     const tool = toolOf(item);
     if (!tool) return [];
-    const { name, args, isError } = tool;
+    const { name, args, isError, edited } = tool;
     const { type, status, failure, durationMs: ms, exitCode } = item;
     const card = cards.get(id);
     if (card) card.isOpen = false;
@@ -53,13 +53,14 @@ export function createCards(check: FieldCheck) {
     const [output, media] = [tool.output(), declined ? [] : tool.media()];
     const diff = type === 'fileChange' && !declined && diffOf(id, item);
     const detail = declined ? tx('已拒绝') : type === 'imageGeneration' && isGiven(failure) && imageFailure(failure);
-    const events: KvEvent[] = card ? [] : [{ type: 'tool_start', id, name, args }];
+    const events: KvEvent[] = card ? [] : [{ type: 'tool_start', id, name, args, ...edited }];
     if (diff) events.push({ type: 'tool_result', id, name, diff });
     events.push({
       type: 'tool_end',
       id,
       name,
       isError,
+      ...edited,
       ...(typeof ms === 'number' && { ms }),
       ...(detail && { detail }),
       ...(output && { output }),

@@ -36,9 +36,10 @@ export function createSubAgents(cards: Cards, describe: (error: unknown) => stri
       return isComplete && !streamed.has(id) && item.delivery !== 'async' ? said(textOf(item.text)) : [];
     const tool = toolOf(item);
     if (!tool) return [];
-    const { name, args, isError } = tool;
-    const start: KvSubEvent = { type: 'tool_start', id, name, args };
-    if (isComplete) return [...(shownTools.delete(id) ? [] : [start]), { type: 'tool_end', id, name, isError }];
+    const { name, args, isError, edited } = tool;
+    const start: KvSubEvent = { type: 'tool_start', id, name, args, ...edited };
+    if (isComplete)
+      return [...(shownTools.delete(id) ? [] : [start]), { type: 'tool_end', id, name, isError, ...edited }];
     shownTools.add(id);
     return [start];
   }

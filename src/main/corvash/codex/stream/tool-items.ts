@@ -13,6 +13,8 @@ interface ToolKind {
   output?(item: JsonRecord): string | undefined;
   /** Paths, never image data. */
   media?(item: JsonRecord): string[];
+  /** What it edits. */
+  files?(item: JsonRecord): string[];
 }
 
 const kindOf = (change: JsonRecord) => recordOf(change.kind).type;
@@ -39,6 +41,10 @@ const TOOLS: Record<string, ToolKind> = {
         .filter((change) => kindOf(change) !== 'delete')
         .map((change) => textOf(recordOf(change.kind).move_path) || textOf(change.path))
         .filter(isMediaPath),
+    files: ({ changes }) =>
+      entriesOf(changes)
+        .flatMap(({ path, kind }) => [textOf(path), textOf(recordOf(kind).move_path)])
+        .filter(Boolean),
   },
   mcpToolCall: {
     name: ({ server, tool }) => `mcp__${textOf(server)}__${textOf(tool)}`,
@@ -87,7 +93,10 @@ export function toolOf(item: JsonRecord) {
   const type = textOf(item.type);
   const kind = Object.hasOwn(TOOLS, type) ? TOOLS[type] : undefined;
   if (!kind || (type === 'collabAgentToolCall' && item.tool === 'wait')) return undefined;
+  const files = kind.files?.(item) ?? [];
   return {
+    /** For the events of its start and its end. */
+    edited: files.length > 0 ? { files } : {},
     name: kind.name(item),
     args: kind.args(item),
     isError: kind.failed?.(item) ?? (item.status === 'failed' || item.status === 'declined'),
