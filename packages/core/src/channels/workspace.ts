@@ -13,8 +13,10 @@ export interface ChangedFile {
   path: string;
   /** False for a file that the turn created. */
   existed: boolean;
-  /** A command changed it: it can be compared, not restored. */
+  /** Changed while a command ran: it can be compared, not restored. */
   byCommand?: boolean;
+  /** The same, but no such command names it. It may be the user's own change. */
+  meanwhile?: boolean;
 }
 
 /** `edited` when `after` also holds what others have changed since the turn. */

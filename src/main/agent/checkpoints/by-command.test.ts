@@ -26,13 +26,21 @@ it('lists what a command changed beside what tools did, and rewinds only the lat
   await run('echo a2 > a; printf b1 > b; printf new > d; printf m2 > mine');
   await run('printf b2 > b; git add .; git -c user.name=n -c user.email=e commit -qm two');
   await run('cat c');
+  // As if the user saved it meanwhile.
+  execFileSync('sh', ['-c', 'printf "printf 1 > note.md; printf 1 > e" > .git/user'], { cwd: root });
+  await run('sh .git/user');
+  await run('printf 2 > e');
   const files = await turnFiles('chat', 't1');
-  expect(files.map((file) => [file.path.slice(root.length + 1), file.existed, file.byCommand])).toEqual([
-    ['a', true, undefined],
-    ['mine', true, true],
-    ['b', true, true],
-    ['d', false, true],
-  ]);
+  expect(files.map((file) => [file.path.slice(root.length + 1), file.existed, file.byCommand, file.meanwhile])).toEqual(
+    [
+      ['a', true, undefined, undefined],
+      ['mine', true, true, undefined],
+      ['b', true, true, undefined],
+      ['d', false, true, undefined],
+      ['e', false, true, undefined],
+      ['note.md', false, true, true],
+    ],
+  );
   const diffs = await Promise.all(['mine', 'b', 'd'].map((name) => turnDiff('chat', 't1', at(name))));
   expect(diffs).toEqual([
     { before: 'm1', after: 'm2' },

@@ -1,12 +1,15 @@
 // What commands change in a project. A tool's file is kept before the tool writes it; a command's changes only show in
 // git afterwards. They are listed and compared, never taken back.
 import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { changedPaths, type Fingerprints, HEAD_KEY } from '@lumivane/ai/fingerprints';
-import { readOnlyCommand } from '@lumivane/ai/guard';
+import { filesChangedBy, readOnlyCommand } from '@lumivane/ai/guard';
 import type { ChangedFile } from '@lumivane/core/channels';
 import { git, gitOut, splitZ } from '../../git/index.ts';
+import { disk } from '../../guard/index.ts';
 import { makeFolder, saveFile } from '../../save/index.ts';
+import { realOf, relativePath } from '../../workspace/index.ts';
 import { readRegularFile } from '../../workspace-files/index.ts';
 import { gitFingerprints } from '../worktrees/index.ts';
 
@@ -17,6 +20,8 @@ interface Former {
   content?: string;
   root?: string;
   commit?: string;
+  /** No command that ran meanwhile names it. */
+  meanwhile?: true;
 }
 type Formers = Record<string, Former>;
 
@@ -71,7 +76,14 @@ export function createCommandFiles({ fileOf, turnOf, isKept }: CommandFilesPorts
     return formers;
   }
 
-  async function note(sid: string, turn: string, root: string, before: Fingerprints, kept: Formers): Promise<void> {
+  async function note(
+    sid: string,
+    turn: string,
+    root: string,
+    before: Fingerprints,
+    kept: Formers,
+    named: ReadonlySet<string>,
+  ): Promise<void> {
     const after = await gitFingerprints(root, before[HEAD_KEY]);
     const changed = after ? changedPaths(before, after) : [];
     if (changed.length === 0 || changed.length > MOST_FILES) return;
@@ -81,9 +93,11 @@ export function createCommandFiles({ fileOf, turnOf, isKept }: CommandFilesPorts
     const formers = await read(sid, turn);
     for (const path of changed) {
       const whole = join(root, path);
+      const isNamed = named.has(path);
+      if (isNamed) delete formers[whole]?.meanwhile;
       if (formers[whole] || (await isKept(sid, turn, whole))) continue;
       const clean = committed.has(path) ? { existed: true, root, commit } : { existed: false };
-      formers[whole] = kept[path] ?? clean;
+      formers[whole] = { ...(kept[path] ?? clean), ...(!isNamed && { meanwhile: true }) };
     }
     const file = fileOf(sid, turn);
     await makeFolder(dirname(file));
@@ -98,8 +112,11 @@ export function createCommandFiles({ fileOf, turnOf, isKept }: CommandFilesPorts
         turn && Date.now() > (slow.get(root) ?? 0) && !readOnlyCommand(command) ? await look(root, patience) : null;
       if (!turn || !before) return async () => {};
       const kept = await keepChanged(root, before);
+      const real = realOf(root);
+      const around = { root: real, home: homedir(), windows: process.platform === 'win32', disk };
+      const named = new Set(filesChangedBy(command, around).map((path) => relativePath(real, path)));
       return () => {
-        const noted = storing.then(() => note(sid, turn, root, before, kept));
+        const noted = storing.then(() => note(sid, turn, root, before, kept, named));
         storing = noted.catch((error) => console.warn('[checkpoints]', error.message));
         return storing as Promise<void>;
       };
@@ -107,7 +124,10 @@ export function createCommandFiles({ fileOf, turnOf, isKept }: CommandFilesPorts
 
     async changed(sid: string, turn: string): Promise<ChangedFile[]> {
       const formers = Object.entries(await read(sid, turn));
-      return formers.map(([path, { existed }]) => ({ path, existed, byCommand: true }));
+      return formers.map(([path, { existed, meanwhile }]) => ({
+        ...{ path, existed, byCommand: true },
+        ...(meanwhile && { meanwhile }),
+      }));
     },
 
     /** The bytes as base64, or null for a file that was not there. Undefined when no command changed it, or nobody knows. */

@@ -91,6 +91,9 @@ export default {
     'This turn came before the transfer. What was said then stays unchanged in the former shell: the chat goes back no further than the transfer, but the files can be restored.',
   也改回你或别的程序后来改过的文件: 'Also change back files that you or other programs changed later',
   '不勾就留着不动。勾上的话，那些改动也会撤回。': 'Otherwise they stay as they are. Those later changes would go too.',
+  也改回命令运行时变了的文件: 'Also change back files that changed while a command ran',
+  '命令运行时变了，可能是你的。不勾就留着不动；一开始就勾上的，改回去不会丢内容。':
+    'Changed while a command ran; may be yours. Unticked files stay as they are. Going back loses nothing in those that are ticked from the start.',
   也改回说不准是谁改的文件: 'Also change back files that somebody else may have changed',
   '不勾就留着不动。它们变的时候，这段对话没有在用工具，或同时有别的对话在这个文件夹里工作，或这一轮中途断了。':
     'Otherwise they stay as they are. They changed while this chat was using no tool, while another chat was at work in this folder, or in a turn that broke off.',

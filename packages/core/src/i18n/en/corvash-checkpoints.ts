@@ -20,6 +20,7 @@ export default {
   '还原前备份不了当前文件，什么都没改': "Couldn't back up the current files before restoring; nothing was changed",
   '文件在你确认期间又变了，请重新查看改动':
     'The files changed again while you were confirming; review the changes again',
+  '（{names}）': ' ({names})',
   '还原文件时出错：{e}': 'Error while restoring files: {e}',
   '回退对话失败：{e}': "Couldn't rewind the chat: {e}",
   '（文件没能完全恢复，还原前的状态保存在撤销点里）':

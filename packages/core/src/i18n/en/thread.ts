@@ -231,6 +231,8 @@ export default {
   看这一轮改了什么: 'Show what this turn changed',
   '改了 {n} 个文件': '{n} {n|file|files} changed',
   '改了 1 个文件': '1 file changed',
+  '命令运行时的变动：{n}': 'Changes while commands ran: {n}',
+  '命令运行时变了，可能是你的': 'changed while a command ran; may be yours',
   轮次导航: 'Go to turn',
   '第 {v0} 轮': 'Turn {v0}',
   定时唤醒: 'Wake-up',

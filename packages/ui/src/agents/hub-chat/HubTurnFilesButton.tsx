@@ -11,8 +11,10 @@ import {
   type DiffFile,
   DiffHunks,
   diffOfCall,
+  MeanwhileTag,
   type MessageSlotProps,
   pathInProject,
+  turnFilesText,
   useAnswer,
 } from '../thread/index.ts';
 
@@ -55,6 +57,7 @@ export function ChangedFiles({ files, diffs }: { files: DiffStat[]; diffs: DiffF
               </span>
               <span className="chat-tag">{tagOf(file)}</span>
               {file.unsure && <span className="chat-tag">{tx('可能是别人改的')}</span>}
+              {file.meanwhile && <MeanwhileTag />}
               {add + del > 0 && <DiffCounts added={add} removed={del} />}
             </div>
             {hunks.length > 0 && <DiffHunks hunks={hunks} />}
@@ -80,8 +83,9 @@ export function HubTurnFilesButton({ sessionKey, index }: MessageSlotProps) {
   const turn = useSession(sessionKey, (session) => turnEndedAt(session, index)) ?? '';
   const files = useAnswer(turn, () => filesOfTurn(sessionKey, turn))?.value;
   const [open, setOpen] = useState(false);
-  const own = files?.filter(({ unsure }) => !unsure).length ?? 0;
-  if (!files || own === 0) return null;
+  const own = files?.filter(({ unsure, meanwhile }) => !(unsure || meanwhile)).length ?? 0;
+  const meanwhile = files?.filter((file) => file.meanwhile).length ?? 0;
+  if (!files || own + meanwhile === 0) return null;
   return (
     <>
       <button
@@ -91,7 +95,7 @@ export function HubTurnFilesButton({ sessionKey, index }: MessageSlotProps) {
         onClick={() => setOpen(true)}
       >
         <FileDiff size={14} aria-hidden />
-        {own === 1 ? tx('改了 1 个文件') : tx('改了 {n} 个文件', { n: own })}
+        {turnFilesText(own, meanwhile)}
       </button>
       {open && (
         <Modal title={tx('这一轮改了什么')} width={760} closeButton onClose={() => setOpen(false)}>

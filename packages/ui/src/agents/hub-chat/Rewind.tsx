@@ -8,7 +8,6 @@ import type { ChatViewProps } from '../chat-places/index.ts';
 import { Pill } from '../composer/index.ts';
 import { corvash } from '../hub/index.ts';
 import {
-  FilesChoice,
   focusComposer,
   isPhonePage,
   type MessageSlotProps,
@@ -19,8 +18,9 @@ import {
   useAnswer,
 } from '../thread/index.ts';
 import { useShell } from './choice.ts';
+import { FileTicks } from './FileTicks.tsx';
 import { ChangedFiles } from './HubTurnFilesButton.tsx';
-import { filesToRestore, movedText, restorePlanText, rewindHubChat, undoRewind } from './rewinding.ts';
+import { confirmed, filesToRestore, movedText, restorePlanText, rewindHubChat, undoRewind } from './rewinding.ts';
 
 function RewindDialog({
   sessionKey: sid,
@@ -33,8 +33,7 @@ function RewindDialog({
   const { cp: turn, toTransfer } = rewindTarget(messages, index) ?? {};
   const shown = messages.flatMap(({ kvrCp }) => kvrCp ?? []);
   const [wantsOthers, setWantsOthers] = useState(false);
-  const [wantsForeign, setWantsForeign] = useState(false);
-  const [wantsUnsure, setWantsUnsure] = useState(false);
+  const [ticks, setTicks] = useState<ReadonlyMap<string, boolean>>(new Map());
   const [busy, setBusy] = useState(false);
   // A token confirms once, so each failure needs a new plan.
   const [failures, setFailures] = useState<string[]>([]);
@@ -44,10 +43,7 @@ function RewindDialog({
   const notShown = useAnswer(turn ?? '', () => corvash().cpNotShown({ sid, root, turn: turn!, shown }))?.value;
   const others = notShown?.ok ? notShown.files.map((file) => ({ ...file, edited: false })) : [];
   const found = asked?.value?.ok ? asked.value : undefined;
-  const plan = found && {
-    ...found,
-    also: [...(wantsForeign ? found.foreign : []), ...(wantsUnsure ? found.unsure : [])],
-  };
+  const plan = useMemo(() => found && confirmed(found, ticks), [found, ticks]);
   const changes = plan && filesToRestore(plan);
   const restores = Boolean(changes?.length);
   const diffs = useMemo(() => parseUnifiedDiff(found?.patch ?? ''), [found]);
@@ -64,6 +60,8 @@ function RewindDialog({
       if (conversation) focusComposer(sid);
     } catch (error) {
       setFailures([...failures, cleanErrorText(error)]);
+      // What was ticked may hold something else in the new plan.
+      setTicks(new Map([...ticks].filter(([, on]) => !on)));
       setBusy(false);
     }
   }
@@ -78,10 +76,18 @@ function RewindDialog({
     </button>
   );
   const listed = (names: string[] = []) => names.join(tx('、'));
-  const spared = (names: string[] = []) =>
-    (found?.files ?? []).flatMap(({ path, status }) =>
-      names.includes(path) ? { path, existed: status !== 'D', edited: false } : [],
+  const choice = (label: string, note: string, paths: string[] = []) => {
+    const among = new Set(paths);
+    return (
+      <FileTicks
+        label={label}
+        note={note}
+        files={plan?.files.filter(({ path }) => among.has(path)) ?? []}
+        chosen={new Set(plan?.also)}
+        onChange={(changed, on) => setTicks(new Map([...ticks, ...changed.map((path) => [path, on] as const)]))}
+      />
     );
+  };
   const answer = asked?.value;
   const kept = answer && 'kept' in answer ? answer.kept : undefined;
   const moved = answer && 'moved' in answer ? answer.moved : undefined;
@@ -102,25 +108,22 @@ function RewindDialog({
         <blockquote className="rewind-message">{previewOf(message)}</blockquote>
         <p>{changes ? tx('会改回 {n} 个文件', { n: changes.length }) : refusal || <Spinner />}</p>
         {changes && restores && <ChangedFiles files={changes} diffs={diffs} />}
-        {plan && plan.foreign.length > 0 && (
-          <FilesChoice
-            files={spared(plan.foreign)}
-            label={tx('也改回你或别的程序后来改过的文件')}
-            note={tx('不勾就留着不动。勾上的话，那些改动也会撤回。')}
-            checked={wantsForeign}
-            onChange={setWantsForeign}
-          />
+        {choice(
+          tx('也改回命令运行时变了的文件'),
+          tx('命令运行时变了，可能是你的。不勾就留着不动；一开始就勾上的，改回去不会丢内容。'),
+          plan?.meanwhile,
         )}
-        {plan && plan.unsure.length > 0 && (
-          <FilesChoice
-            files={spared(plan.unsure)}
-            label={tx('也改回说不准是谁改的文件')}
-            note={tx(
-              '不勾就留着不动。它们变的时候，这段对话没有在用工具，或同时有别的对话在这个文件夹里工作，或这一轮中途断了。',
-            )}
-            checked={wantsUnsure}
-            onChange={setWantsUnsure}
-          />
+        {choice(
+          tx('也改回你或别的程序后来改过的文件'),
+          tx('不勾就留着不动。勾上的话，那些改动也会撤回。'),
+          plan?.foreign,
+        )}
+        {choice(
+          tx('也改回说不准是谁改的文件'),
+          tx(
+            '不勾就留着不动。它们变的时候，这段对话没有在用工具，或同时有别的对话在这个文件夹里工作，或这一轮中途断了。',
+          ),
+          plan?.unsure,
         )}
         {others.length > 0 && (
           <OthersChoice files={others} root={root} checked={wantsOthers} onChange={setWantsOthers} />

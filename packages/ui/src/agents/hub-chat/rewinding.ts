@@ -39,9 +39,20 @@ export interface ConfirmedPlan extends PlanOk {
 }
 
 /** What the restore will change. */
-export function filesToRestore({ files, foreign, unsure, also }: ConfirmedPlan): PlanOk['files'] {
-  const stays = new Set([...foreign, ...unsure]).difference(new Set(also));
+export function filesToRestore({ files, foreign, unsure, meanwhile, also }: ConfirmedPlan): PlanOk['files'] {
+  const stays = new Set([...foreign, ...unsure, ...meanwhile]).difference(new Set(also));
   return files.filter(({ path }) => !stays.has(path));
+}
+
+/** The same plan with the files that the user has ticked, and the marks of those that may be theirs. */
+export function confirmed(plan: PlanOk, ticks: ReadonlyMap<string, boolean>): ConfirmedPlan {
+  const choices = [...plan.foreign, ...plan.unsure, ...plan.meanwhile];
+  const meanwhile = new Set(plan.meanwhile);
+  return {
+    ...plan,
+    files: plan.files.map((file) => (meanwhile.has(file.path) ? { ...file, meanwhile: true } : file)),
+    also: choices.filter((path) => ticks.get(path) ?? plan.lossless.includes(path)),
+  };
 }
 
 async function rewind(

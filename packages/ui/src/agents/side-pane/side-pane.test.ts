@@ -2,7 +2,7 @@ import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { Plus } from 'lucide-react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
-import { VIBE } from '../chat/index.ts';
+import { patchSession, VIBE } from '../chat/index.ts';
 import {
   chatNotesSet,
   closePaneTab,
@@ -83,11 +83,26 @@ it('has a map that an agent is to show opened in the library where there is no r
   expect([openChatMap(chat, 'Garden/one'), paneOf(chat).open]).toEqual([true, true]);
 });
 
-it('shows what an agent has made, but starts no page and brings no other conversation forward', () => {
+it('shows what an agent’s edit tools have written, but starts no page and brings no other conversation forward', () => {
   const [here, there] = [`${VIBE}::here`, `${VIBE}::there`];
+  const edit = (id: string, path: string) => ({ id, name: 'write_file', detail: '', path, status: 'ok' as const });
+  const tools = ['a.md', '/p/b.png', 'index.html', 'main.ts'].map((path, at) => edit(`${at}`, path));
+  const earlier = [edit('old', 'earlier.md')];
+  for (const key of [here, there])
+    patchSession(key, {
+      project: '/p',
+      messages: [
+        { role: 'user', text: '', tools: [] },
+        { role: 'assistant', text: '', tools: earlier },
+        { role: 'user', text: '', tools: [] },
+        { role: 'assistant', text: '', tools },
+      ],
+    });
   usePaneStore.setState({ chat: here });
   useAppStore.setState({ mode: 'zarize' });
-  previewAgentFile(here, ['/p/a.md', '/p/b.png', '/p/main.ts'], false);
+  previewAgentFile(here, ['/p/my-own-notes.md', '/p/earlier.md'], false);
+  expect(strip(here)).toEqual([]);
+  previewAgentFile(here, ['/p/a.md', '/p/b.png', '/p/main.ts', '/p/my-own-notes.md'], false);
   expect([strip(here), paneOf(here).open]).toEqual([['[/p/b.png]'], true]);
   previewAgentFile(here, ['/p/a.md', '/p/b.png'], true);
   previewAgentFile(here, ['/p/index.html'], false);

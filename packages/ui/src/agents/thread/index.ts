@@ -32,7 +32,15 @@ export {
   registerPanelSource,
   usePanelModel,
 } from './panel/panel-model.ts';
-export { localImagePath, mediaKindOf, normalizePath, pathInProject, resolveInRoot, shortPath } from './paths.ts';
+export {
+  joinRoot,
+  localImagePath,
+  mediaKindOf,
+  normalizePath,
+  pathInProject,
+  resolveInRoot,
+  shortPath,
+} from './paths.ts';
 export type { WidgetKeeper } from './place.ts';
 export {
   agentBridge,
@@ -56,8 +64,9 @@ export { TodoList, todosOf } from './tools/TodoList.tsx';
 export { ToolChip } from './tools/ToolChip.tsx';
 export type { WorkflowPhase } from './tools/workflow-progress.ts';
 export { workflowProgress } from './tools/workflow-progress.ts';
-export { FilesChoice, OthersChoice } from './turns/RewindChoices.tsx';
+export { Choice, OthersChoice } from './turns/RewindChoices.tsx';
 export { TurnDiffBody } from './turns/TurnDiffDialog.tsx';
+export { MeanwhileTag, turnFilesText } from './turns/TurnFilesButton.tsx';
 export { TurnPicker } from './turns/TurnPicker.tsx';
 export { previewOf, transcriptMarkdown } from './turns/transcript.ts';
 export { filesOfTurns, turnsFrom } from './turns/turn-files.ts';

@@ -96,7 +96,7 @@ export function toolOf(item: JsonRecord) {
   const files = kind.files?.(item) ?? [];
   return {
     /** For the events of its start and its end. */
-    edited: files.length > 0 ? { files } : {},
+    edited: files.length > 1 ? { files } : {},
     name: kind.name(item),
     args: kind.args(item),
     isError: kind.failed?.(item) ?? (item.status === 'failed' || item.status === 'declined'),

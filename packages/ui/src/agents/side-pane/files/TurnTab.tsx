@@ -77,7 +77,9 @@ function FileOfTurn({
           </>
         }
         label={pathInProject(root, file.path)}
-        note={file.existed ? undefined : tx('新建⟨文件⟩')}
+        note={[!file.existed && tx('新建⟨文件⟩'), file.meanwhile && tx('命令运行时变了，可能是你的')]
+          .filter(Boolean)
+          .join(' · ')}
         end={counts}
         aria-expanded={open}
         onClick={() => setOpen(!open)}

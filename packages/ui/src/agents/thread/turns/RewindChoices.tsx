@@ -7,13 +7,22 @@ export function Choice(props: {
   label: string;
   note: string;
   checked: boolean;
+  /** Holds for some of what it stands for. */
+  partly?: boolean;
   disabled?: boolean;
   onChange: (on: boolean) => void;
 }) {
-  const { label, note, onChange, ...box } = props;
+  const { label, note, partly = false, onChange, ...box } = props;
   return (
     <label className="rewind-choice">
-      <input type="checkbox" {...box} onChange={(event) => onChange(event.target.checked)} />
+      <input
+        type="checkbox"
+        {...box}
+        ref={(input) => {
+          if (input) input.indeterminate = partly;
+        }}
+        onChange={(event) => onChange(event.target.checked)}
+      />
       <span className="row-text">
         {label}
         <span className="row-note">{note}</span>

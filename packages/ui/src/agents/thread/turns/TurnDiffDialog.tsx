@@ -9,6 +9,7 @@ import type { DiffHunk } from '../diff/unified-diff.ts';
 import { pathInProject } from '../paths.ts';
 import { agentBridge } from '../place.ts';
 import { useAnswer } from '../use-answer.ts';
+import { MeanwhileTag } from './TurnFilesButton.tsx';
 import { turnsFrom } from './turn-files.ts';
 import './turns.css';
 
@@ -29,7 +30,7 @@ export function TurnDiffBody({ diff, hunks }: { diff: TurnDiff | null | undefine
 function FileOfTurn({
   sessionKey,
   turn,
-  file: { path, existed },
+  file: { path, existed, meanwhile },
 }: {
   sessionKey: string;
   turn: string;
@@ -46,6 +47,7 @@ function FileOfTurn({
           {pathInProject(sessionOf(sessionKey).project, path)}
         </span>
         {!existed && <span className="chat-tag">{tx('新建⟨文件⟩')}</span>}
+        {meanwhile && <MeanwhileTag />}
         {hunks && <DiffCounts {...countChanges(hunks)} />}
       </div>
       <TurnDiffBody diff={diff} hunks={hunks ?? []} />
