@@ -10,7 +10,6 @@ const LONG = { timeout: 300_000 };
 
 it('rewinds beside a busy chat, a growing log and a user who writes meanwhile', LONG, async (test) => {
   const { page, model, root, read, button } = await startClaudeChat(test, 'en');
-  const shot = (name: string) => page.screenshot({ path: `/tmp/rewind-shots/${name}.png` });
   const at = (name: string) => join(root, name);
   await pick(page, /^Permission/, 'Bypass');
   const writer = spawn('sh', ['-c', 'while :; do date >> dev.log; sleep 0.2; date > saved.md; sleep 0.2; done'], {
@@ -44,7 +43,6 @@ it('rewinds beside a busy chat, a growing log and a user who writes meanwhile', 
   appendFileSync(at('docs/Read me.md'), 'My line\n');
   await answered(page, 'Built.');
   await button(/^Changes while commands ran: 30\d$/).waitFor();
-  await shot('thread');
 
   async function askRewind(place: number) {
     await page.locator('.user-message').nth(place).hover();
@@ -52,13 +50,11 @@ it('rewinds beside a busy chat, a growing log and a user who writes meanwhile', 
     await page.getByText(/^Files that will change back: \d/).waitFor();
   }
   await askRewind(0);
-  await shot('dialog');
   await page.getByText('Files that will change back: 3').waitFor();
   expect(await page.getByLabel('old.txt', { exact: true }).isChecked()).toBe(true);
   expect(await page.getByLabel('essay.md', { exact: true }).isChecked()).toBe(false);
   await page.getByLabel('out/', { exact: true }).check();
   await page.getByText('Files that will change back: 303').waitFor();
-  await shot('dialog-build');
   await button('Restore files only').click();
   await page.getByText('Files restored', { exact: true }).first().waitFor();
   const files = () =>
@@ -74,5 +70,4 @@ it('rewinds beside a busy chat, a growing log and a user who writes meanwhile', 
   await page.locator('.hub-pill').getByRole('button', { name: 'Undo' }).click();
   await expect.poll(files, PATIENT).toBe('cart.js dev.log docs essay.md make.sh new.txt out saved.md');
   expect(read('cart.js')).toBe('two\n');
-  await shot('undone');
 });
