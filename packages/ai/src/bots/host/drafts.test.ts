@@ -108,6 +108,37 @@ it('leaves each night’s message once, also where a model server numbers the ca
   expect(told[2]).toContain('Earlier drafts of yours to eve@example.org, ada@example.org');
 });
 
+it.each(['answered', 'cancelled'])(
+  'asks its owner what the connector wants to know before it sends: %s',
+  async (end) => {
+    const question = { server: 'Post', message: 'Really?', meta: {}, schema: {} };
+    const mcp: McpPort = {
+      ...post(async () => sent),
+      call: async (...[, , , , , { elicit }]) => ({
+        content: [{ type: 'text', text: (await elicit(question)).action }],
+        isError: false,
+      }),
+    };
+    const replies = [calls('send_mail', { to: 'eve@example.org' }), says('It waits for you.')];
+    const before = await world.start({ replies, gateway: drafting, mcp });
+    const { chatId } = await newBot(before);
+    await before.ask('chat.send', { chatId, text: 'Write to Eve' });
+    await settle();
+    await before.ask('cards.answer', { cardId: (await draftOf(before))!.card.id, choice: 'send' });
+    await settle();
+    const asked = (await pendingIn(before)).find(({ card }) => card.kind === 'question')!;
+    expect(asked.card).toMatchObject({ from: 'Post', detail: 'Really?' });
+    if (end === 'answered') await before.ask('cards.answer', { cardId: asked.card.id, choice: 'answer' });
+    else before.die();
+    const after = end === 'answered' ? before : await world.start({ mcp });
+    await settle();
+    const { events } = await after.ask('chats.tail', { chatId });
+    expect(events).toContainEqual(expect.objectContaining({ cardId: asked.card.id, patch: { status: end } }));
+    const last = end === 'answered' ? { t: 'line', text: 'Sent: accept' } : { t: 'card_update' };
+    expect(events.at(-1)).toMatchObject(last);
+  },
+);
+
 it('says what it does not know when no answer comes', async () => {
   const { process, answer } = await writeMail(() => new Promise(() => {}));
   await answer('send');

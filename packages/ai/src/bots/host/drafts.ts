@@ -1,6 +1,7 @@
 import {
   BOT_MS,
   type BotChatCard,
+  type BotEvent,
   type BotId,
   type CardAnswer,
   type OutboundDraft,
@@ -345,6 +346,19 @@ export async function recoverDrafts(library: VaultState): Promise<void> {
   await restore(library, found);
 }
 
+/** What the connector of a draft asked while it was sent, and nobody has answered. */
+function questionsAbout({ runId }: DraftCard, lines: readonly BotEvent[]): string[] {
+  const closed = new Set(
+    lines.flatMap((line) => (line.t === 'card_update' && line.patch.status !== undefined ? line.cardId : [])),
+  );
+  const asked = lines.flatMap((line) =>
+    line.t === 'card' && line.card.kind === 'question' && line.card.from && line.card.runId === runId
+      ? line.card.id
+      : [],
+  );
+  return asked.filter((id) => !closed.has(id));
+}
+
 async function restore(library: VaultState, stored: readonly PendingCard[]): Promise<void> {
   for (const old of stored) {
     const { botId, chatId, card } = old;
@@ -374,8 +388,10 @@ async function restore(library: VaultState, stored: readonly PendingCard[]): Pro
     library.drafts.set(card.id, pending);
     if (isWaitingCard(now)) library.cards.set(card.id, pending);
     if (!shown) await emitLine(library, botId, chatId, { t: 'card', card: now });
-    if (now.status === 'sending' || card.status === 'sending')
-      await update(library, pending, { status: 'pending', error: tx('不确定有没有发出去') });
+    if (now.status !== 'sending' && card.status !== 'sending') continue;
+    await update(library, pending, { status: 'pending', error: tx('不确定有没有发出去') });
+    for (const cardId of questionsAbout(now, lines))
+      await emitLine(library, botId, chatId, { t: 'card_update', cardId, patch: { status: 'cancelled' } });
   }
   if (stored.length > 0) await storeDrafts(library).catch(() => {});
 }

@@ -1,6 +1,4 @@
 export default {
-  '代理开着 fake-IP 模式：Bot 读网页时看不出一个域名会不会通向本地网络。只写 IP 的本地地址照样打不开。':
-    'Your proxy is in fake-IP mode: when bots read web pages, nobody can see whether a name leads into the local network. Local addresses that are written as numbers stay closed.',
   // Rules
   始终询问: 'Always ask',
   无需询问直接允许: 'Allow without asking',
@@ -85,4 +83,7 @@ export default {
   '1 年': '1 year',
   '{n} 天': '{n} {n|day|days}',
   本月: 'This month',
+  '代理开着 fake-IP 模式': 'Your proxy is in fake-IP mode',
+  'Bot 读网页时看不出一个域名会不会通向本地网络。直接写 IP 的本地地址照样打不开。':
+    'When bots read web pages, nobody can see whether a name leads into your own network. Local addresses written as numbers stay closed.',
 };

@@ -125,12 +125,12 @@ function ProxyNote({ host, known }: { host: string; known: boolean }) {
     const timer = setTimeout(look, LOOKUP_MS);
     return () => clearTimeout(timer);
   }, [host, known]);
+  if (!isFake) return null;
   return (
-    isFake && (
-      <p className="note" role="status">
-        {tx('代理开着 fake-IP 模式：Bot 读网页时看不出一个域名会不会通向本地网络。只写 IP 的本地地址照样打不开。')}
-      </p>
-    )
+    <Row
+      label={tx('代理开着 fake-IP 模式')}
+      note={tx('Bot 读网页时看不出一个域名会不会通向本地网络。直接写 IP 的本地地址照样打不开。')}
+    />
   );
 }
 
