@@ -504,6 +504,17 @@ test('while a source is in the trash, its moves and names bar no older step, and
   expect(fs.files.has(`Herbs/${dill}`)).toBe(true);
 });
 
+test('undoing a move brings back no card whose making was undone while its source was in the trash', async () => {
+  await add('own', { source: dill });
+  await add('linked', { links: [{ to: 'Herbs/own', v: 'C' }] });
+  const { path } = await move();
+  const trashed = await vault.deleteSource('Trees', path);
+  expect((await vault.undo())?.label).toBe('Add');
+  await vault.restoreSource('Trees', trashed, path);
+  await vault.undo();
+  expect(['own', 'linked'].map((id) => vault.cards.has(`Herbs/${id}`))).toEqual([true, false]);
+});
+
 test('undo asks before it takes back a name or a place that another window has changed since', async () => {
   await vault.renameSource('Herbs', dill, 'anise');
   const other = new Vault(fs, true);

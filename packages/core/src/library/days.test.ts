@@ -213,7 +213,7 @@ class Day {
       const set = this.setOf(vault);
       const folder = this.dice.pick([undefined, ...FOLDERS]);
       const bytes = new TextEncoder().encode(`text ${this.count++}`);
-      if (set) await vault.importSource(set, `${this.newName()}.md`, bytes, folder);
+      if (set) await vault.importSource(set, vault.freeSourceName(set, `${this.newName()}.md`), bytes, folder);
     },
     deleteSource: async (vault) => {
       const source = this.source(vault);

@@ -92,14 +92,11 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   const isNews = ({ kind, key, before, after }: VaultPatch) =>
     kind === 'card' && before && after && (vault.touchedAt.get(key) ?? 0) > seen;
   requireNone(asked.filter(isNews).map((patch) => nameOf(vault, patch)));
-  const patches = fromNow(vault, asked, !redo, departures);
+  const since = vault.stepAt.get(step) ?? 0;
+  const patches = fromNow(vault, asked, !redo, { departures, since });
   const written: Written = new Map();
   try {
-    await writePatches(vault, patches, {
-      since: vault.stepAt.get(step) ?? 0,
-      written,
-      undoing: !redo,
-    });
+    await writePatches(vault, patches, { since, written, undoing: !redo });
   } catch (error) {
     // The step stays where it is, with what is left of it; the next try goes on from there.
     const left = asked.filter((_, at) => !written.has(patches[at] as VaultPatch));
@@ -135,7 +132,7 @@ function fromNow(
   vault: Vault,
   patches: readonly VaultPatch[],
   undoing: boolean,
-  departures: ReadonlyMap<string, CardPatch>,
+  { departures, since }: { departures: ReadonlyMap<string, CardPatch>; since: number },
 ): VaultPatch[] {
   const now = new Map<string, Card | MindMap | null>();
   return patches.map((asked) => {
@@ -158,8 +155,9 @@ function fromNow(
     const leaving = departure && vault.cards.get(vault.presentCard(departure.key));
     if (leaving && leaving !== departure.before)
       next.after = mergeFields(departure.before as Card, leaving, next.after as Card);
-    // It was deleted where it had gone.
-    if (departure && !leaving) next.after = null;
+    // Its making was undone since, perhaps where it had gone. What else was done to it must not bring it back.
+    const former = before ? key : !leaving && departure?.key;
+    if (next.kind === 'card' && !current && former && (vault.touchedAt.get(former) ?? 0) <= since) next.after = null;
     // Somebody has brought it back already, and may have written in it.
     if (next.kind === 'card' && !before && next.after && current) next.after = current as Card;
     now.set(id, next.after);

@@ -5,6 +5,7 @@ import { itemOf, itemsLike, textOf } from './items.ts';
 import { joinPath } from './paths.ts';
 import { isThere } from './reading.ts';
 import type { UndoStep, VaultPatch } from './types.ts';
+import { contentsOf } from './unseen.ts';
 import type { Vault } from './vault.ts';
 
 /** Steps that wait for a set or a source to come back from the trash. */
@@ -71,8 +72,11 @@ export function followInCards(
     for (const step of latestFirst) {
       const patches = patchesOf(vault, step);
       change(patches, near);
-      const arrived = new Set(patches.map((patch) => patch.kind === 'move' && patch[near]));
-      for (const [from, to] of moved) if (arrived.has(joinPath(set, to))) present.delete(from);
+      const moves = patches.filter(({ kind }) => kind === 'move');
+      // It came by this step, or another one left its place.
+      const isOther = ([from, to]: [string, string]) =>
+        moves.some((move) => move[near] === joinPath(set, to) || move[far] === joinPath(set, from));
+      for (const move of [...present].filter(isOther)) present.delete(move[0]);
       if (present.size === 0) return;
       change(patches, far);
     }
@@ -90,8 +94,9 @@ function setsOf(vault: Vault, { kind, key, before, after }: VaultPatch): string[
 
 const patchesOf = (vault: Vault, step: UndoStep): VaultPatch[] => [...step.patches, ...(vault.halfway.get(step) ?? [])];
 
-/** Whether a patch only writes in a card, such as when a link goes with the card that it led to. */
-const isSideEdit = ({ kind, before, after }: VaultPatch): boolean => kind === 'card' && !!before && !!after;
+/** Whether a patch leaves a card its words, such as when a link goes with the card that it led to. */
+const isSideEdit = ({ kind, before, after }: VaultPatch): boolean =>
+  kind === 'card' && !!before && !!after && `${contentsOf(before)}` === `${contentsOf(after)}`;
 
 /** All that the history has written, also in sets that are in the trash. */
 export const allPatches = (vault: Vault): VaultPatch[] =>

@@ -10,7 +10,7 @@ import type { VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 
 /** The words of a card, or the cards of a map: what nobody may delete who has not seen it. */
-const contentsOf = (item: Item): string[] =>
+export const contentsOf = (item: Item): string[] =>
   'root' in item
     ? [...cardsShown(item)]
     : [item.title, item.excerpt, item.note, item.image, ...(item.parts ?? []).map(({ excerpt }) => excerpt)].flatMap(
