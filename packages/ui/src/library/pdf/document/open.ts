@@ -28,6 +28,8 @@ const asset = (folder: string): string => new URL(`pdfjs/${folder}/`, document.b
 
 const workers = new WeakMap<PdfDocument, PDFWorker>();
 const lengths = new WeakMap<PdfDocument, number>();
+const plainOpeners = new WeakMap<PdfDocument, () => Promise<PdfDocument>>();
+const plain = new WeakMap<PdfDocument, Promise<PdfDocument>>();
 
 /** How many bytes an open document's file has. The renderer tells only once it has read them all. */
 export const fileLength = (opened: PdfDocument): number | undefined => lengths.get(opened);
@@ -85,8 +87,8 @@ export async function openPdf(
   try {
     const given = await data;
     signal?.throwIfAborted();
-    const task = library.getDocument({
-      ...dataFor(library, given, fail),
+    let key: string | undefined;
+    const settings = {
       worker,
       cMapUrl: asset('cmaps'),
       standardFontDataUrl: asset('standard_fonts'),
@@ -94,14 +96,23 @@ export async function openPdf(
       wasmUrl: asset('wasm'),
       isEvalSupported: false,
       verbosity: library.VerbosityLevel.ERRORS,
-    });
+    };
+    const task = library.getDocument({ ...dataFor(library, given, fail), ...settings });
     task.onPassword = async (answer: (password: string | Error) => void, reason: number) => {
       const wrong = reason === library.PasswordResponses.INCORRECT_PASSWORD;
-      answer((await password?.(wrong)) ?? new Error('no password'));
+      key = (await password?.(wrong)) ?? undefined;
+      answer(key ?? new Error('no password'));
     };
     const opened = await Promise.race([task.promise, failure]);
     workers.set(opened, worker);
     lengths.set(opened, given.length);
+    // Bytes are not kept: the renderer has them.
+    const ranges = given instanceof Uint8Array ? null : given;
+    plainOpeners.set(opened, async () => {
+      const source = ranges ?? (await opened.getData());
+      return library.getDocument({ ...dataFor(library, source, fail), ...settings, password: key, maxImageSize: 1 })
+        .promise;
+    });
     failure.catch((error) => lost?.(error));
     return opened;
   } catch (error) {
@@ -114,8 +125,22 @@ export async function openPdf(
   }
 }
 
+/**
+ * The same document without its pictures, for whoever goes through what its pages draw only to read them: of a scanned
+ * book each page would be a large picture. It closes with the document.
+ */
+export function withoutPictures(opened: PdfDocument): Promise<PdfDocument> {
+  const known = plain.get(opened);
+  if (known) return known;
+  const opening = plainOpeners.get(opened)!();
+  plain.set(opened, opening);
+  return opening;
+}
+
 /** Frees everything that the document holds; what is still being drawn of it fails. */
 export async function closePdf(opened: PdfDocument): Promise<void> {
+  const unpictured = await plain.get(opened)?.catch(() => null);
+  await unpictured?.loadingTask.destroy();
   await opened.loadingTask.destroy();
   workers.get(opened)?.destroy();
 }

@@ -75,7 +75,7 @@ export async function shownText(
   if (isRead) readTexSigns(runs, styles);
   // Either is worth less than the page's own text.
   const visible = await withoutHiddenLayers(opened, page, runs).catch(() => runs);
-  const shown = isRead ? await readRightToLeft(page, visible).catch(() => visible) : visible;
+  const shown = isRead ? await readRightToLeft(opened, page.pageNumber, visible).catch(() => visible) : visible;
   const fields = await fieldRuns(opened, page).catch(() => []);
   if (fields.length === 0) return { runs: shown, styles, lang };
   return { runs: [...shown, ...fields], styles: { ...styles, [FIELD_FONT]: FIELD_STYLE }, lang };

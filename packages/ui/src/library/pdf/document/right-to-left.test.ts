@@ -4,7 +4,10 @@ import { currentAnchor } from '../quotes/current-place.ts';
 import type { PdfDocument } from './open.ts';
 import { drawnText, pageText, wordsOf } from './page-text.ts';
 
-vi.mock('./open.ts', () => ({ loadPdfLibrary: async () => library }));
+vi.mock('./open.ts', () => ({
+  loadPdfLibrary: async () => library,
+  withoutPictures: async (opened: PdfDocument) => opened,
+}));
 
 beforeAll(() => {
   vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue(null);

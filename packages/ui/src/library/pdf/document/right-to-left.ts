@@ -1,5 +1,5 @@
 import { type DrawnGlyph, drawnGlyphs } from './drawn-glyphs.ts';
-import { loadPdfLibrary, type PdfPage } from './open.ts';
+import { loadPdfLibrary, type PdfDocument, withoutPictures } from './open.ts';
 import type { TextRun } from './page-text.ts';
 
 /** Hebrew, Arabic and their neighbours, with the forms in which fonts keep their letters. */
@@ -124,25 +124,25 @@ function seenFrom({ transform }: TextRun, { x, y }: Pick<DrawnGlyph, 'x' | 'y'>)
 
 /** The glyphs of each run, with the blanks before it: those from its place on to where the next run begins. */
 function glyphsByRun(runs: readonly TextRun[], glyphs: readonly DrawnGlyph[]): Map<TextRun, DrawnGlyph[]> {
-  const starts: [run: TextRun, start: number][] = [];
+  const starts: { run: TextRun; start: number; blanks: number }[] = [];
   let next = 0;
   for (const run of runs) {
     if (!run.str.trim()) continue;
     const slack = SAME * sizeOf(run);
-    const start = glyphs.findIndex((glyph, at) => {
-      if (at < next || !glyph.str.trim()) return false;
+    const isStart = (glyph: DrawnGlyph) => {
       const { ahead, aside } = seenFrom(run, glyph);
-      return Math.abs(ahead) < slack && aside < slack;
-    });
-    if (start < 0) continue;
-    starts.push([run, start]);
+      return Math.abs(ahead) < slack && aside < slack && glyph.str.trim() !== '';
+    };
+    let start = next;
+    while (start < glyphs.length && !isStart(glyphs[start]!)) start++;
+    if (start === glyphs.length) continue;
     next = start + 1;
+    let blanks = 0;
+    while (glyphs[start - blanks - 1]?.str.trim() === '') blanks++;
+    starts.push({ run, start, blanks });
   }
   return new Map(
-    starts.map(([run, start], at) => {
-      const written = glyphs.slice(0, start).findLastIndex(({ str }) => str.trim());
-      return [run, glyphs.slice(written + 1, starts[at + 1]?.[1])];
-    }),
+    starts.map(({ run, start, blanks }, at) => [run, glyphs.slice(start - blanks, starts[at + 1]?.start)]),
   );
 }
 
@@ -273,12 +273,13 @@ function linesOf(runs: readonly TextRun[]): TextRun[][] {
  * Puts lines with Hebrew or Arabic letters into the order in which they are read. Programs draw them from either end,
  * letter by letter or with gaps in place of blanks, so only the places of their glyphs tell how they read.
  */
-export async function readRightToLeft(page: PdfPage, runs: TextRun[]): Promise<TextRun[]> {
+export async function readRightToLeft(opened: PdfDocument, number: number, runs: TextRun[]): Promise<TextRun[]> {
   const text = runs.map(({ str }) => str).join('');
   if (!runsRightToLeft(text)) return runs;
   const { normalizeUnicode } = await loadPdfLibrary();
+  const page = await (await withoutPictures(opened)).getPage(number);
   const drawn = await drawnGlyphs(page);
-  // What the page draws is kept until then, pictures and all.
+  // What the page draws is kept until then.
   page.cleanup();
   for (const glyph of drawn)
     glyph.str = normalizeUnicode(glyph.str).replace(SHAPED, (sign: string) => sign.normalize('NFKC').trim());
