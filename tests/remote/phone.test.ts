@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
+import { bookWith } from '../harness/book.ts';
 import { createLine } from '../harness/line.ts';
 import { startKnocking } from '../harness/site.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
@@ -105,6 +106,31 @@ it('refuses a phone that may only look, until the computer lets it', { timeout: 
   await app.page.evaluate((id) => window.kq.remote.revoke(id), device!.id);
   await phone.getByText('电脑关闭了远程连接').waitFor();
   await phone.getByRole('button', { name: '配对' }).waitFor();
+});
+
+it('offers a phone that may only look no writing, and lets it discard what it had written before', {
+  timeout: 180_000,
+}, async () => {
+  const { app, port } = await renewForPhones(bookWith({}, [{ title: 'First' }, { title: 'Second' }]));
+  const phone = await pairedPhone(app, port, 'operate');
+  await phone.locator('.phone-modes button').first().tap();
+  await phone.getByText('Book', { exact: true }).first().tap();
+  await phone.getByRole('button', { name: '笔记', exact: true }).tap();
+  await phone.getByRole('button', { name: 'Second' }).tap();
+  const add = phone.getByRole('button', { name: '写一张新卡片' });
+  await add.waitFor();
+  await phone.locator('.outline textarea, .outline input').fill('Never saved');
+  const [device] = (await app.page.evaluate(() => window.kq.remote.status())).devices;
+  await app.page.evaluate((id) => window.kq.remote.setPerm(id, 'view'), device!.id);
+  await add.waitFor({ state: 'detached' });
+  await phone.getByRole('alert').getByRole('button', { name: '丢弃' }).tap();
+  const reloaded = phone.waitForEvent('load');
+  await phone.getByRole('dialog').getByRole('button', { name: '丢弃' }).tap();
+  await reloaded;
+  await phone.locator('.phone-modes button').first().tap();
+  await phone.getByText('Second').first().waitFor();
+  await phone.waitForTimeout(2000);
+  expect([await phone.getByText('Never saved').count(), await phone.getByRole('alert').count()]).toEqual([0, 0]);
 });
 
 it('gives back what a cut line kept from the computer, and leaves cards to those who may answer', {

@@ -1,6 +1,6 @@
 let line: HTMLElement | undefined;
 
-/** One line about the connection above everything; touches pass through to what lies under it. */
+/** One line about the connection, below the page. */
 export function showBanner(text?: string): void {
   if (!text) {
     line?.remove();

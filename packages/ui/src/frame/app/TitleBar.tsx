@@ -59,7 +59,7 @@ export function TitleBar() {
       </div>
       <UndoButtons />
       {search && (
-        <IconButton label={withKeys(tx('搜索（⌘K）'), 'search')} onClick={toggleSearch}>
+        <IconButton className="tb-search" label={withKeys(tx('搜索（⌘K）'), 'search')} onClick={toggleSearch}>
           <Search size={16} aria-hidden />
         </IconButton>
       )}

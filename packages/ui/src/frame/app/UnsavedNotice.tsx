@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import { ConfirmDialog, copyText } from '../../kit/controls/index.ts';
 import { useCutOff } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
+import { useMayDo } from './device-right.ts';
 import { exporting, saveBytes } from './save-bytes.ts';
 import {
   dropHomeless,
@@ -17,6 +18,7 @@ import {
   useIsTyping,
   useUnsaved,
 } from './unsaved.ts';
+import { discardUnwritten } from './unwritten.ts';
 
 /** Says for as long as it lasts that words could not be saved, and asks before the window closes over them. */
 export function UnsavedNotice() {
@@ -26,6 +28,8 @@ export function UnsavedNotice() {
   const isHomeless = useUnsaved((all) => [...all.values()].every((words) => !words.failure || words.isHomeless?.()));
   const reason = useCutOff(platform) ?? failure;
   const [asking, setAsking] = useState(false);
+  const [discarding, setDiscarding] = useState(false);
+  const mayWrite = useMayDo('operate');
 
   useEffect(() => {
     let isReported = false;
@@ -99,12 +103,29 @@ export function UnsavedNotice() {
             {tx('存成文件')}
           </button>
         )}
+        {!mayWrite && !isOver && (
+          <button type="button" className="btn s" onClick={() => setDiscarding(true)}>
+            {tx('丢弃')}
+          </button>
+        )}
         {!isOver && (
           <button type="button" className="btn s" onClick={() => void saveAll()}>
             {tx('重试')}
           </button>
         )}
       </div>
+      {discarding && (
+        <ConfirmDialog
+          title={tx('丢弃没保存的内容？')}
+          message={tx('这台设备只能看，所以它们保存不了。页面会重新载入。')}
+          ok={tx('丢弃')}
+          danger
+          onDone={(discard) => {
+            setDiscarding(false);
+            if (discard) discardUnwritten();
+          }}
+        />
+      )}
       {asking && (
         <ConfirmDialog
           title={hasText ? tx('还有文字没能保存') : tx('还有改动没能保存')}

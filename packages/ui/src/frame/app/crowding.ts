@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 
 /** The last one leaves the least in the bar; see `app.css`. */
-const MOST = 3;
+const MOST = 4;
 /** In pixels. A longer name may be cut off. */
 const LONGEST_NAME = 240;
 

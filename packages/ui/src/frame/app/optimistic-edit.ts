@@ -1,5 +1,7 @@
+import { tx } from '@lumivane/core/i18n';
 import type { RepeatableChange } from '@lumivane/core/library';
 import { useAppStore } from './app-store.ts';
+import { mayDo } from './device-right.ts';
 import { cleanErrorText } from './error-text.ts';
 import { keepSaving } from './unsaved.ts';
 
@@ -13,6 +15,11 @@ let edits = 0;
 export function editOptimistically(label: string, change: RepeatableChange, words = '', passage?: object): void {
   const { vault, showToast } = useAppStore.getState();
   if (!vault) return;
+  if (!words && !mayDo('operate')) {
+    // Words stay, for the right may only just have gone.
+    showToast(tx('这台设备只能看，不能改'));
+    return;
+  }
   vault.editOptimistically(label, change, passage).catch((error) => showToast(cleanErrorText(error)));
   void keepSaving(`edit ${++edits}`, { save: () => vault.settled(), text: () => words, undoable: true });
 }

@@ -27,11 +27,21 @@ function changesOf(vault: Vault): VaultPatch[] {
   return [...patches.filter(({ kind }) => kind !== 'card'), ...cards.values()];
 }
 
+let isGivenUp = false;
+
+/** Loads the page anew without what could not be saved, and without making it again. */
+export function discardUnwritten(): void {
+  isGivenUp = true;
+  localStorage.removeItem(PREFIX + lockOfThisPage());
+  location.reload();
+}
+
 /** Keeps in the device's storage what the library's disk has yet to take. Gives the function that ends this. */
 function keepUnwritten(vault: Vault, library: string): () => void {
   const name = PREFIX + lockOfThisPage();
   let isKept = false;
   const keep = () => {
+    if (isGivenUp) return;
     const patches = changesOf(vault);
     if (patches.length === 0 && !isKept) return;
     isKept = patches.length > 0;

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { mergeTexts } from '@lumivane/core/text';
 import { useEffect, useRef, useState } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { isComposing, isWindowLeft } from '../../kit/controls/index.ts';
 import { findFormulas, InlineMarkdown } from '../../text/markdown/index.ts';
 import { useSaveTitle } from '../cards/index.ts';
@@ -19,6 +19,12 @@ export function TitleInput({ card, value, placeholder, onSave }: TitleInputProps
   const [editing, setEditing] = useState(false);
   const phone = useAppStore((app) => app.platform?.shell === 'mobile');
   const formula = findFormulas(value).length > 0;
+  if (!useMayDo('operate'))
+    return (
+      <p className="insp-name">
+        <InlineMarkdown text={value} webImages />
+      </p>
+    );
   if (!editing && value !== '' && (formula || phone)) {
     return (
       <button type="button" className="insp-name" title={tx('点击编辑')} onClick={() => setEditing(true)}>

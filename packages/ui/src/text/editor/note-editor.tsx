@@ -1,6 +1,7 @@
 import { Compartment, EditorState } from '@codemirror/state';
 import { EditorView, placeholder as placeholderText } from '@codemirror/view';
 import { type Ref, useEffect, useImperativeHandle, useRef } from 'react';
+import { useMayDo } from '../../frame/app/index.ts';
 import { notePlace } from './live-preview/index.ts';
 import { markdownEditing } from './markdown-editing.ts';
 import { useEditorView } from './use-editor-view.ts';
@@ -38,14 +39,16 @@ const changing = ({ readOnly = false, placeholder = '', label, set, imageAddress
 
 /** The markdown editor of notes, cards and documents: the text as it reads, with its source where the cursor is. */
 export function NoteEditor(props: NoteEditorProps) {
-  const { value, onChange, onFocus, onBlur, set, imageAddress, readOnly, placeholder, label, className } = props;
+  const { value, onChange, onFocus, onBlur, set, imageAddress, placeholder, label, className } = props;
+  const mayWrite = useMayDo('operate');
+  const readOnly = props.readOnly || !mayWrite;
   const settings = useRef(new Compartment());
   const { box, view } = useEditorView({
     value,
     onChange,
     onFocus,
     onBlur,
-    extensions: () => [settings.current.of(changing(props)), markdownEditing()],
+    extensions: () => [settings.current.of(changing({ ...props, readOnly })), markdownEditing()],
     onCreate(editor) {
       if (props.autoFocus) editor.focus();
     },

@@ -2,7 +2,7 @@ import { appToolDecl } from '@lumivane/ai/library-tools';
 import { tx } from '@lumivane/core/i18n';
 import { Undo2 } from 'lucide-react';
 import { useState } from 'react';
-import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { cleanErrorText, useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { IconButton, Modal } from '../../../kit/controls/index.ts';
 import { type ChatMessage, lastTransfer, rewindChat, sessionOf, useSession } from '../../chat/index.ts';
 import { focusComposer } from '../place.ts';
@@ -144,9 +144,10 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
 export function RewindButton(props: MessageSlotProps) {
   const { sessionKey, message } = props;
   const [asked, setAsked] = useState<Pick<ChatMessage, 'cp'>>();
+  const mayWrite = useMayDo('operate');
   // Another window may put a different message in this place while the dialog is open.
   if (asked && asked.cp !== message.cp) setAsked(undefined);
-  if (sessionOf(sessionKey).engine === 'harness') return null;
+  if (sessionOf(sessionKey).engine === 'harness' || !mayWrite) return null;
   return (
     <>
       <IconButton className="rewind-button" label={tx('回到这条消息之前')} onClick={() => setAsked({ cp: message.cp })}>

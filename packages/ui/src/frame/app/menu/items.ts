@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { MenuAction, MenuItem } from '../../../kit/controls/index.ts';
 import { bindingOf, formatShortcut, isMac } from '../../../kit/shortcuts/index.ts';
 import { useAppStore } from '../app-store.ts';
-import { isText } from '../global-keys.ts';
+import { isText, toggleSearch } from '../global-keys.ts';
 import { isPhoneShell } from '../send-key.ts';
 import { runUndo } from '../undo/run-undo.ts';
 import { closeTabOrWindow, openSettings } from '../window-actions.ts';
@@ -34,9 +34,10 @@ export function menuItems(showAbout: () => void): MenuItem[] {
     item('undo', tx('撤销'), undo(false), bindingOf('undo')),
     item('redo', tx('重做'), undo(true), bindingOf('redo')),
   ];
+  const search = item('search', tx('搜索'), toggleSearch, bindingOf('search'));
   const settings = item('settings', tx('设置…'), () => openSettings(), bindingOf('settings'));
   const about = item('about', tx('关于 Lumivane'), showAbout);
-  if (!winCommand) return [...steps, separator, settings, about];
+  if (!winCommand) return [...steps, separator, search, settings, about];
 
   const isFull = matchMedia('(display-mode: fullscreen)').matches;
   const closeWindow = () => platform?.closeWindow?.();
@@ -61,6 +62,7 @@ export function menuItems(showAbout: () => void): MenuItem[] {
     command('fullScreen', isFull ? tx('退出全屏幕') : tx('进入全屏幕'), isMac() ? 'Ctrl+Mod+F' : 'F11'),
     item('minimise', tx('最小化'), () => platform?.winCtl?.('min')),
     separator,
+    search,
     settings,
     about,
     command('quit', tx('退出 Lumivane'), isMac() ? 'Mod+Q' : ''),

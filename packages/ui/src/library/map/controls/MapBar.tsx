@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { walkMapNodes } from '@lumivane/core/library';
 import { Plus } from 'lucide-react';
 import { useMemo } from 'react';
+import { useMayDo } from '../../../frame/app/index.ts';
 import { CardSizeButton } from '../../card-fonts/index.ts';
 import { addTopicCard, newCardPlace } from '../../cards/index.ts';
 import { newNodeTitle } from '../card/placeholder-titles.ts';
@@ -34,22 +35,25 @@ export function MapBar({ mapKey, map, chosenElsewhere }: MapBarProps) {
   const depth = useMemo(() => deepestLevel(map), [map]);
   const width = useCardWidth(map.set);
   const on = spreadOut.use();
+  const mayWrite = useMayDo('operate');
   return (
     <MapTools>
       {!chosenElsewhere && <MapSwitch map={map} />}
       <RelationsSwitch mapKey={mapKey} on={false} />
-      <button
-        type="button"
-        className="map-pill brief"
-        title={tx('新建卡片')}
-        onClick={() => {
-          const place = newCardPlace({ map: () => map }, mapKey);
-          addTopicCard(mapKey, () => place, newNodeTitle());
-        }}
-      >
-        <Plus size={14} aria-hidden />
-        <span>{tx('卡片')}</span>
-      </button>
+      {mayWrite && (
+        <button
+          type="button"
+          className="map-pill brief"
+          title={tx('新建卡片')}
+          onClick={() => {
+            const place = newCardPlace({ map: () => map }, mapKey);
+            addTopicCard(mapKey, () => place, newNodeTitle());
+          }}
+        >
+          <Plus size={14} aria-hidden />
+          <span>{tx('卡片')}</span>
+        </button>
+      )}
       <LevelMenu mk={mapKey} depth={depth} spread={{ on, set: spreadOut.set }} />
       <MapExportMenu
         mk={mapKey}

@@ -1,7 +1,7 @@
 import { type Card, cardKey, cardPath } from '@lumivane/core/formats';
 import { baseName, parentOf } from '@lumivane/core/library';
 import { memo, useCallback, useLayoutEffect, useRef } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { CARD_COLORS } from '../../../kit/appearance/index.ts';
 import { saveCardTitle, titlePassage } from '../../cards/index.ts';
 import { CardFace, ownColor } from '../card/CardFace.tsx';
@@ -92,7 +92,8 @@ function CardName({ card, height }: { card: Card | undefined; height: number }) 
 function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined; path: string }) {
   const { path, map, id, card, width, fixed, root, below, collapsed, hidden, heights } = props;
   const unreadable = useAppStore((app) => app.vault?.unreadable.has(path));
-  const titled = useAppStore((app) => app.editing === id);
+  const mayWrite = useMayDo('operate');
+  const titled = useAppStore((app) => app.editing === id) && mayWrite;
   const busy = useAppStore((app) => card !== undefined && app.ocrPending.includes(`${card.set}/${card.id}`));
   const only = useAppStore((app) => app.node === id && app.multi.length === 0);
   const text = useEditedText((edited) => (edited.node === id ? edited.text : null));

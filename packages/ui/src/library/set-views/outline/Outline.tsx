@@ -2,7 +2,7 @@ import { mapKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { Plus } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { addTopicCard } from '../../cards/index.ts';
 import { type Line, outlineLines } from './lines.ts';
 import { OutlineLine } from './OutlineLine.tsx';
@@ -13,6 +13,7 @@ export default function Outline() {
   const set = useAppStore((app) => app.set);
   const rev = useAppStore((app) => app.rev);
   const reveal = useAppStore((app) => app.reveal);
+  const mayWrite = useMayDo('operate');
   const box = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the library changes in place and counts it in `rev`
   const lines = useMemo(() => (vault && set !== null ? outlineLines(vault, set) : []), [vault, set, rev]);
@@ -46,10 +47,12 @@ export default function Outline() {
         {lines.length <= 1 && (
           <p className="outline-hint">{tx('从原文里摘出来的句子和你写的卡片，会在这里排成一篇笔记。')}</p>
         )}
-        <button type="button" className="btn s outline-add" onClick={addLast}>
-          <Plus size={15} aria-hidden />
-          {tx('写一张新卡片')}
-        </button>
+        {mayWrite && (
+          <button type="button" className="btn s outline-add" onClick={addLast}>
+            <Plus size={15} aria-hidden />
+            {tx('写一张新卡片')}
+          </button>
+        )}
       </div>
     </div>
   );

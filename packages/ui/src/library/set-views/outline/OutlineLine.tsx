@@ -2,7 +2,7 @@ import { cardKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { FileSearch } from 'lucide-react';
 import { type CSSProperties, memo, useRef, useState } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { InlineMarkdown, useAssetUrl } from '../../../text/markdown/index.ts';
 import { type CardText, textName } from '../../cards/index.ts';
@@ -28,7 +28,8 @@ export const OutlineLine = memo(
     const box = useRef<HTMLElement>(null);
     const near = useNear(box);
     const selected = useAppStore((app) => app.node === node.node && app.map === line.map);
-    const titling = useAppStore((app) => app.editing === node.node && app.map === line.map);
+    const mayWrite = useMayDo('operate');
+    const titling = useAppStore((app) => app.editing === node.node && app.map === line.map) && mayWrite;
     /** The name of the text that is being edited. */
     const [editing, setEditing] = useState<CardText | null>(null);
     const { title, excerpt, image, parts = [], color, source } = card;
@@ -42,9 +43,9 @@ export const OutlineLine = memo(
         text={which}
         placeholder={placeholder}
         className={className}
-        offered={offered}
+        offered={offered && mayWrite}
         editing={editing === textName(card, which)}
-        onEdit={(next) => setEditing(next === null ? null : textName(card, next))}
+        onEdit={(next) => setEditing(next === null || !mayWrite ? null : textName(card, next))}
       />
     );
     const untitled = !title && !excerpt && !image && parts.length === 0 && !card.note.trim();

@@ -2,6 +2,7 @@ import type { SetKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { ChevronRight, Ellipsis, Plus, Search } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
+import { useMayDo } from '../../../frame/app/index.ts';
 import { IconButton, isComposing } from '../../../kit/controls/index.ts';
 import { askInShelf } from '../open-dialog.ts';
 import { showInShelf } from '../shelf-store.ts';
@@ -19,6 +20,7 @@ interface ShelfHeaderProps {
 
 /** Where the shelf stands, with the way back up, a search by name, and a new set. */
 export function ShelfHeader({ shelf, at, filter, onFilter }: ShelfHeaderProps) {
+  const mayWrite = useMayDo('operate');
   const above: (SetKey | null)[] = at === null ? [] : [null, ...keysAbove(shelf.tree, at)];
   const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event)) return;
@@ -54,10 +56,12 @@ export function ShelfHeader({ shelf, at, filter, onFilter }: ShelfHeaderProps) {
           onKeyDown={onKeyDown}
         />
       </label>
-      <button type="button" className="btn p" onClick={() => askInShelf({ kind: 'new', parent: at })}>
-        <Plus size={15} aria-hidden />
-        {tx('新建集合')}
-      </button>
+      {mayWrite && (
+        <button type="button" className="btn p" onClick={() => askInShelf({ kind: 'new', parent: at })}>
+          <Plus size={15} aria-hidden />
+          {tx('新建集合')}
+        </button>
+      )}
     </header>
   );
 }
