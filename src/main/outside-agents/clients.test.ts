@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createCards } from './cards.ts';
-import { cliBody, cliStatus, installCli, isOurScript, scriptTarget, uninstallCli } from './install.ts';
+import { cliBody, cliStatus, installCli, isOurScript, scriptTargets, uninstallCli } from './install.ts';
 import { PairGate } from './pairing.ts';
 import { cleanName, clientStore, loadStore } from './store.ts';
 
@@ -83,7 +83,11 @@ it('writes scripts that pass odd paths and arguments on unharmed', () => {
   expect(execFileSync('/bin/sh', ['-c', body, 'lumivane', 'x  y'], { encoding: 'utf8' })).toBe('`a` b x  y\n');
   const batch = cliBody('C:\\100%\\L.exe', 'C:\\cli.cjs', 'C:\\%D%', true);
   expect(batch).toContain('setlocal\r\nset "KQ_USER_DATA=C:\\%%D%%"\r\n');
-  expect([body, batch, 'echo hi'].map(scriptTarget)).toEqual([executable, 'C:\\100%\\L.exe', null]);
+  expect([body, batch, 'echo hi'].map(scriptTargets)).toEqual([
+    [executable, '`a` b'],
+    ['C:\\100%\\L.exe', 'C:\\cli.cjs'],
+    [],
+  ]);
   const others = ['\n\n\n# lumivane-cli', 'echo # lumivane-cli', '# lumivane-client', ''];
   expect([body, batch, ...others].filter(isOurScript)).toEqual([body, batch]);
 });
@@ -98,8 +102,14 @@ it("never replaces or removes another program's command, and notices when its ow
 
   vi.stubEnv('KQ_CLI_BIN_DIR', folder());
   const path = await installCli();
-  writeFileSync(path, cliBody('/moved/away', 'cli', undefined, false));
-  expect(await cliStatus()).toEqual({ path, onPath: false, stale: true });
+  const [here, away] = [process.execPath, '/moved/away'];
+  for (const [executable, script] of [
+    [away, here],
+    [here, away],
+  ] as const) {
+    writeFileSync(path, cliBody(executable, script, undefined, false));
+    expect(await cliStatus()).toEqual({ path, onPath: false, stale: true });
+  }
   await installCli();
   expect(await cliStatus()).toMatchObject({ stale: false });
   await uninstallCli();

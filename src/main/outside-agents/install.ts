@@ -40,10 +40,12 @@ export function cliBody(executable: string, script: string, dataDir: string | un
 
 export const isOurScript = (text: string): boolean => text.split(/\r?\n/, 3).some((line) => MARK_LINE.test(line));
 
-/** The executable that a script of ours starts. */
-export function scriptTarget(text: string): string | null {
-  const inShell = /exec '((?:'\\''|[^'])*)'/.exec(text)?.[1]?.replaceAll("'\\''", "'");
-  return inShell ?? /^"([^"]+)" "/m.exec(text)?.[1]?.replaceAll('%%', '%') ?? null;
+/** What a script of ours needs: the executable that it starts, and the program that this runs. */
+export function scriptTargets(text: string): string[] {
+  const inShell = /exec '((?:'\\''|[^'])*)' '((?:'\\''|[^'])*)'/.exec(text)?.slice(1);
+  if (inShell) return inShell.map((path) => path.replaceAll("'\\''", "'"));
+  const inBatch = /^"([^"]+)" "([^"]+)"/m.exec(text)?.slice(1) ?? [];
+  return inBatch.map((path) => path.replaceAll('%%', '%'));
 }
 
 /** macOS runs a fresh download from a place that changes with every start. */
@@ -110,8 +112,8 @@ export async function installedAt(): Promise<string | null> {
 }
 
 async function cliStale(path: string): Promise<boolean> {
-  const target = scriptTarget(await readFile(path, 'utf8').catch(() => ''));
-  return target !== null && !existsSync(target);
+  const text = await readFile(path, 'utf8').catch(() => '');
+  return scriptTargets(text).some((target) => !existsSync(target));
 }
 
 export async function cliStatus() {

@@ -36,8 +36,10 @@ it('tells secret fields from those with a similar name', () => {
     '短信验证码',
     'Kennwort',
     'Пароль',
+    'PIN code',
+    'pin_title password',
   ];
-  const plain = ['q', 'title', 'passenger', 'shipping', 'postal code', 'card note', 'footprint', 'Palabra clave'];
+  const plain = ['Pin title', 'pin_description', 'zip PIN Code', 'PIN code postal-code', 'q', 'title', 'passenger', 'shipping', 'postal code', 'card note', 'footprint', 'Palabra clave'];
   expect([...secret, ...plain].filter(isSecret)).toEqual(secret);
 });
 

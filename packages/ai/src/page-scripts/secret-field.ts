@@ -7,5 +7,9 @@ const NAMES = `password passwd passcode passphrase one-time-code cc-(?:number|cs
   .split(/\s+/)
   .join('|');
 
+/** What is pinned to a board, and India's postal code where the field says that it is one. */
+const POSTAL = '(?:postal|zip|post.?code)';
+const OTHER_PINS = `[^a-z]?pin[ _\\-](?:title|name|description|board|code(?:(?=.*${POSTAL})|(?<=${POSTAL}.*)))`;
+
 /** Finds the names and labels of password, verification code and card fields. */
-export const SECRET_FIELD = new RegExp(`${NAMES}|${SECRET_WORDS}`, 'iu');
+export const SECRET_FIELD = new RegExp(`(?!${OTHER_PINS})(?:${NAMES}|${SECRET_WORDS})`, 'iu');

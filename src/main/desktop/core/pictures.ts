@@ -97,9 +97,9 @@ export function createPictures(context: Context) {
     try {
       const answer = await sessions.runIn(state, ['screenshot', ...args, file], { ...options, timeoutMs: 30_000 });
       if (!answer.ok) throw errOf(answer);
-      const { data, image = data } = Object(answer) as { data?: unknown; image?: unknown };
-      const inline = [data, image].find((one) => typeof one === 'string') as string | undefined;
-      const bytes = existsSync(file) ? await readFile(file) : Buffer.from(inline ?? '', 'base64');
+      const texts = [answer, answer.data].flatMap((place) => [Object(place).data, Object(place).image]);
+      const inline = texts.find((one) => typeof one === 'string') ?? '';
+      const bytes = existsSync(file) ? await readFile(file) : Buffer.from(inline, 'base64');
       if (bytes.length === 0) throw new Error(mt('截图没有拿到图片', 'The screenshot returned no image'));
       return await fitShot(bytes, area, img);
     } finally {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type AdError, DESKTOP_DEFAULTS, type DesktopPointerOpts } from '@lumivane/ai/desktop';
 import { expect, it, vi } from 'vitest';
 import { createDesktopCore } from './index.ts';
+import { sharpImages } from './pictures.ts';
 import { occluded, pointerArgs } from './pointer.ts';
 
 const element = { app: 'Paint', label: 'e1', snap: 's1', ref: 'e1' };
@@ -102,7 +103,7 @@ cat "${at('$1')}" 2>/dev/null || cat "${at('other')}"
       .split('\n')
       .filter((line) => line.startsWith(name)).length;
   const dragOn = () => writeFileSync(at('endless'), '');
-  return { core, calls, hasNote, crashInDrag, slowDown, dragOn };
+  return { core, answer, calls, hasNote, crashInDrag, slowDown, dragOn };
 }
 
 it.each([
@@ -153,4 +154,14 @@ it('drags on a slow computer too, where a look at the windows outlasts what is k
   expect(await core.pointer('k', drag)).toContain('drag');
   expect(calls('drag')).toBe(1);
   core.lease.endLease();
+});
+
+it('takes a screenshot that comes as text in place of a file', async () => {
+  const { core, answer } = covered(error('ACTION_FAILED', report));
+  const { data } = await sharpImages.resize(Buffer.from('<svg width="1" height="1"/>'), 100, 100);
+  const text = Buffer.from(data).toString('base64');
+  answer('screenshot', { image: text });
+  expect(await core.screenshot('k', { app: 'Paint' })).toMatchObject({ data: text, mime: 'image/png' });
+  answer('screenshot', {});
+  await expect(core.screenshot('k', { app: 'Paint' })).rejects.toThrow('截图没有拿到图片');
 });
