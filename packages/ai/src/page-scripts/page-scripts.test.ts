@@ -39,7 +39,20 @@ it('tells secret fields from those with a similar name', () => {
     'PIN code',
     'pin_title password',
   ];
-  const plain = ['Pin title', 'pin_description', 'zip PIN Code', 'PIN code postal-code', 'q', 'title', 'passenger', 'shipping', 'postal code', 'card note', 'footprint', 'Palabra clave'];
+  const plain = [
+    'Pin title',
+    'pin_description',
+    'zip PIN Code',
+    'PIN code postal-code',
+    'q',
+    'title',
+    'passenger',
+    'shipping',
+    'postal code',
+    'card note',
+    'footprint',
+    'Palabra clave',
+  ];
   expect([...secret, ...plain].filter(isSecret)).toEqual(secret);
 });
 

@@ -79,7 +79,8 @@ export default {
   还有文字没能保存: 'Some text could not be saved',
   '这台设备只能看，不能改': 'This device may only look, not change anything',
   '丢弃没保存的内容？': 'Discard what isn’t saved?',
-  '这台设备只能看，所以它们保存不了。页面会重新载入。': 'This device may only look, so it can’t be saved. The page loads anew.',
+  '这台设备只能看，所以它们保存不了。页面会重新载入。':
+    'This device may only look, so it can’t be saved. The page loads anew.',
   还有改动没能保存: 'Some changes could not be saved',
   '还有文字没能保存。请先让它保存下来，或者复制文字后关闭这个窗口。':
     'Some text could not be saved. Get it saved first, or copy it and close this window.',
