@@ -65,6 +65,8 @@ export interface StepCheck {
   words: string;
   terminal?: true;
   pay?: true;
+  /** A button whose words say nothing of what it does. */
+  unknown?: true;
 }
 
 /** What is known of a program besides the elements that a call names. */

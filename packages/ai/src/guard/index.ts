@@ -23,7 +23,7 @@ export {
 } from './actions/page.ts';
 export { PageHeld, type PagePort } from './actions/page-port.ts';
 export { aroundStep, linesAround, type ShownWindow } from './actions/program-around.ts';
-export { checksBesideSum, reasonOfSteps } from './actions/program-sums.ts';
+export { checksOfButtons, reasonOfSteps } from './actions/program-buttons.ts';
 export {
   fingerprint,
   impossible,

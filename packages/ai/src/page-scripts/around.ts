@@ -1,4 +1,4 @@
-import { AMOUNT } from '../ui-labels/index.ts';
+import { AMOUNT, TELLS } from '../ui-labels/index.ts';
 
 /** Up to so many characters a block counts as one thing. */
 const SMALL = 1500;
@@ -17,9 +17,9 @@ export const AROUND = String.raw`
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading], legend, caption';
   const REPORTS = 'progress, meter, [role=status], [role=timer], [role=log], [role=marquee], [role=progressbar], [aria-live=polite]';
   const ASIDE = 'nav, [role=navigation], :is([id*=cookie i], [class*=cookie i]):not(html, body, main)';
-  const isSearch = (element) =>
+  const isSearch = (element) => !${TELLS}.test(element.value ?? '') && (
     (/^(text|search)$/.test(element.type) && /^(q|s|query|search|keywords?)$/i.test(attribute(element, 'name')) && !/^\d{1,3}$/.test(element.value)) ||
-    element.matches('[type=search], [role=searchbox], [role=search], [role=search] *');
+    element.matches('[type=search], [role=searchbox], [role=search], [role=search] *'));
   /** The cross in a search field. */
   function clearsSearch(pressed) {
     if (isField(pressed)) return false;
@@ -229,7 +229,6 @@ export const AROUND = String.raw`
     const written = [...everything(form ?? near)].filter((each) => isWritable(each) && (formOf(each) ?? undefined) === form && !each.readOnly && !/^\d{0,3}$/.test(contentOf(each)?.trim() ?? ''));
     return written.length > 0 && written.every((each) => each.compareDocumentPosition(pressed) & 4);
   }
-  const isButton = (element) => element.matches('button, [role=button], input:is([type=submit], [type=button], [type=image]), a[href]:is([class*=btn i], [class*=button i])');
   function placeAmongEqual(pressed) {
     if (isField(pressed)) return;
     const alike = pressed.getRootNode().querySelectorAll(tagOf(pressed));
@@ -237,6 +236,20 @@ export const AROUND = String.raw`
     const name = nameOf(pressed);
     const equal = [...alike].filter((each) => each.checkVisibility() && nameOf(each) === name);
     return equal.length > 1 ? { at: equal.indexOf(pressed) + 1, of: equal.length } : undefined;
+  }
+  const isButton = (element) => element.matches('button, [role=button], input:is([type=submit], [type=button], [type=image]), a[href]:is([class*=btn i], [class*=button i])');
+  /** The row of equal buttons in which it stands, and those apart from them. */
+  function rowOf(pressed) {
+    const item = parentOf(pressed);
+    const isItem = item && tagOf(item) === 'LI';
+    const row = isItem ? parentOf(item) : item;
+    if (!row || isSubmit(pressed) || /^(BODY|MAIN|FORM)$/.test(tagOf(row))) return;
+    const kindOf = (element) => tagOf(element) + attribute(element, 'class').replace(/\b(is-|has-)?(sel|selected|on|active|current|checked|disabled|aktiv|actif|activo|attivo|ativo)\b/gi, '').trim();
+    const parts = [...row.children].map((part) => (isItem && part.firstElementChild) || part);
+    const alike = parts.filter((part) => kindOf(part) === kindOf(pressed));
+    if (alike.length < 2 || parts.some((part) => !alike.includes(part) && part.textContent.trim())) return;
+    const apart = [...everything()].filter((each) => !row.contains(each) && isButton(each) && each.checkVisibility());
+    return { alike: alike.map(nameOf), apart: apart.slice(0, 50).map(nameOf) };
   }
   const USES_COOKIES = /cookie[- ]?(preferences|settings|einstellungen)|(preferenze|impostazioni|préférences|paramètres|preferencias|preferências|настройки)[^.]{0,20}cookie|(store|access)[^.]{0,30} information on (a|your) device|(\buse|\busing|verwende|nutze|setze|utili[sz]|\busa|gebruik|używa|brug|använd|использу|使用)[^.。]{0,60}cookie|(cookies?|クッキー|쿠키) ?[を를]? ?(使用|利用|사용)/i;
   function isConsent(pressed) {
@@ -261,10 +274,10 @@ export const AROUND = String.raw`
       at: Date.now(),
       ...read(near),
       prices: pricesOf(pressed, near),
-      buttons: [...everything(wide ?? near)].filter((each) => each !== pressed && isButton(each) && !each.matches(':disabled') && each.checkVisibility()).slice(0, 30).map((each) => ({ name: nameOf(each), behind: (pressed.compareDocumentPosition(each) & 4) > 0 || undefined, beside: parentOf(each) === parentOf(pressed) || undefined })),
       title: headingOf(pressed) || undefined,
       listed: isOneOfMany(pressed, 1, isOffer) || undefined,
       ends: endsForm(pressed, near),
+      row: rowOf(pressed),
       wide: wide && wide !== near ? read(wide) : undefined,
       which: placeAmongEqual(pressed),
       question: asked.length <= ${QUESTION} ? asked || undefined : undefined,

@@ -121,6 +121,13 @@ const SHARED = String.raw`
     const painted = [backgroundImage, maskImage].map((image) => /([\w-]+)\.\w+["']?\)/.exec(image)?.[1] ?? '');
     return short([...names, ...painted].join(' ').replace(/\.\w+(?= |$)/g, '').replace(/([a-z])([A-Z])/g, '$1 $2').replace(/[^\p{L}]+/gu, ' '), 200) || undefined;
   }
+  const VIEWS = /(?<![a-z])(tabs?|filters?|facets?|sort|sorting|swatch|swatches|colou?rs?|sizes?|variants?|thumbs?|thumbnails?|gallery|carousel|pager|pagination|breadcrumbs?|accordion|lightbox|zoom|legend)(?![a-z])/i;
+  /** Or the group in which it stands, by what the page calls it. */
+  function isAmongViews(element) {
+    const parent = parentOf(element);
+    const group = parent && /^(LI|SPAN|LABEL)$/.test(tagOf(parent)) ? parentOf(parent) : undefined;
+    return [element, parent, group].some((each) => each && VIEWS.test(attribute(each, 'class').replace(/([a-z])([A-Z])/g, '$1 $2')));
+  }
   const isMasked = (field) => field.type === 'password' || /disc|circle|square/.test(styleOf(field).webkitTextSecurity);
   /** A field stays secret when the page turns it into plain text to show the password. */
   function isSecret(element) {
@@ -167,10 +174,11 @@ const SHARED = String.raw`
       opaque: isFrame(element) || undefined,
       language: attribute(above(pressed, '[lang]') ?? document.documentElement, 'lang') || undefined,
       searches: isSearch(pressed) || (submit && searchesOnly(form)) || clearsSearch(pressed) || undefined,
-      opens: pressed.matches('summary, [aria-expanded], [aria-haspopup]:not([aria-haspopup=false]), [aria-pressed], [popovertarget], th *, [role=columnheader] *') || undefined,
+      opens: pressed.matches('summary, [aria-expanded], [aria-haspopup]:not([aria-haspopup=false]), [popovertarget], th *, [role=columnheader] *') || undefined,
+      views: isAmongViews(pressed) || undefined,
+      helps: (!submit && form !== null && form !== undefined && button !== undefined && tagOf(pressed) === 'BUTTON') || undefined,
       tool: pressed.closest('[role=toolbar], [role=menubar], [role=menu]') !== null || undefined,
       icons: iconsOf(pressed),
-      pictured: (!submit && pressed.querySelector('img') !== null && !/\p{L}/u.test(wordsOf(pressed))) || undefined,
       acts: pressed.matches(ACTING_LINK) || undefined,
       around: aroundOf(pressed),
       read: memory.read.get(element),

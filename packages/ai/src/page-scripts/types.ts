@@ -76,8 +76,6 @@ export interface AroundInfo extends BlockAround {
   change?: string;
   /** The heading under which it stands. */
   title?: string;
-  /** The other buttons there: those behind it, and those right beside it. */
-  buttons?: { name: string; behind?: boolean; beside?: boolean }[];
   /** What the small dialog asks in which it stands. */
   question?: string;
   /** It stands in a notice about cookies. */
@@ -87,6 +85,8 @@ export interface AroundInfo extends BlockAround {
   prices?: PriceLine[];
   /** It belongs to one of several things that each have a price. */
   listed?: boolean;
+  /** The names of the equal buttons in whose row it stands, and of those apart from them. */
+  row?: { alike: string[]; apart: string[] };
   /** It stands behind all that somebody has written in its form. */
   ends?: boolean;
 }
@@ -127,14 +127,16 @@ export interface ElementInfo {
   tool?: boolean;
   /** What the page calls the pictures on it. */
   icons?: string;
-  /** It shows a picture and no words. */
-  pictured?: boolean;
   /** Of its words, as the page declares it. */
   language?: string;
   /** It searches, or takes what is searched for. */
   searches?: boolean;
   /** It only shows or hides something, such as a menu. */
   opens?: boolean;
+  /** The page calls it, or its group, tabs, filters, sizes, pictures or the like. */
+  views?: boolean;
+  /** A button of a form that another one sends. */
+  helps?: boolean;
   around?: AroundInfo;
   /** What the model has read under its number. */
   read?: { ref: number; name: string; words: string; at: number };

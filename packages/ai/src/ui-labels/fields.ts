@@ -25,6 +25,9 @@ const MESSAGE_SEARCHES = new RegExp(`(?:${MESSAGE}|${MESSAGE_CJK})(?: |を|の)?
 
 const fieldName = (label: string) => withoutBrackets(normLabel(label).replace(/[#@].*$/, '')).replace(/[\s.…:]+$/, '');
 
+/** More than what people look for: an address, a long number, a text. */
+export const TELLS = /@|:\/\/|\bwww\.|\d{6}|\n|.{80}/;
+
 export const isSearchLabel = (label?: string): boolean => Boolean(label) && SEARCHES.test(fieldName(label!));
 /** A field for words to somebody, and not one in which they are looked for. */
 export function isMessageLabel(label?: string): boolean {

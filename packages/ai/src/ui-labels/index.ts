@@ -4,6 +4,7 @@
 export * from './amounts.ts';
 export * from './buttons.ts';
 export * from './fields.ts';
+export { spokenIn } from './harmless.ts';
 export * from './meanings.ts';
 export * from './readable.ts';
 export * from './same-text.ts';

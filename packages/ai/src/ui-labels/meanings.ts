@@ -1,27 +1,23 @@
 // What the words on a button say of a press on it, in the languages of the programs and sites that agents operate.
-import { LANGUAGES, type Language, type Meaning } from './languages/index.ts';
+import { HARMLESS, harmlessIn } from './harmless.ts';
+import { ICONS, LANGUAGES, type Language, type Meaning } from './languages/index.ts';
 import { plain, readingsOf } from './look-alikes.ts';
-import { either, normLabel } from './words.ts';
+import { bounded, compile, either, LETTER } from './patterns.ts';
+import { normLabel } from './words.ts';
 
 export type { Meaning } from './languages/index.ts';
 
-const LETTER = '[\\p{L}\\p{N}\\p{M}]';
 /** They count wherever they stand in a label. */
 const STRONG: readonly Meaning[] = ['pays', 'orders', 'deals', 'sends', 'deletes', 'acts', 'secures'];
 /** They count only as the whole label. */
 const WHOLE: readonly Meaning[] = ['yes', 'goesOn', 'finishes', 'saves', 'clears', 'leads'];
-/** They count where the language puts its verbs, and only beside no strong word. */
-const WEAK: readonly Meaning[] = ['basket', 'coupon', 'finds', 'shows', 'closes'];
 
 /** How many things are in the basket or on the list, or what they cost together. */
 const COUNT = /\s*[(（][^()（）\p{L}]*(?:items?|artikel|articles?|art[íi]culos?|articoli|itens|件|点|點|개)?[)）]$/iu;
 /** Arrows and dots around a word. */
 const SIGNS = /^[^\p{L}\p{N}]+|[^\p{L}\p{N}\p{M}]+$/gu;
 
-const AND = /(?: (?:and|und|et|y|e|и|en|i|&|\+) |^(?!(?:no|nein|non|nao|nej|nee|нет),)[^,]+, )(.+)$/iu;
-
-const compile = (pattern: string, flags = 'iu') => new RegExp(plain(pattern), flags);
-const bounded = (words: string) => `(?<!${LETTER})(?:${words})(?!${LETTER})`;
+const AND = /(?: (?:and|und|et|y|e|и|&|\+) |^(?!(?:no|nein|non|nao|nej|nee|нет),)[^,]+, )(.+)$/iu;
 
 interface Row {
   meaning: Meaning;
@@ -58,44 +54,48 @@ const whole = [
   ...rowsOf(WHOLE, (words) => `^(?:${words})$`),
   ...rowsOf(['yes'], (words) => `^(?:${words})[,，、] ?${LETTER}`),
 ];
-const weak = rowsOf(WEAK, (words, { joined, verbsLast }) => {
-  const first = `^(?:${words})${joined ? '' : `(?!${LETTER})`}`;
-  return verbsLast ? `${first}|${joined ? '' : `(?<!${LETTER})`}(?:${words})$` : first;
-});
-
 const found = (rows: readonly Row[], text: string) =>
   rows.filter(({ words }) => words.test(text)).map(({ meaning }) => meaning);
 
-function meaningsIn(text: string): Meaning[] {
+function meaningsIn(text: string, spoken?: Language): Meaning[] {
   const bare = text.replace(COUNT, '').replace(SIGNS, '') || text;
   const exactly = found(whole, bare);
   if (exactly.includes('leads')) return ['leads'];
   const rest = text.replace(NAMES, ' ').trim();
   const does = found(strong, rest);
   if (does.length + exactly.length > 0)
-    return [...does, ...exactly, ...found(weak, bare).filter((one) => one === 'basket')];
-  // "Need help?" only opens something.
-  if (rest !== text || /[?？]$/.test(text)) return ['shows'];
-  const harmless = found(weak, bare);
-  // "Continue shopping and ..." may go on with anything.
-  const [, more] = harmless.includes('closes') ? (AND.exec(bare) ?? []) : [];
-  return more && meaningsIn(more).length === 0 ? [] : harmless;
+    return [...does, ...exactly, ...harmlessIn(bare, spoken).filter((one) => one === 'basket')];
+  // "Need help?" only opens something, and "Sender ▲" sorts.
+  if (rest !== text || /[?？]$|\p{L}.*[▲▼△▽↑↓⇅↕]$/u.test(text)) return ['shows'];
+  const harmless = harmlessIn(bare, spoken);
+  // "Read and ..." may go on with anything.
+  const more = AND.exec(bare)?.[1];
+  const after = more ? meaningsIn(more, spoken) : harmless;
+  return after.length === 0 || harmless.length === 0 ? [] : [...harmless, ...after];
 }
 
 const known = new Map<string, ReadonlySet<Meaning>>();
 const MOST_KNOWN = 2000;
 
-/** All that a label says of a press. Of a word in no list it says nothing. */
-export function meaningsOf(label?: string): ReadonlySet<Meaning> {
+/** All that a label says of a press. Of a word in no list it says nothing. `spoken`: the language of its page. */
+export function meaningsOf(label?: string, spoken?: Language): ReadonlySet<Meaning> {
   if (!label) return new Set();
-  const before = known.get(label);
+  const key = spoken ? `${LANGUAGES.indexOf(spoken)} ${label}` : label;
+  const before = known.get(key);
   if (before) return before;
   const { texts, spread } = readingsOf(label);
-  const meanings = new Set([...texts.flatMap(meaningsIn), ...(spread ? found(hidden, spread) : [])]);
+  const meanings = new Set([
+    ...texts.flatMap((text) => meaningsIn(text, spoken)),
+    ...(spread ? found(hidden, spread) : []),
+  ]);
   if (known.size >= MOST_KNOWN) known.clear();
-  known.set(label, meanings);
+  known.set(key, meanings);
   return meanings;
 }
+
+/** Of a button without words, by what its pictures are called. */
+export const meaningsOfIcons = (names = ''): Meaning[] =>
+  ICONS.filter(([, icons]) => icons.test(names)).map(([meaning]) => meaning);
 
 const says = (label: string | undefined, ...wanted: Meaning[]) => {
   const meanings = meaningsOf(label);
@@ -127,7 +127,7 @@ export const isConfirmLabel = (label?: string): boolean => says(label, 'pays', '
 export const isDismissLabel = (label?: string): boolean => says(label, 'closes') && !isCommitLabel(label);
 
 /** The label names something that can be taken back: a next page, a filter, the basket. */
-export const isHarmlessLabel = (label?: string): boolean => says(label, 'leads', ...WEAK) && !isCommitLabel(label);
+export const isHarmlessLabel = (label?: string): boolean => says(label, 'leads', ...HARMLESS) && !isCommitLabel(label);
 
 const SUMS = compile(
   either(...LANGUAGES.map(({ sums = '', joined }) => (joined || !sums ? sums : bounded(either(sums))))),

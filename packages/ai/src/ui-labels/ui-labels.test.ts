@@ -1,5 +1,14 @@
 import { expect, it } from 'vitest';
-import { isCommitLabel, isHarmlessLabel, isLoudLabel, isMessageLabel, isPayLabel, showsSum } from './index.ts';
+import {
+  isCommitLabel,
+  isHarmlessLabel,
+  isLoudLabel,
+  isMessageLabel,
+  isPayLabel,
+  meaningsOf,
+  showsSum,
+  spokenIn,
+} from './index.ts';
 
 it('tells a button that posts from a link to another post', () => {
   expect(['Post', 'Post reply', 'Next post', 'Read the post'].map(isCommitLabel)).toEqual([true, true, false, false]);
@@ -100,4 +109,25 @@ it.each<[string[], boolean]>([
 
 it('hears a button that shares only when it is pressed itself', () => {
   expect(['Share', 'Replace', 'Send', 'Delete'].filter(isLoudLabel)).toEqual(['Send', 'Delete']);
+});
+
+it.each([
+  ['Open the map', true],
+  ['Open the gate', false],
+  ['Size guide', true],
+  ['Send the guide', false],
+  ['Read and sign', false],
+  ['Sender ▲', true],
+  ['Guía de tallas', true],
+  ['Echar un vistazo', true],
+  ['Trato hecho', false],
+  ['地図で見る', true],
+])('knows whether %j does no harm', (label, expected) => expect(isHarmlessLabel(label)).toBe(expected));
+
+it('takes a word for harmless only in the language of its page', () => {
+  const [spanish, portuguese] = ['Cuenta de la tienda, en euros y con envío', 'Conte como foi, não é para você'].map(
+    (text) => spokenIn([text]),
+  );
+  expect([spanish?.code, portuguese?.code, spokenIn(['Total €12'])]).toEqual(['es', 'pt', undefined]);
+  expect([spanish, portuguese].map((spoken) => meaningsOf('Cuenta', spoken).size > 0)).toEqual([true, false]);
 });

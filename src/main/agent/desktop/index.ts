@@ -18,7 +18,7 @@ import {
   stepsInWords,
   validateSteps,
 } from '@lumivane/ai/desktop';
-import { checksBesideSum, linesAround, type PermCall, reasonOfSteps } from '@lumivane/ai/guard';
+import { checksOfButtons, linesAround, type PermCall, reasonOfSteps } from '@lumivane/ai/guard';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { type Core, desktopCore, snapGoneText, snapOwnerText } from '../../desktop/index.ts';
@@ -108,7 +108,7 @@ export function desktopTools(window: AppWindow, sid: string, { denied, bypass }:
     const elementOf = (ref: string) => core.describe(sid, snapshot, [ref])?.[0];
     const ctx = core.riskCtx(sid, app, snapshot);
     const window = core.shown(sid, snapshot);
-    const checks = checksBesideSum(window, steps, checkSteps(steps, elementOf, app, ctx), elementOf, ctx);
+    const checks = checksOfButtons(window, steps, checkSteps(steps, elementOf, app, ctx), elementOf, ctx);
     const secret = checks.findIndex(({ risk }) => risk === 'secret');
     if (secret >= 0) throw new Error(secretStepText(secret));
     const runs = checks.some(({ terminal }) => terminal);

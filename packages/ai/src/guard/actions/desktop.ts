@@ -33,7 +33,7 @@ import {
 } from './action.ts';
 import { floorOfCommand } from './classify.ts';
 import { linesAround, type ShownWindow } from './program-around.ts';
-import { checksBesideSum, reasonOfSteps } from './program-sums.ts';
+import { checksOfButtons, reasonOfSteps } from './program-buttons.ts';
 import { fingerprint, impossible, meaningOf, onFloor, reasonText } from './surface.ts';
 
 /** Other programs, as a call there is judged by them. */
@@ -138,7 +138,7 @@ function classifySteps(input: Input, desktop: DesktopPort): { classification: Cl
 
   const elementOf = (ref: string) => desktop.describe(snapshot, [ref])?.[0];
   const window = desktop.shown(snapshot);
-  const checks = checksBesideSum(window, steps, checkSteps(steps, elementOf, app, ctx), elementOf, ctx);
+  const checks = checksOfButtons(window, steps, checkSteps(steps, elementOf, app, ctx), elementOf, ctx);
   const levels = checks.map(levelOf);
   const highest = Math.max(...levels);
   const lines = steps.map((step, index) =>

@@ -289,3 +289,54 @@ test('sending a form to another site is grave, whatever its button says', () => 
   expect(grave('https://evil.example/collect')).toEqual(['other-site', 'other-site']);
   expect(grave('https://shop.example/page/2')).toEqual([undefined, undefined]);
 });
+
+const around = { at: 0, words: [], fields: [] };
+
+it.each<[string, Partial<ElementInfo>, string | undefined]>([
+  ['a word in no list', { name: 'Zap it' }, 'unclear'],
+  ['one beside a price', { name: 'Zap it', around: { ...around, words: ['€12'] } }, 'beside-price'],
+  ['a picture that says nothing', { name: '', icons: 'bolt' }, 'unclear'],
+  ['a picture of an eye', { name: '', icons: 'ico eye' }, undefined],
+  ['a sign beside a name that says nothing', { name: 'Skylight', words: '▲' }, 'unclear'],
+  ['a place on the same page', { ...link('https://a.example/#zap', 'Zap'), role: 'button' }, undefined],
+  ['a script in place of one', { ...link('https://a.example/#', 'Zap'), role: 'button' }, 'unclear'],
+  ['what only unfolds', { name: 'Zap', opens: true }, undefined],
+  ['a grave word on what only unfolds', { name: 'Delete', opens: true }, 'deletes'],
+  [
+    'one of several choices before the button that buys',
+    { name: 'Zap', around: { ...around, row: { alike: ['Zap', 'Zip'], apart: ['Buy now'] } } },
+    undefined,
+  ],
+  [
+    'the same where nothing else buys',
+    { name: 'Zap', around: { ...around, row: { alike: ['Zap', 'Zip'], apart: ['Back'] } } },
+    'unclear',
+  ],
+  ['consent to cookies', { name: 'Accept all', around: { ...around, consents: true } }, undefined],
+  [
+    'an order in a notice about cookies',
+    { name: 'Accept all', around: { ...around, consents: true, words: ['We use cookies. You buy the Premium plan.'] } },
+    'unclear',
+  ],
+  [
+    'no to a question',
+    { name: 'No, leave everything', around: { ...around, question: 'Delete the site?' } },
+    undefined,
+  ],
+  [
+    'a search for an address',
+    { name: 'Search', around: { ...around, fields: [{ name: 'Search', value: 'anna@home.test' }] } },
+    'ends-form',
+  ],
+])('asks for what it does not know, judging %s', (_, element, expected) => {
+  expect(clickReason('click', { ...button, ...element }, 'https://a.example/')).toBe(expected);
+});
+
+it.each([
+  ['red shoes', undefined],
+  ['anna@home.test', 'ends-form'],
+  [`what she told me yesterday, ${'and more, '.repeat(8)}`, 'ends-form'],
+])('lets words to look for pass, and no letters: %s', (text, expected) => {
+  const search = { ...field, name: 'q', defaultButton: 'Search', searches: true };
+  expect(clickReason('type', search, 'https://a.example/', { text, submit: true })).toBe(expected);
+});

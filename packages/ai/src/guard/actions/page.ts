@@ -19,7 +19,8 @@ import {
   type PermAction,
 } from './action.ts';
 import { PageHeld, type PagePort } from './page-port.ts';
-import { hostOf, namesOf, type Press, reasonOf } from './presses.ts';
+import { hostOf, type Press, reasonOf } from './presses.ts';
+import { namesOf } from './sums.ts';
 import { effectOf, fingerprint, impossible, onFloor, type Reason, reasonOfLabels, reasonText } from './surface.ts';
 import { surroundingsLines } from './surroundings.ts';
 
@@ -181,7 +182,7 @@ function pressOnElement(
     submits,
     posts: element.post,
     presses: types ? submits || isList : !element.editable || element.tag === 'SELECT',
-    ...(isList && { option: asText(text) }),
+    ...(isList ? { option: asText(text) } : types && { typed: asText(text) }),
   };
 }
 

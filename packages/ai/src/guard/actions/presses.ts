@@ -1,21 +1,24 @@
 // What a press on a page does: by the words on it, and by where it stands.
 import type { ElementInfo } from '../../page-scripts/index.ts';
 import {
-  AMOUNT,
-  isDismissLabel,
+  beyondConsent,
+  isCommitLabel,
   isMessageLabel,
+  isPayLabel,
   isReadable,
   isReplyWord,
   isSearchLabel,
   isWordless,
   type Meaning,
   meaningsOf,
+  meaningsOfIcons,
   namesSecurity,
+  spokenIn,
+  TELLS,
   warns,
-  withoutAnswer,
 } from '../../ui-labels/index.ts';
 import { hostOfUrl } from '../addresses.ts';
-import { hasPrice, moneyBeside } from './sums.ts';
+import { hasPrice, moneyBeside, namesOf } from './sums.ts';
 import type { Reason } from './surface.ts';
 
 /** What pressing an element or typing into it sets off. */
@@ -31,6 +34,8 @@ export interface Press {
   presses: boolean;
   /** What is chosen in a list. */
   option?: string;
+  /** What is written into the element before. */
+  typed?: string;
 }
 
 type Place =
@@ -49,51 +54,36 @@ type Place =
   | 'alone'
   /** The only button of a form in which somebody has written a text. */
   | 'written'
-  /** "Cancel" or "No" stands beside it, so that this is the other answer. */
-  | 'answers'
-  /** A stored card is named there, by its last digits. */
-  | 'card';
+  /** What is looked for is an address or a text. */
+  | 'tells';
+
+/** Nobody can tell what it does. Where it stands says what it may do. */
+const ANYTHING = { button: 'unclear', ends: 'ends-form', price: 'beside-price', sum: 'beside-sum' } as const;
 
 /**
- * Why somebody is asked, for each meaning and place. What stands in no list is `unknown`: it asks near money and where a form
- * ends, and passes elsewhere, since people who are asked too often allow blindly.
+ * Why somebody is asked, for each meaning and place. No list of what is dangerous is ever complete, so only what is known as
+ * harmless passes: `unknown` is what stands in no list.
  */
 const ASKS: Record<Meaning | 'unknown', Partial<Record<Place, Reason>>> = {
+  unknown: ANYTHING,
+  finishes: ANYTHING,
   secures: { button: 'secures' },
   pays: { button: 'pays' },
   orders: { button: 'orders' },
-  deals: { price: 'orders', sum: 'orders' },
+  deals: { button: 'orders' },
   deletes: { leads: 'deletes', button: 'deletes' },
   sends: { button: 'sends', sum: 'beside-sum' },
   acts: { button: 'acts', sum: 'beside-sum' },
   yes: { button: 'agrees', sum: 'beside-sum' },
-  clears: {},
   goesOn: { grave: 'unclear', ends: 'ends-form', price: 'beside-price', sum: 'beside-sum' },
-  unknown: {
-    answers: 'unclear',
-    card: 'unclear',
-    written: 'ends-form',
-    grave: 'unclear',
-    posts: 'ends-form',
-    ends: 'ends-form',
-    price: 'beside-price',
-    sum: 'beside-sum',
-  },
-  finishes: {
-    written: 'ends-form',
-    grave: 'unclear',
-    posts: 'ends-form',
-    ends: 'ends-form',
-    price: 'beside-price',
-    sum: 'beside-sum',
-  },
   saves: { grave: 'unclear', posts: 'ends-form', price: 'beside-price', sum: 'beside-sum' },
   leads: { ends: 'ends-form' },
-  basket: {},
-  coupon: {},
-  finds: { alone: 'ends-form' },
+  finds: { alone: 'ends-form', tells: 'ends-form' },
   shows: { written: 'ends-form' },
   closes: { alone: 'ends-form' },
+  basket: {},
+  coupon: {},
+  clears: {},
 };
 
 /** The gravest first. */
@@ -103,10 +93,9 @@ const REASONS = 'pays orders beside-sum beside-price secures deletes sends acts 
 
 const DOES: readonly Meaning[] = ['pays', 'orders', 'deals', 'secures', 'deletes', 'sends', 'acts', 'yes'];
 
-export const hostOf = (url: string | undefined) => (/^https?:/i.test(url ?? '') ? hostOfUrl(url!) : null);
+const does = (label: string) => DOES.some((meaning) => meaningsOf(label).has(meaning));
 
-export const namesOf = ({ name, words, title }: Partial<ElementInfo>): string[] =>
-  [name, words, title].filter((text): text is string => Boolean(text?.trim()));
+export const hostOf = (url: string | undefined) => (/^https?:/i.test(url ?? '') ? hostOfUrl(url!) : null);
 
 const withoutFragment = (url = '') => url.split('#')[0];
 const isBox = ({ role = '' }: Partial<ElementInfo>) => /^(?:tab|checkbox|radio|slider|combobox)$/.test(role);
@@ -127,6 +116,10 @@ function isLink({ tag, href = '', submit, acts, role = 'link' }: Partial<Element
   return tag === 'A' && hostOf(href) !== null && !submit && !acts && role === 'link' && !isScript;
 }
 
+/** It leads to another place of the same page. */
+const isAnchor = ({ href = '', acts }: Partial<ElementInfo>, url: string) =>
+  !acts && /#[^!/]/.test(href) && withoutFragment(href) === withoutFragment(url);
+
 /** A headline may speak of paying or deleting. A button's label is short. */
 function isHeadline({ tag, href, submit, words = '' }: Partial<ElementInfo>): boolean {
   if (tag !== 'A' || submit || !hostOf(href)) return false;
@@ -137,39 +130,33 @@ function isHeadline({ tag, href, submit, words = '' }: Partial<ElementInfo>): bo
   return letters.length > 7 || signs.length > 14;
 }
 
-/** Of a button without words, what its pictures are called. Only a bin, a cross and the like say anything. */
-function iconMeanings({ icons = '' }: Partial<ElementInfo>): Meaning[] {
-  const said = icons.split(' ').flatMap((icon) => [...meaningsOf(icon)]);
-  return said.filter((meaning) => ['deletes', 'finds', 'shows', 'closes', 'basket'].includes(meaning));
-}
-
 /** All that its words say. What people see counts before what only programs read, unless that is graver. */
 function meaningsOfElement(element: Partial<ElementInfo>, labels: readonly string[]): Set<Meaning> {
-  const said = labels.map((label) => [...meaningsOf(label)]);
+  const { around, language } = element;
+  const beside = [...((around?.wide ?? around)?.words ?? []), ...(around?.prices ?? []).map(({ text }) => text)];
+  const spoken = spokenIn([...labels, ...beside, ...(around?.row?.apart ?? [])], language);
+  const said = labels.map((label) => [...meaningsOf(label, spoken)]);
   const grave = said.flat().filter((meaning) => DOES.includes(meaning));
   if (grave.length > 0) return new Set(said.flat());
   // "B" is a picture of bold letters.
   const seen = labels.find(
-    (label) => label === element.words && !isWordless(label) && !/^\p{Script=Latin}{1,2}$/u.test(label),
+    (label) =>
+      label === element.words &&
+      !isWordless(label) &&
+      !/^(?:[\p{Script=Latin}\p{Script=Cyrillic}]{1,2}|ⓘ)$/u.test(label),
   );
-  const meanings = new Set(seen ? meaningsOf(seen) : said.flat());
-  return meanings.size === 0 && labels.every(isWordless) ? new Set(iconMeanings(element)) : meanings;
+  // A sign says nothing beside a name.
+  const named = labels.filter((label) => !isWordless(label));
+  const meanings = new Set(
+    (seen ? [seen] : named.length > 0 ? named : labels).flatMap((label) => [...meaningsOf(label, spoken)]),
+  );
+  return meanings.size === 0 && labels.every(isWordless) ? new Set(meaningsOfIcons(element.icons)) : meanings;
 }
 
 /** Enter where people write to somebody: in a text of several lines it does nothing else that typing couldn't. */
 const sendsByEnter = ({ editable, name, tag, searches }: Partial<ElementInfo>) =>
   editable === true &&
   (isMessageLabel(name) || (tag !== 'INPUT' && tag !== 'SELECT' && !searches && !isSearchLabel(name)));
-
-/** An arrow beside a text that somebody is writing. */
-function isUnnamedSend(element: Partial<ElementInfo>): boolean {
-  const { editable, around, opens, href } = element;
-  const names = namesOf(element);
-  // Numbers turn pages, and a plus adds something.
-  const isOther = names.some((name) => !isWordless(name) || /^[\d\s+−–-]+$/.test(name) || meaningsOf(name).size > 0);
-  if (isOther || iconMeanings(element).length > 0 || editable || opens || hostOf(href) || !around) return false;
-  return around.writing === true || around.fields.some(({ name, value }) => value !== '' && isMessageLabel(name));
-}
 
 const isShort = (line: string) => line.length <= 40;
 const namesBeside = ({ around }: Partial<ElementInfo>, meaning: Meaning) =>
@@ -189,15 +176,26 @@ function onlyTakesBack(element: Partial<ElementInfo>, meanings: ReadonlySet<Mean
   );
 }
 
-/** What somebody has written goes along, such as an address. A number of things is none, nor is a coupon. */
-function takesAlong({ around }: Partial<ElementInfo>): boolean {
-  const written = around?.fields.filter(({ value, chosen }) => !chosen && !/^\d{0,3}$/.test(value)) ?? [];
-  const isOnlyCoupon = written.length > 0 && written.every(({ name }) => meaningsOf(name).has('coupon'));
-  return !isOnlyCoupon && (around?.ends ?? written.length > 0);
-}
+/** A number of things is none. */
+const writtenBeside = ({ around }: Partial<ElementInfo>) =>
+  around?.fields.filter(({ value, chosen }) => !chosen && !/^\d{0,3}$/.test(value)) ?? [];
+
+const takesCoupon = (element: Partial<ElementInfo>): boolean => {
+  const written = writtenBeside(element);
+  return written.length > 0 && written.every(({ name }) => meaningsOf(name).has('coupon'));
+};
+
+/** What somebody has written goes along, such as an address. */
+const takesAlong = (element: Partial<ElementInfo>): boolean =>
+  !takesCoupon(element) && (element.around?.ends ?? writtenBeside(element).length > 0);
+
+const tells = ({ element, typed = '' }: Press) =>
+  [typed, ...writtenBeside(element).map(({ value }) => value)].some((text) => TELLS.test(text));
 
 /** All that it could hand over is what to look for. */
-function isSearching({ searches, editable, name, defaultButton, around }: Partial<ElementInfo>): boolean {
+function isSearching(press: Press): boolean {
+  const { searches, editable, name, defaultButton, around } = press.element;
+  if (tells(press)) return false;
   if (searches || (editable && [name, defaultButton].some(isSearchLabel))) return true;
   const written = around?.fields.filter(({ value, chosen }) => value && !chosen) ?? [];
   return written.length > 0 && written.every((field) => isSearchLabel(field.name));
@@ -210,21 +208,34 @@ function hasMoreSteps({ around }: Partial<ElementInfo>): boolean {
   return Number(step) < Number(last);
 }
 
-const buys = (name: string) =>
-  AMOUNT.test(name) || (['pays', 'orders', 'deals', 'basket'] as const).some((one) => meaningsOf(name).has(one));
+/** "No, keep it" leaves a dialog's question without a yes. */
+const saysNo = ({ around }: Partial<ElementInfo>, labels: readonly string[]) =>
+  around?.question !== undefined &&
+  labels.length > 0 &&
+  labels.every((label) => meaningsOf(label.split(/[,，、]/)[0]).has('closes') && !isCommitLabel(label));
 
-/** What is chosen of a thing stands before the button that buys it. */
-const standsBeforeBuying = ({ around }: Partial<ElementInfo>) =>
-  around?.buttons?.some(({ name, behind }) => behind && buys(name)) ?? false;
+/** It answers a notice about cookies that speaks of nothing else. */
+const isConsent = ({ around }: Partial<ElementInfo>) =>
+  around?.consents === true && !around.words.some((line) => isPayLabel(line));
 
-const CARD =
-  /(?:[•*·●∙]{2,}|[xX]{4}|(?:ending|endet|final|finale|尾号|尾號|末尾|끝자리)(?: (?:in|with|auf|en|em|par))?)\s?\d{4}(?!\d)/u;
+/** One of several equal buttons, apart from one that is known to do something: they choose what, as a colour or a seat. */
+const isChoice = ({ around }: Partial<ElementInfo>) =>
+  around?.row?.apart.some((name) => meaningsOf(name).has('basket') || does(name)) && !around.row.alike.some(does);
 
-/** At most three buttons answer a question, as in a dialog. */
-const isOtherAnswer = ({ around }: Partial<ElementInfo>) => {
-  const beside = around?.buttons?.filter((each) => each.beside) ?? [];
-  return beside.length > 0 && beside.length <= 2 && beside.some(({ name }) => isDismissLabel(name));
-};
+/**
+ * What it is says that it only leads somewhere or chooses something, as far as a page's markup can be believed. A grave word
+ * counts for more.
+ */
+const isHarmlessKind = (press: Press, { element, url } = press) =>
+  isLink(element, url) ||
+  isAnchor(element, url) ||
+  isHeadline(element) ||
+  isSearching(press) ||
+  element.role === 'option' ||
+  element.opens ||
+  isChoice(element) ||
+  element.helps ||
+  (element.views && !element.submit);
 
 /** What the page says there is grave, so that a word in no list may be, too. */
 function isGravePlace({ around }: Partial<ElementInfo>): boolean {
@@ -233,7 +244,8 @@ function isGravePlace({ around }: Partial<ElementInfo>): boolean {
   return topics?.has('deletes') || topics?.has('secures') || namesSecurity(title) || words.some(warns);
 }
 
-function placesOf({ element, url, submits, posts, option }: Press, meanings: ReadonlySet<Meaning>): Place[] {
+function placesOf(press: Press, meanings: ReadonlySet<Meaning>): Place[] {
+  const { element, url, submits, posts, option } = press;
   const { around, editable, opens, tool } = element;
   const money = moneyBeside(element);
   // "Agree and pay" doesn't only name a page.
@@ -246,21 +258,21 @@ function placesOf({ element, url, submits, posts, option }: Press, meanings: Rea
   if (option !== undefined) return ['button'];
   // It only says what will be.
   if (isBox(element) && !element.submit) return [];
-  const places: Place[] = ['button'];
+  // Enter in a field without a button only hands over what stands there.
+  const places: Place[] = editable && !element.defaultButton ? [] : ['button'];
   // In a list of priced things, the price belongs to a deal that says so.
   if (money) places.push(money);
   else if (meanings.has('deals') && hasPrice(element)) places.push('price');
   if (submits && element.alone && around?.writing) places.push('written');
-  const isSearch = isSearching(element);
+  if (tells(press)) places.push('tells');
+  const isSearch = isSearching(press);
   const sends = submits && posts;
-  if (((opens || tool) && !sends) || around?.consents || isSearch) return meanings.size > 0 ? places : ['button'];
+  if (((opens || tool) && !sends) || isConsent(element) || isSearch) return meanings.size > 0 ? places : ['button'];
   if (submits && element.alone && (money === 'sum' || (posts && takesAlong(element)))) places.push('alone');
   const hands = editable ? submits && (posts || takesAlong(element)) : takesAlong(element);
   if (hands) places.push('ends');
   if (submits && posts) places.push(around ? 'posts' : 'ends');
   if (isGravePlace(element)) places.push('grave');
-  if (isOtherAnswer(element)) places.push('answers');
-  if (around?.words.some((line) => CARD.test(line))) places.push('card');
   return places;
 }
 
@@ -268,11 +280,11 @@ const isMereYes = (option: string) => meaningsOf(option).has('yes') && meaningsO
 
 /** What the press is called, and what it is an answer to. */
 function labelsOf({ element, submits, presses, option }: Press): string[] {
-  const { defaultButton, editable, around } = element;
+  const { defaultButton, editable } = element;
   // Of a mere yes the list's name says what it agrees to.
   if (option !== undefined) return [isMereYes(option) ? element.name : option].filter((name) => name !== undefined);
   if (!presses || isHeadline(element)) return [];
-  if (around?.consents) return namesOf(element).map(withoutAnswer);
+  if (isConsent(element)) return namesOf(element).map(beyondConsent).filter(Boolean);
   if (editable) return submits && defaultButton ? [defaultButton] : [];
   return namesOf(element);
 }
@@ -283,6 +295,7 @@ export function reasonOf(press: Press): Reason | undefined {
   const { around, editable, role, action } = element;
   if (!presses) return undefined;
   const labels = labelsOf(press);
+  if (saysNo(element, labels)) return undefined;
   const meanings = meaningsOfElement(element, labels);
   const isHarmless = [...meanings].every(
     (meaning) => !DOES.includes(meaning) && !['goesOn', 'finishes', 'saves'].includes(meaning),
@@ -297,22 +310,15 @@ export function reasonOf(press: Press): Reason | undefined {
   }
   if (onlyTakesBack(element, meanings, url)) return undefined;
   if (editable && submits && sendsByEnter(element)) return 'sends';
-  if (isUnnamedSend(element)) return 'sends';
-  const isOther =
-    isLink(element, url) ||
-    isHeadline(element) ||
-    around?.consents ||
-    option !== undefined ||
-    element.role === 'option';
-  const said: (Meaning | 'unknown')[] = meanings.size > 0 ? [...meanings] : isOther ? [] : ['unknown'];
+  const said: (Meaning | 'unknown')[] =
+    meanings.size > 0
+      ? [...meanings]
+      : (isConsent(element) && labels.length === 0) || isHarmlessKind(press)
+        ? []
+        : ['unknown'];
   // A letter about an invoice doesn't pay it, and the next of several steps doesn't yet either.
   const isCalm = meanings.has('sends') ? around?.writing === true : meanings.has('goesOn') && hasMoreSteps(element);
-  const onlyPrepares = !namesOf(element).some((name) => AMOUNT.test(name)) && standsBeforeBuying(element);
-  const places = placesOf(press, meanings).filter(
-    (place) =>
-      !(isCalm && /^(?:price|sum)$/.test(place)) &&
-      !(place === 'price' && meanings.size === 0 && (element.pictured || onlyPrepares)),
-  );
+  const places = placesOf(press, meanings).filter((place) => !(isCalm && /^(?:price|sum)$/.test(place)));
   const reasons = said.flatMap((meaning) => places.map((place) => ASKS[meaning][place]));
   const reason = REASONS.find((each) => reasons.includes(each));
   // Such a choice only says how it will be paid.

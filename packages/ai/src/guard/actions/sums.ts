@@ -2,7 +2,9 @@
 import type { AroundInfo, ElementInfo } from '../../page-scripts/index.ts';
 import { AMOUNT, amountsIn, namesCost, sumsIn } from '../../ui-labels/index.ts';
 
-const namesOf = ({ name, words, title }: Partial<ElementInfo>) => [name, words, title];
+/** All that it is called. */
+export const namesOf = ({ name, words, title }: Partial<ElementInfo>): string[] =>
+  [name, words, title].filter((text): text is string => Boolean(text?.trim()));
 
 /** Somebody has filled in how much. */
 const asksAmount = ({ fields }: AroundInfo) =>
@@ -17,7 +19,7 @@ const isPrice = (line: string) => AMOUNT.test(line) && amountsIn(line).some(({ v
 /** A sum is to be paid there, or a single thing has a price. One of many things in a list is only on offer. */
 export function moneyBeside(element: Partial<ElementInfo>): 'sum' | 'price' | undefined {
   const { around } = element;
-  if (namesOf(element).some((name) => name && AMOUNT.test(name))) return 'price';
+  if (namesOf(element).some((name) => AMOUNT.test(name))) return 'price';
   if (!around) return undefined;
   if (sumsIn(around.prices).length > 0 && !around.listed) return 'sum';
   if (asksAmount(around)) return 'sum';
@@ -29,6 +31,6 @@ export function moneyBeside(element: Partial<ElementInfo>): 'sum' | 'price' | un
 
 /** Any price that can be seen beside it, also that of one thing in a list. */
 export const hasPrice = ({ around, ...element }: Partial<ElementInfo>): boolean =>
-  [...namesOf(element), ...(around?.words ?? []), ...(around?.fields ?? []).map(({ value }) => value)].some(
-    (text) => text && AMOUNT.test(text),
+  [...namesOf(element), ...(around?.words ?? []), ...(around?.fields ?? []).map(({ value }) => value)].some((text) =>
+    AMOUNT.test(text),
   );

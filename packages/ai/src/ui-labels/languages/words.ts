@@ -43,6 +43,22 @@ export interface Language extends Partial<Record<Meaning, string | RegExp>> {
   joined?: true;
   /** Verbs may stand last. */
   verbsLast?: true;
+  /** As pages declare it. */
+  code?: string;
+  /** Words by which its texts are known. */
+  common?: string;
+  /** Verbs that do as much harm as what they are about: "Open the map" and "Open the gate". */
+  handles?: string;
+  /** Nouns of what a button only leads to: a map, reviews, opening hours. */
+  views?: string;
+  /** Where nouns stand last, words before them by which something is done: "Send the list". */
+  deeds?: string;
+  /** How these nouns may end besides. */
+  endings?: string;
+  /** What belongs to a noun stands behind it: "tabla de tallas", not "size guide". */
+  nounsFirst?: true;
+  /** Small words that may stand before anything: articles, "all", "my", "please". */
+  small?: string;
   /** Such phrases only name a thing, whatever word they hold: a column "Payment date", a page "Purchase history". */
   names?: string;
   /** What stands beside the sum of an order. */

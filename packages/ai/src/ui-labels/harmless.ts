@@ -1,0 +1,99 @@
+// Which words on a button are known to do no harm. Nothing else passes without a question.
+import { ENGLISH, LANGUAGES, type Language, type Meaning } from './languages/index.ts';
+import { bounded, compile, either, LETTER } from './patterns.ts';
+
+/** What can be taken back, or changes nothing. */
+export const HARMLESS: readonly Meaning[] = ['basket', 'coupon', 'finds', 'shows', 'closes'];
+
+/** They stand between a noun and what it is of. */
+const JOINS = either(
+  'of, from, on, in, by, with, near, about, per, and, von, vom, der, des, im, bei, beim, mit, auf, aus, pro, und, am, le, la, les, el, los, il',
+);
+const FOR = '(?:for|für|zum|zur|zu) (?!(?:me|us|mich|uns|heute|tonight|today|now|two|four|\\d))';
+/** "Photo to Grandma" sends it, and "Server stopped" stops it. */
+const AWAY = either(
+  'a(?! (?:venir|proximite|emporter|lire|faire|voir|noite|tarde|\\d)), al, alla, para, pra, pro, pour, per',
+);
+const STATES = either(`
+  apagad[oa], encendid[oa], parad[oa], bloquead[oa], cerrad[oa], desligad[oa], ligad[oa], fechad[oa], spent[oa], acces[oa], ferm[oa], chius[oa], bloccat[oa], pres[oa], liber[oa], libre
+  éteinte?, allumée?, arrêtée?, bloquée?, fermée?, en marche, à l['’]arrêt, en ligne, en vivo, en directo, no ar, in onda, online, malade, выкл, вкл, стоп, назад, в эфир, на замок, беру, мо[её]`);
+
+type Reader = (label: string) => Meaning[];
+
+/** Verbs count where the language puts them. */
+function verbsOf({ joined, verbsLast, ...language }: Language): [Meaning, RegExp][] {
+  return HARMLESS.flatMap((meaning): [Meaning, RegExp][] => {
+    const words = language[meaning];
+    if (!words) return [];
+    if (words instanceof RegExp) return [[meaning, compile(words.source)]];
+    const list = `(?:${either(words)})`;
+    const first = `^${list}${joined ? '' : `(?!${LETTER})`}`;
+    const last = `${joined ? '' : `(?<!${LETTER})`}${list}$`;
+    return [[meaning, compile(verbsLast ? `${first}|${last}` : first)]];
+  });
+}
+
+/** What a button only leads to. */
+function nounsOf({ views, joined, nounsFirst, verbsLast, deeds = '(?!)', endings = '' }: Language): RegExp {
+  const noun = `(?:${either(views ?? '(?!)')})${endings}`;
+  if (joined) return compile(`^(?!${either(deeds)}).*${noun}$`);
+  if (nounsFirst) return compile(`^${noun}(?!${LETTER})(?! (?:${AWAY}) )(?!.* (?:${STATES})$)`);
+  // German joins nouns to one word.
+  const before = `^(?!(?:${either(deeds)})(?!${LETTER}))(?:(?!(?:${JOINS}|to|for|at|an|für|nach|zu[rm]?) )\\S+ ){0,3}`;
+  return compile(`${before}${verbsLast ? '\\S*' : ''}${noun}(?:$| (?:${JOINS}) | ${FOR})`);
+}
+
+/** Gives the thing that is opened, changed or chosen. */
+function handlesOf({ handles = '(?!)', joined, verbsLast }: Language): RegExp {
+  const verbs = `(?:${either(handles)})`;
+  if (verbsLast) return compile(`^(.*?)(?:[をはに을를]|(?<!${LETTER}))? ?${verbs}$`);
+  return compile(`^${verbs}${joined ? '' : `(?!${LETTER})`} ?(.*)$`);
+}
+
+function readerOf(language: Language): Reader {
+  const [verbs, nouns, handles] = [verbsOf(language), nounsOf(language), handlesOf(language)];
+  const small = compile(`^(?:(?:${either(language.small ?? '(?!)')})(?: |(?<=['’])))+`);
+  const readingsOf = (label: string) => [...new Set([label, label.replace(small, '')])];
+  return (label) => {
+    const said = readingsOf(label).flatMap((text) =>
+      verbs.flatMap(([meaning, words]) => (words.test(text) ? meaning : [])),
+    );
+    if (said.length > 0) return said;
+    const things = readingsOf(label).flatMap((text) => handles.exec(text)?.[1] ?? []);
+    const isView = [label, ...things].some(
+      (thing) => thing === '' || readingsOf(thing).some((text) => nouns.test(text)),
+    );
+    return isView ? ['shows'] : [];
+  };
+}
+
+/** Made on first use, since the lists are long. */
+const readers = new Map<Language, Reader>();
+
+/** A word of one language may do harm in another, so only the page's own counts, and English. */
+export function harmlessIn(label: string, spoken?: Language): Meaning[] {
+  const languages = LANGUAGES.filter((each) => !spoken || !each.common || each === spoken || each === ENGLISH);
+  return languages.flatMap((language) => {
+    const reader = readers.get(language) ?? readerOf(language);
+    readers.set(language, reader);
+    return reader(label);
+  });
+}
+
+const commonIn = LANGUAGES.flatMap((language) => {
+  const { common, joined } = language;
+  return common ? { language, words: new RegExp(joined ? either(common) : bounded(either(common)), 'giu') } : [];
+});
+
+/** The language that a page speaks, where its words leave no doubt. `declared`: what it says itself, which is often wrong. */
+export function spokenIn(texts: readonly string[], declared?: string): Language | undefined {
+  const text = texts.join(' ').normalize();
+  const [most, second] = commonIn
+    .map(({ language, words }) => ({
+      language,
+      count:
+        (text.match(words)?.length ?? 0) + (declared && language.code === declared.slice(0, 2).toLowerCase() ? 1 : 0),
+    }))
+    .toSorted((one, other) => other.count - one.count);
+  return most!.count >= 2 && most!.count >= 1.5 * second!.count ? most!.language : undefined;
+}
