@@ -1,4 +1,5 @@
 export default {
+  存到: 'Save to',
   // Analysis
   分析音频: 'Analyse audio',
   分析: 'Analyse',

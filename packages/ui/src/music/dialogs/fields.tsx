@@ -33,6 +33,27 @@ export function DialogSelectField<T extends number | string>(props: SelectFieldP
   );
 }
 
+interface TextFieldProps {
+  label: string;
+  value: string;
+  onChange: (value: string) => void;
+  placeholder?: string;
+  f?: string;
+}
+
+export const DialogTextField = ({ label, value, onChange, placeholder, f }: TextFieldProps) => (
+  <label className="mu-dl-field" data-f={f}>
+    <span>{label}</span>
+    <input
+      className="mu-mx-text"
+      aria-label={label}
+      value={value}
+      placeholder={placeholder}
+      onChange={(event) => onChange(event.target.value)}
+    />
+  </label>
+);
+
 interface NumberFieldProps {
   label: string;
   value: number | null;

@@ -2,7 +2,7 @@ import './dialogs.css';
 
 export { ExportPathLine } from './ExportPathLine.tsx';
 export { FilesField, fileName } from './FilesField.tsx';
-export { DialogNumberField, DialogSelectField } from './fields.tsx';
+export { DialogNumberField, DialogSelectField, DialogTextField } from './fields.tsx';
 export { MusicDialog } from './MusicDialog.tsx';
 export { MusicDialogRouter } from './MusicDialogRouter.tsx';
 export { RangedNumberRow } from './RangedNumberRow.tsx';

@@ -5,6 +5,7 @@ import { useState } from 'react';
 import {
   DialogNumberField,
   DialogSelectField,
+  DialogTextField,
   ExportPathLine,
   FilesField,
   MusicDialog,
@@ -165,6 +166,7 @@ export function AudioToolDialog({ project, onClose }: { project: ProjectClient; 
       />
       {form.inputs.length > most && <p className="mu-dl-warn">{tx('最多 {n} 个文件', { n: most })}</p>}
       <Fields form={form} set={set} />
+      <DialogTextField label={tx('存到')} value={form.out} placeholder="exports/" onChange={(out) => set({ out })} />
       <ToolProgress progress={progress} failure={failure} />
       {written.map((path) => (
         <ExportPathLine key={path} path={path} />

@@ -69,7 +69,12 @@ function MotifRow({ project, m, ppq, on, playing, edit, n }: MotifRowProps) {
       <IconButton
         label={playing ? tx('停止') : tx('试听')}
         onPointerDown={(event) => event.stopPropagation()}
-        onClick={() => auditionMotif(m)}
+        onDoubleClick={(event) => event.stopPropagation()}
+        onClick={({ detail }) => {
+          if (detail > 1) return;
+          useMotifPanel.setState({ sel: m.id });
+          auditionMotif(m);
+        }}
       >
         {playing ? <Square size={12} aria-hidden /> : <Play size={13} aria-hidden />}
       </IconButton>
@@ -84,6 +89,7 @@ function MotifRow({ project, m, ppq, on, playing, edit, n }: MotifRowProps) {
         <IconButton
           label={tx('删除动机')}
           onPointerDown={(event) => event.stopPropagation()}
+          onDoubleClick={(event) => event.stopPropagation()}
           onClick={() => void deleteMotif(m.id)}
         >
           <Trash2 size={13} aria-hidden />

@@ -138,7 +138,7 @@ export function readAnalysisOutputs(reply: unknown) {
   };
 }
 
-const WITHOUT_VOICE = /(?:no|without|minus)[\s_-]*vocals?|accompaniment|instrumental|karaoke/;
+const WITHOUT_VOICE = /(?<![a-z])(?:no|without|minus)[\s_-]*vocals?|accompaniment|instrumental|karaoke/;
 const ROLES = /vocals?|drums?|bass|guitar|piano|other/;
 
 function roleIn(given: string): string | null {

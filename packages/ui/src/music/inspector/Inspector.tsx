@@ -1,35 +1,12 @@
 import './inspector.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { ChevronDown, ChevronRight } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
 import { useRow } from '../mirror/index.ts';
 import { MixerPopoverHost } from '../mixer/popovers/index.ts';
-import { inspectorSections } from '../places/index.ts';
+import { InspectorFold, inspectorSections } from '../places/index.ts';
 import { useArrangeView, useMixerView } from '../state/index.ts';
 import { ClipFields } from './ClipFields.tsx';
 import { InspectorStrips } from './InspectorStrips.tsx';
-
-interface FoldProps {
-  id: string;
-  title: string;
-  className?: string;
-  children: ReactNode;
-}
-
-function Fold({ id, title, className = '', children }: FoldProps) {
-  const [open, setOpen] = useState(true);
-  const Chevron = open ? ChevronDown : ChevronRight;
-  return (
-    <section className={`mu-insp-sec ${className}${open ? '' : ' closed'}`} data-sec={id}>
-      <button type="button" className="mu-insp-head" aria-expanded={open} onClick={() => setOpen(!open)}>
-        <Chevron size={13} aria-hidden />
-        {title}
-      </button>
-      {open && children}
-    </section>
-  );
-}
 
 /** What is selected: the clip, then what features have to say of the track, then its strip. */
 export function Inspector({ project }: { project: ProjectClient }) {
@@ -43,17 +20,17 @@ export function Inspector({ project }: { project: ProjectClient }) {
   return (
     <div className="mu-insp">
       {anyClip && (
-        <Fold id="clip" title={tx('片段⟨音乐⟩')}>
+        <InspectorFold id="clip" title={tx('片段⟨音乐⟩')}>
           <ClipFields project={project} />
-        </Fold>
+        </InspectorFold>
       )}
       {track &&
         inspectorSections
           .all()
           .map(({ id, component: Section }) => <Section key={id} project={project} track={track} strip={strip} />)}
-      <Fold id="track" title={tx('轨道')} className="mu-insp-track">
+      <InspectorFold id="track" title={tx('轨道')} className="mu-insp-track">
         <InspectorStrips project={project} />
-      </Fold>
+      </InspectorFold>
       <MixerPopoverHost project={project} />
     </div>
   );

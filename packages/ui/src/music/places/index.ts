@@ -4,6 +4,8 @@ import type { ComponentType } from 'react';
 import type { MenuItem } from '../../kit/controls/index.ts';
 import type { DialogRecord, EditorTab, KeyArea } from '../state/index.ts';
 
+export { InspectorFold } from './InspectorFold.tsx';
+
 interface Placed {
   id: string;
   /** Smaller comes first; 0 when left out. */

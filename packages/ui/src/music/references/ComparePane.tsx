@@ -169,7 +169,7 @@ export function ComparePane({ reference, bars }: { reference: Reference; bars: n
         </button>
       </div>
       <Matching hasRegion={region !== undefined} />
-      {compare ? (
+      {compare?.referenceId === reference.id ? (
         <Results compare={compare} />
       ) : (
         <p className="mu-mx-note">{tx('渲染混音，比响度、动态、宽度和各个频段。')}</p>

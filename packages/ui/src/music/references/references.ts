@@ -94,14 +94,17 @@ export async function compareReference(): Promise<void> {
   const attempt = comparison;
   useDeliverView.setState({ comparing: true });
   const region = ab.ref === reference.id ? reference.regions?.find(({ id }) => id === ab.region) : undefined;
-  const reply = await runProjectTool<ReferenceComparison>('tessik_compare_reference', {
+  const reply = await runProjectTool<Omit<ReferenceComparison, 'referenceId'>>('tessik_compare_reference', {
     referenceId: reference.id,
     tap: compareTap,
     ...(region && { regionId: region.id }),
     ...(compareBars ?? region?.mixBars),
   });
   if (attempt !== comparison) return;
-  useDeliverView.setState(({ compare }) => ({ comparing: false, compare: reply ?? compare }));
+  useDeliverView.setState(({ compare }) => ({
+    comparing: false,
+    compare: reply ? { ...reply, referenceId: reference.id } : compare,
+  }));
 }
 
 export const BAND_LABELS: Record<string, () => string> = {

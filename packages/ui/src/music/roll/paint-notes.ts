@@ -168,11 +168,12 @@ function paintLabels(context: Context, scene: RollScene, mask: Uint8Array): void
     const middle = y + rows.keyH / 2 + 0.5;
     context.fillStyle = colors[mask[i] ? 1 : 0];
     if (isVocal) {
-      const { text, ext, hyphen, lang, issues, wavy } = noteLabel(label, i, w);
+      const { text, ext, hyphen, lang, issues, wavy, breath } = noteLabel(label, i, w);
       context.font = `${Math.min(12, rows.keyH - 3)}px ${pal.font}`;
       if (text) context.fillText(text, Math.max(x, 0) + 4, middle, Math.max(4, w - 6));
       if (ext) context.fillRect(x + 3, middle - 0.5, Math.max(2, w - 7), 1);
       if (hyphen) context.fillRect(x + w / 2 - 3, middle - 0.5, 5, 1);
+      if (breath && rows.keyH >= 8) context.fillRect(x + w + 1.5, y + 2, 2, rows.keyH - 4);
       if (lang && text.length * 12 + 24 < w) {
         context.font = `8px ${pal.font}`;
         context.textAlign = 'right';
@@ -202,7 +203,7 @@ function paintIssue(context: Context, { pal, rows }: RollScene, x: number, y: nu
   context.stroke();
 }
 
-/** Stress, place in the pattern, breath and nudge of spoken notes. */
+/** Stress, place in the pattern and nudge of spoken notes. */
 export function drawRapMarks(context: Context, scene: RollScene, mask: Uint8Array): void {
   const { cols, view, rows, slot, pal, lifted } = scene;
   const colors = [textOn(slot.edge, scene), textOn(slot.text, scene)];
@@ -218,7 +219,6 @@ export function drawRapMarks(context: Context, scene: RollScene, mask: Uint8Arra
     if (stress >= 1 && w >= 4) context.fillRect(x + 1, y + 1, w - 2, stress >= 2 ? 3 : 1.5);
     if (slotTicks !== null && rows.keyH >= 8)
       context.fillRect(Math.round(xOf(view, cols.tick[i] + slotTicks)), y + rows.keyH - 4, 1.5, 4);
-    if (cols.lyric[i]?.breathAfter && rows.keyH >= 8) context.fillRect(x + w + 1.5, y + 2, 2, rows.keyH - 4);
     if (nudge === 0 || w < MIN_NUDGE || rows.keyH < 12) continue;
     context.font = `9px ${pal.font}`;
     context.textAlign = 'right';

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { DialogNumberField } from '../dialogs/index.ts';
 import { useTable } from '../mirror/index.ts';
+import { InspectorFold } from '../places/index.ts';
 import { canEditProject, missingCapability } from '../session/index.ts';
 import { useArrangeView, useDeliverView } from '../state/index.ts';
 import { setLoopMode } from './loops.ts';
@@ -18,8 +19,7 @@ export function LoopInspectorSection({ project }: { project: ProjectClient }) {
   const follow = (sourceBpm: number) => void setLoopMode(clip, { followTempo: true, sourceBpm });
   const others = candidates.filter(({ bpm }) => Math.round(bpm) !== Math.round(loopMode?.sourceBpm ?? 0));
   return (
-    <section className="mu-insp-sec mu-loop-sec" data-sec="loop">
-      <h4>{tx('循环')}</h4>
+    <InspectorFold id="loop" title={tx('循环')} className="mu-loop-sec">
       <label className="mu-dl-check">
         <input
           type="checkbox"
@@ -49,6 +49,6 @@ export function LoopInspectorSection({ project }: { project: ProjectClient }) {
           ))}
         </p>
       )}
-    </section>
+    </InspectorFold>
   );
 }

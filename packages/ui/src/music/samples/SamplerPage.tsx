@@ -160,6 +160,15 @@ function Editor({ project, geometry, sampler }: { project: ProjectClient; geomet
             </option>
           ))}
         </select>
+        {!target && (
+          <input
+            className="mu-mx-text"
+            aria-label={tx('名字')}
+            placeholder={tx('名字')}
+            value={p.name}
+            onChange={(event) => setSamplerPoints({ name: event.target.value })}
+          />
+        )}
         <button type="button" className="btn p sm" disabled={disabled || building} onClick={() => void build()}>
           {target ? tx('应用到 {name}', { name: target.name }) : tx('生成乐器')}
         </button>

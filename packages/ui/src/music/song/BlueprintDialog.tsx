@@ -2,11 +2,12 @@ import { LANGS, tx } from '@lumivane/core/i18n';
 import type { SectionType, TrackKind } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { IconButton } from '../../kit/controls/index.ts';
 import { SCALES, SECTION_LABELS, sectionLabel } from '../arrange/ruler/labels.ts';
 import { DialogNumberField, DialogSelectField, MusicDialog } from '../dialogs/index.ts';
 import { canRunMusicTools, runProjectTool } from '../session/index.ts';
+import { clamp } from '../state/index.ts';
 import { type BlueprintForm, type BlueprintSection, blueprintChanges, blueprintForm } from './blueprint.ts';
 
 const ROOTS = ['C', 'C#', 'Db', 'D', 'Eb', 'E', 'F', 'F#', 'Gb', 'G', 'Ab', 'A', 'Bb', 'B'];
@@ -35,17 +36,27 @@ interface CellProps {
   onChange: (value: number) => void;
 }
 
-/** A number in a table; what is no number stays as it was. */
+/** A whole number, taken when its field is left; what is no number stays as it was. */
 function NumberCell({ label, value, min, max, onChange }: CellProps) {
+  const [text, setText] = useState(String(value));
+  useEffect(() => setText(String(value)), [value]);
+  const leave = () => {
+    const typed = text.trim() === '' ? value : Math.round(Number(text));
+    const next = Number.isFinite(typed) ? clamp(typed, min, max) : value;
+    setText(String(next));
+    if (next !== value) onChange(next);
+  };
   return (
     <input
       type="number"
       className="mu-mx-num"
       aria-label={label}
-      value={value}
+      value={text}
       min={min}
       max={max}
-      onChange={({ target: { valueAsNumber } }) => Number.isFinite(valueAsNumber) && onChange(valueAsNumber)}
+      onChange={({ target }) => setText(target.value)}
+      onBlur={leave}
+      onKeyDown={(event) => event.key === 'Enter' && leave()}
     />
   );
 }
@@ -81,17 +92,11 @@ function SectionRow({ section, onChange, onRemove }: SectionRowProps) {
           value={startBar}
           min={1}
           max={9999}
-          onChange={(value) => onChange({ startBar: Math.round(value) })}
+          onChange={(startBar) => onChange({ startBar })}
         />
       </td>
       <td>
-        <NumberCell
-          label={tx('止')}
-          value={endBar}
-          min={1}
-          max={9999}
-          onChange={(value) => onChange({ endBar: Math.round(value) })}
-        />
+        <NumberCell label={tx('止')} value={endBar} min={1} max={9999} onChange={(endBar) => onChange({ endBar })} />
       </td>
       <td className="mu-bp-key">
         <select
@@ -220,13 +225,7 @@ export function BlueprintDialog({ project, onClose }: { project: ProjectClient; 
       />
       <div className="mu-dl-field">
         <span>{tx('拍号')}</span>
-        <NumberCell
-          label={tx('每小节几拍')}
-          value={form.num}
-          min={1}
-          max={32}
-          onChange={(num) => set({ num: Math.min(32, Math.max(1, Math.round(num))) })}
-        />
+        <NumberCell label={tx('每小节几拍')} value={form.num} min={1} max={32} onChange={(num) => set({ num })} />
         <span>/</span>
         <select
           className="mu-mx-select"

@@ -64,6 +64,8 @@ interface Pair {
 }
 
 export interface ReferenceComparison {
+  /** The mix was measured against this one. */
+  referenceId: string;
   version: number;
   bars: { startBar: number; endBar: number };
   /** Widths are side against mid, in dB. */

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { percentText, tx } from '@lumivane/core/i18n';
 import { pitchName } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState, useSyncExternalStore } from 'react';
@@ -52,6 +52,10 @@ function Result({ project, outcome }: { project: ProjectClient; outcome: Outcome
   const n = numberOf(reply.changed) ?? 0;
   const method = methodText(outcome);
   const { rows, confident, doubts, blueprint } = readKeyCandidates(reply);
+  // Where it doubts, both keys between which it does.
+  const keys = confident
+    ? [rows[0]?.name]
+    : rows.slice(0, 2).map(({ name, share }) => `${name} ${percentText(Math.round(share * 100))}`);
   // Whoever has edited since would lose that instead.
   const version = useSyncExternalStore(project.mirror.subscribe, () => project.version);
   const canUndo = !dryRun && !undone && n > 0 && version === numberOf(reply.version);
@@ -75,7 +79,7 @@ function Result({ project, outcome }: { project: ProjectClient; outcome: Outcome
       {method && n > 0 && <p className="mu-dl-note">{method}</p>}
       {rows.length > 0 && (
         <p className="mu-dl-note" data-k="key">
-          {tx('听起来是 {key}', { key: rows[0].name })} · {confident ? tx('可信') : tx('不可信')}
+          {tx('听起来是 {key}', { key: keys.join(' / ') })} · {confident ? tx('可信') : tx('不可信')}
           {doubts.length > 0 &&
             tx('（{text}）', { text: doubts.map((code) => DOUBTS[code]?.() ?? code).join(tx('、')) })}
           {blueprint && ` · ${tx('蓝图里是 {key}', { key: blueprint.key })}`}

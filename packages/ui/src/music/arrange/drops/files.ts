@@ -5,7 +5,7 @@ import type { DragEvent } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { canEditProject, capability, tryProjectTool } from '../../session/index.ts';
-import { currentArrangement, type DropTarget, useArrangeView } from '../../state/index.ts';
+import { currentArrangement, type DropTarget, useArrangeView, useDeliverView } from '../../state/index.ts';
 import { editing, soundEnd } from '../clips/selection.ts';
 
 const AUDIO = /\.(wav|wave|aiff?|flac|mp3|ogg|oga|opus|m4a|aac)$/i;
@@ -49,6 +49,8 @@ function durationOf(file: File): Promise<number | null> {
 interface Heard {
   seconds: number | null;
   loopMode?: { sourceBpm: number; followTempo: true };
+  /** What its tempo may be as well, as half or double. */
+  tempi?: { bpm: number }[];
 }
 
 /** Longer sounds are recordings, whatever beat they have. */
@@ -58,12 +60,17 @@ const LONGEST_LOOP = 60;
 async function hear(file: File, path: string): Promise<Heard> {
   const seconds = await durationOf(file);
   if ((seconds ?? 0) > LONGEST_LOOP || !capability('loops')) return { seconds };
-  const answer = await tryProjectTool<{ kind?: string; bpm?: number; seconds?: number }>('tessik_analyze_loop', {
+  const answer = await tryProjectTool<{
+    kind?: string;
+    bpm?: number;
+    seconds?: number;
+    tempoCandidates?: { bpm: number }[];
+  }>('tessik_analyze_loop', {
     path,
   });
   if (!answer?.ok) return { seconds };
-  const { kind, bpm, seconds: exact = seconds } = answer.r;
-  return { seconds: exact, ...(kind === 'loop' && bpm && { loopMode: { sourceBpm: bpm, followTempo: true } }) };
+  const { kind, bpm, seconds: exact = seconds, tempoCandidates: tempi = [] } = answer.r;
+  return { seconds: exact, ...(kind === 'loop' && bpm && { loopMode: { sourceBpm: bpm, followTempo: true }, tempi }) };
 }
 
 /** Places sound files from the desktop, one after the other, each at its own speed. */
@@ -98,7 +105,8 @@ export async function dropAudioFiles(event: DragEvent): Promise<void> {
   for (const [index, { file, path }] of files.entries()) {
     const id = newId();
     ids.push(id);
-    const { loopMode, ...heard } = await hear(file, path);
+    const { loopMode, tempi, ...heard } = await hear(file, path);
+    if (tempi) useDeliverView.setState(({ tempoCands }) => ({ tempoCands: { ...tempoCands, [id]: tempi } }));
     commands.push({ cmd: 'addAudioClip', trackId, startTick, path, id, ...(loopMode && { loopMode }) });
     if (index === files.length - 1) break;
     let { seconds } = heard;

@@ -9,7 +9,7 @@ import { useMuted } from '../../automation/model/index.ts';
 import { TRACK_SLOTS } from '../../canvas/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { useField, useRow } from '../../mirror/index.ts';
-import { openMixerPopover } from '../../state/index.ts';
+import { openMixerPopover, useRecording } from '../../state/index.ts';
 import { useMomentarySolo } from '../controls/index.ts';
 import { metersFor } from '../meters/index.ts';
 import type { StripInfo } from '../model/index.ts';
@@ -83,6 +83,7 @@ export function StripColumn(props: StripColumnProps) {
   const muted = useMuted(project, id, strip?.mute ?? false);
   const [renaming, setRenaming] = useState(false);
   const [menu, setMenu] = useState<{ x: number; y: number; meters?: boolean } | null>(null);
+  const arming = useRecording((recording) => recording.arming);
   if (!strip) return null;
   const group = Object.entries(mixer?.groups ?? {}).find(([, { members }]) => members.includes(id));
   const edit = (label: string, ...commands: Command[]) => void commitEdit(commands, label);
@@ -182,11 +183,8 @@ export function StripColumn(props: StripColumnProps) {
             letter="R"
             label={tx('录音准备')}
             on={armed}
-            disabled={!editable}
-            onToggle={(ungrouped) => {
-              const op = { op: 'setRecordArm' as const, stripId: id, on: !armed, ...(ungrouped && { ungrouped }) };
-              edit(tx('录音准备'), { cmd: 'mixer', op });
-            }}
+            disabled={!editable || !arming}
+            onToggle={(ungrouped) => arming?.arm(id, !armed, ungrouped)}
           />
         )}
         {id !== MASTER && <Listen strip={id} name={name} />}
