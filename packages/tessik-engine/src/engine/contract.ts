@@ -4,6 +4,7 @@ import type {
   EngineEvent,
   EngineInfo,
   HostOptions,
+  Issue,
   LibraryReply,
   LibraryRequest,
   Method,
@@ -175,6 +176,8 @@ export interface Part {
   /** Tools that only agents have, and of which `engine.toolSpecs` doesn't tell. */
   agentTools?: Tool[];
   features?: string[];
+  /** What an agent should know of the changes that it has just made, beside what their tool says. */
+  remarksOn?(song: Song, changes: readonly PatchEvent[]): Promise<Issue[]>;
   shutdown?(): Promise<void>;
 }
 

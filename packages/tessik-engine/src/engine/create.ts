@@ -1,12 +1,14 @@
 import {
   DEFAULT_PPQ,
   type EngineEvent,
+  type Issue,
+  type PatchEvent,
   REFUSALS,
   type Reply,
   type ToolSpec,
   type ToolSpecs,
 } from '@lumivane/core/music';
-import { rememberServers, toolArguments } from './confine.ts';
+import { isAgent, rememberServers, toolArguments } from './confine.ts';
 import type {
   Call,
   Context,
@@ -30,12 +32,16 @@ type Handler = (params: object, call: Call) => unknown;
 const isWithBytes = (answer: unknown): answer is { result: unknown; bin: Uint8Array } =>
   typeof answer === 'object' && answer !== null && 'bin' in answer && answer.bin instanceof Uint8Array;
 
+const hasIssues = (reply: unknown): reply is { issues: Issue[] } =>
+  typeof reply === 'object' && reply !== null && 'issues' in reply && Array.isArray(reply.issues);
+
 /** The tools of all parts, which the parts themselves may use once all are made. */
 function joinTools(contextOf: () => Context) {
   const tools = new Map<string, Tool>();
   const shown: ToolSpec[] = [];
   const forAgents: ToolSpec[] = [];
   const listeners = new Set<(run: ToolRun) => void>();
+  const remarking: NonNullable<Part['remarksOn']>[] = [];
   const joined: Tools = {
     specs: () => shown,
     agentSpecs: () => forAgents,
@@ -47,13 +53,25 @@ function joinTools(contextOf: () => Context) {
         throw refusal(REFUSALS.notAvailable, `引擎没有这个工具：${name}`, `The engine doesn't have this tool: ${name}`);
       const checked = toolArguments(tool.spec, args ?? {}, song, { actor, confinePaths, context });
       const { version } = song;
-      const reply = await tool.run(song, checked, { ...call, actor, label: tool.spec.label[context.lang()] });
+      const changes: PatchEvent[] = [];
+      const stop = isAgent(actor) ? song.onChange((change) => changes.push(change)) : undefined;
+      let reply: unknown;
+      try {
+        reply = await tool.run(song, checked, { ...call, actor, label: tool.spec.label[context.lang()] });
+      } finally {
+        stop?.();
+      }
+      if (changes.length > 0 && hasIssues(reply)) {
+        const remarks = await Promise.all(remarking.map((remarksOn) => remarksOn(song, changes)));
+        reply = { ...reply, issues: [...reply.issues, ...remarks.flat()] };
+      }
       for (const listener of listeners) listener({ song, name, actor, reply, edited: song.version !== version });
       return reply;
     },
     onRun: (listener) => void listeners.add(listener),
   };
-  function add({ tools: own = [], agentTools = [] }: Part): void {
+  function add({ tools: own = [], agentTools = [], remarksOn }: Part): void {
+    if (remarksOn) remarking.push(remarksOn);
     for (const tool of [...own, ...agentTools]) tools.set(tool.spec.name, tool);
     shown.push(...own.map(({ spec }) => spec));
     forAgents.push(...agentTools.map(({ spec }) => spec));

@@ -40,4 +40,19 @@ test('tells which words a singer can’t sing as they are written', async () => 
     'n4 lyrics.no_words',
     'n5 lyrics.out_of_range',
   ]);
+
+  // An agent is told at once, of what it has written and by kind.
+  const clip = { trackId: 'voice', startBar: 2, endBar: 2 };
+  const words = ['桜', '花', '歌'].map((text, index) => ({
+    ...notes[index],
+    id: `m${index}`,
+    lyric: { text, lang: 'ja' },
+  }));
+  const args = { ...clip, bars: [{ barNumber: 2, notes: words }] };
+  const written = await music.call<{ issues: Issue[] }>('project.tool', {
+    name: 'tessik_write_bar_clip',
+    args,
+    actor: 'agent:1',
+  });
+  expect(written.issues).toMatchObject([{ code: 'lyrics.unreadable', message: expect.stringContaining('3') }]);
 });

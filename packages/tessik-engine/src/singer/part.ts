@@ -1,6 +1,7 @@
 import type { MakePart } from '../engine/index.ts';
 import { bankOf } from './built-in.ts';
 import { lintLyrics } from './lint.ts';
+import { remarksOnChanges } from './remarks.ts';
 import { stopSinging } from './sound.ts';
 import { bakePitchTool } from './tools/bake.ts';
 import { insertBreathsTool } from './tools/breaths.ts';
@@ -12,6 +13,7 @@ import { sculptVocalTool } from './tools/sculpt.ts';
 /** How voices sing is shaped through here. */
 export const makeSinging: MakePart = (context) => ({
   shutdown: stopSinging,
+  remarksOn: (song, changes) => remarksOnChanges(context, song, changes),
   methods: {
     'project.lintLyrics': async ({ project, track, bars, lang }) => {
       const song = context.songs.get(project);

@@ -8,7 +8,10 @@ import type { Singing } from './worker.ts';
 /** Grows with each change of how anything sounds: phrases in the cache are then sung anew. */
 const VERSION = 7;
 
-const singing = new RankedJobs(new JobThread<Singing, Material | undefined>(new URL('./worker.ts', import.meta.url)));
+/** While somebody writes a melody: dictionaries and recordings take seconds to read anew. */
+const IDLE_MS = 600_000;
+const thread = new JobThread<Singing, Material | undefined>(new URL('./worker.ts', import.meta.url), IDLE_MS);
+const singing = new RankedJobs(thread);
 
 export const stopSinging = (): Promise<void> => singing.stop();
 

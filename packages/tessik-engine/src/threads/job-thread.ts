@@ -1,6 +1,5 @@
 import { parentPort, Worker } from 'node:worker_threads';
 
-/** After so long without work a thread ends. */
 const IDLE_MS = 20_000;
 
 interface Asked<Job> {
@@ -14,13 +13,16 @@ type Answer<Made> = { id: number } & ({ made: Made } | { error: string; code?: s
 /** A thread that does one job after the other. It begins with the first, and keeps nobody from ending. */
 export class JobThread<Job, Made> {
   private readonly program: URL;
+  private readonly idleMs: number;
   private readonly answers = new Map<number, (answer: Answer<Made>) => void>();
   private worker: Worker | undefined;
   private rest: NodeJS.Timeout | undefined;
   private last = 0;
 
-  constructor(program: URL) {
+  /** `idleMs` without work, and it ends. */
+  constructor(program: URL, idleMs = IDLE_MS) {
     this.program = program;
+    this.idleMs = idleMs;
   }
 
   ask(job: Job): Promise<Made> {
@@ -43,7 +45,7 @@ export class JobThread<Job, Made> {
       this.answers.get(answer.id)?.(answer);
       this.answers.delete(answer.id);
       if (this.answers.size > 0) return;
-      this.rest = setTimeout(() => void this.stop(), IDLE_MS);
+      this.rest = setTimeout(() => void this.stop(), this.idleMs);
       this.rest.unref();
     });
     worker.on('error', (error) => this.fail(worker, String(error)));
