@@ -4,9 +4,11 @@ import { mt } from '@lumivane/core/i18n';
 import { askElicitFirst, connectors } from '../../connectors/index.ts';
 
 const LISTING_MS = 20_000;
+/** In one call: a connector must not fill a chat. */
+const MOST_QUESTIONS = 10;
 
 /** By caller, what answers the questions of its calls under way. */
-const calls = new Map<string, { server: string; answer: McpElicit }[]>();
+const calls = new Map<string, { server: string; answer: McpElicit; asked: number }[]>();
 /** Only servers that were listed for a bot; another name could start a project's own. */
 const known = new Set<string>();
 
@@ -35,7 +37,7 @@ const call: McpPort['call'] = async (session, _callId, server, tool, args, { sig
     throw new Error(
       mt(`Bot 用不了这个 MCP 工具：${server} · ${tool}`, `This Bot cannot use this MCP tool: ${server} · ${tool}`),
     );
-  const entry = { server, answer: elicit };
+  const entry = { server, answer: elicit, asked: 0 };
   calls.set(session, [...(calls.get(session) ?? []), entry]);
   try {
     const { callMcp } = await connectors();
@@ -51,6 +53,8 @@ const call: McpPort['call'] = async (session, _callId, server, tool, args, { sig
 async function answer(session: string, request: McpElicitation, withdrawn: AbortSignal): Promise<McpElicitResult> {
   const [only, ...others] = (calls.get(session) ?? []).filter(({ server }) => server === request.server);
   if (!only || others.length > 0) return { action: 'decline' };
+  only.asked++;
+  if (only.asked > MOST_QUESTIONS) return { action: 'cancel' };
   return only.answer(request, withdrawn).catch(() => ({ action: 'decline' }));
 }
 
