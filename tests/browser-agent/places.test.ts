@@ -46,6 +46,22 @@ it('keeps a page alive between Zarize’s pane and browser mode, and tells Zariz
   expect(await ask('And now?')).not.toContain('Browser mode');
 }, 120_000);
 
+it('lets a chat beside the browser read a tab of another, once the user allows it', async () => {
+  const { page, site, ask, call, carded, finish } = await startWithSite(pages);
+  await openZarize(page);
+  await ask('Look it up on site.test');
+  await call('open', { url: site.url() });
+  await call('open', { url: site.url('/b'), new_tab: true });
+  finish('Found.');
+  await answered(page, 'Found.');
+  await button(page, 'New chat').click();
+  await page.locator('.mode-switch').getByRole('button', { name: 'Browser' }).click();
+  await page.getByRole('tab', { name: /Tulips/ }).click();
+  await button(page, 'Ask Zarize').click();
+  const [, other] = /^- (\S+)：Roses/m.exec(await ask('When do I prune?'))!;
+  expect(await carded('read', { tab: other }, 'site.test', 'Allow')).toContain('Prune in March');
+}, 120_000);
+
 it('gives the reading assistant one page, in sight of its cards', async () => {
   const { page, site, ask, call, carded, ref } = await startWithSite(pages, { files: book({}) });
   await openBook(page);

@@ -13,7 +13,7 @@ const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwA
 it('works a turn with cards, shows its changes, rewinds it and undoes that, then branches', LONG, async (test) => {
   const { page, model, root, read, history, button } = await start(test, 'zh');
   await button(/^外壳和模型/).click();
-  await page.getByRole('menuitemradio', { name: /Haiku/ }).waitFor();
+  await page.getByRole('menuitemradio', { name: /^Haiku/ }).waitFor();
   await page.getByLabel('模型名').fill('Sonnet');
   await page.keyboard.press('Enter');
   await button(/^外壳选项/).click();

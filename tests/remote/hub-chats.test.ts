@@ -253,7 +253,7 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
   await letApprove(false);
 
   await button(/^外壳和模型/).tap();
-  await phone.getByRole('menuitemradio', { name: /Haiku/ }).tap();
+  await phone.getByRole('menuitemradio', { name: /^Haiku/ }).tap();
 
   const { page } = app;
   page.setDefaultTimeout(PATIENT.timeout);
