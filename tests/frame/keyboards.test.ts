@@ -6,6 +6,8 @@ const CONTROL = 37;
 /** Where Americans have W and Z. French keyboards have them the other way round. */
 const W_PLACE = 25;
 const Z_PLACE = 52;
+/** Where the French minus stands. */
+const SIX_PLACE = 15;
 
 it('takes shortcuts by the letters on a French keyboard', { timeout: 300_000 }, async (context) => {
   const desktop = await startDesktop(context);
@@ -24,6 +26,13 @@ it('takes shortcuts by the letters on a French keyboard', { timeout: 300_000 }, 
   desktop.keys(CONTROL, W_PLACE);
   expect(await heard).toBe('z');
   expect(application.pages()).toHaveLength(2);
+  const width = () => page!.evaluate(() => innerWidth);
+  const before = await width();
+  desktop.keys(CONTROL, SIX_PLACE);
+  await expect.poll(width).toBeGreaterThan(before);
+  await page!.getByRole('button', { name: '设置（' }).click();
+  await page!.getByRole('button', { name: '快捷键' }).click();
+  await page!.getByText('Ctrl+*', { exact: true }).waitFor();
   desktop.keys(CONTROL, Z_PLACE);
   await application.windows(1);
 });
