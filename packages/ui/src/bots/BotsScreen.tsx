@@ -38,6 +38,8 @@ function Chat({ entry }: { entry: BotListEntry }) {
   const hasScreen = useBotsStore((bots) => bot.id in bots.screens && mayHaveScreen(bots, entry));
   useEffect(() => (chatId ? viewChat(chatId) : undefined), [chatId]);
   const running = isRunning(view?.messages ?? []);
+  const last = view?.messages.at(-1);
+  const hasSaidSo = last?.role === 'assistant' && last.run?.reason === 'no-model';
   const welcome = noModel ? (
     <NoModelWelcome className="vibe-welcome" text={tx('Bot 用你自己的模型干活：填一个 API 密钥，或者用订阅登录。')} />
   ) : (
@@ -77,7 +79,7 @@ function Chat({ entry }: { entry: BotListEntry }) {
         chatId={chatId ?? ''}
         view={view}
         empty={welcome}
-        after={noModel && welcome}
+        after={noModel && (hasSaidSo ? <NoModelWelcome /> : welcome)}
       />
       {entry.mine && (
         <BotComposer

@@ -20,6 +20,8 @@ export default {
   这张卡片不在了: 'This card is gone',
   '正在识别文字…': 'Reading the text…',
   在原文里查看: 'Show in the source',
+  '原文在集合「{set}」里，点卡片上的小箭头去那里。':
+    'Its source is in the collection “{set}”. The small arrow on the card leads there.',
   '展开 1 张卡片': 'Unfold 1 card',
   '展开 {n} 张卡片': 'Unfold {n} {n|card|cards}',
   展开: 'Unfold',

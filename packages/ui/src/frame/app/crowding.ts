@@ -36,6 +36,9 @@ function spareRoom(bar: HTMLElement): number {
   return bar.clientWidth - taken.reduce((sum, width) => sum + width, 0);
 }
 
+/** In pixels. A longer name of the library may be cut off, but a shorter one only shows whole. */
+const LEAST_OF_BACK = 96;
+
 /** How much the title bar has to leave out, from 0, so that one can read where one is. */
 export function useCrowding(bar: RefObject<HTMLElement | null>): number {
   const [level, setLevel] = useState(0);
@@ -47,6 +50,9 @@ export function useCrowding(bar: RefObject<HTMLElement | null>): number {
     const spare = spareRoom(bar.current);
     if (level > before.current.level) gains.current[level] = spare - before.current.spare;
     before.current = { level, spare };
+    const back = bar.current.querySelector('.tb-back span');
+    const hidesBack = back !== null && spare < Math.min(textWidth(back), LEAST_OF_BACK);
+    bar.current.toggleAttribute('data-short-back', hidesBack);
     if (spare < 0) setLevel(Math.min(level + 1, MOST));
     else if (level > 0 && spare >= (gains.current[level] ?? 0)) setLevel(level - 1);
   };

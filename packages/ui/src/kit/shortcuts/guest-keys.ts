@@ -15,6 +15,7 @@ const IN_BROWSER = [
   'sidebar',
   'inspector',
   'settings',
+  'menu',
   'window.new',
   'nav.back',
   'nav.forward',

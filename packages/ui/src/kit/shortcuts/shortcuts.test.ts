@@ -106,5 +106,5 @@ it('tells embedded pages which keys to hand back', () => {
   const lists = guestKeyLists(true, false, false);
   expect(lists.all).toEqual(['Ctrl+1', 'Mod+1', 'Alt+3', 'Alt+4']);
   expect(lists.soft).toEqual(['Alt+4']);
-  expect(lists.web).toContain('Mod+L');
+  expect(lists.web).toEqual(expect.arrayContaining(['Mod+L', 'F10']));
 });

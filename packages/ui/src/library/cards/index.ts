@@ -17,7 +17,7 @@ export { type ClipNode, clipOutlineText, copyMapNodes, type MapClip } from './cl
 export { pasteClipTrees, pasteCut } from './clip/paste.ts';
 export { copyCards, pasteCards, useCardClipboard } from './clipboard.ts';
 export { type ImportFile, importSourceFile } from './import-file.ts';
-export { importFiles } from './import-files.ts';
+export { importFiles, useIsImporting } from './import-files.ts';
 export { keepImageAfterOcr } from './keep-image.ts';
 export { pasteAsCard, pasteFromClipboard, pictureName } from './paste-as-card.ts';
 export { freePlace, newCardPlace, pastePlace, placeAfter } from './placement.ts';

@@ -22,7 +22,9 @@ export function AddToSetRow({ set, busy = false, disabled, right, onPick }: AddT
     <button type="button" className="set-row" data-set={set.id} disabled={disabled} aria-busy={busy} onClick={onPick}>
       <img src={cover} alt="" />
       <span className="set-row-name">{set.meta.name || set.id}</span>
-      {right ?? <span className="set-row-right">{tx('{length} 件', { length })}</span>}
+      {right ?? (
+        <span className="set-row-right">{length === 0 ? tx('还没有原文') : tx('{length} 件', { length })}</span>
+      )}
       {busy ? <LoaderCircle className="spinning" size={15} aria-hidden /> : <Plus size={15} aria-hidden />}
     </button>
   );

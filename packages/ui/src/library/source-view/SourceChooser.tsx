@@ -2,7 +2,8 @@ import { tx } from '@lumivane/core/i18n';
 import { baseName, joinPath, type SetEntry } from '@lumivane/core/library';
 import { BookOpen, FileDown } from 'lucide-react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { KindIcon, orderedSources, pickAndImport, sourceName, sourceSort } from '../sources/index.ts';
+import { useIsImporting } from '../cards/index.ts';
+import { isDeletedHere, KindIcon, orderedSources, pickAndImport, sourceName, sourceSort } from '../sources/index.ts';
 
 interface SourceChooserProps {
   set: SetEntry;
@@ -41,9 +42,16 @@ function Lost({ file }: { file: string }) {
 /** What a reader's place shows while it has no source: the set's sources, and the way to more of them. */
 export default function SourceChooser({ set, lost, taken = [], onPick }: SourceChooserProps) {
   const sources = orderedSources(set, sourceSort.use()).filter(({ path }) => !taken.includes(path));
+  const importing = useIsImporting(set.id);
+  if (importing && sources.length === 0)
+    return (
+      <div className="empty source-chooser" role="status">
+        {tx('正在导入…')}
+      </div>
+    );
   return (
     <div className="empty source-chooser">
-      {lost && <Lost file={joinPath(set.id, lost)} />}
+      {lost && !isDeletedHere(joinPath(set.id, lost)) && <Lost file={joinPath(set.id, lost)} />}
       <BookOpen size={32} strokeWidth={1.4} aria-hidden />
       {sources.length > 0 ? (
         <>

@@ -4,6 +4,7 @@ import { ArrowDownWideNarrow, FileDown, Plus } from 'lucide-react';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ErrorBoundary, IconButton, type MenuItem, PopupMenu, useGrowing } from '../../kit/controls/index.ts';
+import { useIsImporting } from '../cards/index.ts';
 import { canRead } from '../reading/index.ts';
 import { moveFocus } from './arrow-keys.ts';
 import { FolderRow } from './FolderRow.tsx';
@@ -43,6 +44,7 @@ function SourcesOf({ set }: { set: SetEntry }) {
   const naming = useSidebarState((state) => state.naming);
   const [menu, setMenu] = useState<Menu | null>(null);
   const [busy, setBusy] = useState(false);
+  const importing = useIsImporting(set.id);
   const rows = sidebarRows(
     orderedSources(set, by),
     set.folders,
@@ -118,7 +120,9 @@ function SourcesOf({ set }: { set: SetEntry }) {
             </FolderRow>
           ),
         )}
-        {rows.length === 0 && !naming && <p className="source-none">{tx('把文件拖进来，或点上面的按钮导入。')}</p>}
+        {rows.length === 0 && !naming && !importing && (
+          <p className="source-none">{tx('把文件拖进来，或点上面的按钮导入。')}</p>
+        )}
       </div>
       {sidebarSections.map((section) => (
         <ErrorBoundary key={section.id} label={section.label()}>

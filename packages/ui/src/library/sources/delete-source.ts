@@ -1,5 +1,5 @@
 import { glyphShortcuts, tx } from '@lumivane/core/i18n';
-import type { SourceEntry, UndoStep, Vault } from '@lumivane/core/library';
+import { joinPath, type SourceEntry, type UndoStep, type Vault } from '@lumivane/core/library';
 import { refreshUndo, registerUndoScope, useAppStore } from '../../frame/app/index.ts';
 import { nextDeletion } from './deletion-order.ts';
 
@@ -32,7 +32,14 @@ function latest<Entry extends Deletion>(entries: readonly Entry[]): Entry | unde
 /** When the next source deletion to undo (or redo) was made, by `nextDeletion`; 0 when there is none. */
 export const latestSourceDeletion = (redo: boolean): number => latest(redo ? restored : deleted)?.order ?? 0;
 
+const deletedHere = new Set<string>();
+
+/** Whether the user has deleted the file in this window, and so needs no word about it. */
+export const isDeletedHere = (file: string): boolean => deletedHere.has(file);
+
 async function remove(vault: Vault, set: string, path: string, name: string): Promise<Deleted> {
+  // Views look as soon as it is gone.
+  deletedHere.add(joinPath(set, path));
   const trash = await vault.deleteSource(set, path);
   const entry = { vault, set, path, name, trash, after: vault.lastChange, order: nextDeletion() };
   deleted.push(entry);

@@ -1,5 +1,5 @@
 export { moveFocus } from './arrow-keys.ts';
-export { deleteSourceMessage, deleteSourceWithUndo, latestSourceDeletion } from './delete-source.ts';
+export { deleteSourceMessage, deleteSourceWithUndo, isDeletedHere, latestSourceDeletion } from './delete-source.ts';
 export { nextDeletion } from './deletion-order.ts';
 export { followSource, followSources } from './follow-source.ts';
 export { importReadable, isReadable, pickAndImport, refuseUnreadable } from './import-readable.ts';

@@ -2,11 +2,18 @@ import './glass.css';
 import './controls.css';
 import './running.css';
 import { onLayoutChange, onThemeChange, reduceMotion } from '../../appearance/index.ts';
-import { dropFilters, installNamedFilters, retoneLenses, setLiteState, setToneInputs } from '../lens/index.ts';
+import {
+  dropFilters,
+  installNamedFilters,
+  knobLensFilter,
+  retoneLenses,
+  setLiteState,
+  setToneInputs,
+} from '../lens/index.ts';
 import { installFrameGovernor, onSpringFrame, Spring, setVars, stopSprings } from '../motion/index.ts';
 import { installHoverLabels } from './hover-labels.ts';
 import { installKnobs } from './knobs.ts';
-import { clarity, levelChanged, onLevel, WANTS_PLAIN, WANTS_STILL } from './level.ts';
+import { clarity, isFullLens, levelChanged, onLevel, WANTS_PLAIN, WANTS_STILL } from './level.ts';
 import { followPopups, installMorphs } from './morphs.ts';
 import { installPointerLight } from './pointer-light.ts';
 import { installPressLight } from './press-light.ts';
@@ -48,6 +55,20 @@ function installTone(signal: AbortSignal): void {
   onSpringFrame(() => frost.x !== shownFrost && retone());
   signal.addEventListener('abort', clarity.subscribe(retone));
   retone();
+}
+
+/** Step sliders show their lens at rest, too: all have the same. */
+function installRestLens(signal: AbortSignal): void {
+  const show = (isShown: boolean) => {
+    root.classList.toggle('lg-rest', isShown);
+    setVars(root, { rest: isShown ? knobLensFilter('step', 28, 20) : null });
+  };
+  const stop = onLevel(() => show(isFullLens()));
+  signal.addEventListener('abort', () => {
+    stop();
+    show(false);
+  });
+  show(isFullLens());
 }
 
 /** One pass in the frame after the document has changed, which is before that change is painted. */
@@ -111,7 +132,7 @@ export function startGlass(signal: AbortSignal): void {
   withoutEntrances(() => root.classList.add('lg-lens'));
   installNamedFilters();
   installFrameGovernor(stepDown, signal);
-  const installers = [installTone, installMorphs, installScan, installPressLight, installSegmentDrag];
+  const installers = [installTone, installRestLens, installMorphs, installScan, installPressLight, installSegmentDrag];
   // Before anything else is undone.
   signal.addEventListener('abort', () => withoutEntrances(() => root.classList.remove('lg-lens')));
   for (const install of [...installers, installKnobs, installPointerLight, installHoverLabels]) install(signal);

@@ -16,7 +16,7 @@ import { CONTROLS } from '../presses/presses.ts';
 import { EmptyHint } from './EmptyHint.tsx';
 import { MapCard } from './MapCard.tsx';
 import { onMapKey } from './map-keys.ts';
-import { bringIntoView } from './places.ts';
+import { bringIntoView, wholeView } from './places.ts';
 import { useClipboardKeys } from './use-clipboard-keys.ts';
 import { useMapSurface } from './use-map-surface.ts';
 import { useReveal } from './use-reveal.ts';
@@ -42,10 +42,16 @@ function clickNode(id: string, event?: MouseEvent): void {
   }
   if (multi.length > 0) patch({ multi: [] });
   selectNode(id);
-  const { card: key, vault, set, mode, view, jumpTo } = app();
+  const { card: key, vault, set, mode, view, jumpTo, showToast } = app();
   const card = key === null ? undefined : vault?.card(key);
   const besideSource = mode === 'reading' && view === 'split';
-  if (key !== null && card?.source && card.set === set && besideSource && !event?.altKey && cardToPdf()) jumpTo(key);
+  if (key === null || !card?.source || !besideSource || event?.altKey || !cardToPdf()) return;
+  if (card.set === set) jumpTo(key);
+  // To go there would close this map, which nobody expects of a click that also selects.
+  else if (id !== node)
+    showToast(
+      tx('原文在集合「{set}」里，点卡片上的小箭头去那里。', { set: vault?.sets.get(card.set)?.meta.name ?? card.set }),
+    );
 }
 
 export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
@@ -111,7 +117,7 @@ export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
   };
   const showAll = () => {
     const bounds = surface?.scene.arrangement?.bounds;
-    if (surface && bounds) surface.camera.glideTo(surface.camera.viewOf(bounds));
+    if (surface && bounds) surface.camera.glideTo(wholeView(surface.camera, bounds));
   };
 
   return (

@@ -1,4 +1,4 @@
-import { type Box, type Camera, sightIn, type Viewport } from '../../pan-zoom/index.ts';
+import { type Box, type Camera, MIN_ZOOM, sightIn, type Viewport } from '../../pan-zoom/index.ts';
 import { type Arrangement, type PlacedNode, touches } from '../scene/arrangement.ts';
 import type { MapViewport } from '../scene/viewport-memory.ts';
 
@@ -10,12 +10,23 @@ const BELOW = 60;
 const READABLE = 0.5;
 /** The smallest scale at which a map is shown whole when it is opened. */
 const WHOLE = 0.55;
+/** The smallest at which one that was in view as a whole stays so when its room gets smaller: names can still be read. */
+const STILL_WHOLE = 0.3;
 const NARROW_MARGIN = 20;
-/** In pixels, what the bars at the top and at the bottom cover beyond that. */
-const BAR = 36;
+/** In pixels, what a row of bars covers at the top or the bottom. */
+const BAR = 56;
+const NEXT_BAR = 42;
+/** In pixels. In a narrower view the chosen card's buttons stand in a row of their own. */
+const ONE_ROW = 920;
 const FIRST = 0.9;
 /** On the canvas, what the bars cover beyond the margin. */
 const BARS = 90;
+
+export const contains = (outer: Box, inner: Box): boolean =>
+  outer.x <= inner.x &&
+  outer.y <= inner.y &&
+  outer.x + outer.w >= inner.x + inner.w &&
+  outer.y + outer.h >= inner.y + inner.h;
 
 const around = (one: Box, other: Box): Box => {
   const [x, y] = [Math.min(one.x, other.x), Math.min(one.y, other.y)];
@@ -37,10 +48,29 @@ function firstLevel(camera: Camera, root: PlacedNode, branches: PlacedNode[]): V
   return part && show(part);
 }
 
-/** The whole map between its bars. */
-function wholeView(camera: Camera, bounds: Box): Viewport {
-  const bar = BAR / camera.viewOf(bounds, 1, 0, NARROW_MARGIN).zoom;
-  return camera.viewOf({ ...bounds, y: bounds.y - bar, h: bounds.h + 2 * bar }, 1, 0, NARROW_MARGIN);
+/** The whole map between its bars, which then cover none of its cards. */
+export function wholeView({ size: { w, h } }: Camera, bounds: Box): Viewport {
+  const above = w < ONE_ROW ? BAR + NEXT_BAR : BAR;
+  const height = h - above - BAR;
+  const fitting = Math.min((w - 2 * NARROW_MARGIN) / Math.max(1, bounds.w), height / Math.max(1, bounds.h));
+  const zoom = Math.min(1, Math.max(MIN_ZOOM, fitting));
+  const [x, y] = [bounds.x + bounds.w / 2, bounds.y + bounds.h / 2];
+  return { x: w / 2 - x * zoom, y: above + height / 2 - y * zoom, zoom };
+}
+
+/**
+ * For a view whose room has changed from that size: shows the map as a whole, if it did so before and its names can still be
+ * read then. What somebody has chosen to see stays as long as nothing of it is cut off.
+ */
+export function stillWhole(
+  camera: Camera,
+  bounds: Box,
+  former: { w: number; h: number },
+  isChosen: boolean,
+): Viewport | undefined {
+  if (!contains(sightIn(camera.view, former), bounds) || (isChosen && contains(camera.sight, bounds))) return undefined;
+  const view = wholeView(camera, bounds);
+  return view.zoom >= STILL_WHOLE ? view : undefined;
 }
 
 /** How a map is first seen: whole when it can be read then, else its top card and the branches around it. */

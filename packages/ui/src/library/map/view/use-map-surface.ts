@@ -13,7 +13,7 @@ import type { Detail } from '../scene/scene.ts';
 import { spreadOut, useArrangement, useCardWidth } from '../scene/use-arrangement.ts';
 import { type MapViewport, recallMapViewport, rememberMapViewport } from '../scene/viewport-memory.ts';
 import { anchorOf, inTheMiddle, remainderOf, viewKeeping } from './anchor.ts';
-import { bringIntoView, openingView } from './places.ts';
+import { bringIntoView, openingView, stillWhole, wholeView } from './places.ts';
 import { openSurface, type Surface, type SurfaceElements } from './surface.ts';
 import { useGradually } from './use-gradually.ts';
 import { keepInView } from './use-reveal.ts';
@@ -63,7 +63,7 @@ export function useMapSurface(options: MapSurfaceOptions) {
   const look = useCardLook();
   const arrangement = useArrangement(map, width, banded, surface?.heights, measured + look);
   /** The view in which the map was opened, and what it was taken from. */
-  const opened = useRef<{ view: Viewport; remembered: MapViewport | undefined }>(null);
+  const opened = useRef<{ view: Viewport; remembered?: MapViewport; whole?: boolean }>(null);
   const latest = useRef({ ...options, arrangement });
   latest.current = { ...options, arrangement };
 
@@ -94,10 +94,15 @@ export function useMapSurface(options: MapSurfaceOptions) {
       const former = size;
       size = made.camera.size;
       if (size.w === former.w && size.h === former.h) return;
-      if (opened.current?.view !== made.camera.view || useAppStore.getState().node !== null)
-        return keepInView(made, former);
-      opened.current.view = openingView(made.camera, latest.current.arrangement, remembered);
-      made.camera.set(opened.current.view);
+      if (useAppStore.getState().node !== null) return keepInView(made, former);
+      const isOpening = opened.current?.view === made.camera.view;
+      const isChosen = !isOpening || opened.current?.remembered !== undefined;
+      const { arrangement: now } = latest.current;
+      const whole = stillWhole(made.camera, now.bounds, former, isChosen);
+      if (!whole && !isOpening) return keepInView(made, former);
+      const view = whole ?? openingView(made.camera, now, remembered);
+      opened.current = whole ? { view, whole: true } : { view, remembered };
+      made.camera.set(view);
     });
     resized.observe(made.camera.stage);
     setSurface(made);
@@ -130,7 +135,8 @@ export function useMapSurface(options: MapSurfaceOptions) {
     const { node, multi } = useAppStore.getState();
     // Until somebody moves, changes or selects something, cards whose heights were only guessed don't lead the view away.
     if (!isChanged && opened.current?.view === camera.view && node === null && multi.length === 0) {
-      const opening = openingView(camera, arrangement, opened.current.remembered);
+      const { whole, remembered } = opened.current;
+      const opening = whole ? wholeView(camera, arrangement.bounds) : openingView(camera, arrangement, remembered);
       return { opening, view: opening };
     }
     const anchor = anchorOf(before, arrangement, camera.destination, node);

@@ -1,6 +1,7 @@
 import { startTransition, useCallback, useLayoutEffect, useRef, useState } from 'react';
-import { type Box, type Camera, sightIn } from '../../pan-zoom/index.ts';
+import { type Camera, sightIn } from '../../pan-zoom/index.ts';
 import type { Detail, Sight } from '../scene/scene.ts';
+import { contains } from './places.ts';
 
 /** Below these scales cards show only their names, and then only where they stand; coming back takes a little more. */
 const NAMES = 0.44;
@@ -15,12 +16,6 @@ function detailAt(zoom: number, now: Detail): Detail {
 
 /** How far beyond the view cards are drawn, as a share of its size. */
 const MARGIN = 0.4;
-
-const contains = (outer: Box, inner: Box): boolean =>
-  outer.x <= inner.x &&
-  outer.y <= inner.y &&
-  outer.x + outer.w >= inner.x + inner.w &&
-  outer.y + outer.h >= inner.y + inner.h;
 
 /** What to draw for a view, the camera's own unless another is given. */
 export function sightOf(camera: Camera, before: Sight | null, view = camera.view): Sight {

@@ -38,7 +38,7 @@ it('adds each set under a free name, which its own files then carry', async () =
     'optics/en.zip': zip({
       'sources/': '',
       '.set.json': setFile('Optics'),
-      'cards/a.md': 'Optics',
+      'cards/a.md': 'Optics, 2024-01-01',
       'practice/items/1.json': '{"set":"Optics"}',
       '.common.json': '{"light.pdf":"sources/Light.pdf"}',
     }),
@@ -55,7 +55,9 @@ it('adds each set under a free name, which its own files then carry', async () =
     'practice/items/1.json',
     'sources/Light.pdf',
   ]);
-  expect(await fs.readText('Optics 3/cards/a.md')).toBe('Optics');
+  const { created } = vault.sets.get('Optics 3')!.meta;
+  expect(Date.now() - Date.parse(created)).toBeLessThan(60_000);
+  expect(await fs.readText('Optics 3/cards/a.md')).toBe(`Optics, ${created}`);
   expect(await fs.readText('Optics 3/practice/items/1.json')).toBe('{"set":"Optics 3"}');
 });
 

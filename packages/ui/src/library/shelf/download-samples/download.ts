@@ -79,7 +79,10 @@ async function takenNames(vault: Vault): Promise<Set<string>> {
 /** Writes a set's files under a free name and takes the set in; gives its id. */
 export async function addSampleSet(vault: Vault, files: Files): Promise<string> {
   const meta = parseJson(textOf(files.get(SET_FILE)));
-  const name = isRecord(meta) && typeof meta.name === 'string' ? meta.name : '';
+  const textIn = (field: string) => (isRecord(meta) && typeof meta[field] === 'string' ? meta[field] : '');
+  const name = textIn('name');
+  const made = textIn('created');
+  const added = new Date().toISOString();
   const stem = clean(name) || tx('未命名集合');
   const taken = await takenNames(vault);
   let id = stem;
@@ -91,11 +94,10 @@ export async function addSampleSet(vault: Vault, files: Files): Promise<string> 
   const write = (path: string, bytes: Uint8Array) => {
     const target = joinPath(begun, path);
     if (!isText(path)) return vault.fs.writeBinary(target, bytes);
-    const text = textOf(bytes);
-    return vault.fs.writeText(
-      target,
-      name && id !== name && namesTheSet(path) ? text.replaceAll(name, () => id) : text,
-    );
+    // All that came with it was made today as well.
+    const text = made ? textOf(bytes).replaceAll(made, added) : textOf(bytes);
+    const isRenamed = name !== '' && id !== name && namesTheSet(path);
+    return vault.fs.writeText(target, isRenamed ? text.replaceAll(name, () => id) : text);
   };
   try {
     for (const [path, bytes] of entries) await write(path, bytes);

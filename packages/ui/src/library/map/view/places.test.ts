@@ -1,0 +1,27 @@
+import { expect, it } from 'vitest';
+import { type Camera, sightIn, type Viewport } from '../../pan-zoom/index.ts';
+import { stillWhole, wholeView } from './places.ts';
+
+const bounds = { x: 100, y: -300, w: 800, h: 600 };
+const wide = { w: 1000, h: 800 };
+const beside = { w: 400, h: 800 };
+
+function cameraOf(size: typeof wide, view?: Viewport): Camera {
+  const camera = { size } as Camera;
+  const now = view ?? wholeView(camera, bounds);
+  return { size, view: now, sight: sightIn(now, size) } as Camera;
+}
+
+it.each([
+  ['shrinks with its room', beside, wide, false, 0.45],
+  ['grows again with it', wide, beside, false, 1],
+  ['is left alone where all that somebody chose to see is still there', wide, beside, true, undefined],
+  ['is not made too small to read', { w: 200, h: 800 }, wide, false, undefined],
+])('a map that is seen as a whole %s', (_, now, former, isChosen, zoom) => {
+  const before = wholeView({ size: former } as Camera, bounds);
+  expect(stillWhole(cameraOf(now, before), bounds, former, isChosen)?.zoom).toBe(zoom);
+});
+
+it('leaves a map alone of which only a part was seen', () => {
+  expect(stillWhole(cameraOf(beside, { x: 0, y: 0, zoom: 1 }), bounds, wide, false)).toBeUndefined();
+});
