@@ -20,7 +20,7 @@ import './typing/parts.ts';
 import './vocal/parts.ts';
 import './voices/parts.ts';
 
-export { MusicScreen } from './mode/index.ts';
+export { MusicScreen, SongButton } from './mode/index.ts';
 export { musicContextText } from './session/index.ts';
 
 /** An instrument library in the page, for the preview in a plain browser. */

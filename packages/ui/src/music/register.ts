@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Music } from 'lucide-react';
-import { registerDraftContext } from '../agents/chat-places/index.ts';
+import { registerChatView, registerDraftContext } from '../agents/chat-places/index.ts';
 import {
   type AppState,
   registerMode,
@@ -59,4 +59,5 @@ registerStartStep('start', ({ music }) => {
   return music.onStatus(follow);
 });
 
+registerChatView('header', { id: 'song', component: lazy(() => import('./SongOfChat.tsx')) });
 registerDraftContext(async () => (useAppStore.getState().mode === 'music' ? loaded?.musicContextText() : undefined));

@@ -1,4 +1,6 @@
 export default {
+  '打开歌曲「{title}」': 'Open the song “{title}”',
+  歌曲不见了: 'The song is gone',
   '「{title}」关上了：它在别处改了名、搬走了或者删掉了':
     '“{title}” was closed: it was renamed, moved or deleted elsewhere',
   '引擎还没准备好，请等一会儿再试。': 'The engine isn’t ready yet. Please try again in a moment.',

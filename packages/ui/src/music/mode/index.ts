@@ -1,2 +1,3 @@
 export { MusicScreen } from './MusicScreen.tsx';
 export { projectNavigation } from './navigation.ts';
+export { SongButton } from './SongButton.tsx';

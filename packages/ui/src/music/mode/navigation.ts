@@ -47,6 +47,7 @@ export function projectNavigation(opener: ProjectOpener) {
       return entry.path;
     },
     exists: (path: string): boolean => !missing.has(path),
+    titleOf: (path: string): string => entryOf(path).title,
     async go(path: string): Promise<void> {
       await opener.open(entryOf(path));
       if (opener.current()?.path === path || !opener.failed()) return;
