@@ -284,9 +284,14 @@ describe('a restore', () => {
     sh(root, 'put cut one; echo more >> grown; chmod +x mode; rm gone; cp source copy; put new; : > empty');
     const spans = [{ start: 0, end: Date.now() + 1000, names: [] }];
     succeeded(await checkpoints.end('chat', root, undefined, { spans, edits: new Map() }));
-    const { meanwhile, lossless } = succeeded(await checkpoints.plan('chat', root, '1'));
+    const { token, meanwhile, lossless } = succeeded(await checkpoints.plan('chat', root, '1'));
     expect(meanwhile).toEqual(['copy', 'cut', 'empty', 'gone', 'grown', 'mode', 'new']);
     expect(lossless).toEqual(['copy', 'cut', 'empty', 'gone', 'mode']);
+    // Now the copy is the only one.
+    sh(root, 'put source anew');
+    const refusal = { reason: 'changed', error: expect.stringContaining('（copy）') };
+    expect(await checkpoints.restore('chat', root, token, undefined, lossless)).toMatchObject(refusal);
+    expect(succeeded(await checkpoints.plan('chat', root, '1')).lossless).toEqual(['cut', 'empty', 'gone', 'mode']);
   });
 
   it('goes on while others keep writing, and refuses only for a file that it would change', async () => {

@@ -1,8 +1,9 @@
-import type { CatalogShell, KvErrorInfo, TransferCard } from '@lumivane/core/channels';
+import type { CatalogShell, KvErrorInfo, PlanOk, TransferCard } from '@lumivane/core/channels';
 import { expect, it } from 'vitest';
 import { composerHistoryStep, rankHubCommands } from './aids.ts';
 import { modelChoice, resolveShellModel } from './choice.ts';
 import { parseGoalCommand } from './operations.ts';
+import { confirmed } from './rewinding.ts';
 import { quotaReminderTask, quotaWindows, statusPillOf, usageRingModel } from './status.ts';
 import { cardWarnings, handoverLabel, handoverLosses, transferRecord } from './transfer/handover.ts';
 
@@ -120,4 +121,15 @@ it.each([
 ])('warns of turns that nothing can read back (from %s, %i of 3 listed)', (kind, listed, warnings) => {
   const card = { from: { kind }, notes: [], handoff: { turns: 3, listed } };
   expect(cardWarnings(card as unknown as TransferCard)).toEqual(warnings);
+});
+
+it('deletes no renamed file by itself once its former name is not to come back', () => {
+  const files = [
+    { path: 'old', status: 'A' },
+    { path: 'new', status: 'D' },
+  ];
+  const names = ['old', 'new'];
+  const plan = { files, foreign: [], unsure: [], meanwhile: names, lossless: names } as unknown as PlanOk;
+  const chosen = (...ticks: [string, boolean][]) => confirmed(plan, new Map(ticks)).also;
+  expect([chosen(), chosen(['old', false]), chosen(['old', false], ['new', true])]).toEqual([names, [], ['new']]);
 });

@@ -48,10 +48,15 @@ export function filesToRestore({ files, foreign, unsure, meanwhile, also }: Conf
 export function confirmed(plan: PlanOk, ticks: ReadonlyMap<string, boolean>): ConfirmedPlan {
   const choices = [...plan.foreign, ...plan.unsure, ...plan.meanwhile];
   const meanwhile = new Set(plan.meanwhile);
+  const lossless = new Set(plan.lossless);
+  const deleted = new Set(plan.files.flatMap(({ path, status }) => (status === 'D' ? path : [])));
+  // What goes may be a copy of a file that was to come back.
+  if (plan.lossless.some((path) => !deleted.has(path) && ticks.get(path) === false))
+    for (const path of deleted) lossless.delete(path);
   return {
     ...plan,
     files: plan.files.map((file) => (meanwhile.has(file.path) ? { ...file, meanwhile: true } : file)),
-    also: choices.filter((path) => ticks.get(path) ?? plan.lossless.includes(path)),
+    also: choices.filter((path) => ticks.get(path) ?? lossless.has(path)),
   };
 }
 

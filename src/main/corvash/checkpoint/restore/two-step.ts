@@ -156,11 +156,11 @@ export function createRestores({ gate, open, limits, endOf, log }: RestorePorts)
       return authors.has('meanwhile') ? 'meanwhile' : 'turn';
     }
     const { others: foreign = [], unsure = [], meanwhile = [] } = Object.groupBy(paths, madeBy);
-    const lossless = await losingNoWords(ctx, target, entries, files, new Set(meanwhile));
+    const spared = [...foreign, ...unsure, ...meanwhile];
+    const lossless = await losingNoWords(ctx, target, entries, files, new Set(meanwhile), spared);
 
     const token = randomBytes(12).toString('hex');
     for (const [old, each] of plans) if (isExpired(each)) plans.delete(old);
-    const spared = [...foreign, ...unsure, ...meanwhile];
     plans.set(token, { sid, root, target, paths, spared, curTree: current.tree, at: Date.now() });
     const nested = current.skipped.some(({ kind }) => kind === 'nested');
     return {
@@ -201,7 +201,11 @@ export function createRestores({ gate, open, limits, endOf, log }: RestorePorts)
     const changes = await changesBetween(repo, backup.commit, target);
     const since = backup.tree === curTree ? [] : await diffRaw(repo.ctx, curTree, backup.tree);
     const isNew = new Set(since.map(({ path }) => path));
-    const unseen = changes.flatMap(({ path }) => (wanted.has(path) && isNew.has(path) ? path : []));
+    // A copy was to go because the project held the same elsewhere.
+    const former = new Set(since.map(({ oldSha }) => oldSha));
+    const isUnseen = ({ path, status, oldSha }: DiffEntry) =>
+      wanted.has(path) && (isNew.has(path) || (status === 'D' && former.has(oldSha)));
+    const unseen = changes.filter(isUnseen).map(({ path }) => path);
     if (unseen.length > 0) return { ...refused('changed', changedText(unseen)), undo };
 
     let entries: DiffEntry[] = [];
