@@ -155,7 +155,7 @@ function Nobody() {
       <div className="vibe-welcome">
         <BotAvatar avatar={{ shape: 'pebble', color: 'blue' }} size={72} />
         <h2>{none ? tx('给自己找个帮手') : tx('想找谁？')}</h2>
-        <p>{error ?? text}</p>
+        {(error || none || isListOpen) && <p>{error ?? text}</p>}
         {none && mayCreate && (
           <button type="button" className="btn p" disabled={!ready} onClick={askForNewBot}>
             <Plus size={15} aria-hidden />
