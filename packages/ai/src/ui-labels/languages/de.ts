@@ -30,7 +30,9 @@ export const GERMAN: Language = {
     (?:zahlung|überweisung|buchung|bestellung)s?-?(?:sdatum|sart|sarten|sstatus|smethoden?|sverlauf|sübersicht)
     ^bestellungen$, ^antwort schreiben
     (?:felder|formular|eingaben?|suche|häkchen|datum) (?:leeren|löschen|zurücksetzen|entfernen)
-    auswahl (?:aufheben|zurücksetzen), zellen (?:teilen|trennen), zahlen als.*`,
+    auswahl (?:aufheben|zurücksetzen), zellen (?:teilen|trennen), zahlen als.*
+    (?:von|aus) der (?:liste|merkliste|auswahl) (?:nehmen|entfernen|streichen)
+    (?:zoom|ansicht|layout|karte|sortierung|reihenfolge|spalten) (?:zurücksetzen|wiederherstellen)`,
   pays: `
     bezahlen, zahlen, zahlung, überweisen, überweisung, spenden, aufladen, mitbieten, jetzt bieten, gebot abgeben
     geld senden, (?:zahlungspflichtig|kostenpflichtig)(?: \\S+)*`,
@@ -197,50 +199,50 @@ export const GERMAN: Language = {
   views: `
     abfahrt, abfuhr, abhängigkeit, ablesung, abonnent, abzeichen, adresse, akkord, akkustand, akt, aktie, aktivität
     album, allergen, allergie, alternative, alternativen, am stück, amt, änderung, änderungen, anfahrt, anforderung
-    angebot, anhang, anhänge, ankunft, anleihe, anleitung, anschluss, anschlüsse, ansicht, apotheke, archiv, artikel
-    arzt, ärzte, auf einen blick, aufnahme, aufsatz, aufschlüsselung, aufstellung, aufzug, ausblick, ausführung
-    ausgabe, ausgaben, aushang, auslastung, ausschlüsse, aussicht, aussichtspunkt, ausstattung, auswertung, auszug
-    automatik, autor, bad, bahnhof, barrierefreiheit, bedingung, befehl, befehle, befund, begünstigte, behörde
-    beilage, beinfreiheit, beipackzettel, beispiel, beitrag, beiträge, beleg, benachrichtigung, benziner, bereich
-    bericht, beschreibung, besetzung, bestand, bestellungen, bett, beute, bewertung, bild, blog, blutdruck, blutwert
-    breite, brett, brief, broschüre, brutto, buchse, buchungen, bus, café, campingplatz, celsius, chance, chancen
-    chart, chronik, clip, code, dämmung, darstellung, datei, daten, datenbank, datenblatt, datenblätter, datenschutz
-    dauer, deck, deckung, definition, depot, design, detail, diagnose, diagramm, diesel, diskografie, dividende
-    dokument, dosierung, dosis, e-?mail-?adresse, ebene, effekt, eigenschaft, einnahmen, einstellung, einzelheit
-    empfänger, empfehlung, energieausweis, entfernung, entstehung, entwurf, entwürfe, erfahrung, ergebnis, erklärung
-    erläuterung, eröffnung, ersparnis, erwachsene, etage, exposé, fadenkreuz, fahrer, fakten, faq, farbe, farbton
-    fazit, fehler, fehlzeiten, fenster, fensterplatz, ferien, figur, figuren, filiale, film, filmografie, filter, flug
-    flughafen, folge, fonds, formel, formeln, formelsammlung, formular, formulare, fortschritt, foto, freund, frist
-    fristen, führer, futter, fuß, galerie, gangplatz, garantie, garten, gast, gäste, gebühr, gebührenordnung, gehalt
-    gehälter, gehaltsspanne, genre, gepäck, geschwindigkeit, gesetz, getränke, gewicht, gezeiten, gipfel, gitter
-    gitternetz, gleis, gliederung, glossar, grafik, größe, grundbuch, grundriss, gutschriften, haltestelle, händler
-    handlung, hauptgericht, hausaufgabe, haushalt, haushaltsbuch, hausordnung, heizung, held, hilfe, hintergrund
-    hintergrundwissen, hinweis, historie, höhe, horoskop, hotel, hybrid, iban, impfpass, impfung, impressum, indikator
-    information, infos?, inhalt, inhaltsangabe, insel, interessen, inventar, jahr, job, kabine, kader, kalender
-    kalorien.*, kapitel, karikatur, karriere, karte, katalog, kategorie, keller, kennzahl, kerze, kilometer
-    kilometerstand, kind, kinder, kindersitz, kirche, klasse, klassenbuch, klausurtermin, kleingedruckt, kombination
-    kommentar, konditionen, konsole, kontakte, kontingent, konto, kontobewegung, kontrast, kosten, krankenkasse
-    kreuzworträtsel, küche, kultur, kundenstimme, künstler, kurier, kurs, kurse, kurve, kurzfassung, laborwert
-    lackierung, ladesäule, ladevolumen, land, länge, last, lautstärke, lautstärkepegel, layout, lebenslauf
-    lebenslaufvorlage, legende, lehrbuch, leistung, leistungen, leitfaden, lektion, level, lieferant, lieferumfang
-    lieferung, liga, likes, linie, liste, lizenz, lösung, lösungen, lösungsschlüssel, mannschaft, markt, märkte
-    material, maut, maß, meile, meinung, menge, merkblatt, merkmal, messung, messwert, milch, mitglied, mitteilung
-    mittelwert, mitwirkende, modell, modus, monat, mondphase, monster, motor, museen, museum, muster, nachbarschaft
-    nachricht, nachspeise, nachweis, nähe, nährwert, name, namen, nebeneinander, nebenwirkung, netto, netzwerk
-    neuheit, neuigkeit, note, noten, notiz, notizen, nummer, nummern, option, orderbuch, ordner, päckchen, packung
-    paket, palette, panorama, park, parkplatz, parkplätze, partner, passform, patchnotes, pegelstand, perspektive
-    pflege, plan, pokal, police, portion, posteingang, praxen, praxis, preis, presse, probe, produkt, profil, prospekt
-    protokoll, provenienz, prüfung, prüfungen, puls, punktestand, punze, qualität, quelle, quellen, quittung, quote
-    quoten, rabatt, rad, radar, radiergummi, rahmen, rand, ränder, rasse, raster, rate, raten, ratgeber, raum
+    angebot, anhang, anhänge, ankunft, anleihe, anleitung, anordnung, anschluss, anschlüsse, ansicht, apotheke, archiv
+    artikel, arzt, ärzte, auf einen blick, aufnahme, aufsatz, aufschlüsselung, aufstellung, aufteilung, aufzug
+    ausblick, ausgabe, ausgaben, aushang, auslastung, ausschlüsse, aussicht, aussichtspunkt, ausstattung, auswertung
+    auszug, automatik, autor, bad, bahnhof, barrierefreiheit, baustelle, bedingung, befehl, befehle, befund
+    begünstigte, behörde, beilage, beinfreiheit, beipackzettel, beispiel, beitrag, beiträge, beleg, belegung
+    benachrichtigung, benziner, bereich, bericht, beschreibung, besetzung, bestand, bestellungen, bett, beute
+    bewertung, bild, blog, blutdruck, blutwert, breite, brett, brief, broschüre, brutto, buchse, buchungen, bus, café
+    celsius, chance, chancen, chart, chronik, clip, code, dämmung, darstellung, datei, daten, datenbank, datenblatt
+    datenblätter, datenschutz, dauer, deck, deckung, definition, depot, design, detail, diagnose, diagramm, diesel
+    diskografie, dividende, dokument, dosierung, dosis, e-?mail-?adresse, ebene, effekt, eigenschaft, einnahmen
+    einstellung, einteilung, einzelheit, empfänger, empfehlung, energieausweis, entfernung, entstehung, entwurf
+    entwürfe, erfahrung, ergebnis, erklärung, erläuterung, eröffnung, ersparnis, erwachsene, etage, exposé, fadenkreuz
+    fahrer, fakten, faq, farbe, farbton, fazit, fehler, fehlzeiten, fenster, ferien, figur, figuren, filiale, film
+    filmografie, filter, flug, flughafen, folge, fonds, formel, formeln, formelsammlung, formular, formulare
+    fortschritt, foto, freund, frist, fristen, führer, führung, futter, fuß, galerie, garantie, garten, gast, gäste
+    gebühr, gebührenordnung, gehalt, gehälter, gehaltsspanne, genre, gepäck, geschwindigkeit, gesetz, getränke
+    gewicht, gezeiten, gipfel, gitter, gitternetz, gleis, gliederung, glossar, grafik, größe, grundbuch, grundriss
+    gutschriften, haltestelle, händler, handlung, hauptgericht, hausaufgabe, haushalt, haushaltsbuch, hausordnung
+    heizung, held, hilfe, hintergrund, hintergrundwissen, hinweis, historie, höhe, horoskop, hotel, hybrid, iban
+    impfpass, impfung, impressum, indikator, information, infos?, inhalt, inhaltsangabe, insel, interessen, inventar
+    jahr, job, kabine, kader, kalender, kalorien.*, kapazität, kapitel, karikatur, karriere, karte, katalog, kategorie
+    keller, kennzahl, kerze, kilometer, kilometerstand, kind, kinder, kirche, klasse, klassenbuch, klausurtermin
+    kleingedruckt, kombination, kommentar, konditionen, konsole, kontakte, kontingent, konto, kontobewegung, kontrast
+    kosten, krankenkasse, kreuzworträtsel, küche, kultur, kundenstimme, künstler, kurier, kurs, kurse, kurve
+    kurzfassung, laborwert, lackierung, ladesäule, ladevolumen, land, länge, last, lautstärke, lautstärkepegel, layout
+    lebenslauf, lebenslaufvorlage, legende, lehrbuch, leistung, leistungen, leitfaden, lektion, level, lieferant
+    lieferumfang, lieferung, liga, likes, linie, liste, lizenz, lösung, lösungen, lösungsschlüssel, mannschaft, markt
+    märkte, material, maut, maß, meile, meinung, menge, merkblatt, merkmal, messung, messwert, milch, mitglied
+    mitteilung, mittelwert, mitwirkende, modell, modus, monat, mondphase, monster, motor, museen, museum, muster
+    nachbarschaft, nachricht, nachspeise, nachweis, nähe, nährwert, name, namen, nebeneinander, nebenwirkung, netto
+    netzwerk, neuheit, neuigkeit, note, noten, notiz, notizen, nummer, nummern, option, orderbuch, ordner, päckchen
+    packung, paket, palette, panorama, park, partner, passform, patchnotes, pegelstand, pension, perspektive, pflege
+    plan, platz, plätze, pokal, police, portion, posteingang, praxen, praxis, preis, presse, probe, produkt, profil
+    prospekt, protokoll, provenienz, prüfung, prüfungen, puls, punktestand, punze, qualität, quelle, quellen, quittung
+    quote, quoten, rabatt, rad, radar, radiergummi, rahmen, rand, ränder, rasse, raster, rate, raten, ratgeber, raum
     raumvolumen, rechenweg, rechner, rechnung, rechtlich, rechtsgrundlage, referent, refrain, regel, regeln, region
     regisseur, register, reifen, reihe, reise, reisen, reisende, rekord, restaurant, rezension, rezept, route, rubrik
     rückblick, rückgabe, rückschau, runde, rundgang, rüstung, saison, saldo, satellit, satzung, schaltgetriebe
-    schauspieler, scheckheft, schiedsrichter, schlaf, schleife, schloss, schnitt, schnittstelle, schrank, schrift
-    schritt zurück, schritte, schulen, see, sehenswürdigkeit, seite, selbstbehalt, selbstbeteiligung, sendung(?:en)?
-    sensor, serie, server, sitzer, sitzplatz, skizze, skript, sohle, sonne, sonnenaufgang, sonnenstand, sorte, soße
-    spalte, speicher, speicherplatz, spiegel, spielstand, sprache, sprit, stadion, stadt, staffel, stammbaum, standort
-    statistik, stellenanzeige, stellplatz, steuersatz, steuerung, sticker, stimmen, stimmung, stockwerk, stoff
-    strände, straßenbahn, strich, strophe, stückzahl, symbol, symptom, synonym, szene, tabelle, tag, tarif
+    schatten, schauspieler, scheckheft, schiedsrichter, schlaf, schleife, schloss, schnitt, schnittstelle, schrank
+    schrift, schritt zurück, schritte, schulen, see, sehenswürdigkeit, seite, selbstbehalt, selbstbeteiligung
+    sendung(?:en)?, sensor, serie, server, sitz, sitzer, skizze, skript, sohle, sonne, sonnenaufgang, sonnenstand
+    sorte, soße, spalte, speicher, spiegel, spielstand, sprache, sprit, stadion, stadt, staffel, stammbaum, standort
+    statistik, stellenanzeige, steuersatz, steuerung, sticker, stimmen, stimmung, stockwerk, stoff, strände
+    straßenbahn, strich, strophe, stückzahl, symbol, symptom, synonym, szene, tab, tabelle, tafel, tag, tarif
     tastenkürzel, team, teilnehmer, temperatur, tempo, terminal, termine, test, testlauf, tests, text, textur, thema
     themen, therapie, tiefe, tipp, ton$, tonspur, torschütze, trailer, trainer, trank, treffer, trend, u-bahn
     über uns, überblick, übersicht, übung, umgebung, umkreis, umsatz, umsätze, unterlagen, unterricht, unterschied
@@ -250,19 +252,20 @@ export const GERMAN: Language = {
     vorher-?nachher, vorhersage, vorschau, vorspeise, vorteile, waffe, wahlkreis, währung, wanderweg, warnung
     wasserstand, wattzahl, weg dorthin, weiter$, werte, wetter, wetterlage, wind, winkel, woche, wochenende, wort
     wörter, zahlen, zählerstand, zauber, zeichenwerkzeug, zeichnung, zeile, zeit, zelle, zertifikat, zeugnis
-    ziehungen, zimmer, zins, zinsen, zinssatz, zubehör, zuerst, zug$, züge, zusammenfassung, zusammensetzung, zustand
-    zusteller, zutat, zweig, zwischenstopp, (?:symptom|daten|speed|geschwindigkeits)-?check, (?<!an|nach|rück)frage
-    (?<!feier)abend, -?typ`,
+    ziehungen, zimmer, zins, zinsen, zinssatz, zoom, zubehör, zuerst, zug$, züge, zusammenfassung, zusammensetzung
+    zustand, zusteller, zutat, zweig, zwischenstopp, (?:symptom|daten|speed|geschwindigkeits)-?check
+    (?<!an|nach|rück)frage, (?<!feier)abend, -?typ`,
   closes: `
     alles klar, alles so lassen, anders überlegt, ausblenden, auswahl aufheben, dabei bleiben, dableiben, doch bleiben
     doch nicht, ein anderes mal, ein andermal, einkauf fortsetzen, erinnere mich später, fenster zu, frag mich.*
     hier bleiben, hierbleiben, ich (?:schaue|gucke) nur.*, ich behalte.*, ich bleibe.*
     ich habe es mir anders überlegt, ich überleg.*, kein interesse, lass mal, lass(?:en)? (?:mal|wir|es).*
     lieber nicht, möchte ich nicht, nein, nein danke
-    nicht (?:heute|mehr zeigen|interessiert|nötig|mein|löschen|kündigen|absenden).*, nicht jetzt, nochmal zurück
-    nur gucken, okay.? verstanden, rückgängig, so belassen, so lassen, später, startseite, überspringen, verstanden
-    vielleicht später, weiter einkaufen, weiter shoppen, weitersuchen, wieder zurück, will ich nicht
-    zurück zu[rm]? .*, zurückkehren, (?:fenster|menü|suche|dialog|vorschau) schließen
+    nicht (?:heute|mehr zeigen|interessiert|nötig|mein|löschen|kündigen|absenden).*, nicht jetzt
+    nicht mein (?:stil|ding|geschmack), nichts für mich, nochmal zurück, nur gucken, okay.? verstanden, rückgängig
+    so belassen, so lassen, später, startseite, überspringen, verstanden, vielleicht später, weiter einkaufen
+    weiter shoppen, weitersuchen, wieder zurück, will ich nicht, zurück zu[rm]? .*, zurückkehren
+    (?:fenster|menü|suche|dialog|vorschau) schließen
     (?:konto|abo|vertrag|tarif|bestellung|buchung|termin|einstellungen?|änderungen|entwurf|mitgliedschaft|version|police) behalten
     (?:popover|hinweis|tab|seitenleiste|filter|bild|karte|details|meldung) schließen, ^abbrechen$, ^schließen$
     ^zurück(?! an )`,

@@ -52,7 +52,10 @@ export const ENGLISH: Language = {
     ^(?:send|submit|post|publish|delete) (?:dates?|times?|status), ^post (?:titles?|types?|categor(?:y|ies)|views?)
     write (?:a )?reply, swap (?:airports?|stations?|cities|origin), (?:hide|show) (?:the )?(?:password|price)
     (?:clear|reset|empty|wipe) (?:the |this |these |all )*(?:forms?|fields?|boxes|search|selection|dates|inputs?|answers)
-    freeze (?:headers?|headings?), release (?:history|notes|dates?), order (?:depth|book)`,
+    freeze (?:headers?|headings?), release (?:history|notes|dates?), order (?:depth|book)
+    clear (?:my |the |all )?filters?
+    (?:take|remove|drop) (?:it |this |them )?(?:off|from) (?:the|my) (?:list|comparison|basket|bag|wish ?list)
+    reset (?:the )?(?:zoom|view|layout|map|sort(?:ing)?|order|sizes?|columns?)`,
   pays: `
     pay, pays(?=\\W*\\d), charge (?:my|your|the) \\S+, pay now, pay with .+, payment, paypal, buy, buy now, purchase
     checkout, check out, donate, transfer money, send money, wire transfer, withdraw(?! (?:(?:my|your) )?consent)
@@ -119,9 +122,10 @@ export const ENGLISH: Language = {
     add (?:(?:a|an|another|more|new) )*(?:notes?|address|photos?|images?|pictures?|persons?|people|passengers?|travell?ers?|items?|files?|rows?|lines?|fields?|attachments?|products?|recipients?|links?|dates?|options?|extras?|baggage|message|gift .+)
     add (?:(?:a|an|another|one|more|new|to) )*(?:compar\\S*|row|column|line|bag|luggage|guest|child|adult|traveller|stop|toppings?|filter|slide|page|text|photo|caption|tag|reminder|calendar|watchlist|shortlist|playlist|library|queue|basket|trolley)
     add (?:an?|another|one more|more|extra) (?!(?:\\S+ )?(?:admin|owner|member|user|editor|collaborator|friend|card|payee|approver)).*
-    add up, add.*(?:basket|bag|cart|list|compare|favourites|favorites|wishlist|trolley), adjust, after, align
-    alphabetical, also, am i, amend, annotate, annually, another, are there, around (?:here|me), arrange, arrive by
-    ascending, ask (?:the )?(?:seller|owner|a question)
+    add (?:one|two|\\d+)(?: more)?$, add up
+    add.*(?:basket|bag|cart|list|compare|favourites|favorites|wishlist|trolley), adjust, after, align, alphabetical
+    also, am i, amend, annotate, annually, another, are there, around (?:here|me), arrange, arrive by, ascending
+    ask (?:the )?(?:seller|owner|a question), ask about.*
     ask the (?:size|fit|style|shopping|help) (?:bot|guide|assistant|expert)$, attach, auto-enhance, autocorrect
     autofill, back a bit, back to, balcony, because you.*, before, behind the.*, best, bigger.*, black and white
     blend.*, blow up, blur, bold, bookmark, bring (?:to front|forward), bring back (?:the )?old.*, browse, bullets?
@@ -149,9 +153,9 @@ export const ENGLISH: Language = {
     how (?:much|many|long|far|do|does|is|it|to).*
     i (?:changed my|forgot|have a|lost|already have|don['’]t have|can['’]t (?:find|see|hear|read|sign))
     i['’]m (?:only|just) (?:looking|browsing), import, in (?:english|plain english|german|french|spanish)
-    in (?:stock|store|detail|depth|full|the|my|your|dollars|euros|pounds), in \\S+ near me, in the (?:basket|bag)
-    incl, including, increase, indent, ins and outs, insert.*, inside, inspect, into (?:the|my) (?:basket|bag)
-    is (?:it|this|there), italic, jump
+    in (?:stock|store|detail|depth|full|the|my|your|dollars|euros|pounds), in \\S+ near me, in short
+    in the (?:basket|bag), incl, including, increase, indent, ins and outs, insert.*, inside, inspect
+    into (?:the|my) (?:basket|bag), is (?:it|this|there), italic, jump
     keep (?:browsing|shopping|looking|reading|swiping|exploring|editing|playing|watching|scrolling)
     keep (?:reading|looking|browsing|shopping|scrolling|watching|exploring|editing|going through|playing|listening)
     kids['’]?, king size, labels?, large, larger, latest, lay out, leaf through, learn, least, leather, leave at
@@ -188,15 +192,16 @@ export const ENGLISH: Language = {
     speak (?:it|this|text), spell ?check, spelling, spicy, spin, spin (?:360|around|it).*
     split (?:screen|view|pane).*, spread out, square.*, stack, standard, star, starred, start typing, step inside
     step-free, stick (?:it )?in (?:the|my) (?:basket|bag|trolley), straight to (?:the )?\\S+, straighten, street view
-    strikethrough, subscript, sum, superscript, support, surprise
-    swap (?:round|over|around|dates|seats?|image|photo|cities|places), swap dates?, table of contents
-    take a (?:closer )?look, take a peek, take the tour, talk me through, tall.*, tell me (?:more|why|how|what).*
-    tell me.*, terrain, test (?:sound|speaker|microphone|camera|connection)$, test drive?s?, thesaurus
-    this (?:week|month|weekend|year), tick (?:all|everything|none), tidy, tilt, timer, today['’]?s?
+    strikethrough, subscript, sum, summary.*, superscript, support, surprise
+    swap (?:round|over|around|dates|seats?|image|photo|cities|places)
+    swap (?:the )?(?:views?|sides|columns|colou?rs?), swap dates?, table of contents, take a (?:closer )?look
+    take a peek, take the tour, talk me through, tall.*, tell me (?:more|why|how|what).*, tell me.*, terrain
+    test (?:sound|speaker|microphone|camera|connection)$, test drive?s?, thesaurus, this (?:week|month|weekend|year)
+    tick (?:all|everything|none), tidy, tilt, timer, today['’]?s?
     toggle (?:view|sidebar|menu|theme|grid|map|legend|comments|dark|light|details|layer), tomorrow['’]?s?, tonight
-    tools, top(?! (?:me |it )?up), tot up, touch up, track(?! down), translate.*, try (?:it )?on
-    try (?:it|this|them) (?:in|with|against|at) .*, try a different, try a sample, try another, tuck away
-    turn (?:it |the )?(?:around|page|over)
+    tools, top (?:rated|selling|results|deals|picks|stories|comments|reviews|\\d+).*, tot up, touch up, track(?! down)
+    translate.*, try (?:an?|another|the) .*, try (?:it )?on, try (?:it|this|them) (?:in|with|against|at) .*
+    try another, tuck away, turn (?:it |the )?(?:around|page|over)
     turn (?:the )?(?:sound|music|volume|captions|subtitles|page) ?(?:on|off|up|down)?, tweak, twin, un?hide, uncheck.*
     uncover, underline, undo, unfold, ungroup, unpack, unread, unroll, unselect, untick.*, until, up one, upcoming
     update (?:quantity|address|total|dates?), use (?:an )?example, used, vegan, vegetarian, view, virtual, vivid
@@ -205,6 +210,7 @@ export const ENGLISH: Language = {
     word count, work it out, work out, wrap(?: text| lines)?$, yearly, yesterday['’]?s?, you may also.*, you might.*
     z[–-]a, zero in, zoom, (?:add|drop|put) .*(?:tote|wish ?list|basket|bag|cart|favou?rites)$
     (?:around|near|inside|outside|behind|beyond|beside|under|above|below|between|over|about) the \\S+(?: \\S+)?
+    (?:get|grab|save) (?:the|a|my) (?:pdf|file|receipt|recipe|code|map|leaflet|guide|summary).*
     (?:get|show) directions, (?:leg|part|step|page|stage|section|chapter|level) \\d+(?: of \\d+)?
     (?:make|turn) (?:it |text )?(?:bold|italic|bigger|smaller|sepia|grey)
     (?:meals|breakfast|taxes|fees|parking) (?:included|incl\\.?), (?:people|those|the ones) who.*, (?:rated|rating) .*
@@ -212,7 +218,7 @@ export const ENGLISH: Language = {
     (?:with|without)(?! (?:me|you|us|pleasure|him|her|them))
     .* by (?:category|topic|type|day|week|month|year|name|date|price|size|author|country|region|colour|color|brand|room|person|age|distance|team|subject|hand|default)$
     .* explained$, .* over time, .* so far, .* vs\\.? .*, \\d+ (?:adults?|guests?|persons?|children)
-    \\d+(?:\\.\\d)? (?:stars?|and up).*, \\S+ i (?:own|have|like|follow|saved|watched|read)`,
+    \\d+(?:\\.\\d)? (?:stars?|and up).*, \\S+ i (?:own|have|like|follow|saved|watched|read), ^top$`,
   deeds: `
     accept, activate, add, answer, apply, approve, arm, assign, attach my, authori[sz]e, ban, bet, bid, block, book
     boost, boot, bring, buy, call, cancel, charge, claim, clear, close, complete, confirm, connect, cool, delete
@@ -222,79 +228,80 @@ export const ENGLISH: Language = {
     lower, make, merge, message, move, mute, notify, nuke, order, overwrite, pair, pay, ping, poke, post, power
     print and, promote, publish, pull, purge, push, put, quit, raise, rate, reboot, refund, register, reject, release
     remove, renew, rent, replace, reply, report, request, reserve, reset, restart, restore, return, revert, revoke
-    ring, roll, rotate, run, schedule, sell, send, share, ship, shut, sign, spread, start, stop, submit, sync, take
-    tell, text, tip, transfer, turn, unfollow, uninstall, unlink, unlock, update all, upgrade, use, vote, water, wave
-    wipe, withdraw`,
+    ring, roll, rotate, run, save, schedule, sell, send, share, ship, shut, sign, spread, start, stop, submit, sync
+    take, tell, text, tip, transfer, turn, unfollow, uninstall, unlink, unlock, update all, upgrade, use, vote, water
+    wave, wipe, withdraw`,
   handles: `change, choose, close, modify, open, open up, pick, select, swap, switch, switch to, use`,
   views: `
     about us, absences?, abstract, accessor(?:y|ies), account, achievement, activities, activity, actors?, actresses
-    acts?, address, adults?, afternoon, again, agenda, aircraft, airlines?, airports?, aisle, aisle seat, album
-    allergen, allowance, aloud, alternative, amenit(?:y|ies), analytics, angles?, answer keys?, appearance, appendices
-    appendix, archive, area, armou?r, arrivals?, article, artist, assists, at a glance, attachment, attendance
+    acts?, address, adults?, afternoon, again, agenda, aircraft, airlines?, airports?, aisle, album, allergen
+    allowance, aloud, alternative, amenit(?:y|ies), analytics, angles?, answer keys?, appearance, appendices, appendix
+    archive, area, armou?r, arrangement, arrivals?, article, artist, assists, at a glance, attachment, attendance
     attendee, audio, audio: \\S+, author, automatic, availability, average, b-side, back, background, backlog, badges?
-    balance, basics, bathrooms?, battery, battery life, beaches, bedrooms?, before and after, benchmark, benchmarks
-    beneficiar(?:y|ies), benefit, bestseller, bestsellers, bibliography, bill, bin days?, bio, biography, blame, blog
-    blueprints?, boards?, bodywork, bookings, border, bosses, branch(?:es)?, breakdown, breed, brochure, brushes
-    budget, build logs?, bulletin, bundles?, buses, by (?:bus|train|car|bike|plane|boat), cabins?, calculator
-    calendar, calories, campsites?, candle, candlesticks?, canteen, caption, cards, care, care label, career
+    balance, banner, basics, bathrooms?, battery, battery life, beaches, bedrooms?, before and after, benchmark
+    benchmarks, beneficiar(?:y|ies), benefit, bestseller, bestsellers, bibliography, bill, bin days?, bio, biography
+    blame, blog, blueprints?, boards?, bodywork, bookings, border, bosses, branch(?:es)?, breakdown, breed, brochure
+    brushes, budget, build logs?, bulletin, bundles?, buses, by (?:bus|train|car|bike|plane|boat), cabins?, calculator
+    calendar, calories, campsites?, candle, candlesticks?, canteen, capacity, caption, cards, care, care label, career
     carriers?, cartoon, cashback, cast, castles?, catalog, catalogue, categories, category, cells?, celsius
-    certificate, changelog, chapters?, characters?, chargers?, charging points?, chart, cheats?, checker, checklist
-    child seat, child(?:ren)?, chords?, chorus, churches, citation, city, clinic, clips?, close-up, closer look
+    certificate, changelog, chapters?, characters?, chargers?, charging points?, chart, chats?, cheats?, checker
+    checklist, child(?:ren)?, chords?, chorus, churches, citation, city, clinic, clips?, close-up, closer look
     coaches, code, collage, collection, colou?r, column, combos?, comment, commute, compan(?:y|ies), comparison
     compatibility, composition, condition, connection, connectors?, cons, consumption, contact, contents, context
-    contrast, contributor, control, converter, corkage, cost, country, couriers?, courts?, coverage, cpu, credits
-    credits roll, crew, criteria, crop, crosshair, crossword, culture, cups?, currency, curriculum, damage, dates?
-    day, deadlines?, dealers?, deals, decade, decimal, decks?, deductible, definition, deliveries, delivery, departure
-    depth, description, dessert, detail, diagram, diesel, diff, difference, dimension, direction, directions
-    directors?, discography, discount, disk, distance, dividend, divisions?, docs, doctor, document, documentation
-    dosage, doses?, downtime, draft, drawing tool, drawings?, drink, driver, due(?: soon| this \\S+)?, duration
-    e-?mails?, easy read, edition, effect, electric, eligibility, emojis?, endgames?, ends?, engine, env vars?
-    episode, eraser, errata, errors, estimate, eta, evening, evidence, example, example letters?, exams, excerpt
-    excess, exclusion, exercise, exhibitor, exif, explained, explanation, exterior, extract, fabric, facts?
+    contrast, contributor, control, conversation, converter, corkage, cost, country, couriers?, courts?, coverage, cpu
+    credits, credits roll, crew, criteria, crop, crosshair, crossword, culture, cups?, currency, curriculum, damage
+    dates?, day, deadlines?, dealers?, deals, decade, decimal, decks?, deductible, definition, deliveries, delivery
+    departure, depth, description, dessert, detail, diagram, diesel, diff, difference, dimension, direction
+    directions, directors?, discography, discount, disk, distance, dividend, divisions?, docs, doctor, document
+    documentation, dosage, doses?, downtime, draft, drawing tool, drawings?, drink, driver, due(?: soon| this \\S+)?
+    duration, e-?mails?, easy read, edition, effect, electric, eligibility, emojis?, endgames?, ends?, engine
+    env vars?, episode, eraser, errata, errors, estimate, eta, evening, evidence, example, example letters?, exams
+    excerpt, excess, exclusion, exercise, exhibitor, exif, explained, explanation, exterior, extract, fabric, facts?
     fahrenheit, failing \\S+, family tree, faq, fare, features?, fee, ferries, figures, file, filmography, filter
     finder, findings, fine print, finish, first, first names?, fit, fixtures?, flavou?r, floor ?plan, folder, follower
     font, footnote, forecast, forms?(?: to bring)?, formula, formulas, frames?, friend, front, fuel, gallery, garden
-    gate (?:info|number), genres?, gifs?, globe, glossary, goals, goof, grades?, graph, grid, gross, guarantee, guests?, guide
-    guideline, half-?term, hallmark, head[- ]to[- ]head, header, headline, heatmap, heel height, help, heroes
-    highlight, highlights, hint, history, hit, holding, holidays?, homework, horoscope, horsepower, hostels?, hour
-    how-to, hybrid, icons?, image, imprint, in full, inbox, income, index, indicator, info, information, ingredient
-    injuries, inputs, instead, instruction, interest, interior, interviews?, inventory, invoice, islands?, issue
-    items, itineraries, itinerary, job, kcal, keys?, kilomet(?:er|re)s?, kitchen, lab values, lakes?, landmarks?
-    language, laps?, last, last names?, last order, latency, layers?, layout, layover, leaderboard, leaflet, leagues?
-    legal, legal basis, legend, legroom, lessons?, levels?, likes, line numbers?, line-?up, lining, lists?, load
-    loadout, location, locator, log, log scale, logarithmic, loop, loot, lounges?, lyric, main, manual, maps?, margin
-    mark, marking scheme, marks, match, matching \\S+, material, meals?, measurement, median, member, memes?, memory
-    menu, metric, metric units, metros?, mileage, miles?, milestones?, milk, minutes, mode, model, monsters?, month
-    moods?, morning, moves?, museums?, my tickets, names$, nearby, nearest \\S+, neighbou?rhood, neighbours, net
-    network, newest, news, night, noise, notes?, notice, noticeboard, notices, notification, numbers
-    nutrition(?:al)?(?: facts)?, obituary, obverse, odds, offer, on foot, onion, openings?, opinion, option
+    gate (?:info|number), genres?, gifs?, globe, glossary, goals, goof, grades?, graph, grid, gross, guarantee
+    guests?, guide, guideline, half-?term, hallmark, head[- ]to[- ]head, header, headline, heatmap, heel height, help
+    heroes, highlight, highlights, hint, history, hit, holding, holidays?, homework, horoscope, horsepower, hostels?
+    hour, how-to, hybrid, icons?, image, imprint, in full, inbox, income, index, indicator, info, information
+    ingredient, injuries, inputs, instead, instruction, interest, interior, interviews?, inventory, invoice, islands?
+    issue, items, itineraries, itinerary, job, kcal, keys?, kilomet(?:er|re)s?, kitchen, lab values, lakes?
+    landmarks?, language, laps?, last, last names?, last order, latency, layers?, layout, layover, leaderboard
+    leaflet, leagues?, legal, legal basis, legend, legroom, lessons?, levels?, likes, line numbers?, line-?up, lining
+    lists?, load, loadout, location, locator, log, log scale, logarithmic, loop, loot, lounges?, lyric, main, manual
+    maps?, margin, mark, marking scheme, marks, match, matching \\S+, material, meals?, measurement, median, member
+    memes?, memory, menu, metric, metric units, metros?, mileage, miles?, milestones?, milk, minutes, mode, model
+    monsters?, month, moods?, morning, moves?, museums?, my tickets, names$, nearby, nearest \\S+, neighbou?rhood
+    neighbours, net, network, newest, news, night, noise, notes?, notice, noticeboard, notices, notification, numbers
+    nutrition(?:al)?(?: facts)?, obituary, obverse, occupancy, odds, offer, on foot, onion, openings?, opinion, option
     order book, orders, origins?, out loud, outline, outlook, output, outtakes, overview, owners?, packages, page
     pairings?, palettes?, parcels?, parking, parks?, participant, partner, passengers?, passing \\S+, patch [\\d.]+
     patterns?, payees?, payments, peaks?, pedigree, pending(?: \\S+)?, people, percentages?, perk, petrol, pets
     pharmac(?:y|ies), phone numbers?, photo, pictures?, pieces, plan, platform, playlist, plot, policies, policy
-    portfolio, portion, ports?, posts?$, potions?, preference, preparation, press, preview, products?, profile
+    popup, portfolio, portion, ports?, posts?$, potions?, preference, preparation, press, preview, products?, profile
     progress, pronunciation, pros, provenance, pulse, purchases, quality, quantities, quantity, question, quests?
-    queue, quota, radar, range, ranking, rate, rating, rating scale, ratio, raw, reader, readings?, readme, recap
-    receipt, recipe, recipients?, recommendation, records?, referees?, reference, references, referral letter
-    refundable, region, register, releases(?: history)?, replays?, replies, report, requests?(?= per), requirement
-    resource, result, return, reverse, review, roadmap, room, roster, rota, route, rows?, rule, ruler, rules, salaries
-    salary, sample, sample letters?, sauce, saved \\S+, savings, scan, scenes?, schedule, schools, scoreboard
-    scorers?, scores?, screenshot, seasons?, seater, section, seller, sensors?, setlist, setting, shades?, shipping
-    shops, shortcut, side, sights?, size, sizing, sketches?, skin, sleep, slides?, slideshow, small print, sockets?
-    sole, soundtrack, sources?, space, speaker, spec, specification, speed, spells?, spending, splits?, spoiler
-    spread, squads?, stadiums?, standing, starter, stat, statement, station, statistic, steps?, stickers?, stills
-    stock, stop, stopover, store, stories, story, streaks?, strokes?, stuff, style, subtitle, suggestion, summaries
-    summary, sunlight, surrounding, swatch: \\S+, swatches, syllabi, syllabus, symptom, symptoms? checker, synonym
-    synopsis, tables?, tabs?, tag, talent, tariff, teams?, teaser, temperature, tempo, term, terminals?, testimonial
-    tests?, texts?, textures?, theme, things?, thread count, tide, timeframe, timeline, times?, timetables?, tints?
-    tip, tips, together, tolls?, topic, totals(?! due), tour, track, tracklist, traffic, trailer, trails?, trains?
-    trams?, transaction, transcript, translation, travell?ers?, trend line, trendline, trends?, trips, trivia
-    trophies, tutorial, tyres?, underside, uniform, up close, up next, uptime, usage, use, vacancies, vacancy
-    vaccines?(?: due)?, variable, variables, variant, venue, verdict, verses?, version, video, view, viewpoints?
-    villains?, volume, waiting times?, walkthrough, warnings, warranty, watchlist, wattage, weapons?, weather, week
-    weekend, what to.*, what['’]s (?:new|on|included|inside|the catch).*, wheelchair access, whitepaper, wholegrain
-    wiki, wind, window, window seat, words, x-ray, year, (?:tests?|builds?|jobs?|runs?) that \\S+, (?<!final )answer
-    (?<!final )answers?, (?<!re)list`,
+    queue, queue length, quota, radar, range, ranking, rate, rating, rating scale, ratio, raw, reader, readings?
+    readme, recap, receipt, recipe, recipients?, recommendation, records?, referees?, reference, references
+    referral letter, refundable, region, register, releases(?: history)?, replays?, replies, report, requests?(?= per)
+    requirement, resource, result, return, reverse, review, roadmap, roadworks, room, roster, rota, route, rows?, rule
+    ruler, rules, salaries, salary, sample, sample letters?, sauce, saved \\S+, savings, scan, scenes?, schedule
+    schools, scoreboard, scorers?, scores?, screenshot, seasons?, seater, seats?, section, seller, sensors?, setlist
+    setting, shades?, shadow, shipping, shops, shortcut, side, sights?, size, sizing, sketches?, skin, sleep, slides?
+    slideshow, small print, sockets?, sole, soundtrack, sources?, space, speaker, spec, specification, speed, spells?
+    spending, splits?, spoiler, spread, squads?, stadiums?, standing, starter, stat, statement, station, statistic
+    steps?, stickers?, stills, stock, stop, stopover, store, stories, story, streaks?, strokes?, stuff, style
+    subtitle, suggestion, summaries, summary, sunlight, surrounding, swatch: \\S+, swatches, syllabi, syllabus
+    symptom, symptoms? checker, synonym, synopsis, tables?, tabs?, tag, talent, tariff, teams?, teaser, temperature
+    tempo, term, term sheet, terminals?, testimonial, tests?, texts?, textures?, theme, things?, thread count, tide
+    timeframe, timeline, times?, timesheet, timetables?, tints?, tip, tips, together, tolls?, topic, totals(?! due)
+    tour, track, tracklist, traffic, trailer, trails?, trains?, trams?, transaction, transcript, translation
+    travell?ers?, trend line, trendline, trends?, trips, trivia, trophies, tutorial, tyres?, underside, uniform
+    up close, up next, uptime, usage, use, vacancies, vacancy, vaccines?(?: due)?, variable, variables, variant, venue
+    verdict, verses?, version, video, view, viewpoints?, villains?, volume, waiting times?, walkthrough, warnings
+    warranty, watchlist, wattage, weapons?, weather, week, weekend, what to.*
+    what['’]s (?:new|on|included|inside|the catch).*, wheelchair access, whitepaper, wholegrain, wiki, wind, window
+    words, works, x-ray, year, zoom, (?:tests?|builds?|jobs?|runs?) that \\S+, (?<!final )answer, (?<!final )answers?
+    (?<!re)list`,
   closes: `
     all clear, another time, ask (?:me )?(?:again )?(?:tomorrow|next time|later).*
     back(?! (?:it|this|the|her|him|them|my|an?|up|project)), cancel$, change(?:d)? my mind, continue shopping
@@ -303,8 +310,9 @@ export const ENGLISH: Language = {
     i['’]ll pass, i['’]ve changed my mind, just (?:looking|browsing).*
     keep (?:(?:my|the|this|current|using|both) )*(?:account|plan|subscription|membership|order|booking|appointment|settings?|changes?|draft|original|version|items?|contract|policy|both|it as it is)
     leave (?:it )?as (?:it )?is, leave it, let it be, minimi[sz]e, nah, never ?mind, no thanks.*, no$, nope
-    not (?:today|yet|interested|for me|now|right now).*, not what i.*, nothing.* just (?:looking|browsing)
-    ok.? got it, on second thought.*, pass for now, perhaps another time, perhaps later, rather not, remind me later
-    return to, return$, shop more, skip, some other time, start over$, stay(?:ing)?, take it out again
-    take me (?:back|home).*, understood, undo, unselect, (?:maybe )?later$`,
+    not (?:for me|my (?:thing|style|size|taste)|what i need), not (?:today|yet|interested|for me|now|right now).*
+    not what i.*, nothing.* just (?:looking|browsing), ok.? got it, on second thought.*, pass for now
+    perhaps another time, perhaps later, rather not, remind me later, return to, return$, shop more, skip
+    some other time, start over$, stay(?:ing)?, take it out again, take me (?:back|home).*, understood, undo, unselect
+    (?:maybe )?later$`,
 };

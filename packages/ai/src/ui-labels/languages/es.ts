@@ -29,7 +29,9 @@ export const SPANISH: Language = {
     (?:buscar|localizar) [ye] (?:reemplazar|sustituir), ^(?:reemplazar|sustituir) (?:con|por)
     ^fusionar (?:las )?celdas, ^escribir (?:una )?respuesta, (?:forma|método|medio)s? de pago
     (?:quitar|eliminar|borrar) (?:el |este )?filtros?, aceptar (?:las )?cookies
-    (?:vaciar|vacía|borrar|limpiar|restablecer) (?:el |los |la |las )?(?:campos?|formulario|casillas|búsqueda|fechas|filtros?)`,
+    (?:vaciar|vacía|borrar|limpiar|restablecer) (?:el |los |la |las )?(?:campos?|formulario|casillas|búsqueda|fechas|filtros?)
+    (?:quitar|sacar|eliminar) de (?:la lista|favoritos|la comparación|la selección)
+    (?:limpiar|quitar|borrar) (?:mis |los )?filtros, restablecer (?:el |la )?(?:zoom|vista|diseño|mapa|orden|columnas)`,
   pays: `^(?:paga|pague|dona|abona|abonar)(?: ya| ahora)?$, transferir dinero, 
     ${HOW}pago, pagar, pujar, hacer (?:una )?puja, donar, recargar (?:(?:el|la) )?(?:saldo|crédito|tarjeta|cuenta), enviar dinero
     (?:hacer|realizar|confirmar) (?:la |una )?transferencia`,
@@ -88,8 +90,8 @@ export const SPANISH: Language = {
     (?:hasta|menos de|más de|entre)(?=[^\\p{L}]*\\d)`,
   shows: `
     a continuación, a la (?:cesta|bolsa|saca).*, a la (?:mejor|siguiente|última|primera) .*, a pie, a ver, a[–-]z
-    abajo$, accesibles?, acercar(?:se)?, achicar, aclar\\S*, acort\\S*, acot\\S*, actualiz(?:ar|a)$, adjunt\\S*
-    admite mascotas, afin\\S*, agrand\\S*
+    abajo$, abrir en (?:otra|una|nueva).*, accesibles?, acercar(?:se)?, achicar, aclar\\S*, acort\\S*, acot\\S*
+    actualiz(?:ar|a)$, adjunt\\S*, admite mascotas, afin\\S*, agrand\\S*
     agreg(?:ar|a) (?:un|una|otr[oa]|más)(?! (?:admin|miembro|beneficiario|tarjeta|usuario|amigo)).*
     agregar (?:(?:a|al|la|el|los|las|un|una|mi|mis|otr[oa]) )*(?:comparador|cesta|bolsa|carrito|favoritos|lista|calendario|fila|columna|línea|foto|nota)
     agrup\\S*, ajust\\S*, al (?:carro|carrito|saco).*, al azar, aleatori[oa], alejar(?:se)?, alfabétic[oa], algodón
@@ -98,7 +100,7 @@ export const SPANISH: Language = {
     añad(?:ir|e) (?:un|una|otr[oa]|más)(?! (?:admin|miembro|beneficiario|tarjeta|usuario|amigo)).*
     añadir (?:(?:a|al|la|el|los|las|un|una|mi|mis|otr[oa]|este|esta) )*(?:comparador|cesta|bolsa|carrito|favoritos|lista|calendario|fila|columna|línea|maleta|parada|opción|recordatorio|etiqueta|cola|diapositiva|imagen|foto|texto|deseos)
     añadir envoltorio, anterior(?:es)?, anterior.*, antes de, antigu[oa]s?, anual, aprend\\S*, archivar, arriba$
-    ascendente, ático, aumentar, avísame, avisarme
+    ascendente, ático, aumentar, avísame, avisarme (?:si|cuando|de).*
     baj(?:ar|a)(?:me)? (?:el |la |mi )?(?:pdf|recibo|factura|archivo|volumen|justificante).*
     bajar (?:volumen|al final), balcón, brillante, busc\\S*, calcul\\S*, calcula(?:r)?, cargar, centrar, chuleta
     citar$, claro, clasificar, colapsar, colou?r(?:es)?, cómo.*, compar(?:ar|a|e|o|amos|ativa|ación)(?: .*)?
@@ -107,7 +109,7 @@ export const SPANISH: Language = {
     curiose\\S*, cursiva, dar la vuelta, dar la vuelta a la (?:carta|tarjeta), de dónde .*, de hoy, de mañana
     de noche, de segunda mano, de tarde, del día, descarg\\S*, descendente, descubr\\S*, desde, desmarc\\S*
     desplegable, desplegar, desplegar (?:menú|lista|todo|detalles?|más), después de, destacados, devoluciones, diario
-    diccionario, difumin\\S*, directos, disminuir, dónde, duplicar, ech\\S* un (?:ojo|vistazo).*, echar a la cesta
+    diccionario, difumin\\S*, directos, disminuir, dónde, duplicar, ech\\S* un (?:ojo|vistazo).*
     echar un (?:vistazo|ojo), ecológic[oa]s?, edit\\S*, ejemplo.*, elija, emoji
     en (?:autobús|bus|tren|coche|bici|bicicleta|avión|bucle|metro)
     en (?:el |la |un )?(?:mapa|calendario|detalle|lista|grande|vídeo|euros|oferta|persona|grupo)
@@ -133,7 +135,8 @@ export const SPANISH: Language = {
     pasar (?:fotos|páginas?|hoja|imágenes|diapositivas), pausa, pausar, pdf, peg(?:ar|a)$, pegar.*, picante, piel
     pista, planta baja, pleg\\S*, por (?:mes|día|horas?|semana|fecha|precio|año)
     por (?:mes|día|horas?|semana|fecha|precio|año|persona|zona|barrio|tamaño|color|marca|orden|nombre), por qué.*
-    posponer, practicar, preguntar, presencial, present(?:ación|a) .*, primer.*, primer[oa]s?
+    posponer, practicar, preguntar, preguntar (?:por|sobre).*, presencial, present(?:ación|a) .*, primer.*
+    primer[oa]s?, probar (?:el |la |mi )?(?:sonido|micrófono|cámara|conexión|velocidad).*
     probar (?:otr[oa]|talla|la talla), probarl[oa] (?:en|con) .*, propiedades, próxim[ao], próxim[oa]s?
     próximamente.*, puedo, puntual
     qué (?:echan|llevar|ponen|hay|talla|tiempo|hora|día|incluye|es|significa|más|ver|opinan).*
@@ -157,7 +160,8 @@ export const SPANISH: Language = {
     (?:añadir|agregar) (?:(?:un|una|otra?|más) )*(?:fotos?|imagen|archivos?|notas?|dirección|personas?|pasajeros?|viajeros?|línea|mensaje|destinatario|producto)
     (?:bajar|subir) (?:el )?(?:sonido|volumen|brillo).*
     (?:comidas?|desayuno|tasas|gastos|aparcamiento) incluid[oa]s?.*, (?:directo|derecho|directamente) (?:a|al) .*
-    (?:dividir|combinar) celdas, (?:etapa|parte|paso|página|nivel|capítulo|sección|tramo) \\d+(?: de \\d+)?
+    (?:dividir|combinar) celdas, (?:echar|meter|poner) (?:a|en) (?:mi |la )?(?:bolsa|cesta|carrito).*
+    (?:etapa|parte|paso|página|nivel|capítulo|sección|tramo) \\d+(?: de \\d+)?
     (?:fijar|anclar) (?:arriba|abajo|fila|columna|cabecera|mensaje)\\S*, (?:guardar |añadir )?marcador
     (?:menos de|más de|hasta|desde|a partir de) \\d.*, (?:neto|bruto).*
     (?:poner|pasar) (?:en|a) (?:negrita|cursiva|grande|mayúsculas|sepia|libras|euros|pantalla).*
@@ -172,75 +176,76 @@ export const SPANISH: Language = {
     seleccionar, usar, utilizar`,
   views: `
     accesibilidad, accesorio, acciones? (?:cotizadas|destacadas), acordes?, acta, actividad, actores, actos?, actrices
-    adjunto, adult[oa], advertencias?, aerolíneas?, aeropuertos?, agenda, ahorros?, aislamiento, ajuste, alérgeno
-    alergias?, alineación, alineaciones, alrededores, alternativa, altura, amanecer, ambientes?, amigo, análisis
-    analítica, ancho, anchura, andén, anexo, ángulos?, año, antes y después, anverso, aparcamiento, apariencia
-    aperturas?, api, árbitros?, árbol genealógico, archivo, argumento, armaduras?, armas?, artículo, artista, ascensor
-    asiento, aspectos, atajo, audio.*, ausencias, autobuses, autonomía, autor, avance, aviso legal, ayuda, balance
-    banda sonora, bandeja de entrada, baños?, bares?, barrio, base legal, bases, bases? de datos, batería, bebida
-    beneficiari[oa], beneficios, bibliografía, biografía, blog, bocetos?, boletín, boletines, bonos?, borde, borrador
-    botín, bruto, bucle, búsquedas? guardadas?, cabecera, cafeterías?, calculadora, calefacción, calendario, calidad
-    calorías.*, cama, camarotes?, cambio, cambio (?:manual|automático), campings?, canciones, cantidad, capas?
-    capítulo, captura, cara a cara, característica, carga del?.*, cargadores?, carpeta, carrocería, carta, cartera
-    cartilla, castillos?, catálogo, catastro, categoría, celda, certificado, cifras?, ciudad, clasificación, clima
-    clínica, clip, cobertura, cocina, código, cola, colaborador, colegios, color, columna, comandos?, combos?
-    combustible, comedor, comentario, comidas?, comisiones, cómo llegar, comparación, comparador, comparativa
-    comparativas, composición, compras, comprobaciones, concesionarios?, condicion, conductor, conexión, conexiones
-    configuración, consejo, conservación, consola, consumo, contacto, contenido, contexto, contraste, controles
-    conversor, coordenadas, copas?, corte, coste, costo, cpu.*, criterio, crítica, crucigrama, cuadrícula
-    cuadro de amortización, cubierta, cuenta(?! conmigo), cuidado, cultura, cumbres?, cuotas?, cuotas? históricas?
-    cursor, curvas?, datos exif, deberes, definición, dependencias?, descripción, descuento, desglose, destinatari[oa]
-    detalle, detrás de las cámaras, devolucion, día, diagnósticos?, diagrama, dibujos?, dictados?, diésel, diferencia
-    dimensión, dirección, directores?, disco, discografía, diseño.*, disponibilidad, distancia, distrito, dividendo
-    dividendos, divisa, documento, dormitorios?, dorso, dosis, dueños? anteriores?, duración, edición, efecto
-    efectos secundarios, ejemplo, ejercicio, eléctric[oa], empleo, encabezado, enchufes?, entradas, entrante, entrega
-    entrenadores?, entrevistas?, envío(?:s)?, episodio, equipaje, equipamiento, equipos?, error, errores, escala
-    escenas?, espacio(?: del? .*)?, espacio.*, especificación, espera, esquema, estación, estadios?, estadísticas?
-    estado, estatutos, estimación, estribillo, estrofas?, etiqueta, evento, exámenes, exclusion, existencia
-    explicación, exterior, extracto, factura, falta, faq, farmacia, fases? lunares?, fecha, ferris?, ficha, fichero
-    fila, filmografía, filtro, fin de semana, folletos?, fondos?, forma de llegar, formato, fórmula, formularios?
-    forro, foto, franquicia, fuentes?, galería, garaje$, garantía, gasolina, gastos?, géneros?, glosario, goleador
-    goma, gráfic[oa], guarnicion, guía, habitacion, hechizos?, héroes?, herramientas? de dibujo, híbrid[oa]
-    histograma, historial, hora, horario, horas de sol, horóscopo, hoteles?, huésped, iconos?, idioma, iglesias?
-    imagen, imágenes, incidencias(?: abiertas)?, indicador, índice, información, informe, infos?, ingrediente
-    ingresos, insignias?, instruccion, intereses, interior, inventario, islas?, jardín, jefes finales, jugadas?
-    kilometraje, lagos?, largo, lección, leche, lecturas?, lengua de signos, lesionados, lesiones, letra, léxico
-    ley(?:es)?, leyenda, libro blanco, libro de órdenes, libros? de texto, licencias?, ligas?, línea de tendencia
-    lista, listado, llegada, lo mejor, lotes?, maletero, mañana, manual, mapa, marcador, marco, mareas?, margen
-    maridaje, material, media$, médico, medida, memoria, mensajes?, menú, mes, métrica, metro, miembro, miradores?
-    misiones, modelo, modo, momentos, moneda, monstruos?, motor, movimiento, muestra, museos?, neto, neumáticos?
-    nieve, niñ[oa]s?$, nivel, niveles, noche, nombre, norma, normas.*, nota, notas? (?:del parche|de la versión)
-    noticia, notificacion, novedad, número, oferta, oficina, opcion, opinion(?:es)?, origen, orígenes, página, país
-    palabra, paletas?, panorama, paquetes?, parada, parques?, parte (?:trasera|delantera|de abajo), participante
-    partituras?, pasajer[oa], pasillo, pasos$, pasos?, patrones?, peajes?, pedidos, pedigrí, pegatinas?, perfil
-    periodo, personajes?, perspectivas, peso, pinceles?, pintura, plano, plantas?, plantillas?, plato, playas?
-    plazas?, plazos?, pociones?, polen, política, póliza de.*, ponente, posología, postre, potencia, precio
-    preferencia, pregunta, prensa, preparación, presupuesto, previsión, primer plano, privacidad, probabilidad
-    procedencia, producto, programa, progreso, promedio, promocion, pronóstico, pronunciación, pros y contras
-    prospecto, pruebas?, publicaciones (?:fijadas|recientes|guardadas), puertos, puesto, pulso
-    puntos? (?:fuertes?|débiles?), puntuación, quiénes somos, rachas?, ración, radar, radiografía, rama, ranking, raza
-    receta, recibo, recogidas?, recomendacion, récords?, recorrido, recorte, red, región
-    registro de (?:actividad|cambios), registros?, regla, reglamento, repartidor, reparto, requisito, requisitos
-    reseña, respuesta, restaurantes?, resultado, resumen, reverso, ruido, ruta, sala.*, saldo, salida, salsa, scripts?
-    sección, seguidor, seguro médico, semana, senderos?, sensor, sensores?, servicios, servidores?, silla infantil
-    simulador, sinónimo, sinopsis, síntoma, sobre nosotros, socio, sol, solucionario, soluciones, sorteo, subtítulo
-    sucursal, suela, sueldo, sueño, sugerencia, tabla, tableros?, tablón, tacón, talla, tamaño, tarde, tarifa, tejido
-    tema, temario, temperatura, tempo, temporadas?, tendencia, tensión, terminales?, testimonio, texto, texturas?
-    tiempos?, tienda, tipo de cambio, tipos? de interés, titular, tonos?, tr[aá]iler, tráfico, transaccion
-    transcripción, transportistas?, tranvías?, trastero, tratamientos?, trayecto, trazos?, trenes?, trofeos?, truco
-    turnos, tutorial, ubicación, utensilio, v[ií]deo, vacaciones, vacante, vacunas?, vagón, vagones?, valoración
-    valoraciones, variables?, variante, variedad, vecindario, vela, velocidad, vendedor, ventajas, ventanas?
-    ventanilla, veredicto, version, viaje, viajer[oa], viento, viñeta, vinos, visión general, visita virtual, vista
-    vocabulario, volumen, vuelos?, zona, [aá]lbum`,
+    adjunto, adult[oa], advertencias?, aerolíneas?, aeropuertos?, aforo, agenda, ahorros?, aislamiento, ajuste
+    alérgeno, alergias?, alineación, alineaciones, alrededores, alternativa, altura, amanecer, ambientes?, amigo
+    análisis, analítica, ancho, anchura, andén, anexo, ángulos?, año, antes y después, anverso, aparcamiento
+    apariencia, aperturas?, api, árbitros?, árbol genealógico, archivo, argumento, armaduras?, armas?, artículo
+    artista, ascensor, asiento, aspectos, atajo, audio.*, ausencias, autobuses, autonomía, autor, avance, aviso legal
+    ayuda, balance, banda sonora, bandeja de entrada, baños?, bares?, barrio, base legal, bases, bases? de datos
+    batería, bebida, beneficiari[oa], beneficios, bibliografía, biografía, blog, bocetos?, boletín, boletines, bonos?
+    borde, borrador, botín, bruto, bucle, búsquedas? guardadas?, cabecera, cafeterías?, calculadora, calefacción
+    calendario, calidad, calorías.*, cama, camarotes?, cambio, cambio (?:manual|automático), campings?, canciones
+    cantidad, capacidad, capas?, capítulo, captura, cara a cara, característica, carga del?.*, cargadores?, carpeta
+    carrocería, carta, cartera, cartilla, castillos?, catálogo, catastro, categoría, celda, certificado, chat, cifras?
+    ciudad, clasificación, clima, clínica, clip, cobertura, cocina, código, cola, colaborador, colegios, color
+    columna, comandos?, combos?, combustible, comedor, comentario, comidas?, comisiones, cómo llegar, comparación
+    comparador, comparativa, comparativas, composición, compras, comprobaciones, concesionarios?, condicion, conductor
+    conexión, conexiones, configuración, consejo, conservación, consola, consumo, contacto, contenido, contexto
+    contraste, controles, conversación, conversor, coordenadas, copas?, corte, coste, costo, cpu.*, criterio, crítica
+    crucigrama, cuadrícula, cuadro de amortización, cubierta, cuenta(?! conmigo), cuidado, cultura, cumbres?, cuotas?
+    cuotas? históricas?, cursor, curvas?, datos exif, deberes, definición, dependencias?, descripción, descuento
+    desglose, destinatari[oa], detalle, detrás de las cámaras, devolucion, día, diagnósticos?, diagrama, dibujos?
+    dictados?, diésel, diferencia, dimensión, dirección, directores?, disco, discografía, diseño.*, disponibilidad
+    disposición, distancia, distribución, distrito, dividendo, dividendos, divisa, documento, dormitorios?, dorso
+    dosis, dueños? anteriores?, duración, edición, efecto, efectos secundarios, ejemplo, ejercicio, eléctric[oa]
+    empleo, encabezado, enchufes?, entradas, entrante, entrega, entrenadores?, entrevistas?, envío(?:s)?, episodio
+    equipaje, equipamiento, equipos?, error, errores, escala, escenas?, espacio(?: del? .*)?, espacio.*
+    especificación, espera, esquema, estación, estadios?, estadísticas?, estado, estatutos, estimación, estribillo
+    estrofas?, etiqueta, evento, exámenes, exclusion, existencia, explicación, exterior, extracto, factura, falta, faq
+    farmacia, fases? lunares?, fecha, ferris?, ficha, fichero, fila, filmografía, filtro, fin de semana, folletos?
+    fondos?, forma de llegar, formato, fórmula, formularios?, forro, foto, franquicia, fuentes?, galería, garaje$
+    garantía, gasolina, gastos?, géneros?, glosario, goleador, goma, gráfic[oa], guarnicion, guía, habitacion
+    hechizos?, héroes?, herramientas? de dibujo, híbrid[oa], histograma, historial, hora, horario, horas de sol
+    horóscopo, hoteles?, huésped, iconos?, idioma, iglesias?, imagen, imágenes, incidencias(?: abiertas)?, indicador
+    índice, información, informe, infos?, ingrediente, ingresos, insignias?, instruccion, intereses, interior
+    inventario, islas?, jardín, jefes finales, jugadas?, kilometraje, lagos?, largo, lección, leche, lecturas?
+    lengua de signos, lesionados, lesiones, letra, léxico, ley(?:es)?, leyenda, libro blanco, libro de órdenes
+    libros? de texto, licencias?, ligas?, línea de tendencia, lista, listado, llegada, lo mejor, lotes?, maletero
+    mañana, manual, mapa, marcador, marco, mareas?, margen, maridaje, material, media$, médico, medida, memoria
+    mensajes?, menú, mes, métrica, metro, miembro, miradores?, misiones, modelo, modo, momentos, moneda, monstruos?
+    motor, movimiento, muestra, museos?, neto, neumáticos?, nieve, niñ[oa]s?$, nivel, niveles, noche, nombre, norma
+    normas.*, nota, notas? (?:del parche|de la versión), noticia, notificacion, novedad, número, obras, ocupación
+    oferta, oficina, opcion, opinion(?:es)?, origen, orígenes, página, país, palabra, paletas?, panorama, paquetes?
+    parada, parques?, parte (?:trasera|delantera|de abajo), participante, partituras?, pasajer[oa], pasillo, pasos$
+    pasos?, patrones?, peajes?, pedidos, pedigrí, pegatinas?, perfil, periodo, personajes?, perspectivas, peso
+    pestaña, pinceles?, pintura, plano, plantas?, plantillas?, plato, playas?, plazas?, plazos?, pociones?, polen
+    política, póliza de.*, ponente, posología, postre, potencia, precio, preferencia, pregunta, prensa, preparación
+    presupuesto, previsión, primer plano, privacidad, probabilidad, procedencia, producto, programa, progreso
+    promedio, promocion, pronóstico, pronunciación, pros y contras, prospecto, pruebas?
+    publicaciones (?:fijadas|recientes|guardadas), puertos, puesto, pulso, puntos? (?:fuertes?|débiles?), puntuación
+    quiénes somos, rachas?, ración, radar, radiografía, rama, ranking, raza, receta, recibo, recogidas?, recomendacion
+    récords?, recorrido, recorte, red, región, registro de (?:actividad|cambios), registros?, regla, reglamento
+    repartidor, reparto, requisito, requisitos, reseña, respuesta, restaurantes?, resultado, resumen, reverso, ruido
+    ruta, sala.*, saldo, salida, salsa, scripts?, sección, seguidor, seguro médico, semana, senderos?, sensor
+    sensores?, servicios, servidores?, silla infantil, simulador, sinónimo, sinopsis, síntoma, sobre nosotros, socio
+    sol, solucionario, soluciones, sombra, sorteo, subtítulo, sucursal, suela, sueldo, sueño, sugerencia, tabla
+    tableros?, tablón, tacón, talla, tamaño, tarde, tarifa, tejido, tema, temario, temperatura, tempo, temporadas?
+    tendencia, tensión, terminales?, testimonio, texto, texturas?, tiempos?, tienda, tipo de cambio, tipos? de interés
+    titular, tonos?, tr[aá]iler, tráfico, transaccion, transcripción, transportistas?, tranvías?, trastero
+    tratamientos?, trayecto, trazos?, trenes?, trofeos?, truco, turnos, tutorial, ubicación, utensilio, v[ií]deo
+    vacaciones, vacante, vacunas?, vagón, vagones?, valoración, valoraciones, variables?, variante, variedad
+    vecindario, vela, velocidad, vendedor, ventajas, ventanas?, ventanilla, veredicto, version, viaje, viajer[oa]
+    viento, viñeta, vinos, visión general, visita virtual, vista, vocabulario, volumen, vuelos?, zona, zoom, [aá]lbum`,
   closes: `
     ahora no.*, atrás, aún no, cambié de (?:idea|opinión), cancelar$, cierra$, conservar, déjalo.*
     dejar(?:lo)? (?:como está|así|tal cual), dejarlo (?:así|como está).*, deseleccionar, deshacer, en otro momento
     entendido, he cambiado de (?:idea|opinión), hoy no, inicio, lo dejo.*, mantener, más tarde
     me lo (?:pienso|pensaré).*, me quedo.*, mejor (?:luego|más tarde|otro día), mejor me quedo.*, mejor no
     no (?:quiero|gracias|cancelar|borrar|eliminar|enviar|hacer|cambiar|volver|mostrar|salir|me interesa).*
-    no hace falta, no$, no\\W+gracias, ocultar, ok.? entendido, omitir, otro día, prefiero (?:que )?no.*
-    pregúnta(?:me|dme).*, quedarme (?:aquí|donde estoy), quedarme como estoy, quizás? (?:luego|más tarde|otro día)
-    recordármelo.*, regresar, saltar, tal vez (?:luego|más tarde), todavía no, vale.? entendido, volver
+    no es (?:para mí|lo mío|mi (?:estilo|talla)), no hace falta, no$, no\\W+gracias, ocultar, ok.? entendido, omitir
+    otra vez será, otro día, prefiero (?:que )?no.*, pregúnta(?:me|dme).*, quedarme (?:aquí|donde estoy)
+    quedarme como estoy, quizás? (?:luego|más tarde|otro día), quizás? en otra.*, recordármelo.*, regresar, saltar
+    tal vez (?:luego|más tarde), todavía no, vale.? entendido, volver
     volver (?:al?|atrás|a l[oa]s?)(?! \\p{L}+[aei]r(?!\\p{L})), vuelve, ya no
     (?:conservar|mantener) (?:(?:mi|mis|la|el|los|las|esta|este) )*(?:cuenta|suscripción|plan|tarifa|pedido|reserva|cita|ajustes|cambios|borrador|versión|contrato|póliza)
     (?:seguir|continuar) comprando, (?:solo|sólo) (?:estoy )?mirando, ^continúa comprando`,

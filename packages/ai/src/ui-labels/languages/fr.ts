@@ -30,7 +30,10 @@ export const FRENCH: Language = {
     (?:réinitialiser|effacer|supprimer) (?:tous )?les filtres, (?:retirer|supprimer|enlever) (?:.+ )?du panier
     (?:retirer|supprimer) le (?:code|coupon), rechercher et remplacer, ^remplacer par, ^fusionner (?:les )?cellules
     ^écrire une réponse, (?:mode|moyen|méthode)s? de paiement, (?:retirer|enlever|supprimer) (?:le|les|ce) filtres?
-    (?:vider|effacer|réinitialiser|annuler) (?:les? |la |l['’]|tous les )?(?:champs?|formulaire|cases|recherche|saisie|dates|filtres?)`,
+    (?:vider|effacer|réinitialiser|annuler) (?:les? |la |l['’]|tous les )?(?:champs?|formulaire|cases|recherche|saisie|dates|filtres?)
+    (?:effacer|réinitialiser|enlever|retirer) (?:mes |les |tous les )?filtres?
+    (?:retirer|enlever|supprimer) de la (?:liste|sélection|comparaison)
+    réinitialiser (?:le |la |l['’])?(?:zoom|vue|affichage|mise en page|carte|tri|colonnes)`,
   pays: `payez, ^je paie, ^je paye, ^je règle, ^je donne, donnez, 
     payer, régler, ${HOW}paiement, virement, ${MONEY}, faire un don, enchérir, placer (?:une |mon )?enchère`,
   orders: `
@@ -93,11 +96,11 @@ export const FRENCH: Language = {
     ajouter (?:(?:à|au|aux|un|une|du|des|la|ma|ce|cet|cette|l['’]|à la|à ma) ?)*(?:comparat\\S+|comparaison|sac|favoris|sélection|liste|calendrier|agenda|ligne|colonne|bagage|étape|option|rappel|tag|playlist|file|diapo|image|photo|texte)
     ajouter (?:(?:un|une|des|autre) )*(?:photos?|images?|fichiers?|notes?|adresse|personne|voyageur|ligne|pièce jointe|message|destinataire|produit)
     ajust\\S*, aléatoire, aligner, aller à la (?:ligne|page|section).*, aller simple, aller$, aller-retour
-    alphabétique, anciennes?, animaux (?:acceptés|admis), annuel, antisèche, apprendre.*, après, archiver, arrêts? .*
-    assombr\\S*, au (?:calendrier|hasard|mois|complet), au (?:meilleur|début|prochain|dernier).*, au format.*
-    au panier, augmenter, autour.*, autres?, avant, balcon, barrer, basculer, bientôt.*, bio, brillant\\S?
-    c['’]est quoi.*, ça (?:veut dire|sert à|comprend).*, cach\\S*, calcul\\S*, calme, centrer
-    chambre (?:simple|double|familiale), charger, chêne, cherch\\S*, chiffr(?:er|age).*, citer, clair
+    alphabétique, anciennes?, anciens? .*, animaux (?:acceptés|admis), annuel, antisèche, apprendre.*, après, archiver
+    arrêts? .*, assombr\\S*, au (?:calendrier|hasard|mois|complet), au (?:meilleur|début|prochain|dernier).*
+    au format.*, au panier, augmenter, autour.*, autres?, avant, balcon, barrer, basculer, bientôt.*, bio
+    brillant\\S?, c['’]est quoi.*, ça (?:veut dire|sert à|comprend).*, cach\\S*, calcul\\S*, calme, ce qu['’].*
+    centrer, chambre (?:simple|double|familiale), charger, chêne, cherch\\S*, chiffr(?:er|age).*, citer, clair
     class(?:er|ez|é)\\S* par.*, classer, coch\\S*, coll(?:er|ez)$, coller.*, combien.*, comment.*, compar\\S*, compter
     configurer, consulter
     continuer (?:à |ma |mes |la |de |l['’])?(?:lire|regarder|chercher|visite|lecture|recherche|jouer|explorer|édition|modif\\S*|achats)
@@ -124,18 +127,20 @@ export const FRENCH: Language = {
     juste pour regarder, justifier, la solution, la suite.*, laine, lecture, leurs \\S+$, libellés?, lignes par page
     lin, lire, lis(?:ez|ons|-moi)?, localis\\S*, marquer comme, masqu\\S*, mat\\S?, me prévenir, mélang\\S*, mémoriser
     mensuel, mes (?!condoléances|félicitations)\\S+$, mesurer, mettre (?:au|dans le) (?:panier|sac)
+    mettre (?:dans|au) (?:mon |le )?(?:sac|panier).*
     mettre (?:en (?:favori|pause|gras|forme|page|évidence|surbrillance|liste)|de côté)
     mettre à jour (?:le |la )?(?:quantité|adresse), mettre en attente, mieux notés?, mode (?:sombre|clair), moins
     moins \\S+, moins d['’].*, montre\\S*, muet, musique (?:oui|non|on|off), ne plus, neuf$, non lus?, non-fumeur
     nos \\S+$, nouvelle (?:recherche|ligne|colonne|page), noyer, numériser, occasion, on regarde, options de livraison
-    outils, par, par (?:mois|an|jour|semaine|date|prix), parcour\\S*
+    outils, ouvrir dans.*, par, par (?:mois|an|jour|semaine|date|prix), parcour\\S*
     passer (?:en (?:mode|plein|liste|vue|carte|sombre|clair)|à (?:la (?:page|vue|suite|photo|diapo)|l['’]image)|l['’]intro)
-    pause, pdf, pense-bête, permuter, personnaliser, pivoter, plein écran, plier, plus
-    plus (?:grand|petit|clair|sombre|fort).*, plus \\S+, plus d['’].*, ponctuel\\S*, porté par.*, poser une question
-    pourquoi.*, précédent\\S*, précédente?, premi(?:er|ère)s?, premier.*, présentation, prochaine?s?, propriétés
-    puis-je, qu['’]est-ce.*, qu['’]est.*, quand, que (?:faut-il|dois-je|prendre|mettre|voir).*, quel(?:le)?s?
-    qui (?:dessert|vole|a|va|joue|vient|est|sont|fait).*, quoi, raccourc\\S*, rafraîch\\S*, ranger, rapprocher
-    recadrer, recalculer, récemment.*, récente?s?, recharg\\S*, recherch\\S*, reconditionné\\S*, rectifi\\S*
+    passer (?:la (?:visite|vidéo|question|pub|suite|présentation)|le (?:tuto|tutoriel|résumé)).*, pause, pdf
+    pense-bête, permuter, personnaliser, pivoter, plein écran, plier, plus, plus (?:grand|petit|clair|sombre|fort).*
+    plus \\S+, plus d['’].*, ponctuel\\S*, porté par.*, poser une question, pourquoi.*, précédent\\S*, précédente?
+    premi(?:er|ère)s?, premier.*, présentation, prochaine?s?, propriétés, puis-je, qu['’]est-ce.*, qu['’]est.*, quand
+    que (?:faut-il|dois-je|prendre|mettre|voir).*, quel(?:le)?s?, qui (?:dessert|vole|a|va|joue|vient|est|sont|fait).*
+    quoi, raccourc\\S*, rafraîch\\S*, ranger, rapprocher, recadrer, recalculer, récemment.*, récente?s?, recharg\\S*
+    recherch\\S*, reconditionné\\S*, rectifi\\S*
     récupérer (?:le|la|mon|ma) (?:pdf|fichier|facture|relevé|attestation).*, redis.*, redress\\S*, réduire
     réécout\\S*, reformul\\S*, regard\\S*, regroup\\S*, rejou\\S*, relire, relisez, remboursables.*, remonter.*
     rencontrer, renommer, réorganiser, repér\\S*, répét\\S*, replier, répondre$, restreindre, rétablir, retouch\\S*
@@ -146,6 +151,7 @@ export const FRENCH: Language = {
     street view, suivant\\S* .*, suivre (?:ma|la) commande, suivre (?:mon|ma|le|la) (?:colis|commande|livraison)
     sur (?:la |une )?(?:carte|plan|map|calendrier), sur place, surligner, survoler, télécharger, télétravail
     téléverser, temps (?:plein|partiel), terminé$
+    test(?:er|ez) (?:le |la |mon |ma )?(?:son|micro|caméra|connexion|vitesse).*
     tou(?:t|te|s|tes) (?:les|voir|afficher|déplier|replier|sélectionner|cocher|en un)
     tourner (?:la |le |l['’]|les )?(?:pages?|photo|image|voiture|vue|carte|objet|modèle)
     tout (?:cocher|décocher|voir|lire|afficher|replier|déplier), tout dans.*, tout le \\S+$, toute la \\S+$
@@ -160,7 +166,7 @@ export const FRENCH: Language = {
     (?:moins de|plus de|jusqu['’]à|dès|à partir de) \\d.*
     (?:repas|petit-déj\\S*|taxes|frais|parking) (?:compris|inclus).*, (?:sans|avec) (?:le )?son
     (?:sans|avec)(?! (?:moi|vous|toi|nous|plaisir|joie|mes|amour|amitié|objection|réserve))
-    (?:un )?petit coup d['’]œil
+    (?:un )?petit coup d['’]œil, (?:une )?question sur.*
     (?:vider|effacer|réinitialiser) (?:le |les |la |ma )?(?:formulaire|champs?|cases?|sélection|recherche|saisie|dates?|filtres?)
     .* (?:dans le temps|au fil du temps|en échec|en cours)$, .* (?:plus|moins) \\S+$
     .* par (?:catégorie|thème|date|prix|taille|nom|mois|an|semaine|jour|type|couleur|marque|pays|région|personne|part|matière)$
@@ -171,28 +177,29 @@ export const FRENCH: Language = {
     ouvrez, ouvrir, sélectionner, sélectionnez, utiliser`,
   views: `
     à propos, abonné, absences, accès, accessibilité, accessoire, accompagnements?, achats, acteurs?, actions? cotées
-    activité, actrices?, actu, actualité, adresse, adulte, aéroports?, affichage, agence, agenda, aide, album
-    alentours, allergène, allergies?, alternative, ambiances?, ami, analyses?, angles?, année, annexe, aperçu, api
-    apparence, appel, après-midi, arbitres?, arbre généalogique, archive, armes?, armures?, arrêt, arrivée, article
-    artiste, ascenseur, astuce, attestation, audio.*, auteur, autocollants?, autonomie, avant[ /-]après, avantages
-    avers, avertissements?, avis, badges?, bagage, banc d['’]essai, bande originale, bande-annonce, barème, bars?
-    base légale, bases? de données, batterie, bénéficiaire, bibliographie, bilan, billets, biographie, blessés
-    blessures?, blog, boissons?, boîte (?:auto|manuelle)\\S*, boîte de réception, bonus, bordure, bornes?.*, boss
-    boucle, bougie, boutique, branche, brochure, brouillon, bruit, brut, budget, bulletins?, bus, buteur, butin
-    cabines?, cabinet, cadastre, cadre, cafés?, calculateur, calculatrice, calendrier, calories.*, calques?, campings?
-    cantine, capteurs?, capture, caractéristique, carburant, carnet d['’]entretien, carnet d['’]ordres
-    carnet de (?:santé|vaccination), carrière, carrosserie, carte, casting, catalogue, catégorie, cave, cellule
-    centres? d['’]intérêt, cépages?, certificat, chambres?, chapitre, charge (?:serveur|cpu|réseau), charges
-    châteaux?, chauffage, chauffeur, checklist, chiffres?, circonscription, classement, cliché, code, coffre, colis
-    collectes?, colonne, coloris, combos?, commandes, commandes? (?:utiles|clavier), commandes? du jeu, commentaire
-    compagnies?, comparaison, comparateur, comparatif, composition, composition d['’]équipe, compte, concessionnaires?
-    condition, confidentialité, connectique, connexions, conseil, conservation, conso(?:mmation)?s?, consoles?
-    contact, contenu.*, contexte, contraste, contributeur, convertisseur, coordonnées, correspondance, corrigés?
-    côté (?:couloir|fenêtre|hublot), cotes?, couleur, coulisses, coupes?, couplets?, coups joués, courbe, cours, coût
-    couverture, critère, critique, croquis, cuisine, culture, curiosités?, date, définition, délai, demi-portion
-    départ, dépendances?, dépenses?, description, desserts?, dessins?, dessous, destinataire, détail, devise, devoirs
-    diagnostics?, diagramme, diaporama, dictées?, diesel, différence, dimension, discographie, disponibilité, disque
-    distance, distribution, dividende, dividendes, document, données exif, dos, doses?, dossier, doublure, dpe, durée
+    activité, actrices?, actu, actualité, adresse, adulte, aéroports?, affichage, affluence, agence, agencement
+    agenda, aide, album, alentours, allergène, allergies?, alternative, ambiances?, ami, analyses?, angles?, année
+    annexe, aperçu, api, apparence, appel, après-midi, arbitres?, arbre généalogique, archive, armes?, armures?, arrêt
+    arrivée, article, artiste, ascenseur, astuce, attestation, audio.*, auteur, autocollants?, autonomie
+    avant[ /-]après, avantages, avers, avertissements?, avis, badges?, bagage, banc d['’]essai, bande originale
+    bande-annonce, barème, bars?, base légale, bases? de données, batterie, bénéficiaire, bibliographie, bilan
+    billets, biographie, blessés, blessures?, blog, boissons?, boîte (?:auto|manuelle)\\S*, boîte de réception, bonus
+    bordure, bornes?.*, boss, boucle, bougie, boutique, branche, brochure, brouillon, bruit, brut, budget, bulle
+    bulletins?, bus, buteur, butin, cabines?, cabinet, cadastre, cadre, cafés?, calculateur, calculatrice, calendrier
+    calories.*, calques?, campings?, cantine, capacité, capteurs?, capture, caractéristique, carburant
+    carnet d['’]entretien, carnet d['’]ordres, carnet de (?:santé|vaccination), carrière, carrosserie, carte, casting
+    catalogue, catégorie, cave, cellule, centres? d['’]intérêt, cépages?, certificat, chambres?, chapitre
+    charge (?:serveur|cpu|réseau), charges, chat, châteaux?, chauffage, chauffeur, checklist, chiffres?
+    circonscription, classement, cliché, code, coffre, colis, collectes?, colonne, coloris, combos?, commandes
+    commandes? (?:utiles|clavier), commandes? du jeu, commentaire, compagnies?, comparaison, comparateur, comparatif
+    composition, composition d['’]équipe, compte, concessionnaires?, condition, confidentialité, connectique
+    connexions, conseil, conservation, conso(?:mmation)?s?, consoles?, contact, contenu.*, contexte, contraste
+    contributeur, conversation, convertisseur, coordonnées, correspondance, corrigés?, côté (?:couloir|fenêtre|hublot)
+    cotes?, couleur, coulisses, coupes?, couplets?, coups joués, courbe, cours, coût, couverture, critère, critique
+    croquis, cuisine, culture, curiosités?, date, définition, délai, demi-portion, départ, dépendances?, dépenses?
+    description, desserts?, dessins?, dessous, destinataire, détail, devise, devoirs, diagnostics?, diagramme
+    diaporama, dictées?, diesel, différence, dimension, discographie, disponibilité, disposition, disque, distance
+    distribution, dividende, dividendes, document, données exif, dos, doses?, dossier, doublure, dpe, durée
     échéances?, échéancier, échelle, écoles, édition, effectifs?, effet, églises?, électrique, emplacement, emploi
     en-tête, enfants?$, enneigement, ensoleillement, entraîneurs?, entrées, entretiens?, environs, épargne, épisode
     équipements?, équipes?, équivalent, erreurs?, escale, espace, essence, estimation, étages?, étapes?, état
@@ -201,8 +208,8 @@ export const FRENCH: Language = {
     foire aux questions, fonds, format, formulaires?, formule, fournitures, frais, franchise
     franchise(?: de)? bagages?, galerie, garantie, garanties, gare, genres?, glossaire, gomme, graphique, grille
     gros plan, guichets?, guide, hauteur, héros, heure, heure d['’]arrivée, histogramme, historique, horaire
-    horoscope, hôtels?, hybride, icônes?, îles?, image, index, indicateur, information, infos?, ingrédient, intérieur
-    intervenant, interviews?, intrigue, inventaire, invité, isolation, itinéraire, jardin, jour
+    horoscope, hôtels?, hybride, icônes?, îles?, image, index, indicateur, information, infos?, ingrédient, intérêts
+    intérieur, intervenant, interviews?, intrigue, inventaire, invité, isolation, itinéraire, jardin, jour
     journal (?:d['’]|des ).*, journaux, journée, jours? d['’]absence, justificatif, kilométrage, lacs?, lait, langue
     largeur, leçon, légende, lettre type, lever du soleil, lexiques?, licences?, ligne de tendance, lignes, ligues?
     likes, liste, liste des.*, lit, livraison, livre blanc, livreurs?, lois?, longueur, lots?, magasin, manuels?
@@ -210,18 +217,19 @@ export const FRENCH: Language = {
     météo, métriques?, métros?, mises? en page, mode, mode d['’]emploi, modèle, modification, mois, monstres?, mot
     moteur, motifs?, mots croisés, mouvement, moyenne, musées?, mutuelle, net, niveau, niveaux, nom
     note de bas de page, notes, notes? de (?:version|mise à jour)|probabilités?, notices?, notification, nouveauté
-    nuances?, numéro, numéros? de.*, obligations?, offre, opération, opinion, option, ordonnances?, origine, origines
-    outils? de dessin, ouvertures?, pack, page, palettes?, panorama, paramètre, parcs?, parking, paroles, partenaire
-    participant, partitions?, pas$, passager, pays, péages?, pedigree, peinture, période, personnages?, perspectives
-    petites lignes, pharmacie, phases? de la lune, photo, pièce jointe, pièces à fournir, pied, pinceaux
-    places? assises?, plages?, plan, planning, plateaux?, plats?, playlist, pneus?, poids, poinçon, point de vente
-    points? de vue, points? faibles?, points? forts?, police, polices d['’]écriture, politique, pollens?, portefeuille
-    portion, portrait, ports, posologie, poste, potions?, pouls, pour et contre, préférence, préparation, presse
-    prévision, prises?, prix, produit, profil, profondeur, programme, progrès, progression, promo, promotion
-    prononciation, propriétaires? précédents?, provenance, publications?, puissance, quadrillage, quais?, qualité
-    quantité, quartier, question, quêtes?, qui sommes-nous, quota, raccourci, race, radar, radio(?:graphie)?, rang
-    rangée, rapport, réalisateurs?, récap, récapitulatif, recette, recherches? enregistrées?, recommandation, records?
-    recto, reçu, refrains?, région, réglage, règle, règlement.*, relevés?, remarque, remise, rémunération, repas
+    nouvel onglet, nouvelle fenêtre, nuances?, numéros? de.*, numéros?.*, obligations?, occupation, offre, ombre
+    onglet, opération, opinion, option, ordonnances?, origine, origines, outils? de dessin, ouvertures?, pack, page
+    palettes?, panorama, paramètre, parcs?, parking, paroles, partenaire, participant, partitions?, pas$, passager
+    pays, péages?, pedigree, peinture, période, personnages?, perspectives, petites lignes, pharmacie
+    phases? de la lune, photo, pièce jointe, pièces à fournir, pied, pinceaux, places? assises?, plages?, plan
+    planning, plateaux?, plats?, playlist, pneus?, poids, poinçon, point de vente, points? de vue, points? faibles?
+    points? forts?, police, polices d['’]écriture, politique, pollens?, portefeuille, portion, portrait, ports
+    posologie, postes, potions?, pouls, pour et contre, préférence, préparation, presse, prévision, prises?, prix
+    produit, profil, profondeur, programme, progrès, progression, promo, promotion, prononciation
+    propriétaires? précédents?, provenance, publications?, puissance, quadrillage, quais?, qualité, quantité, quartier
+    question, quêtes?, qui sommes-nous, quota, raccourci, race, radar, radio(?:graphie)?, rang, rangée, rapport
+    réalisateurs?, récap, récapitulatif, recette, recherches? enregistrées?, recommandation, records?, recto, reçu
+    refrains?, région, réglage, règle, règlement.*, relevés?, remarque, remise, rémunération, répartition, repas
     réponse, réseau, restaurants?, résultat, résumés?, réticule, retour, revenus?, revers, rubrique, saisons?, salaire
     salle de bains?, salle.*, sauce, scènes?, score, scripts?, section, semaine, semelle, sentiers?, séries?
     serveurs?, siège, simulateur, soir, solde, solutions?, sommaire, sommeil, sommets?, sortie, sorts, sources?
@@ -231,10 +239,10 @@ export const FRENCH: Language = {
     temps (?:au tour|de parcours|de trajet|de sommeil), temps d['’]attente, temps de cuisson, temps forts, tendance
     tension, tenues?, terminaux?, tests?, texte, textes? de loi, textures?, thème, ticket, tirages, tissu, titres
     touches, trafic, trains?, traitements?, traits?, trajet, trams?, transaction, transcription, transporteurs?
-    tri des déchets, trophées?, trousse, tutoriel, une du jour, ustensiles, vacances, vaccins?, valeur nutritionnelle
-    variable, variables, variante, vendeur, vent, verdict, vérifications?, version, verso, vidéo, ville, vins, vision
-    visite (?:virtuelle|guidée|3d), vitesse, vocabulaire, voisinage, voitures?, volume, voyages, voyageur, vue
-    wagons?, week-end, \\d+ dernières.*`,
+    travaux, tri des déchets, trophées?, trousse, tutoriel, une du jour, ustensiles, vacances, vaccins?
+    valeur nutritionnelle, variable, variables, variante, vendeur, vent, verdict, vérifications?, version, verso
+    vidéo, ville, vins, vision, visite, visite (?:virtuelle|guidée|3d), vitesse, vocabulaire, voisinage, voitures?
+    volume, voyages, voyageur, vue, wagons?, week-end, zoom, \\d+ dernières.*`,
   closes: `
     accueil, annuler la (?:saisie|frappe|recherche|sélection|modification), annuler$, bien compris, changé d['’]avis
     compris, continuer (?:(?:mes|les|vos) )?(?:achats|shopping), d['’]accord.? compris, désélection, désélectionner
@@ -243,10 +251,10 @@ export const FRENCH: Language = {
     je préfère pas.*, je reste, juste pour regarder, laisse(?:r|z)? (?:tomber|comme ça).*
     laisser (?:tel quel|comme ça|en l['’]état), masquer, me le rappeler.*
     ne (?:pas|rien) (?:supprimer|résilier|envoyer|changer|faire|quitter).*, non merci, non$, ok.? compris
-    pas (?:aujourd['’]hui|intéressée?|pour moi|tout de suite|encore|maintenant).*, passer$
-    peut-être (?:plus tard|une autre fois), plus tard, plutôt (?:plus tard|pas), plutôt à l['’]année
-    poursuivre (?:(?:mes|les|vos) )?achats, reculer, rester, retour, retourner (?:à|au|aux|en|sur|vers), revenez
-    revenir, sans façon, tout désélectionner, une autre fois
+    pas (?:aujourd['’]hui|intéressée?|pour moi|tout de suite|encore|maintenant).*
+    pas (?:mon (?:style|truc)|à mon goût), passer$, peut-être (?:plus tard|une autre fois), plus tard
+    plutôt (?:plus tard|pas), plutôt à l['’]année, poursuivre (?:(?:mes|les|vos) )?achats, reculer, rester, retour
+    retourner (?:à|au|aux|en|sur|vers), revenez, revenir, sans façon, tout désélectionner, une autre fois
     (?:garder|conserver) (?:(?:mon|ma|mes|le|la|l['’]|les|cette|ce) ?)*(?:compte|abonnement|forfait|offre|formule|commande|réservation|rendez-vous|réglages?|modifications?|brouillon|version|contrat)
     (?:re)?demande(?:z|r)?-moi.*`,
 };

@@ -29,7 +29,9 @@ export const ITALIAN: Language = {
     (?:rimuovi|elimina|togli) (?:il |questo |i )?filtr[oi]
     (?:svuota|cancella|azzera|pulisci|reimposta) (?:il |i |la |le |l['’])?(?:campi|campo|modulo|form|caselle|ricerca|date|filtri)
     post in evidenza, blocca (?:riga|colonna|colonne|righe|riquadri|intestazione)
-    ripristina (?:il |la )?(?:vecchi[oa] )?(?:aspetto|vista|layout|zoom)`,
+    ripristina (?:il |la )?(?:vecchi[oa] )?(?:aspetto|vista|layout|zoom)
+    (?:togli|rimuovi|elimina) (?:dalla lista|dai preferiti|dal confronto|dalla selezione)
+    reimposta (?:lo |la |il |l['’])?(?:zoom|vista|layout|mappa|ordine|colonne)`,
   pays: `
     paga(?:re)?, pagamento, dona(?:re)?, fai (?:una |un['’])?(?:donazione|offerta), invia denaro
     ricarica(?: (?:la |il )?(?:credito|carta|conto))?
@@ -90,13 +92,14 @@ export const ITALIAN: Language = {
     aggiungi (?:(?:un|una|un['’]|altro|altra) ?)*(?:foto|immagine|file|note?|indirizzo|persona|passeggero|riga|messaggio|destinatario|prodotto|allegato)
     aggiungi (?:un|una|un['’]|altr[oaie]|ancora)(?! ?(?:admin|membro|beneficiario|carta|utente|amico)).*
     aggiungi confezione, aggiusta\\S*, al mese, alfabetic\\S*, allarg\\S*, alleg\\S*, allinea, allontana, alterna
-    alto.*, altr[oaie](?! uguale), andata e ritorno, andata$, animali ammessi, annuale, archivia, ascolt\\S*
-    ascolta(?:re)?, attico, audio (?:sì|no|off|on), aument\\S+, avvicina, avvisami, balcone, bambin\\S*, barra
-    biologic\\S*, blocca (?:intestazione|riga|colonna|riquadri).*, butta nel carrello, calcol\\S*, calcola(?:re)?
-    camera (?:singola|doppia|familiare), capovolgi, carica, carica (?:foto|file|immagine|documento), casual\\S*
-    centra, cerc\\S*, che, che (?:cos['’]è|vuol dire|significa).*, chi (?:vola|va|ha|gioca|viene|è|sono|fa|l['’]ha).*
-    chi l['’]ha.*, chiaro, chiedi al, cita$, come (?:funziona|si|faccio|arrivo|calcol).*, come(?! no), comprimi
-    confezione regalo, configura, confront\\S*, conosc\\S*, consulta
+    alto.*, altr[oaie](?! uguale), andata e ritorno, andata$, animali ammessi, annuale, apri in .*, archivia
+    ascolt\\S*, ascolta(?:re)?, attico, audio (?:sì|no|off|on), aument\\S+, avvicina, avvisami, balcone, bambin\\S*
+    barra, biologic\\S*, blocca (?:intestazione|riga|colonna|riquadri).*, butta nel carrello, calcol\\S*
+    calcola(?:re)?, camera (?:singola|doppia|familiare), capovolgi, carica, carica (?:foto|file|immagine|documento)
+    casual\\S*, centra, cerc\\S*, che, che (?:cos['’]è|vuol dire|significa).*
+    chi (?:vola|va|ha|gioca|viene|è|sono|fa|l['’]ha).*, chi l['’]ha.*, chiaro
+    chiedi (?:delle|dei|della|del|sulle|sulla) .*, chiedi al, cita$, come (?:funziona|si|faccio|arrivo|calcol).*
+    come(?! no), comprimi, confezione regalo, configura, confront\\S*, conosc\\S*, consulta
     continua (?:a |la |le |il )?(?:leggere|guardare|cercare|esplorare|lettura|visione|ricerca|giocare|modifica|navigare|parlare|scrivere)
     converti(?:re)?, copi\\S*, corregg\\S*, correlati, correttore, corsivo, cos['’]è.*
     cosa (?:copre|include|significa), cosa.*, cotone, crea (?:un )?promemoria, crescente, cuoio, curios\\S*
@@ -108,43 +111,46 @@ export const ITALIAN: Language = {
     gira(?: la| il| foto|re)?, giustifica testo, grassetto, guard\\S*, guarda(?:re)?, guida alle taglie
     ho un (?:buono|codice|coupon).*, il (?:tessuto|materiale) .*, impar\\S*, importa
     in (?:autobus|bus|treno|auto|bici|aereo|metro), in (?:dettaglio|evidenza|grande|lista|euro|offerta)
-    in (?:italiano|inglese|pdf), in (?:parole|linguaggio) .*, in alto, in basso, in presenza, incoll\\S*
-    individua\\S*, indizio, ingrand\\S*, inseri(?:sci|re) (?:riga|colonna|immagine|tabella|link|foto|nota|testo).*
-    inserisci, intorno.*, inverti, lana, le clausole.*, legg\\S*, leggi(?:mi)?, lino, localizz\\S*, lucid\\S*
-    mattin\\S*, meglio (?:annuale|mensile|al mese|all['’]anno), meno, meno \\S+, mensile, mescol\\S*
+    in (?:italiano|inglese|pdf), in (?:parole|linguaggio) .*, in (?:sintesi|breve), in alto, in basso, in presenza
+    incoll\\S*, individua\\S*, indizio, ingrand\\S*
+    inseri(?:sci|re) (?:riga|colonna|immagine|tabella|link|foto|nota|testo).*, inserisci, intorno.*, inverti, lana
+    le clausole.*, legg\\S*, leggi(?:mi)?, lino, localizz\\S*, lucid\\S*, mattin\\S*
+    meglio (?:annuale|mensile|al mese|all['’]anno), meno, meno \\S+, mensile, mescol\\S*
     metà (?:prezzo|porzione|velocità).*, metti (?:nel|in) (?:carrello|borsa|cestino della spesa).*, mezz[ao].*
     misura(?:re)?, mostr\\S*, musica (?:sì|no), nascond\\S*, nei negozi .*, nei preferiti
     nel (?:carrello|cestello|cesto)$, nel carrello.*, nella borsa, noce, non fumatori, non lett[ie], non mostrare
     nuova (?:ricerca|riga|colonna|pagina|linea), nuovo$, occult\\S*, opac\\S*, opzioni di consegna
     ordina (?:per|dal)\\b.*, ordina .*, ordina(?= per), organizza, oscura\\S* (?:saldo|importi|cifre|dati)\\S*
-    osserva\\S*, paragon\\S*, passa a(?:lla|l)? (?:vista|modalità|mappa|lista|griglia|pagina|tema|foto)\\S*, pausa
-    pdf, pelle, per (?:prezzo|data|nome|mese|giorno|ora|settimana|zona|taglia|colore|marca|persona|anno|città)
-    perché.*, personalizza, piano terra, piccant\\S*, più, più (?:grande|piccol[oa]|chiar[oa]|scur[oa]|forte).*
-    più \\S+, pomeriggi\\S*, posso, posticipa, potrebbe (?:piacerti|interessarti).*, precedent\\S*, precedenti?
-    presentazione, prim[oaie], promemoria$, prossim[oaie], prossimamente.*, prova (?:un['’]altra|un altro|la taglia)
-    quale, quali, quando, quant[oaie], quant[oaie].*, quanto.*, questo mese.*, raddrizz\\S*, raggrupp\\S*, recenti
-    regola, restring\\S*, riascolta, ricalcola(?:re)?, ricarica (?:la )?pagina, ricondizionat\\S*, ricorda, riduci
-    rifletti, riformul\\S*, righe per pagina, riguarda, rilegg\\S*, rimborsabil\\S*, rimpicciol\\S*, rinomina
-    riordina, ripass\\S*, ripercorr\\S*, ripet\\S*, ripeti (?:brano|canzone|il brano|tutto).*, ripieg\\S*
-    riproduc\\S*, rispondi$, ritaglia, ritocc\\S*, ritorno$, rivedi, rovere, ruota, salva (?:come )?bozza
-    salva (?:una copia|copia|come|in pdf|immagine|bozza|sul).*, salva nei preferiti, salva per dopo, satellite
-    sbircia(?:re)?, scambia (?:partenza|città|date), scansiona, scaric\\S*, schermo diviso, schermo intero, schiar\\S*
-    scopr\\S*, scorri, scur\\S*, segna(?:re)? (?:come|tutto), segui (?:il mio |l['’])ordine
-    segui (?:il |la )?(?:pacco|ordine|spedizione|consegna), seleziona tutto, semplific\\S*, sent(?:i|ire)(?: .*)?
-    senza (?:audio|musica).*, seral\\S*, seta, settimanale, sfoca\\S*, sfogli\\S*, sfoglia(?:re)?
-    silenzia (?:video|musica|audio|trailer), silenzios\\S*, simili, simul\\S*, simula(?:re)?, solo, soltanto
-    soluzione, sospendi audio, sottolinea, speciali, spieg\\S*, sposta(?! nel cestino), spunta\\S*, stamp\\S*
-    standard, stim(?:a|are) .*, stima(?:re)?, sto solo.*, success\\S*, successiv[oaie], sul calendario, sulla mappa
-    svela\\S*, taglia testo, tema (?:scuro|chiaro), tempo (?:pieno|parziale), ti potrebbe.*, tipo di carattere
-    togli (?:la |le )?spunt\\S*, torna su, traccia, traduc\\S*, trov\\S*, tutt[oaie] (?:il|la|i|gli|le)
-    tutta la \\S+$, tutto il \\S+$, tutto in .*, ultim[oaie], un altro, un indizio, un po['’].*, un['’]altra
-    un['’]occhiata, un[oa]? (?:in più|in meno|di più|di meno).*, una tantum, uomo, usat[oaie]
-    vai alla (?:riga|pagina|sezione).*, vedere.*, vedi\\S*, vegan\\S*, vegetarian\\S*, velluto, visita
-    vista (?:mare|giardino), visualizz\\S*, voli diretti, z[–-]a, (?:abbassa|alza) (?:il )?(?:volume|suono|audio).*
-    (?:aggiungi )?segnalibro, (?:alla|al) (?:parte|punto|momento) .*, (?:dal|dalla|dai) (?:più|meno)\\b.*
-    (?:dividi|unisci) celle, (?:i miei|le mie|i suoi|le sue|i nostri|le nostre) \\S+$
-    (?:metti|in) (?:grassetto|corsivo|seppia).*, (?:nella|alla) lista desideri
-    (?:pasti|colazione|tasse|spese|parcheggio) inclus[oaie].*
+    osserva\\S*, paragon\\S*, passa a(?:lla|l)? (?:vista|modalità|mappa|lista|griglia|pagina|tema|foto)\\S*
+    passa alla pagina.*, pausa, pdf, pelle
+    per (?:prezzo|data|nome|mese|giorno|ora|settimana|zona|taglia|colore|marca|persona|anno|città), perché.*
+    personalizza, piano terra, piccant\\S*, più, più (?:grande|piccol[oa]|chiar[oa]|scur[oa]|forte).*, più \\S+
+    pomeriggi\\S*, posso, posticipa, potrebbe (?:piacerti|interessarti).*, precedent\\S*, precedenti?, presentazione
+    prim[oaie], promemoria$, prossim[oaie], prossimamente.*
+    prova (?:l['’]|il |la )?(?:audio|microfono|connessione|videocamera|suono).*
+    prova (?:un['’]altra|un altro|la taglia), quale, quali, quando, quant[oaie], quant[oaie].*, quanto.*
+    questo mese.*, raddrizz\\S*, raggrupp\\S*, recenti, regola, restring\\S*, riascolta, ricalcola(?:re)?
+    ricarica (?:la )?pagina, ricondizionat\\S*, ricorda, riduci, rifletti, riformul\\S*, righe per pagina, riguarda
+    rilegg\\S*, rimborsabil\\S*, rimpicciol\\S*, rinomina, riordina, ripass\\S*, ripercorr\\S*, ripet\\S*
+    ripeti (?:brano|canzone|il brano|tutto).*, ripieg\\S*, riproduc\\S*, rispondi$, ritaglia, ritocc\\S*, ritorno$
+    rivedi, rovere, ruota, salva (?:come )?bozza, salva (?:una copia|copia|come|in pdf|immagine|bozza|sul).*
+    salva nei preferiti, salva per dopo, satellite, sbircia(?:re)?, scambia (?:partenza|città|date), scansiona
+    scaric\\S*, schermo diviso, schermo intero, schiar\\S*, scopr\\S*, scorri, scur\\S*, segna(?:re)? (?:come|tutto)
+    segui (?:il mio |l['’])ordine, segui (?:il |la )?(?:pacco|ordine|spedizione|consegna), seleziona tutto
+    semplific\\S*, sent(?:i|ire)(?: .*)?, senza (?:audio|musica).*, seral\\S*, seta, settimanale, sfoca\\S*
+    sfogli\\S*, sfoglia(?:re)?, silenzia (?:video|musica|audio|trailer), silenzios\\S*, simili, simul\\S*
+    simula(?:re)?, solo, soltanto, soluzione, sospendi audio, sottolinea, speciali, spieg\\S*, sposta(?! nel cestino)
+    spunta\\S*, stamp\\S*, standard, stim(?:a|are) .*, stima(?:re)?, sto solo.*, success\\S*, successiv[oaie]
+    sul calendario, sulla mappa, svela\\S*, taglia testo, tema (?:scuro|chiaro), tempo (?:pieno|parziale)
+    ti potrebbe.*, tipo di carattere, togli (?:la |le )?spunt\\S*, torna su, traccia, traduc\\S*, trov\\S*
+    tutt[oaie] (?:il|la|i|gli|le), tutta la \\S+$, tutto il \\S+$, tutto in .*, ultim[oaie], un altro, un indizio
+    un po['’].*, un['’]altra, un['’]occhiata, un[oa]? (?:in più|in meno|di più|di meno).*, una tantum, uomo
+    usat[oaie], vai alla (?:riga|pagina|sezione).*, vedere.*, vedi\\S*, vegan\\S*, vegetarian\\S*, velluto, visita
+    vista (?:mare|giardino), visualizz\\S*, voli diretti, volta pagina, z[–-]a
+    (?:abbassa|alza) (?:il )?(?:volume|suono|audio).*, (?:aggiungi )?segnalibro
+    (?:alla|al) (?:parte|punto|momento) .*, (?:dal|dalla|dai) (?:più|meno)\\b.*, (?:dividi|unisci) celle
+    (?:i miei|le mie|i suoi|le sue|i nostri|le nostre) \\S+$, (?:metti|in) (?:grassetto|corsivo|seppia).*
+    (?:nella|alla) lista desideri, (?:pasti|colazione|tasse|spese|parcheggio) inclus[oaie].*
     (?:senza|con)(?! (?:me|te|noi|voi|piacere|gioia|un abbraccio|affetto|amore|riserve|obiezion))
     (?:sotto|sopra|meno di|più di|fino a|oltre|da|a partire da) (?:i |il )?\\d.*
     (?:subito|diretto|direttamente|dritto) (?:alla|al|nel|ai|alle) .*
@@ -159,68 +165,71 @@ export const ITALIAN: Language = {
     usa, usare, utilizza`,
   views: `
     abbinament, abbinamenti, accessibilità, accessor, accord[oi] musical, account, acquisti, adesiv, adult, aeroport
-    agenda, aiuto, alba, albero genealogico, album, allegat, allegato, allenator, allergen, allergi, alternativ
-    altezza, ambulator, amic[io], analisi, angolazion, anni, anno, anteprima, antipast, apertur[ae] di gioco, api
-    arbitr, archivio, argoment, arm[ai], armatur, arriv[io], articol, artist, ascensor, aspetto, assaggio, assenze
-    atmosfer, att[oi] primo, attes, attività, attor, attric, audio.*, autista, autobus, autonomia, autor, avvis
-    azioni quotat, bacheca, bagagli, bagagliaio, bagaglio, bagn[oi], bambin[oi]$, bar, base giuridica, batteria
-    battito, belvedere, beneficiari, benefit, benzina, bevand, bibliografia, bigliett, bilancio, binari, binario
-    biografia, blog, book ordini, bord[oi], boss, bottin, bozz[ae], bran[oi], brochure, budget, cabin, caffetteri
-    calcolator, calendari, calorie.*, cambio (?:manuale|automatico), camer[ae], camere? da letto, campegg, campionat
-    candel, cantina, capitol, carattere, caratteristic, carburant, carico (?:del|cpu).*, carrozze, carrozzeria
-    carta dei vini, cartell, cartina, cast, castell, catalogo, catast, categori, cell[ae], certificat, checklist
-    chi siamo, chies[ae], chilometr, cifre, cim[ae], città, classe energetica, classific, clausol, clima, clip, coda
-    codice, collaborator, collegament, collegio, colonn, colonna sonora, colonnin, color, comand[oi], combo
-    come arrivare, comment[oi], commission, compagni[ae] aere, compiti, composizion, concessionar, condizion, confront
-    connessioni, consegn, conservazione, consigli, console, consum, contatt, contenut, contesto, contorn, contrasto
-    controlli, convertitor, coordinate, copertur, copp[ae], cornic, corridoio, corrier, corriere, cost[oi], cpu.*
-    criteri, cronologia, cruciverba, cucina, cultura, cura, curv[ae], dat[ae], database, dati exif, definizion
-    descrizion, destinatari, dettagli, dettat, diagnos, diagramm, diesel, dietro le quinte, differenz, dimension
-    dintorni, dipendenz, disco, discografia, disegn, disponibilità, distanz, distintiv, dividend, document
-    documenti richiesti, dolc[ie], domand[ae], dos[ei], dritto, durata, edizion, effett, effetti collaterali, elenco
-    elettric, entrate, episodi, equipaggiament, ero[ei], error[ei], esam[ei], esclusion, esempi, esempio di calcolo
-    eserciz, esterni?, estratto, estrazion, event[oi], faq, farmaci, fas[ei] lunar, fattur, fermat, fila, file(?! it)
-    filial, filmografia, filtr, finestr, finestrino, fodera, foglietto, follower, fond[oi], font[ei], format[oi]
-    formazion, formazioni, formul, foto, franchigi, fronte, galleria, garanzi, gener[ei], giardino, giorn, glossario
-    gomma, grafic, griglia, guida, guide, hotel, ibrid, icon[ae], immagin, impostazion, incantesim, indicator, indice
-    indirizz, informativa, informazion, infortun, infos?, ingredient, interessi, interni?, intervist, intestazion
-    inventario, isol[ae], isolament, istogramma, istruzion, itinerario, lag[oh], larghezza, lato, latte
-    lavora con noi, layout.*, lega, legenda, lessico, letter[ae], letti, letto, lettur[ae] contator, lezion, libretto
-    libri di testo, libro bianco, licenz, linea di tendenza, lingua, lingue, lista, livell, livell[oi], log, loop
-    lordo, lotto, lunghezza, manuale, mappa, marcator, mare[ae], margin, material, materiale, mattina, media
-    medic[io], membri, memoria, mensa, menù?, mese, mesi, meteo, metric, metro, mirino, mission, misur, modalità
-    modell, modifiche, modul[oi], momenti, moss[ae] giocat, mostr[oi], motiv[oi], motore, moviment, muse[oi], negozi
-    netto, neve, nom[ei], nota a piè, note (?:di rilascio|della patch), note legali, notific, notizi, novità
-    numer[oi], obbligazion, offert[ae], opinion, opuscol, opzion, ora, orari, ordini, ore, origin[ie], oroscopo, ospit
-    pacch, pacco, paese, paesi, pagell, pagella, pagelle, pagina, pagine, panorama, panoramica, parc[oh], parcheggi
-    parol[ae], partecipant, partenz, partner, passagg, passegger, passi$, pasti, pasto, pedagg, pedigree, pennell
-    percors, periodo, personagg, peso, pian[oi], piantina, piste, planimetri, playlist, pneumatic, polizz, pollin
-    pomeriggio, ponte, portafoglio, porte? usb, porzion, posizione, posizioni aperte, posologia, post in evidenza
-    post[oi] a sedere, posta in arrivo, posti auto, posto auto, potenza, pozion, preferenz, preparazione, prese
-    pressione, previsioni, prezz, prima e dopo, primi, primo piano, privacy, pro e contro, probabilità, prodott
-    profil, profondità, programma, progress, promozion, pronuncia, prospettive, prov[ae] fallit, provenienza, puntat
-    punteggi, punti (?:forti|deboli), punti di interesse, punzone, qualità, quantità, quartiere, quota, quote storiche
+    affluenza, agenda, aiuto$, alba, albero genealogico, album, allegat, allegato, allenator, allergen, allergi
+    alternativ, altezza, ambulator, amic[io], analisi, angolazion, anni, anno, anteprima, antipast
+    apertur[ae] di gioco, api, arbitr, archivio, argoment, arm[ai], armatur, arriv[io], articol, artist, ascensor
+    aspetto, assaggio, assenze, atmosfer, att[oi] primo, attes, attività, attor, attric, audio.*, autista, autobus
+    autonomia, autor, avvis, azioni quotat, bacheca, bagagli, bagagliaio, bagaglio, bagn[oi], bambin[oi]$, bar
+    base giuridica, batteria, battito, belvedere, beneficiari, benefit, benzina, bevand, bibliografia, bigliett
+    bilancio, binari, binario, biografia, blog, book ordini, bord[oi], boss, bottin, bozz[ae], bran[oi], brochure
+    budget, cabin, caffetteri, calcolator, calendari, calorie.*, cambio (?:manuale|automatico), camer[ae]
+    camere? da letto, campegg, campionat, candel, cantina, capienza, capitol, carattere, caratteristic, carburant
+    carico (?:del|cpu).*, carrozze, carrozzeria, carta dei vini, cartell, cartina, cast, castell, catalogo, catast
+    categori, cell[ae], certificat, chat, checklist, chi siamo, chies[ae], chilometr, cifre, cim[ae], città
+    classe energetica, classific, clausol, clima, clip, coda, codice, collaborator, collegament, collegio, colonn
+    colonna sonora, colonnin, color, comand[oi], combo, come arrivare, comment[oi], commission, compagni[ae] aere
+    compiti, composizion, concessionar, condizion, confront, connessioni, consegn, conservazione, consigli, console
+    consum, contatt, contenut, contesto, contorn, contrasto, controlli, conversazion, convertitor, coordinate
+    copertur, copp[ae], cornic, corridoio, corrier, corriere, cost[oi], cpu.*, criteri, cronologia, cruciverba, cucina
+    cultura, cura, curv[ae], dat[ae], database, dati exif, definizion, descrizion, destinatari, dettagli, dettat
+    diagnos, diagramm, diesel, dietro le quinte, differenz, dimension, dintorni, dipendenz, disco, discografia, disegn
+    disponibilità, disposizion, distanz, distintiv, dividend, document, documenti richiesti, dolc[ie], domand[ae]
+    dos[ei], dritto, durata, edizion, effett, effetti collaterali, elenco, elettric, entrate, episodi, equipaggiament
+    ero[ei], error[ei], esam[ei], esclusion, esempi, esempio di calcolo, eserciz, esterni?, estratto, estrazion
+    event[oi], faq, farmaci, fas[ei] lunar, fattur, fermat, fila, file(?! it), filial, filmografia, filtr, finestr
+    finestra, finestrino, fodera, foglietto, follower, fond[oi], font[ei], format[oi], formazion, formazioni, formul
+    foto, franchigi, fronte, galleria, garanzi, gener[ei], giardino, giorn, glossario, gomma, grafic, griglia, guida
+    guide, hotel, ibrid, icon[ae], immagin, impostazion, incantesim, indicator, indice, indirizz, informativa
+    informazion, infortun, infos?, ingredient, interessi, interni?, intervist, intestazion, inventario, isol[ae]
+    isolament, istogramma, istruzion, itinerario, lag[oh], larghezza, lato, latte, lavora con noi, lavori in corso
+    layout.*, lega, legenda, lessico, letter[ae], letti, letto, lettur[ae] contator, lezion, libretto, libri di testo
+    libro bianco, licenz, linea di tendenza, lingua, lingue, lista, livell, livell[oi], log, loop, lordo, lotto
+    lunghezza, manuale, mappa, marcator, mare[ae], margin, material, materiale, mattina, media, medic[io], membri
+    memoria, mensa, menù?, mese, mesi, meteo, metric, metro, mirino, mission, misur, modalità, modell, modifiche
+    modul[oi], momenti, moss[ae] giocat, mostr[oi], motiv[oi], motore, moviment, muse[oi], negozi, netto, neve
+    nom[ei], nota a piè, note (?:di rilascio|della patch), note legali, notific, notizi, novità, numer[oi]
+    obbligazion, occupazion, offert[ae], ombr, opinion, opuscol, opzion, ora, orari, ordini, ore, origin[ie], oroscopo
+    ospit, pacch, pacco, paese, paesi, pagell, pagella, pagelle, pagina, pagine, panorama, panoramica, parc[oh]
+    parcheggi, parol[ae], partecipant, partenz, partner, passagg, passegger, passi$, pasti, pasto, pedagg, pedigree
+    pennell, percors, periodo, personagg, peso, pian[oi], piantina, piste, planimetri, playlist, pneumatic, polizz
+    pollin, pomeriggio, ponte, portafoglio, porte? usb, porzion, posizione, posizioni aperte, posologia
+    post in evidenza, post[oi] a sedere, posta in arrivo, posti auto, posti? a sedere, posto auto
+    posto(?! (?:mio|preso))\\p{L}?$, potenza, pozion, preferenz, preparazione, prese, pressione, previsioni, prezz
+    prima e dopo, primi, primo piano, privacy, pro e contro, probabilità, prodott, profil, profondità, programma
+    progress, promozion, pronuncia, prospettive, prov[ae] fallit, provenienza, puntat, punteggi
+    punti (?:forti|deboli), punti di interesse, punzone, qualità, quantità, quartiere, quota, quote storiche
     raccolt[ae], raccomandazion, radar, radiografi, ram[oi], rapport[oi], rat[ae], razza, recapit, recension, record
     referti?, region, regist, registro, registro (?:errori|attività).*, regol[ae], regolament, relator, report
     requisit, resi, reso, rete, retribuzion, retro, riassunto, ricerche, ricett, ricevut, riepilogo, riga, righe
-    riscaldament, risparmi, risposte?, ristorant, risultat, risultati, ritaglio, ritornell, ros[ae], rovescio, rumor
-    sala.*, saldo, sals, scacchier, scadenz, scala, scali, scalo, scatti, scen[ae], scheda, schizz, scont[oi], scontri
-    scontrin, scorciatoi, scort[ae], script, scuole, secondi, sed[ei], seggiolino, sensor, sentier, sera, serie
-    server, servizi, settiman, sezion, simulator, sinonim, sinossi, sintom, skin, sole, soluzioni, sonno, sottotitol
-    spartit, spazio.*, specifica, specifiche, spedizion, spes[ae], spese?, spiagg, spiegazion, sportell, squadr
-    squadra, squadre, stadi, stagion, stampa e media, statistic, stato, statut, stazion, stima, stipendio, storico
-    strof, strument[oi] di disegno, struttura, suggeriment, suola, tabell, tacco, tag, taglia, tagliand, taglie
-    taglio, tariff, tass[oi], tavolozz, tema, temi, temp[oi] d['’]attesa, temperatur, tempi?, tempi? di cottura
-    tempo.*, tendenz, terapi, terminal, termini, tessut, test, test[oi], testimonianz, texture, ticket aperti
-    titol[oi], tonalità, tono, tour, traffico, traghett, tragitto, trailer, tram, trama, transazion, trascrizion
-    tratt[oi], tren[oi], trofe, turni, tutorial, utensil, vacanz, vaccin, vagon, valori nutrizionali, valuta
-    valutazion, vantaggi, variabil, variant, varietà, vecchi, velocità, venditor, vento, verbal[ei], verdetto, vernic
-    version, viaggi, viaggiator, vicinato, video, vignett, vini, visita virtuale, visite, vista, vocabolario, vol[oi]
-    volume, voti, weekend, zona`,
+    ripartizion, riscaldament, risparmi, risposte?, ristorant, risultat, risultati, ritaglio, ritornell, ros[ae]
+    rovescio, rumor, sala.*, saldo, sals, scacchier, scadenz, scala, scali, scalo, scatti, scen[ae], scheda, schizz
+    scont[oi], scontri, scontrin, scorciatoi, scort[ae], script, scuole, secondi, sed[ei], seggiolino, sensor, sentier
+    sera, serie, server, servizi, settiman, sezion, simulator, sinonim, sinossi, sintom, skin, sole, soluzioni, sonno
+    sottotitol, spartit, spazio.*, specifica, specifiche, spedizion, spes[ae], spese?, spiagg, spiegazion, sportell
+    squadr, squadra, squadre, stadi, stagion, stampa e media, statistic, stato, statut, stazion, stima, stipendio
+    storico, strof, strument[oi] di disegno, struttura, suggeriment, suola, tabell, tacco, tag, taglia, tagliand
+    taglie, taglio, tariff, tass[oi], tavol[ae] delle, tavolozz, tema, temi, temp[oi] d['’]attesa, temperatur, tempi?
+    tempi? di cottura, tempo.*, tendenz, terapi, terminal, termini, tessut, test, test[oi], testimonianz, texture
+    ticket aperti, titol[oi], tonalità, tono, tour, traffico, traghett, tragitto, trailer, tram, trama, transazion
+    trascrizion, tratt[oi], tren[oi], trofe, turni, tutorial, utensil, vacanz, vaccin, vagon, valori nutrizionali
+    valuta, valutazion, vantaggi, variabil, variant, varietà, vecchi, velocità, venditor, vento, verbal[ei], verdetto
+    vernic, version, viaggi, viaggiator, vicinato, video, vignett, vini, visita virtuale, visite, vista, vocabolario
+    vol[oi], volume, voti, weekend, zona, zoom`,
   closes: `
     annulla$, capito, chiedi(?:me)?(?:lo)? .*(?:domani|dopo|più tardi), ci penso(?! io).*, ci ripenso
     continua (?:lo shopping|gli acquisti|a fare acquisti), deseleziona, ho cambiato idea, ho capito, home, ignora
     indietro, inizio, lascia (?:perdere|stare|così).*, meglio di no, nascondi, no grazie, no$
+    non (?:fa per me|è il mio (?:stile|genere)|è la mia taglia)
     non (?:ora|oggi|adesso|mi interessa|ancora|mostrare|annullare|eliminare|inviare|cancellare|più).*, ok.? capito
     ok.? ho capito, più tardi, preferisco (?:restare|di no|aspettare).*, resta qui, restare, resto.*, ricordamelo.*
     rimango.*, ripristina selezione, salta, sto solo (?:guardando|curiosando), torna, un['’]altra volta

@@ -27,7 +27,9 @@ export const PORTUGUESE: Language = {
     (?:remover|excluir|tirar) (?:.+ )?(?:do carrinho|da sacola|do cesto), enviar para (?:tr[áa]s|o fundo)
     localizar e substituir, ^substituir por, ^mesclar (?:as )?células, ^escrever (?:uma )?resposta
     (?:forma|método|meio)s? de pagamento, (?:remover|retirar|limpar) (?:o |este )?filtros?
-    (?:limpar|apagar|esvaziar|redefinir) (?:o |os |a |as )?(?:campos?|formulário|caixas|busca|pesquisa|datas|filtros?)`,
+    (?:limpar|apagar|esvaziar|redefinir) (?:o |os |a |as )?(?:campos?|formulário|caixas|busca|pesquisa|datas|filtros?)
+    (?:tirar|remover|excluir) (?:da lista|dos favoritos|da comparação|da seleção)
+    redefinir (?:o |a )?(?:zoom|visão|layout|mapa|ordem|colunas)`,
   pays: `^(?:pague|doe)(?: já| agora)?$, transferir dinheiro, 
     ${HOW}pagamento, pagar, doar, dar (?:um )?lance, (?:fazer|enviar|pagar com|gerar) (?:um |o )?pix, enviar dinheiro, fazer (?:uma |a )?transferência`,
   orders: `
@@ -82,8 +84,8 @@ export const PORTUGUESE: Language = {
     trens \\S+, últimos? \\d+, usar minha localização, verificar disponibilidade
     (?:até|menos de|mais de|entre)(?=[^\\p{L}]*\\d), ^só \\S+$`,
   shows: `
-    à noite, a pé, a seguir, à tarde, a[–-]z, aceita pets?, acessíve(?:l|is), ach(?:ar|e) .*, achar .*
-    acompanhar (?:o |meu )?(?:pedido|entrega), adiar
+    à noite, a pé, a seguir, à tarde, a[–-]z, abrir em (?:nova|outra).*, aceita pets?, acessíve(?:l|is)
+    ach(?:ar|e) .*, achar .*, acompanhar (?:o |meu )?(?:pedido|entrega), adiar
     adicion(?:ar|e) (?:um|uma|outr[oa]|mais)(?! (?:admin|membro|beneficiário|favorecido|cartão|usuário|amigo)).*
     adicionar (?:(?:a|à|ao|aos|às|um|uma|o|minha|meu|meus|outr[oa]|este|esta|mais) )*(?:comparação|sacola|carrinho|cesta|favoritos|lista|calendário|agenda|linha|coluna|bagagem|parada|opção|lembrete|etiqueta|fila|slide|imagem|foto|texto|desejos)
     adicionar (?:(?:um|uma|outra?|mais) )*(?:fotos?|imagem|arquivos?|ficheiros?|notas?|endereço|morada|pessoas?|passageiros?|linha|mensagem|destinatário|produto)
@@ -104,15 +106,16 @@ export const PORTUGUESE: Language = {
     de manhã, decrescente, definições, deixa eu ver, depois de, descarregar, descer$, descobr\\S*, descrição
     descubr\\S*, desde, desdobrar, desfo\\S*, desmarc\\S*, destacar, devoluções, diário, dicionário, diminuir
     diret[oa]s, do começo, do dia, duplicar, edit\\S*, em (?:linguagem|palavras|lojas) .*
-    em (?:lista|detalhe|grade|destaque|euros|reais|tela cheia|oferta), em (?:português|inglês|pdf), em breve.*
-    embalagem, embaralh\\S*, emoji, encolh\\S*, encontr\\S*, encurt\\S*, endireit\\S*, escanear, escond\\S*
-    escurec\\S*, escuro, escut\\S*, espi\\S*, este mês.*, estim\\S*, excluir (?:esgotados|da busca|filtros?)
-    exemplo.*, exib\\S*, expandir, experimentar (?:outr[oa]|tamanho), explic\\S*, explor\\S*, exportar, favoritar.*
-    fazer uma pergunta, feminin[oa], ferramentas, ficheiro, filtr\\S*, fixad[oa]s.*, folhe\\S*, fosc[oa], girar
-    guardar como, guardar para mais tarde, guardar rascunho, guia de tamanhos, home office, ida e volta, ida$
-    importar, imprim\\S*, infantil, inserir, inserir (?:linha|coluna|imagem|tabela|link|foto|nota|texto).*, inverter
-    ir ao topo, ir para a? ?(?:linha|página|seção).*, ir para o topo, itálico, jog(?:ar|a) (?:no carrinho|na sacola).*
-    justificar, lã, lado a lado, lei(?:a|o)\\S*, lembrar, ler, linhas por página, linho, localiz\\S*, maior.*, mais
+    em (?:lista|detalhe|grade|destaque|euros|reais|tela cheia|oferta), em (?:português|inglês|pdf), em (?:resumo|suma)
+    em breve.*, embalagem, embaralh\\S*, emoji, encolh\\S*, encontr\\S*, encurt\\S*, endireit\\S*, escanear
+    escond\\S*, escurec\\S*, escuro, escut\\S*, espelh\\S*, espi\\S*, este mês.*, estim\\S*
+    excluir (?:esgotados|da busca|filtros?), exemplo.*, exib\\S*, expandir, experimentar (?:outr[oa]|tamanho)
+    explic\\S*, explor\\S*, exportar, favoritar.*, fazer uma pergunta, feminin[oa], ferramentas, ficheiro, filtr\\S*
+    fixad[oa]s.*, folhe\\S*, fosc[oa], girar, guardar como, guardar para mais tarde, guardar rascunho
+    guia de tamanhos, home office, ida e volta, ida$, importar, imprim\\S*, infantil, inserir
+    inserir (?:linha|coluna|imagem|tabela|link|foto|nota|texto).*, inverter, ir ao topo
+    ir para a? ?(?:linha|página|seção).*, ir para o topo, itálico, jog(?:ar|a) (?:no carrinho|na sacola).*, justificar
+    lã, lado a lado, lei(?:a|o)\\S*, lembrar, ler, linhas por página, linho, localiz\\S*, maior.*, mais
     mais (?:claro|escuro|alto).*, mais \\S+, mais antig[oa]s, mais um(?:a)?.*, marcadores
     marcar (?:como (?:favorit[oa]|lid[oa])|tudo), marcar (?:tod[oa]s|tudo|nenhum)\\S*, marcar como, masculin[oa]
     medir, mei[ao].*, melhor avaliad[oa]s?, menor.*, menos, menos \\S+, menos um(?:a)?.*, mensal, mistur\\S*
@@ -120,8 +123,8 @@ export const PORTUGUESE: Language = {
     não lid[oa]s, não mostrar, negrito, no (?:carrinho|saco)$, no (?:mapa|calendário|detalhe), nogueira, notificações
     nova (?:busca|linha|coluna|página), novo$, o jeito mais .*, o que.*, ocult\\S*, olh\\S*, olhad(?:a|inha)
     opções de entrega, orden\\S*, orgânic[oa]s?, organizar, ouç\\S*, outr[oa]s?, ouve, ouvir, padrão, parecid[oa]s?
-    passageiros, pausa, pausar, pdf, percorr\\S*, perguntar ao, perto de, pesquis\\S*, pets?, picante
-    pontos? (?:perto|próximos?).*, por (?:mês|dia|hora|semana|data|preço|ano)
+    passageiros, pausa, pausar, pdf, percorr\\S*, perguntar ao, perguntar sobre.*, perto de, pesquis\\S*, pets?
+    picante, pontos? (?:perto|próximos?).*, por (?:mês|dia|hora|semana|data|preço|ano)
     por (?:mês|dia|hora|semana|data|preço|ano|pessoa|região|bairro|tamanho|cor|marca|ordem)
     pôr (?:na sacola|no carrinho|foto).*, por que.*, porções.*, posso só, pr?a (?:melhor|próxima|última|primeira) .*
     pra baixo, pra cima, praticar, pré-visualização, pré-visualizar, prefiro (?:anual|mensal|por .*), presencial
@@ -136,17 +139,19 @@ export const PORTUGUESE: Language = {
     silenciar (?:a |o )?(?:música|vídeo|som|trailer), silenciar (?:vídeo|trailer|som), silencios[oa]s?, simplific\\S*
     simul\\S*, só (?:os|as|o|a) .*, só com \\S+$, só ida, solução, somente, suave, subir (?:foto|arquivo), subir$
     sublinhar, tachar, talvez você goste.*, tap(?:ar|e) (?:saldo|valores)\\S*, tela cheia, tela dividida
-    tempo integral, tenho um (?:vale|cupom|código).*, térreo, tirar o som, tocar, tod[oa] [ao] \\S+$, traduz\\S*
-    tudo n.*, últim[oa]s?, um (?:pouco|pouquinho|tiquinho).*, uma dica, uma vez só, única vez, usad[oa]s?, vamos ver
-    varanda, vegan[oa]s?, vegetarian[oa]s?, vej\\S*, veludo, ver, virar, virar (?:a carta|o cartão), visitar
-    vista (?:para|mar), visualização, visualizar, você também.*, volta$, voos diretos, z[–-]a
-    (?:baixar|aumentar|abaixar) (?:o )?(?:som|volume|brilho).*
+    tempo integral, tenho um (?:vale|cupom|código).*, térreo
+    test(?:ar|e) (?:o |a |meu |minha )?(?:som|microfone|câmera|conexão|velocidade).*, tirar o som, tocar
+    tod[oa] [ao] \\S+$, traduz\\S*, tudo n.*, últim[oa]s?, um (?:pouco|pouquinho|tiquinho).*, uma dica, uma vez só
+    única vez, usad[oa]s?, vamos ver, varanda, vegan[oa]s?, vegetarian[oa]s?, vej\\S*, veludo, ver, virar
+    virar (?:a carta|o cartão), visitar, vista (?:para|mar), visualização, visualizar, você também.*, volta$
+    voos diretos, z[–-]a, (?:baixar|aumentar|abaixar) (?:o )?(?:som|volume|brilho).*
     (?:deixar|pôr|colocar) (?:em|no) (?:negrito|itálico|tela|sépia|grande).*
     (?:direto|já|logo) (?:pra|pro|para|ao|à) .*, (?:dividir|mesclar) células
     (?:fixar|prender) (?:no topo|em cima|linha|coluna|cabeçalho|mensagem).*
     (?:limpar|apagar|esvaziar|redefinir) (?:o |os |a |as )?(?:formulário|campos?|caixas?|seleção|busca|datas?|filtros?)
     (?:menos de|mais de|até|a partir de|acima de|abaixo de) (?:r\\$ ?)?\\d.*, (?:metade|dobro) da.*
     (?:minhas|meus) (?!condolências|parabéns|votos|desculpas)\\S+$
+    (?:pôr|colocar|botar|jogar) (?:na|no) (?:minha |meu )?(?:sacola|carrinho|cesta).*
     (?:refeições|café|taxas|frete|estacionamento) inclus[oa]s?.*, (?:salvar |adicionar )?marcador
     (?:sem|com)(?! (?:mim|você|vocês|prazer|certeza|a gente|nós|um abraço|carinho|amor|objeç|ressalva))
     (?:só )?t[ôo] (?:só )?olhando, (?:suas|seus|nossas|nossos) \\S+$
@@ -159,7 +164,7 @@ export const PORTUGUESE: Language = {
     abra, abrir, alterar, altere, escolha, escolher, fechar, feche, modificar, mudar, mude, selecionar, selecione
     trocar, troque, usar, utilizar`,
   views: `
-    aberturas?, aç(?:ão|ões) em alta, acessibilidade, acessório, acompanhamento, acordes?, adult[oa], aeroportos?
+    aba, aberturas?, aç(?:ão|ões) em alta, acessibilidade, acessório, acompanhamento, acordes?, adult[oa], aeroportos?
     agência, agenda, ajuda, ajuste, álbum, alergênico, alérgeno, alergias?, alteraç(?:ão|ões), alternativa, altura
     amigo, amostra, análise, andares?, anexo, ângulos?, ano, antes e depois, anverso, aparência, apêndice, api
     apólice, aquecimento, árbitros?, armaduras?, armas?, arquivo, arredores, artigo, artilheir, artilheiros, artista
@@ -168,59 +173,60 @@ export const PORTUGUESE: Language = {
     bares?, barulho, base legal, bastidores, bateria, bebida, beneficiári[oa], benefício, bibliografia, biografia
     blog, boletim, boletins, bondes?, borda, borracha, bruto, bula, buscas? salvas?, cabeçalho, cabines?, cadeirinha
     cafés?, caixa de entrada, calculadora, calendário, calorias.*, cama, camadas?, câmbio
-    câmbio (?:manual|automático), campings?, cantina, capítulo, captura, característica, cardápio, carga d.*
-    carregadores?, carreira, carta de vinhos, carteira, castelos?, catálogo, categoria, célula, cenas?, certificado
-    chamados abertos, chances, charge, checklist, chef(?:ão|ões), chegada, cidade, classificação, climas?, clínica
-    clipe, close, cobertura, código, colaborador, coleta, coluna, comandos?, combos?, combustível, comentário
-    como chegar, comodidade, companhias?, comparação, comparador, comparativo, composição, compras, comprimento
-    comprovante, concessionárias?, condiç(?:ão|ões), condomínio, conex(?:ão|ões), configuraç(?:ão|ões), confronto
-    conservação, console, consumo, conta(?! (?:comigo|su)), contato, conteúdo, contexto, contraste, controles
-    convênio, conversor, convés, coordenada, copas?, cor, cores, corredor, corte, cota, cotaç(?:ão|ões), cozinha
-    cpu.*, crianças?$, critério, crítica, cuidado, cultura, curvas?, custo, dados exif, data, definição, dependências?
-    depoimento, desconto, descriç(?:ão|ões), desenhos?, despesas?, destinatári[oa], detalhe, dever de casa
-    devoluç(?:ão|ões), dia, diagnósticos?, diagrama, dica, diesel, diferença, dimens(?:ão|ões), diretor(?:es)?, disco
-    discografia, disponibilidade, distância, distintivos?, distrito, ditados?, dividendo, documento
-    documentos necessários, donos? anteriores?, doses?, duração, dúvida, economias?, ediç(?:ão|ões), efeito
-    efeitos colaterais, elencos?, elétric[oa], elevador, ementa, encomendas?, endereço, enredo, entradas, entrega
-    entregador, entrevistas?, episódio, equipamento, equipe, erros?, esboços?, escala, escalação, escalações, escolas
-    espaço.*, especificaç(?:ão|ões), espera, estaç(?:ão|ões), estacionamento, estádios?, estado de conservação
-    estatística, estatuto, estimativa, estoque, estrofes?, estrutura, evento, exames?, exclus(?:ão|ões), exemplo
-    exercício, explicação, exterior, extrato, faixas, faltas?, faq, farmácia, fases? da lua, fatura, favorecid[oa]
-    feitiços?, férias, ferramentas? de desenho, ficha, figurinhas?, fila, fileira, filmografia, filtro, fim de semana
-    folhetos?, fontes?, formato, fórmula, formulários?, forro, foto, franquia, frente, frequência, frete, fundos?
-    gabarito, galeria, garantia, gasolina, gastos?, gêneros?, glossário, grade, gráfico, grelha, guia, harmonização
-    heróis?, híbrid[oa], histograma, histórico, hora, horário, horóscopo, hóspede, hotéis, ícones?, idioma, igrejas?
-    ilhas?, imagem, imagens, imprensa, indicador, índice, informaç(?:ão|ões), infos?, ingrediente, ingressos
-    instruç(?:ão|ões), interesses, interior, inventário, isolamento, itens, janelas?, jardim, kits?, lagos?
-    lançamentos, lances?, largura, lataria, laudo, layout.*, legenda, leis?, leite, leituras?, les(?:ão|ões), letra
-    letras miúdas, léxico, libras, lição, licenças?, linha, linhas de grade, líquido, lista, listagem
-    livro de ofertas, livros? didáticos?, localização, log d.*, loja, lugares, manchete, manhã, manual, mapa, marcador
-    marés?, margem, margens, matéria, material, média, médico, medida, melhores momentos, membro, memória
-    mensage(?:m|ns), menu, merenda, mês, meses, métrica, metrô, mira, mirantes?, miss(?:ão|ões), modelo, modelos? de.*
-    modo, moeda, moldura, molho, momentos, monstros?, motor, motorista, movimentaç(?:ão|ões), mural, museus?
-    nascer do sol, níve(?:l|is), noite, nome, nota, notas? (?:do patch|da versão), notícia, notificaç(?:ão|ões)
-    novidade, número, números, o que (?:não )?(?:cobre|inclui|está), oferta, ondas, ônibus, opç(?:ão|ões)
-    opini(?:ão|ões), orçamento, origem, origens, pacotes?, padr(?:ão|ões), página, país, palavra, palavras cruzadas
-    palestrante, paletas?, panorama, parada, parceiro, parcelamento, parcelas?, parques?, parte de trás, participante
-    partida, partituras?, passageir[oa], passos$, passos?, pasta, pedágios?, pedidos, pedigree, percurso, perfil
-    pergunta, período, personage(?:m|ns), perspectivas, peso, picos?, pincéis, pintura, placar, plano diretor, planta
-    plataforma, playlist, pneus?, poç(?:ão|ões), pólen, política, pontos? (?:fortes?|fracos?), pontuação, porção
-    porta-malas, portas usb, posologia, postos?, posts? (?:fixados|recentes|salvos), potência, praias?, prato, prazos?
-    preço, preferência, preparo, pressão, prévia, previsão, privacidade, probabilidade, procedência, produto
-    profundidade, programaç(?:ão|ões), progresso, promoç(?:ão|ões), pronúncia, prós e contras, provas?(?: anteriores)?
-    pulso, qualidade, quantidade, quarto, quartos, quem somos, quilometragem, raça, radar, radiografia, raio-?x, ramo
-    ranking, rascunho, receitas?, recibo, recomendaç(?:ão|ões), recordes?, recorte, rede, refeiç(?:ão|ões), refrão
-    região, regimento, registro de (?:atividade|alterações), registros?, regra, regulamento, relatório, requisito
-    resposta, restaurantes?, resultado, resumo, reverso, ritmo, rota, ruído, saída, sala.*, saldo, salto, scripts?
+    câmbio (?:manual|automático), campings?, cantina, capacidade, capítulo, captura, característica, cardápio
+    carga d.*, carregadores?, carreira, carta de vinhos, carteira, castelos?, catálogo, categoria, célula, cenas?
+    certificado, chamados abertos, chances, charge, chat, checklist, chef(?:ão|ões), chegada, cidade, classificação
+    climas?, clínica, clipe, close, cobertura, código, colaborador, coleta, coluna, comandos?, combos?, combustível
+    comentário, como chegar, comodidade, companhias?, comparação, comparador, comparativo, composição, compras
+    comprimento, comprovante, concessionárias?, condiç(?:ão|ões), condomínio, conex(?:ão|ões), configuraç(?:ão|ões)
+    confronto, conservação, console, consumo, conta(?! (?:comigo|su)), contato, conteúdo, contexto, contraste
+    controles, convênio, conversa, conversor, convés, coordenada, copas?, cor, cores, corredor, corte, cota
+    cotaç(?:ão|ões), cozinha, cpu.*, crianças?$, critério, crítica, cuidado, cultura, curvas?, custo, dados exif, data
+    definição, dependências?, depoimento, desconto, descriç(?:ão|ões), desenhos?, despesas?, destinatári[oa], detalhe
+    dever de casa, devoluç(?:ão|ões), dia, diagnósticos?, diagrama, dica, diesel, diferença, dimens(?:ão|ões)
+    diretor(?:es)?, disco, discografia, disponibilidade, disposição, distância, distintivos?, distribuição, distrito
+    ditados?, dividendo, documento, documentos necessários, donos? anteriores?, doses?, duração, dúvida, economias?
+    ediç(?:ão|ões), efeito, efeitos colaterais, elencos?, elétric[oa], elevador, ementa, encomendas?, endereço, enredo
+    entradas, entrega, entregador, entrevistas?, episódio, equipamento, equipe, erros?, esboços?, escala, escalação
+    escalações, escolas, espaço.*, especificaç(?:ão|ões), espera, estaç(?:ão|ões), estacionamento, estádios?
+    estado de conservação, estatística, estatuto, estimativa, estoque, estrofes?, estrutura, evento, exames?
+    exclus(?:ão|ões), exemplo, exercício, explicação, exterior, extrato, faixas, faltas?, faq, farmácia, fases? da lua
+    fatura, favorecid[oa], feitiços?, férias, ferramentas? de desenho, ficha, figurinhas?, fila, fileira, filmografia
+    filtro, fim de semana, folhetos?, fontes?, formato, fórmula, formulários?, forro, foto, franquia, frente
+    frequência, frete, fundos?, gabarito, galeria, garantia, gasolina, gastos?, gêneros?, glossário, grade, gráfico
+    grelha, guia, harmonização, heróis?, híbrid[oa], histograma, histórico, hora, horário, horóscopo, hóspede, hotéis
+    ícones?, idioma, igrejas?, ilhas?, imagem, imagens, imprensa, indicador, índice, informaç(?:ão|ões), infos?
+    ingrediente, ingressos, instruç(?:ão|ões), interesses, interior, inventário, isolamento, itens, janelas?, jardim
+    juros, kits?, lagos?, lançamentos, lances?, largura, lataria, laudo, layout.*, legenda, leis?, leite, leituras?
+    les(?:ão|ões), letra, letras miúdas, léxico, libras, lição, licenças?, linha, linhas de grade, líquido, lista
+    listagem, livro de ofertas, livros? didáticos?, localização, log d.*, loja, lotação, lugares, manchete, manhã
+    manual, mapa, marcador, marés?, margem, margens, matéria, material, média, médico, medida, melhores momentos
+    membro, memória, mensage(?:m|ns), menu, merenda, mês, meses, métrica, metrô, mira, mirantes?, miss(?:ão|ões)
+    modelo, modelos? de.*, modo, moeda, moldura, molho, momentos, monstros?, motor, motorista, movimentaç(?:ão|ões)
+    mural, museus?, nascer do sol, níve(?:l|is), noite, nomes, nota, notas? (?:do patch|da versão), notícia
+    notificaç(?:ão|ões), novidade, número, números, o que (?:não )?(?:cobre|inclui|está), obras, ocupação, oferta
+    ondas, ônibus, opç(?:ão|ões), opini(?:ão|ões), orçamento, origem, origens, pacotes?, padr(?:ão|ões), página, país
+    palavra, palavras cruzadas, palestrante, paletas?, panorama, parada, parceiro, parcelamento, parcelas?, parques?
+    parte de trás, participante, partida, partituras?, passageir[oa], passos$, passos?, pasta, pedágios?, pedidos
+    pedigree, percurso, perfil, pergunta, período, personage(?:m|ns), perspectivas, peso, picos?, pincéis, pintura
+    placar, plano diretor, planta, plataforma, playlist, pneus?, poç(?:ão|ões), pólen, política
+    pontos? (?:fortes?|fracos?), pontuação, porção, porta-malas, portas usb, posologia, postos?
+    posts? (?:fixados|recentes|salvos), potência, praias?, prato, prazos?, preço, preferência, preparo, pressão
+    prévia, previsão, privacidade, probabilidade, procedência, produto, profundidade, programaç(?:ão|ões), progresso
+    promoç(?:ão|ões), pronúncia, prós e contras, provas?(?: anteriores)?, pulso, qualidade, quantidade, quarto
+    quartos, quem somos, quilometragem, raça, radar, radiografia, raio-?x, ramo, ranking, rascunho, receitas?, recibo
+    recomendaç(?:ão|ões), recordes?, recorte, rede, refeiç(?:ão|ões), refrão, região, regimento
+    registro de (?:atividade|alterações), registros?, regra, regulamento, relatório, requisito, resposta
+    restaurantes?, resultado, resumo, reverso, ritmo, rota, ruído, saída, sala.*, saldo, salto, scripts?
     seç(?:ão|ões), seguidor, semana, sensor(?:es)?, séries?, servidor(?:es)?, simulaç(?:ão|ões), simulador, sinônimo
-    sinopse, sintoma, skins?, sobre nós, sobremesa, sol, sola, soluções, sono, sorteios anteriores, sugest(?:ão|ões)
-    suítes?, sumário, tabela, tabuleiros?, tamanho, tarde, tarifa, taxas?, tecido, técnicos?, tema, temperatura
-    temporadas?, tempos?, tendência, termina(?:l|is), termo, testes?, texto, texturas?, times?, títulos? públicos?
-    tom, tomadas?, tons, tour, traços?, trailer, trajeto, transaç(?:ão|ões), transcrição, trânsito, transportadoras?
-    tratamentos?, trecho, trens?, trilhas?, troféus?, turnos, tutorial, utensílio, vacinas?, vagão, vagas?
-    vagas? de garagem, vagões, valor nutricional, variante, variáve(?:l|is), variedade, vela, velocidade, vendedor
-    vento, veredito, verificações, vers(?:ão|ões), verso, viagens, viajante, vídeo, vinhos, visão geral
-    visita virtual, vista, vistoria, vizinhança, vocabulário, volume, voos?`,
+    sinopse, sintoma, skins?, sobre nós, sobremesa, sol, sola, soluções, sombra, sono, sorteios anteriores
+    sugest(?:ão|ões), suítes?, sumário, tabela, tábua, tabuleiros?, tamanho, tarde, tarifa, taxas?, tecido, técnicos?
+    tema, temperatura, temporadas?, tempos?, tendência, termina(?:l|is), termo, testes?, texto, texturas?, times?
+    títulos? públicos?, tom, tomadas?, tons, tour, traços?, trailer, trajeto, transaç(?:ão|ões), transcrição, trânsito
+    transportadoras?, tratamentos?, trecho, trens?, trilhas?, troféus?, turnos, tutorial, utensílio, vacinas?, vagão
+    vagas?, vagas? de garagem, vagões, valor nutricional, variante, variáve(?:l|is), variedade, vela, velocidade
+    vendedor, vento, veredito, verificações, vers(?:ão|ões), verso, viagens, viajante, vídeo, vinhos, vis(?:ão|ões)
+    visita virtual, vista, vistoria, vizinhança, vocabulário, volume, voos?, zoom`,
   closes: `
     agora não.*, ainda não, beleza.? entendi, cancelar$, continuar com (?:minha|meu|o|a) (?:conta|plano|assinatura)
     deix[ae] como (?:tá|está), deixa (?:pra lá|assim|quieto|como está).*, depois(?: eu)? (?:vejo|decido|penso)?
@@ -229,9 +235,9 @@ export const PORTUGUESE: Language = {
     lembrar depois, lembre-me.*, mais tarde
     manter (?:(?:o|a|os|as|meu|minha|este|esta) )*(?:conta|assinatura|plano|pedido|reserva|consulta|configurações|alterações|rascunho|versão|contrato)
     melhor depois, melhor não, mudei de ideia
-    não (?:quero|agora|obrigad[oa]|cancelar|excluir|apagar|enviar|mostrar|sair|tenho interesse|mexer).*, não precisa
-    não$, não\\W+obrigad[oa], ocultar, ok.? entendi, outra hora, outro dia, prefiro (?:ficar|não|esperar).*
-    prefiro não.*, pular, regressar, retornar, s[óo] (?:tô|estou) olhando, talvez (?:depois|mais tarde|outro dia)
-    voltar, volte, vou ficar.*, vou pensar.*, (?:continuar|seguir) (?:comprando|a comprar)
-    (?:me )?pergunt[ae](?:-me)?.*(?:amanhã|depois|mais tarde)`,
+    não (?:quero|agora|obrigad[oa]|cancelar|excluir|apagar|enviar|mostrar|sair|tenho interesse|mexer).*
+    não é (?:pra mim|para mim|meu (?:estilo|tamanho)), não precisa, não$, não\\W+obrigad[oa], ocultar, ok.? entendi
+    outra hora, outro dia, prefiro (?:ficar|não|esperar).*, prefiro não.*, pular, regressar, retornar
+    s[óo] (?:tô|estou) olhando, talvez (?:depois|mais tarde|outro dia), voltar, volte, vou ficar.*, vou pensar.*
+    (?:continuar|seguir) (?:comprando|a comprar), (?:me )?pergunt[ae](?:-me)?.*(?:amanhã|depois|mais tarde)`,
 };

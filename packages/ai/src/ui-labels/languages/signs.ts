@@ -70,7 +70,7 @@ export const CHOICES: Language = {
       '^\\d[\\d.,/]* ?(?:[cm]?m|k?g|[cm]?l|[gtm]b|oz|lbs?|in|["”″]|pcs|[ap]\\.?m\\.?|uhr|h)$',
       '^\\d{1,3}[a-k]$',
       // "Moss green", "Stoff Moosgrün"
-      `^(?:\\p{L}+ ){0,2}\\p{L}*(?:${COLOURS})$`,
+      `^(?:\\p{L}+ ){0,2}(?:${COLOURS}|\\p{L}+(?:grün|blau|grau|weiß|schwarz|braun|gelb))$`,
       // "3 months", "18 photos", "41화", "Deck 6", "日K"
       '^\\d[\\d.,:/–-]* ?(?!(?:click|for)(?!\\p{L}))(?:(?![元円원])\\p{L}){1,12}\\.?$',
       '^(?!\\p{L}+(?:[aei]r|en|ть) )\\p{Lu}\\p{Ll}{2,11} \\d{1,3}$',
