@@ -135,13 +135,16 @@ export const upkeepVerbs = (host: Host): Verbs => ({
   async updateCatalog({ url }) {
     const { dropRelease, update } = await import('../catalogue/updates.ts');
     const { official, trusted } = await host.catalogue.keys();
+    const keys = [...official, ...trusted];
+    // Without one, nothing that is fetched could be believed.
+    if (url !== '' && keys.length === 0) throw new Refused('unsupported', 'updateCatalog');
     const { serial, version } = await host.catalogue.about();
     const answer = { result: 'up-to-date', version, reason: null };
     // Without an address only the built-in catalogue counts.
     if (url === '') await dropRelease(host.context);
     else {
       const reach = (address: string) => rewritten(address, host.context.options.libraryDev?.fetchRewrite);
-      const found = await update(host.context, { url: String(url), serial, keys: [...official, ...trusted], reach });
+      const found = await update(host.context, { url: String(url), serial, keys, reach });
       if ('reason' in found) return { ...answer, result: found.result, reason: found.reason[host.lang] };
       if (found.result === 'up-to-date') return answer;
       answer.result = found.result;
