@@ -6,7 +6,9 @@ import { handOn, line } from '../ink/hand.ts';
 let page: Awaited<ReturnType<typeof startApplication>>['page'];
 beforeAll(async () => {
   const cards = ['Book', 'First', 'Second'].map((title) => ({ title }));
-  ({ page } = await startApplication({ files: bookWith({ 'sources/a.md': 'Some words' }, cards) }));
+  ({ page } = await startApplication({
+    files: bookWith({ 'sources/a.md': 'Some words', 'sources/b.md': 'More' }, cards),
+  }));
   await openBook(page, 'a.md');
 });
 
@@ -59,4 +61,49 @@ it('gives a card its size back when the system takes the finger away', async () 
   await expect.poll(async () => (await node('First').boundingBox())!.width).toBeGreaterThan(before!.width + 30);
   await touch('touchCancel');
   await expect.poll(() => node('First').boundingBox()).toEqual(before);
+});
+
+it('selects with a frame until Escape puts back what was selected', async () => {
+  const selected = () => page.locator('.map-node.selected').allInnerTexts();
+  const [first, second] = (await places()).slice(1);
+  await page.keyboard.press('Escape');
+  const pull = async (from: { x: number; y: number }, to: { x: number; y: number }) => {
+    await page.keyboard.down('Shift');
+    await page.mouse.move(from.x, from.y);
+    await page.mouse.down();
+    await page.mouse.move(to.x, to.y, { steps: 4 });
+    await page.keyboard.up('Shift');
+  };
+  const below = { x: second!.x + 20, y: second!.y + second!.height + 60 };
+  await pull(below, { x: below.x + 40, y: second!.y + 5 });
+  await page.mouse.up();
+  await expect.poll(selected).toEqual(['Second']);
+  await pull(below, { x: below.x + 40, y: first!.y + 5 });
+  await expect.poll(selected).toEqual(['First', 'Second']);
+  await page.keyboard.press('Escape');
+  await expect.poll(selected).toEqual(['Second']);
+  await page.mouse.move(below.x + 60, first!.y);
+  await page.mouse.up();
+  expect([await selected(), await page.locator('.map-frame').isVisible()]).toEqual([['Second'], false]);
+});
+
+it('moves a source in the list unless Escape ends the drag, and opens none by it', async () => {
+  const row = (name: string) => page.locator('.source-row', { hasText: name });
+  const names = () => page.locator('.source-open').allInnerTexts();
+  const dragToTop = async () => {
+    const [a, b] = await Promise.all(['a.md', 'b.md'].map((name) => row(name).boundingBox()));
+    await page.mouse.move(b!.x + 40, b!.y + 10);
+    await page.mouse.down();
+    await page.mouse.move(a!.x + 40, a!.y + 4, { steps: 5 });
+    await page.locator('.source-ghost').waitFor();
+  };
+  await dragToTop();
+  await page.keyboard.press('Escape');
+  await page.locator('.source-ghost').waitFor({ state: 'detached' });
+  await page.mouse.up();
+  expect(await names()).toEqual(['a.md', 'b.md']);
+  await dragToTop();
+  await page.mouse.up();
+  await expect.poll(names).toEqual(['b.md', 'a.md']);
+  expect(await row('a.md').getAttribute('class')).toContain('on');
 });

@@ -5,7 +5,7 @@ import { useAppStore } from '../../frame/app/index.ts';
 import type { MenuItem } from '../../kit/controls/index.ts';
 import { sourceActions } from '../reading/index.ts';
 import { onSourcePointerDown } from './drag/drag-source.ts';
-import { drag, useDropTarget } from './drag/drag-state.ts';
+import { useDropTarget } from './drag/drag-state.ts';
 import { InlineNameInput } from './InlineNameInput.tsx';
 import { KindIcon } from './kind-icon.tsx';
 import { RowMenu } from './RowMenu.tsx';
@@ -105,9 +105,7 @@ export const SourceRow = memo(({ source, depth }: { source: SourceEntry; depth: 
         title={sourceName(source)}
         aria-current={open || undefined}
         onKeyDown={onKeyDown}
-        onClick={() => {
-          if (!drag.swallowsClick) useAppStore.getState().openSource(path);
-        }}
+        onClick={() => useAppStore.getState().openSource(path)}
       >
         <KindIcon kind={kind} />
         <span>{sourceName(source)}</span>

@@ -1,8 +1,6 @@
 import './canvas.css';
 
 export { contrast, parseCssColor, readable } from './css-color.ts';
-export type { Scrollable } from './edge-scroller.ts';
-export { followDrag, isDraggedOver } from './follow-drag.ts';
 export { type Layer, musicFrames } from './frames.ts';
 export { PaletteProbes } from './PaletteProbes.tsx';
 export { type CanvasPainter, canvasDensity, createPainter, prepareCanvas, warmCanvas } from './painter.ts';

@@ -1,5 +1,5 @@
 import type { KeyboardEvent, PointerEvent } from 'react';
-import { followDrag } from '../canvas/index.ts';
+import { followDrag } from '../../kit/drag/index.ts';
 import { clamp } from '../state/index.ts';
 
 export interface PanelResizerProps {

@@ -1,4 +1,4 @@
-import { followDrag } from '../canvas/index.ts';
+import { followDrag } from '../../kit/drag/index.ts';
 import { currentArrangement, type DropTarget, LIST_DRAG_START } from '../state/index.ts';
 
 interface LaneDrag {

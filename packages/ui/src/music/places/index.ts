@@ -2,6 +2,7 @@ import type { Insert, StripRow, TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import type { ComponentType } from 'react';
 import type { MenuItem } from '../../kit/controls/index.ts';
+import { cancelDrags, isDragging } from '../../kit/drag/index.ts';
 import type { DialogRecord, EditorTab, KeyArea } from '../state/index.ts';
 
 export { InspectorFold } from './InspectorFold.tsx';
@@ -159,6 +160,7 @@ export interface Gesture {
   cancel(): void;
 }
 export const gestures = register<Placed & Gesture>();
+gestures.add({ id: 'drag', order: -1, running: isDragging, cancel: cancelDrags });
 
 /** Cancels the first running gesture; tells whether there was one. */
 export function cancelGesture(): boolean {

@@ -14,12 +14,11 @@ import {
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import type { MirrorChange } from '@lumivane/tessik-client/mirror';
 import { useAppStore } from '../../frame/app/index.ts';
+import { followDrag, isDraggedOver } from '../../kit/drag/index.ts';
 import {
   type CanvasPainter,
   createPainter,
   createPaletteSource,
-  followDrag,
-  isDraggedOver,
   musicFrames,
   type PaletteSource,
   PlayheadLine,

@@ -1,5 +1,5 @@
 import { type BarMap, snapTick, type TimelineView } from '@lumivane/core/music';
-import { followDrag, type Scrollable } from '../canvas/index.ts';
+import { followDrag, type Scrollable } from '../../kit/drag/index.ts';
 import { currentProject, seekToTick, setTransport } from '../session/index.ts';
 import { clamp, DRAG_START, useArrangeView } from '../state/index.ts';
 import { clickedTick } from './clicked-tick.ts';

@@ -1,7 +1,8 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type DependencyList, type PointerEvent, type RefObject, useCallback, useEffect, useRef } from 'react';
 import { onPixelRatioChange } from '../../kit/appearance/index.ts';
-import { type CanvasPalette, createPaletteSource, followDrag, PaletteProbes } from '../canvas/index.ts';
+import { followDrag } from '../../kit/drag/index.ts';
+import { type CanvasPalette, createPaletteSource, PaletteProbes } from '../canvas/index.ts';
 import { clamp } from '../state/index.ts';
 import { blankCanvas, type ClipGeometry, drawPeakBars } from './waveform.ts';
 

@@ -1,4 +1,4 @@
-import { followDrag } from '../canvas/index.ts';
+import { followDrag } from '../../kit/drag/index.ts';
 import { createDragGhost } from '../panels/index.ts';
 import { currentArrangement, DRAG_START, useArrangeView, useDeliverView } from '../state/index.ts';
 

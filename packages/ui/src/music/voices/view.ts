@@ -1,10 +1,10 @@
 import { PROJECT_ROW } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { followDrag } from '../../kit/drag/index.ts';
 import {
   type CanvasPainter,
   createPainter,
   createPaletteSource,
-  followDrag,
   musicFrames,
   type PaletteSource,
   PlayheadLine,

@@ -1,10 +1,14 @@
-import { swallowNextClick } from '../../../kit/controls/index.ts';
-import type { Box, Camera, Point } from '../../pan-zoom/index.ts';
+import { followDrag } from '../../../kit/drag/index.ts';
+import type { Box, Camera } from '../../pan-zoom/index.ts';
 import { type Arrangement, touches } from '../scene/arrangement.ts';
+
+const THRESHOLD = 4;
 
 export interface MarqueeOptions {
   mayStart: (event: PointerEvent) => boolean;
   arrangement: () => Arrangement | null;
+  /** The cards that are selected when it begins, which they are again when it is cancelled. */
+  selected: () => string[];
   onChange: (nodes: string[]) => void;
 }
 
@@ -13,57 +17,55 @@ export function marquee(
   stage: HTMLElement,
   frame: HTMLElement,
   camera: Camera,
-  { mayStart, arrangement, onChange }: MarqueeOptions,
+  { mayStart, arrangement, selected, onChange }: MarqueeOptions,
 ): () => void {
-  const listening = new AbortController();
-  const { signal } = listening;
-  let from: (Point & { id: number; shown: boolean }) | null = null;
-  let chosen = '';
+  let cancel = () => {};
 
-  const end = ({ pointerId }: PointerEvent) => {
-    if (from?.id !== pointerId) return;
-    from = null;
-    frame.style.display = 'none';
+  const follow = (press: PointerEvent) => {
+    const from = camera.toCanvas({ x: press.clientX, y: press.clientY });
+    const before = selected();
+    let chosen = before;
+    const choose = (nodes: string[]) => {
+      if (nodes.join() === chosen.join()) return;
+      chosen = nodes;
+      onChange(nodes);
+    };
+    const hide = () => {
+      frame.style.display = 'none';
+    };
+    cancel = followDrag(press, {
+      element: stage,
+      threshold: THRESHOLD,
+      move({ clientX, clientY }) {
+        const to = camera.toCanvas({ x: clientX, y: clientY });
+        const box: Box = {
+          x: Math.min(from.x, to.x),
+          y: Math.min(from.y, to.y),
+          w: Math.abs(from.x - to.x),
+          h: Math.abs(from.y - to.y),
+        };
+        const { style } = frame;
+        style.display = 'block';
+        style.transform = `translate(${box.x}px, ${box.y}px)`;
+        style.width = `${box.w}px`;
+        style.height = `${box.h}px`;
+        choose((arrangement()?.nodes ?? []).filter((node) => touches(node.box, box)).map(({ id }) => id));
+      },
+      done: hide,
+      cancel() {
+        hide();
+        choose(before);
+      },
+    });
   };
-  stage.addEventListener(
-    'pointerdown',
-    (event) => {
-      if (!mayStart(event)) return;
-      event.preventDefault();
-      from = { x: event.clientX, y: event.clientY, id: event.pointerId, shown: false };
-    },
-    { signal },
-  );
-  stage.addEventListener(
-    'pointermove',
-    (event) => {
-      if (from?.id !== event.pointerId) return;
-      if (!from.shown) {
-        if (Math.hypot(event.clientX - from.x, event.clientY - from.y) < 4) return;
-        from.shown = true;
-        stage.setPointerCapture(event.pointerId);
-        swallowNextClick();
-      }
-      const [one, other] = [camera.toCanvas(from), camera.toCanvas({ x: event.clientX, y: event.clientY })];
-      const box: Box = {
-        x: Math.min(one.x, other.x),
-        y: Math.min(one.y, other.y),
-        w: Math.abs(one.x - other.x),
-        h: Math.abs(one.y - other.y),
-      };
-      const { style } = frame;
-      style.display = 'block';
-      style.transform = `translate(${box.x}px, ${box.y}px)`;
-      style.width = `${box.w}px`;
-      style.height = `${box.h}px`;
-      const ids = (arrangement()?.nodes ?? []).filter((node) => touches(node.box, box)).map(({ id }) => id);
-      if (ids.join() === chosen) return;
-      chosen = ids.join();
-      onChange(ids);
-    },
-    { signal },
-  );
-  window.addEventListener('pointerup', end, { signal, capture: true });
-  window.addEventListener('pointercancel', end, { signal, capture: true });
-  return () => listening.abort();
+  const onPress = (press: PointerEvent) => {
+    if (!mayStart(press)) return;
+    press.preventDefault();
+    follow(press);
+  };
+  stage.addEventListener('pointerdown', onPress);
+  return () => {
+    stage.removeEventListener('pointerdown', onPress);
+    cancel();
+  };
 }

@@ -22,6 +22,9 @@ it.each([
   expect(stillWhole(cameraOf(now, before), bounds, former, isChosen)?.zoom).toBe(zoom);
 });
 
-it('leaves a map alone of which only a part was seen', () => {
-  expect(stillWhole(cameraOf(beside, { x: 0, y: 0, zoom: 1 }), bounds, wide, false)).toBeUndefined();
+it.each([
+  ['only a part was seen', { x: 0, y: 0, zoom: 1 }, false],
+  ['somebody looks from afar', { x: 600, y: 400, zoom: 0.4 }, true],
+])('leaves a map alone when %s', (_, view, isChosen) => {
+  expect(stillWhole(cameraOf(beside, view), bounds, wide, isChosen)).toBeUndefined();
 });

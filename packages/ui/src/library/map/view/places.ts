@@ -60,7 +60,7 @@ export function wholeView({ size: { w, h } }: Camera, bounds: Box): Viewport {
 
 /**
  * For a view whose room has changed from that size: shows the map as a whole, if it did so before and its names can still be
- * read then. What somebody has chosen to see stays as long as nothing of it is cut off.
+ * read then. What somebody has chosen to see stays as long as nothing of it is cut off, and comes no nearer.
  */
 export function stillWhole(
   camera: Camera,
@@ -70,7 +70,7 @@ export function stillWhole(
 ): Viewport | undefined {
   if (!contains(sightIn(camera.view, former), bounds) || (isChosen && contains(camera.sight, bounds))) return undefined;
   const view = wholeView(camera, bounds);
-  return view.zoom >= STILL_WHOLE ? view : undefined;
+  return view.zoom >= STILL_WHOLE && !(isChosen && view.zoom > camera.view.zoom) ? view : undefined;
 }
 
 /** How a map is first seen: whole when it can be read then, else its top card and the branches around it. */

@@ -103,6 +103,7 @@ export function openSurface(elements: SurfaceElements, actions: SurfaceActions):
       mayStart: (event) =>
         event.button === 0 && event.shiftKey && !onControl(event) && nodeOf(event.target, placeOf(event)) === undefined,
       arrangement: () => scene.arrangement,
+      selected: () => useAppStore.getState().multi,
       onChange: (multi) => useAppStore.getState().patch({ multi }),
     }),
     watchPresses(stage, {

@@ -1,5 +1,6 @@
 import type { SourceEntry } from '@lumivane/core/library';
 import type { PointerEvent as ReactPointerEvent } from 'react';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { sourceSort } from '../list-order.ts';
 import { sourceName } from '../source-name.ts';
 import { drag, setDropTarget } from './drag-state.ts';
@@ -67,32 +68,22 @@ export function endSourceDrag(): void {
 export function onSourcePointerDown(event: ReactPointerEvent, source: SourceEntry): void {
   const onButton = (event.target as Element).closest('.source-more');
   if (event.pointerType !== 'mouse' || event.button !== 0 || sourceSort.get() !== 'custom' || onButton) return;
-  const { clientX: startX, clientY: startY } = event;
-  const listening = new AbortController();
-  const { signal } = listening;
-  const end = (drop: boolean) => {
-    listening.abort();
-    if (!drag.source) return;
-    if (drop) {
-      drag.swallowsClick = true;
-      setTimeout(() => {
-        drag.swallowsClick = false;
-      });
-    }
-    endSourceDrag();
-    if (drop) void dropSource();
-    else setDropTarget(null);
-  };
-  window.addEventListener(
-    'pointermove',
-    ({ clientX: x, clientY: y }) => {
-      if (!drag.source && Math.hypot(x - startX, y - startY) < THRESHOLD) return;
+  followDrag(event, {
+    // The row may go, as when a sync brings other sources.
+    element: event.currentTarget.closest('.source-list') ?? event.currentTarget,
+    threshold: THRESHOLD,
+    move({ clientX: x, clientY: y }) {
       window.getSelection()?.removeAllRanges();
       if (drag.source) moveTo(x, y);
       else startSourceDrag(source, x, y);
     },
-    { signal },
-  );
-  window.addEventListener('pointerup', () => end(true), { signal });
-  window.addEventListener('pointercancel', () => end(false), { signal });
+    done() {
+      endSourceDrag();
+      void dropSource();
+    },
+    cancel() {
+      endSourceDrag();
+      setDropTarget(null);
+    },
+  });
 }

@@ -28,6 +28,4 @@ export const drag: {
   y: number;
   ghost: HTMLElement | null;
   frame: number;
-  /** Keeps the click that follows a drag from opening the row. */
-  swallowsClick: boolean;
-} = { source: null, x: 0, y: 0, ghost: null, frame: 0, swallowsClick: false };
+} = { source: null, x: 0, y: 0, ghost: null, frame: 0 };

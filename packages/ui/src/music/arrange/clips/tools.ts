@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { type BarMap, barStartTick, type ClipRow, snapTick } from '@lumivane/core/music';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { followDrag, type Scrollable } from '../../canvas/index.ts';
+import { followDrag, type Scrollable } from '../../../kit/drag/index.ts';
 import { canEditProject, currentProject, mayEditProject } from '../../session/index.ts';
 import { DRAG_START, isTrackRow, rowAndLaneAt, useArrangeTools, useArrangeView } from '../../state/index.ts';
 import { barOf, type PlacedClip } from '../lanes/model.ts';

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { followDrag } from '../../canvas/index.ts';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import {
   currentArrangement,

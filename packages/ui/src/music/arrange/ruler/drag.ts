@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { followDrag } from '../../canvas/index.ts';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { currentArrangement, DRAG_START } from '../../state/index.ts';
 
 /** Where a dragged mark would go. */

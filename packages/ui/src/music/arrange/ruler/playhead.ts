@@ -1,5 +1,5 @@
 import type { BarMap } from '@lumivane/core/music';
-import { followDrag } from '../../canvas/index.ts';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { clickedTick } from '../../ruler/index.ts';
 import { currentProject, seekToTick } from '../../session/index.ts';
 import { clamp, currentArrangement, useArrangeView } from '../../state/index.ts';

@@ -1,12 +1,11 @@
 import { barStartTick, type EngineEvent } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { followDrag, isDraggedOver } from '../../../kit/drag/index.ts';
 import {
   type CanvasPainter,
   canvasDensity,
   createPainter,
   createPaletteSource,
-  followDrag,
-  isDraggedOver,
   type Layer,
   musicFrames,
   type PaletteSource,

@@ -1,14 +1,8 @@
 import { buildBarMap, type ControlPointRow, PROJECT_ROW, type TimelineView } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
-import {
-  type CanvasPainter,
-  createPainter,
-  createPaletteSource,
-  followDrag,
-  type Scrollable,
-  TRACK_SLOTS,
-} from '../../canvas/index.ts';
+import { followDrag, type Scrollable } from '../../../kit/drag/index.ts';
+import { type CanvasPainter, createPainter, createPaletteSource, TRACK_SLOTS } from '../../canvas/index.ts';
 import { canEditProject } from '../../session/index.ts';
 import { useAutomationLanes } from '../../state/index.ts';
 import { LanePointDrag } from '../editor/lane-point-drag.ts';

@@ -1,7 +1,7 @@
 import { groupedWith, PROJECT_ROW } from '@lumivane/core/music';
 import type { KeyboardEvent, MouseEvent, PointerEvent } from 'react';
 import { useEffect, useRef } from 'react';
-import { followDrag } from '../../canvas/index.ts';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { currentProject } from '../../session/index.ts';
 import { isUngrouped } from './use-drag-value.ts';
 

@@ -1,5 +1,5 @@
 import { type MouseEvent, type PointerEvent, useRef } from 'react';
-import { followDrag } from '../../canvas/index.ts';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { clamp } from '../../state/index.ts';
 import type { ValueHandle } from './value-handle.ts';
 

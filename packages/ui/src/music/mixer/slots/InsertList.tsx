@@ -4,7 +4,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { Plus, Power } from 'lucide-react';
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
-import { followDrag } from '../../canvas/index.ts';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { LIST_DRAG_START, openMixDialog, openMixerPopover } from '../../state/index.ts';
 import { canPickFile, withPickedFile } from './effect-file.ts';

@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { snapTick } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import type { PointerEvent } from 'react';
-import { followDrag } from '../../canvas/index.ts';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { currentArrangement, DRAG_START, setRecordSettings, useArrangeView, useRecording } from '../../state/index.ts';
 import { followTimeline } from '../follow-timeline.ts';
 import { mapsOf } from '../recorder.ts';

@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { type AudioClipRow, sampleOfTick, type Take, type TimeMap, tickOfSample } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type PointerEvent, useRef, useState } from 'react';
-import { followDrag } from '../../canvas/index.ts';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { useTable } from '../../mirror/index.ts';
 import { canEditProject } from '../../session/index.ts';

@@ -1,7 +1,8 @@
 import { type ControlPointRow, snapStep, valueAtTick } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { signatureOf, type TrailPoint } from '../../automation/model/index.ts';
-import { type CanvasPainter, createPainter, createPaletteSource, followDrag, musicFrames } from '../../canvas/index.ts';
+import { type CanvasPainter, createPainter, createPaletteSource, musicFrames } from '../../canvas/index.ts';
 import type { PianoRollController } from '../../roll/controller.ts';
 import { rollController } from '../../roll/current.ts';
 import { hitNote, rowTop, tickAtX, xOf } from '../../roll/geometry.ts';

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { cancelGesture } from '../places/index.ts';
-import { followDrag, isDraggedOver } from './index.ts';
+import { cancelDrags, followDrag, isDraggedOver, isDragging } from './index.ts';
 
 let element: HTMLElement;
 /** Who has captured each pointer, as the browser keeps it. */
@@ -24,7 +23,7 @@ beforeEach(() => {
   });
 });
 afterEach(() => {
-  cancelGesture();
+  cancelDrags();
   vi.useRealTimers();
 });
 
@@ -60,7 +59,7 @@ it('takes a press for a click until it has gone far enough, and captures nothing
 
 it.each<[string, () => unknown]>([
   ['Escape', () => window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))],
-  ['undo', cancelGesture],
+  ['cancelDrags', cancelDrags],
   ['the system', () => point('pointercancel')],
   [
     'whoever captures the pointer',
@@ -86,7 +85,7 @@ it.each<[string, () => unknown]>([
   point('pointermove', 6);
   point('pointerup', 7);
   expect(told).toEqual(['move 5', 'cancel']);
-  expect(cancelGesture()).toBe(false);
+  expect(isDragging()).toBe(false);
 });
 
 it('lets neither a second finger nor another button do anything', () => {

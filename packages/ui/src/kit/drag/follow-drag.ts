@@ -1,5 +1,4 @@
-import { swallowNextClick } from '../../kit/controls/index.ts';
-import { gestures } from '../places/index.ts';
+import { swallowNextClick } from '../controls/index.ts';
 import { createEdgeScroller, type Scrollable } from './edge-scroller.ts';
 
 export interface DragOptions {
@@ -27,21 +26,20 @@ const LEFT_BUTTON = 1;
 
 /** What is dragged now, with the views that are held by it. */
 const running = new Map<() => void, DragOptions>();
-gestures.add({
-  id: 'drag',
-  order: -1,
-  running: () => running.size > 0,
-  cancel() {
-    for (const cancel of [...running.keys()]) cancel();
-  },
-});
+
+export const isDragging = (): boolean => running.size > 0;
+
+export function cancelDrags(): void {
+  for (const cancel of [...running.keys()]) cancel();
+}
 
 /** Whether something is dragged over a view, which then doesn't follow the playhead. */
 export const isDraggedOver = (view: Scrollable): boolean => [...running.values()].some(({ scroll }) => scroll === view);
 
 /**
- * Follows a press until its pointer is let go. Ends with one of `done`, `click` and `cancel`: the last when Escape or
- * undo is pressed, the system takes the pointer away, or the element leaves the page. Gives the function that cancels.
+ * Follows a press until its pointer is let go. Ends with one of `done`, `click` and `cancel`: the last when Escape is
+ * pressed, `cancelDrags` is called, the system takes the pointer away, or the element leaves the page. Gives the function
+ * that cancels.
  */
 export function followDrag(
   press: Pick<PointerEvent, 'pointerId' | 'clientX' | 'clientY'>,

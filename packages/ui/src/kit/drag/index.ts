@@ -1,0 +1,2 @@
+export type { Scrollable } from './edge-scroller.ts';
+export { cancelDrags, followDrag, isDraggedOver, isDragging } from './follow-drag.ts';
