@@ -4,7 +4,7 @@ import { git, text } from '../../git/index.ts';
 import { skipped } from '../../project-files/index.ts';
 import { walkFiles } from './walk.ts';
 
-export const MAX_FILES = 100_000;
+export const MAX_FILES = 20_000;
 const GIT_LIMITS = { timeout: 8000, maxBytes: 64 * 2 ** 20 };
 /** Each costs a start of git. */
 const MAX_NESTED = 50;
