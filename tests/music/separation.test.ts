@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { it } from 'vitest';
-import { writeTestModels } from '../../packages/tessik-engine/src/separation/testing.ts';
+import { writeTestModels } from '../../packages/tessik-engine/src/networks/testing.ts';
 import { soundFile, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 30_000 };

@@ -29,8 +29,8 @@ export interface MadeSound {
   key: string;
   /** Where it sounds; what sounded there before is needed no longer. */
   place: string;
-  /** Makes it at a path that ends with the key. */
-  make(stem: string): Promise<Found>;
+  /** Makes it at a path that ends with the key, or gives nothing if it is wanted no more before that has begun. */
+  make(stem: string, isWanted: () => boolean): Promise<Found>;
 }
 
 /** `missing` when there is no such file, or nothing that can be heard in it. */
@@ -88,7 +88,7 @@ export class Materials {
     if ('make' in request) {
       this.made.note(`${this.numberOf(tables)}/${request.place}`, request.key);
       this.forgetFormer();
-      return this.keep(request.key, (stem) => request.make(stem), onFault);
+      return this.keep(request.key, (stem) => request.make(stem, () => this.made.isCurrent(request.key)), onFault);
     }
     const { path, stretch, ownRate, tuning, clip } = request;
     const source = placeOf(folder, path);

@@ -15,7 +15,12 @@ export class Versions {
     if (before === key) return;
     this.current.set(place, key);
     this.former.delete(key);
-    if (before !== undefined && !this.current.values().some((one) => one === before)) this.former.add(before);
+    if (before !== undefined && !this.isCurrent(before)) this.former.add(before);
+  }
+
+  /** Whether some place still has it. */
+  isCurrent(key: string): boolean {
+    return this.current.values().some((one) => one === key);
   }
 
   /** Gives the keys that are too many, and knows them no longer. Those that have to `stay` come with a later call. */

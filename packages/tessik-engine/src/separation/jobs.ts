@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Context, refusal, type Song, type ToolCall } from '../engine/index.ts';
+import { newSeparator } from './process.ts';
 
 interface Running {
   jobId: string;
@@ -12,6 +13,7 @@ const CANCELLED = refusal('separate.cancelled', '已取消', 'Cancelled');
 
 /** One separation at a time: each would take memory and processor from the others. */
 export class Jobs {
+  readonly separator = newSeparator();
   private readonly context: Context;
   private running: Running | undefined;
 
@@ -30,6 +32,7 @@ export class Jobs {
 
   async stop(): Promise<void> {
     if (this.running) await this.cancel(this.running.jobId);
+    await this.separator.stop();
   }
 
   /** Runs a job with a folder of its own, which goes with it. */

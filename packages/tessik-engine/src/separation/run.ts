@@ -1,12 +1,12 @@
 import { dirname, join } from 'node:path';
 import type { Texts } from '@lumivane/core/music';
 import { type Context, issueOf, type Remark, refusal, type Song, type ToolCall } from '../engine/index.ts';
+import type { Backend } from '../networks/index.ts';
 import { bringOut, type Place, type Stem } from './deliver.ts';
 import { type Planned, rememberStems, withEarlier } from './earlier.ts';
 import type { Registry } from './models/registry.ts';
 import type { Stage } from './plan.ts';
-import { FAILED, inOwnProcess } from './process.ts';
-import type { Backend } from './runtime.ts';
+import { FAILED, type Separator } from './process.ts';
 import type { Source } from './source.ts';
 
 export interface Order extends Place {
@@ -41,15 +41,24 @@ const LOUD: Remark = {
 export class Run {
   private readonly context: Context;
   private readonly registry: Registry;
+  private readonly separator: Separator;
   private readonly order: Order;
   private readonly folder: string;
   private readonly call: ToolCall;
   private readonly begin = performance.now();
 
   /** `folder` is for what is made on the way. */
-  constructor(context: Context, registry: Registry, order: Order, folder: string, call: ToolCall) {
+  constructor(
+    context: Context,
+    registry: Registry,
+    separator: Separator,
+    order: Order,
+    folder: string,
+    call: ToolCall,
+  ) {
     this.context = context;
     this.registry = registry;
+    this.separator = separator;
     this.order = order;
     this.folder = folder;
     this.call = call;
@@ -85,7 +94,7 @@ export class Run {
     const { from, to } = source;
     const sound = join(this.folder, 'source.wav');
     const task = { ...file, from, ...(to !== undefined && { to }), out: sound };
-    const { frames, digest } = await inOwnProcess('prepare', task, { signal });
+    const { frames, digest } = await this.separator.ask('prepare', task, { signal });
     if (frames === 0) throw refusal(FAILED, '这一段里没有声音', 'There is no sound in this part');
     return { sound, stages: await withEarlier(this.registry, digest, stages, format) };
   }
@@ -121,7 +130,7 @@ export class Run {
         const progress = (done: number) => this.tell('separating', before + done * share, stage);
         const backend = requested === 'gpu' ? 'gpu' : 'cpu';
         const task = { recipe: model.recipe, backend, source: input, outs } as const;
-        const ran = await inOwnProcess('separate', task, { signal, progress });
+        const ran = await this.separator.ask('separate', task, { signal, progress });
         await this.registry.noteMemory(model, ran.memoryMb);
         models.push({
           name: model.name,

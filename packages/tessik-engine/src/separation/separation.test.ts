@@ -5,9 +5,9 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { pitchAt, SCALE, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 import { needPeer } from '../../../../tests/harness/peers.ts';
 import { decodeWhole } from '../material/index.ts';
+import { writeTestModels } from '../networks/testing.ts';
 import { encodeWav, findPitch } from '../signal/index.ts';
 import { RATE, SoundReader } from './chains/sound.ts';
-import { writeTestModels } from './testing.ts';
 
 interface Listed {
   models: { name: string; sha256: string; converted: boolean; stems: string[]; notes: string[]; family: string }[];

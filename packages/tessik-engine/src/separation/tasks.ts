@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { decodeFile, resampler } from '../material/index.ts';
+import { type Backend, isSlow, keptNetwork, openNetwork, type Port, type Watch } from '../networks/index.ts';
 import { demucsWork, levelOf } from './chains/demucs.ts';
 import { type MdxNumbers, mdxWork } from './chains/mdx.ts';
 import { workThrough } from './chains/pieces.ts';
 import { RATE, SoundReader, SoundWriter } from './chains/sound.ts';
-import { type Backend, isSlow, openNetwork, type Port } from './runtime.ts';
 
 /** What runs a model: its file, and the numbers that the file may lack. */
 export type Recipe = { file: string } & (
@@ -22,11 +22,6 @@ export interface Inspected {
   inputs?: Port[];
   outputs?: Port[];
   error?: string;
-}
-
-export interface Watch {
-  progress(fraction: number): void;
-  news(news: unknown): void;
 }
 
 const END_BYTES = 10_000 * 1024;
@@ -136,18 +131,24 @@ interface Separating {
 }
 
 async function separate({ recipe, backend: wanted, source, outs }: Separating, { progress }: Watch) {
-  const network = await openNetwork(recipe.file, wanted);
+  const network = await keptNetwork(recipe.file, wanted);
   const song = new SoundReader(source);
   const work =
     recipe.family === 'mdx'
       ? mdxWork(network, recipe)
       : demucsWork(network, { ...recipe, ...(recipe.normalize && { level: levelOf(song) }) });
   const writers = outs.map((out) => new SoundWriter(out));
-  await workThrough(song, outs.length, work, (stem, sound) => void writers[stem].write(sound), progress);
+  // What ran before in this process doesn't count, and what a run takes stays until the network is closed.
+  let memory = 0;
+  const tell = (done: number) => {
+    memory = Math.max(memory, process.memoryUsage.rss());
+    progress(done);
+  };
+  await workThrough(song, outs.length, work, (stem, sound) => void writers[stem].write(sound), tell);
   for (const writer of writers) writer.close();
   song.close();
   const { backend, reason } = network;
-  const memoryMb = Math.round(process.resourceUsage().maxRSS / 1024);
+  const memoryMb = Math.round(memory / 2 ** 20);
   return { backend, ...(reason !== undefined && { reason }), memoryMb, peaks: writers.map(({ peak }) => peak) };
 }
 

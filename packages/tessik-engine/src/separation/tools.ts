@@ -109,7 +109,7 @@ const separateTool = (context: Context, registry: Registry, jobs: Jobs) =>
       const stages = await stagesOf(args, (sha256) => registry.find(sha256, call.signal));
       const order = { jobId, source, stages, backend, format, outputDir, outputDirExact };
       return jobs.run(jobId, song, call, async (folder, own) => {
-        const run = new Run(context, registry, order, folder, own);
+        const run = new Run(context, registry, jobs.separator, order, folder, own);
         if (dryRun) return run.estimate();
         const { stems, reply } = await run.separate(song);
         const places = place && place.asNewTracks !== false;

@@ -101,7 +101,7 @@ test('nothing is kept of what should be sung by a voice that has gone meanwhile'
   const notes = [{ on: 0, off: 0.5, pitch: 60, text: 'la', velocity: 96, mode: 'normal' as const }];
   const phrase = { notes, lanes: {}, room: 0, bank: join(folder, 'gone') };
   const stem = join(folder, 'sound');
-  expect(await soundOfPhrase(phrase, 'place', 48_000).make(stem)).toBeUndefined();
+  expect(await soundOfPhrase(phrase, 'place', 48_000).make(stem, () => true)).toBeUndefined();
   expect(readdirSync(folder)).toEqual([]);
   await stopSinging();
 });

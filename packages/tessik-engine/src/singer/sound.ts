@@ -39,5 +39,5 @@ export function soundOfPhrase(phrase: SungPhrase, place: string, sampleRate: num
     .digest('hex')
     .slice(0, 32);
   const own = nextRank();
-  return { key, place, make: (stem) => singing.ask({ phrase, sampleRate, stem }, own) };
+  return { key, place, make: (stem, isWanted) => singing.ask({ phrase, sampleRate, stem }, own, isWanted) };
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { JobThread } from './job-thread.ts';
 import { RankedJobs } from './ranked-jobs.ts';
 
-test('does one job at a time, the most important of those that wait, and goes on after one that fails', async () => {
+test('does one job at a time, the most important of those that wait, leaves out what is outdated, and goes on after one that fails', async () => {
   const done: string[] = [];
   let running = 0;
   const thread = {
@@ -16,8 +16,17 @@ test('does one job at a time, the most important of those that wait, and goes on
     },
   };
   const jobs = new RankedJobs(thread as unknown as JobThread<string, string>);
-  const asked = [jobs.ask('first', 1), jobs.ask('old', 2), jobs.ask('older', 1), jobs.ask('broken', 9)];
+  let isWanted = true;
+  const asked = [
+    jobs.ask('first', 1),
+    jobs.ask('old', 2),
+    jobs.ask('older', 1),
+    jobs.ask('broken', 9),
+    jobs.ask('outdated', 3, () => isWanted),
+  ];
+  isWanted = false;
   const results = await Promise.allSettled(asked);
   expect(done).toEqual(['first', 'broken', 'old', 'older']);
-  expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'fulfilled', 'fulfilled', 'rejected']);
+  expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'fulfilled', 'fulfilled', 'rejected', 'fulfilled']);
+  expect(results[4]).toMatchObject({ value: undefined });
 });

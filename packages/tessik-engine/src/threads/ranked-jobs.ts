@@ -3,7 +3,8 @@ import type { JobThread } from './job-thread.ts';
 interface Waiting<Job, Made> {
   job: Job;
   rank: number;
-  resolve(made: Promise<Made>): void;
+  isWanted(): boolean;
+  resolve(made: Promise<Made> | undefined): void;
 }
 
 /** Gives a thread one job after the other, that of the highest rank first. */
@@ -16,9 +17,10 @@ export class RankedJobs<Job, Made> {
     this.thread = thread;
   }
 
-  ask(job: Job, rank: number): Promise<Made> {
-    const { promise, resolve } = Promise.withResolvers<Made>();
-    this.waiting.push({ job, rank, resolve });
+  /** Gives nothing when the job is wanted no more once its turn has come. */
+  ask(job: Job, rank: number, isWanted: () => boolean = () => true): Promise<Made | undefined> {
+    const { promise, resolve } = Promise.withResolvers<Made | undefined>();
+    this.waiting.push({ job, rank, isWanted, resolve });
     if (!this.isBusy) void this.work();
     return promise;
   }
@@ -34,9 +36,9 @@ export class RankedJobs<Job, Made> {
     while (this.waiting.length > 0) {
       const next = this.waiting.reduce((first, one) => (one.rank > first.rank ? one : first));
       this.waiting.splice(this.waiting.indexOf(next), 1);
-      const made = this.thread.ask(next.job);
+      const made = next.isWanted() ? this.thread.ask(next.job) : undefined;
       next.resolve(made);
-      await made.catch(() => undefined);
+      await made?.catch(() => undefined);
     }
     this.isBusy = false;
   }

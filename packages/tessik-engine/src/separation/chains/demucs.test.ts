@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { Network } from '../runtime.ts';
+import type { Network } from '../../networks/index.ts';
 import { demucsWork } from './demucs.ts';
 import { workThrough } from './pieces.ts';
 import { RATE, type SoundReader } from './sound.ts';
@@ -7,14 +7,14 @@ import { RATE, type SoundReader } from './sound.ts';
 it('keeps the beat with which a song begins', async () => {
   const length = 40 * 1024;
   const ports = [
-    { name: 'wave', shape: [1, 2, length] },
-    { name: 'spectrum', shape: [1, 4, 2048, 40] },
+    { name: 'wave', type: 'float32', shape: [1, 2, length] },
+    { name: 'spectrum', type: 'float32', shape: [1, 4, 2048, 40] },
   ];
   const network: Network = {
     inputs: ports,
     outputs: ports,
     backend: 'cpu',
-    run: async ({ spectrum }) => [new Float32Array(2 * length), spectrum!.data],
+    run: async ({ spectrum }) => [new Float32Array(2 * length), Float32Array.from(spectrum!.data)],
     close: async () => undefined,
   };
   const beat = (frame: number) =>

@@ -1,4 +1,4 @@
-import type { Network, Port } from '../runtime.ts';
+import type { Network, Port } from '../../networks/index.ts';
 import type { PieceWork, Stereo } from './pieces.ts';
 import type { SoundReader } from './sound.ts';
 import { HOP, Spectrum } from './spectrum.ts';

@@ -1,4 +1,4 @@
-import type { Network } from '../runtime.ts';
+import type { Network } from '../../networks/index.ts';
 import type { PieceWork, Stereo } from './pieces.ts';
 import { HOP, Spectrum } from './spectrum.ts';
 

@@ -1,4 +1,4 @@
-import type { Port } from '../runtime.ts';
+import type { Port } from '../../networks/index.ts';
 
 /** What a model's inputs and outputs say of it, whatever its file is called. */
 export type Form =

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import { inOwnProcess } from '../process.ts';
+import { newSeparator } from '../process.ts';
 import type { Inspected } from '../tasks.ts';
 
 export interface Findings {
@@ -25,6 +25,8 @@ export async function inspectFiles(paths: readonly string[], findings: Findings,
     ([path, { version, error }]) => versions.get(path) === version && error === undefined,
   );
   findings.files = Object.fromEntries(known);
+  // A separation may be running meanwhile, which a broken file must not end.
+  const inspector = newSeparator();
   for (;;) {
     const waiting = paths.filter((path) => findings.files[path]?.version !== versions.get(path));
     if (waiting.length === 0) return;
@@ -38,7 +40,8 @@ export async function inspectFiles(paths: readonly string[], findings: Findings,
       if (!('opening' in said)) keep(said);
     };
     try {
-      findings.isSlow = (await inOwnProcess('inspect', { paths: waiting }, { signal, news })).isSlow;
+      findings.isSlow = (await inspector.ask('inspect', { paths: waiting }, { signal, news })).isSlow;
+      await inspector.stop();
     } catch (error) {
       signal.throwIfAborted();
       if (!opening) throw error;

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import type { Texts } from '@lumivane/core/music';
 import type { InferenceSession } from 'onnxruntime-node';
@@ -7,10 +7,17 @@ import { missingRuntime } from '../engine/index.ts';
 /** `shape` holds a text for each size that is free. */
 export interface Port {
   name: string;
+  /** That of its numbers, such as `float32`. */
+  type: string;
   shape: readonly (number | string)[];
 }
 
 export type Backend = 'cpu' | 'gpu';
+
+export interface Feed {
+  data: ArrayLike<number>;
+  shape: number[];
+}
 
 /** A trained model, ready to run. */
 export interface Network {
@@ -19,14 +26,26 @@ export interface Network {
   backend: Backend;
   /** Why it is not the one that was asked for. */
   reason?: Texts;
-  /** The results in the order of `outputs`. */
-  run(feeds: Record<string, { data: Float32Array; shape: number[] }>): Promise<Float32Array[]>;
+  /** Takes of the feeds what the file asks for, in its own types. The results come in the order of `outputs`. */
+  run(feeds: Record<string, Feed>): Promise<Float32Array[]>;
   /** Gives its memory back. */
   close(): Promise<void>;
 }
 
 const portsOf = (ports: readonly InferenceSession.ValueMetadata[]): Port[] =>
-  ports.map((port) => ({ name: port.name, shape: port.isTensor ? port.shape : [] }));
+  ports.map((port) => ({
+    name: port.name,
+    type: port.isTensor ? port.type : 'none',
+    shape: port.isTensor ? port.shape : [],
+  }));
+
+/** Plain numbers as the types that files ask for. */
+const TYPED = {
+  float32: (data: ArrayLike<number>) => (data instanceof Float32Array ? data : Float32Array.from(data)),
+  float16: (data: ArrayLike<number>) => Float16Array.from(data),
+  int64: (data: ArrayLike<number>) => BigInt64Array.from(Array.from(data, (value) => BigInt(Math.round(value)))),
+  bool: (data: ArrayLike<number>) => Uint8Array.from(data, Number),
+};
 
 const NO_CARD: Texts = {
   zh: '这台电脑用的运行库不支持显卡',
@@ -53,7 +72,12 @@ export async function openNetwork(file: string, wanted: Backend): Promise<Networ
   // Half of the cores are left to whatever plays meanwhile.
   const threads = Math.max(1, Math.floor(availableParallelism() / 2));
   if (!isQuick) env.wasm.numThreads = threads;
-  const options = { intraOpNumThreads: threads, logSeverityLevel: 3 } as const;
+  const options = {
+    intraOpNumThreads: threads,
+    logSeverityLevel: 3,
+    // Threads that wait by spinning take the processor from whatever else runs.
+    extra: { session: { intra_op: { allow_spinning: '0' } } },
+  } as const;
   const open = async (executionProviders: string[]): Promise<InferenceSession> =>
     isQuick
       ? InferenceSession.create(file, { ...options, executionProviders })
@@ -68,16 +92,44 @@ export async function openNetwork(file: string, wanted: Backend): Promise<Networ
         })
       : undefined;
   const session = onCard ?? (await open(['cpu']));
+  const inputs = portsOf(session.inputMetadata);
   return {
-    inputs: portsOf(session.inputMetadata),
+    inputs,
     outputs: portsOf(session.outputMetadata),
     backend: onCard ? 'gpu' : 'cpu',
     ...(reason !== undefined && { reason }),
     async run(feeds) {
-      const tensors = Object.entries(feeds).map(([name, { data, shape }]) => [name, new Tensor(data, shape)]);
+      const tensors = inputs.map(({ name, type }) => {
+        const feed = feeds[name];
+        if (!feed) throw new Error(`It asks for “${name}”`);
+        if (!Object.hasOwn(TYPED, type)) throw new Error(`It asks for “${name}” as ${type}`);
+        const data = TYPED[type as keyof typeof TYPED](feed.data);
+        const tensor = new Tensor(type as 'float32', data as Float32Array, feed.shape);
+        // The quick runtime knows short floats by their bits only.
+        if (data instanceof Float16Array)
+          Object.defineProperty(tensor, 'data', { value: new Uint16Array(data.buffer) });
+        return [name, tensor];
+      });
       const results = await session.run(Object.fromEntries(tensors));
-      return session.outputNames.map((name) => results[name].data as Float32Array);
+      return session.outputNames.map((name) => {
+        const { data } = results[name];
+        return data instanceof Float32Array ? data : Float32Array.from(data as ArrayLike<number>, Number);
+      });
     },
     close: () => session.release(),
   };
+}
+
+let kept: { key: string; network: Network } | undefined;
+
+/** The last one stays open, as long as its file is the same. */
+export async function keptNetwork(file: string, wanted: Backend): Promise<Network> {
+  const { size, mtimeMs } = await stat(file);
+  const key = JSON.stringify([file, size, mtimeMs, wanted]);
+  if (kept?.key === key) return kept.network;
+  const former = kept;
+  kept = undefined;
+  await former?.network.close();
+  kept = { key, network: await openNetwork(file, wanted) };
+  return kept.network;
 }

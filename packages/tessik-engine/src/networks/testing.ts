@@ -14,23 +14,36 @@ const part = (field: number, ...content: (string | Uint8Array)[]) => {
   const bytes = Buffer.concat(content.map((one) => Buffer.from(one)));
   return Buffer.concat([varint(field * 8 + 2), varint(bytes.length), bytes]);
 };
-const [FLOAT, INT64] = [1, 7];
-const [INPUT, OUTPUT] = [11, 12];
 
+/** The numbers that the format has for types. */
+const TYPES = { float32: 1, int64: 7, bool: 9, float16: 10 };
+type Type = keyof typeof TYPES;
+
+/** A text stands for any size. */
 type Size = number | string;
-const port = (field: number, name: string, shape: Size[]) => {
+const port = (field: number, name: string, shape: Size[], type: Type) => {
   const sizes = shape.map((size) => part(1, typeof size === 'string' ? part(2, size) : number(1, size)));
-  return part(field, part(1, name), part(2, part(1, number(1, FLOAT), part(2, ...sizes))));
+  return part(field, part(1, name), part(2, part(1, number(1, TYPES[type]), part(2, ...sizes))));
 };
-const node = (type: string, inputs: string[], output: string, axis?: number) => {
-  const attributes = axis === undefined ? [] : [part(5, part(1, 'axis'), number(3, axis), number(20, 2))];
-  return part(1, ...inputs.map((one) => part(1, one)), part(2, output), part(4, type), ...attributes);
-};
-const constant = (name: string, shape: number[], values: Float32Array | BigInt64Array) => {
-  const type = number(2, values instanceof Float32Array ? FLOAT : INT64);
+export const input = (name: string, shape: Size[], type: Type = 'float32'): Buffer => port(11, name, shape, type);
+export const output = (name: string, shape: Size[], type: Type = 'float32'): Buffer => port(12, name, shape, type);
+
+export function node(type: string, from: string[], to: string, attributes: Record<string, number> = {}): Buffer {
+  const given = Object.entries(attributes).map(([name, value]) =>
+    part(5, part(1, name), number(3, value), number(20, 2)),
+  );
+  return part(1, ...from.map((one) => part(1, one)), part(2, to), part(4, type), ...given);
+}
+/** The same numbers as another type. */
+export const cast = (from: string, to: string, type: Type): Buffer => node('Cast', [from], to, { to: TYPES[type] });
+
+function constant(name: string, shape: number[], values: Float32Array | BigInt64Array): Buffer {
+  const type = number(2, TYPES[values instanceof Float32Array ? 'float32' : 'int64']);
   return part(5, ...shape.map((size) => number(1, size)), type, part(8, name), part(9, new Uint8Array(values.buffer)));
-};
-const model = (...graph: Buffer[]) =>
+}
+
+/** The bytes of a file that holds these nodes, constants, inputs and outputs. */
+export const model = (...graph: Buffer[]): Buffer =>
   Buffer.concat([number(1, 8), part(7, ...graph, part(2, 'test')), part(8, part(1, ''), number(2, 13))]);
 
 const BINS = 2048;
@@ -45,8 +58,8 @@ function spectral(gain: (hertz: number) => number, work = 0): Buffer {
     ...turns,
     ...(work > 0 ? [node('Identity', [`x${work}`], 'output')] : []),
     constant('mask', [1, 1, BINS, 1], mask),
-    port(INPUT, 'input', spectrum),
-    port(OUTPUT, 'output', spectrum),
+    input('input', spectrum),
+    output('output', spectrum),
   );
 }
 
@@ -57,17 +70,17 @@ function quarters(): Buffer {
   const fourTimes = (from: string, to: string) => [
     node('Mul', [from, 'eighth'], `${from}-1`),
     node('Unsqueeze', [`${from}-1`, 'one'], `${from}-2`),
-    node('Concat', Array(4).fill(`${from}-2`), to, 1),
+    node('Concat', Array(4).fill(`${from}-2`), to, { axis: 1 }),
   ];
   return model(
     ...fourTimes('mix', 'waves'),
     ...fourTimes('spec', 'spectra'),
     constant('eighth', [1], Float32Array.of(0.125)),
     constant('one', [1], BigInt64Array.of(1n)),
-    port(INPUT, 'mix', wave),
-    port(INPUT, 'spec', planes),
-    port(OUTPUT, 'spectra', [1, 4, ...planes.slice(1)]),
-    port(OUTPUT, 'waves', [1, 4, ...wave.slice(1)]),
+    input('mix', wave),
+    input('spec', planes),
+    output('spectra', [1, 4, ...planes.slice(1)]),
+    output('waves', [1, 4, ...wave.slice(1)]),
   );
 }
 
@@ -81,7 +94,7 @@ const MODELS = {
   Quarters: quarters,
 };
 
-/** Writes small models into a folder, and the table of their parameters. */
+/** Writes small models that take sounds apart into a folder, and the table of their parameters. */
 export function writeTestModels(folder: string, names: (keyof typeof MODELS)[]): { table: string } {
   const entries = names.map((name) => {
     const file = MODELS[name]();

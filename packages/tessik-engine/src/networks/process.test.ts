@@ -1,0 +1,38 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { folderWith } from '../../../../tests/harness/folder.ts';
+import { NetworkProcess } from './process.ts';
+
+const PROGRAM = `
+import { serveNetworks } from ${JSON.stringify(new URL('./serve.ts', import.meta.url))};
+serveNetworks({
+  number: async () => process.pid,
+  fail: async () => { throw new Error('broken'); },
+});
+`;
+
+type Tasks = Record<'number' | 'fail', (task: object) => Promise<number>>;
+
+const lives = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+
+test('one process does task after task, until one fails or none comes', async () => {
+  const file = pathToFileURL(join(folderWith({ 'program.mts': PROGRAM }), 'program.mts'));
+  const told = { failed: (message: string) => new Error(message), died: (reason: string) => new Error(reason) };
+  const networks = new NetworkProcess<Tasks>({ file, title: 'Test', code: 'test.failed', ...told }, 500);
+  onTestFinished(() => networks.stop());
+  const ask = (name: keyof Tasks) => networks.ask(name, {}, { signal: new AbortController().signal });
+  const first = await ask('number');
+  expect(await ask('number')).toBe(first);
+  await expect(ask('fail')).rejects.toThrow('broken');
+  expect(lives(first)).toBe(false);
+  const second = await ask('number');
+  expect(lives(second)).toBe(true);
+  await vi.waitFor(() => expect(lives(second)).toBe(false), 5000);
+});
