@@ -11,7 +11,7 @@ export function showBanner(text?: string): void {
     line = document.createElement('div');
     line.className = 'remote-banner';
     line.setAttribute('role', 'status');
-    document.body.append(line);
+    document.documentElement.append(line);
   }
   line.textContent = text;
 }

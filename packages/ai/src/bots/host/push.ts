@@ -61,9 +61,11 @@ async function push(host: Engine): Promise<void> {
   const { ports, pushes, status } = host;
   if (!ports.push || status !== 'ok') return;
   for (const [id, { library }] of pushes.unseen) if (!library.cards.has(id)) pushes.unseen.delete(id);
-  const waiting = [...pushes.unseen.values()].filter(
-    ({ library, card }) => library.active && !host.clients.isWatched(card.chatId),
-  );
+  const isWatched = ({ card }: Unseen) => host.clients.isWatched(card.chatId);
+  const open = [...pushes.unseen.values()].filter(({ library }) => library.active);
+  // Whoever looks on may go without an answer.
+  if (open.some((card) => card.due && isWatched(card))) later(host, '', delayOf(host));
+  const waiting = open.filter((card) => !isWatched(card));
   const due = waiting.filter((card) => card.due);
   if (due.length === 0) return;
 

@@ -214,7 +214,7 @@ it('takes back a bot that the other computer never took', async () => {
   expect(world.disk.files.get(path)).toBe('{}');
 });
 
-it('tells the owner once of several cards, and phones when nobody is at the computer', async () => {
+it('tells the owner once of several cards, and phones when nobody is at the computer or looks at the chat', async () => {
   const pushes: unknown[] = [];
   let idle = 0;
   const push = {
@@ -225,7 +225,8 @@ it('tells the owner once of several cards, and phones when nobody is at the comp
   const process = await world.start({ replies: [calls('ask_owner'), calls('ask_owner')], push, pushMs: 60_000 });
   const { botId, chatId } = await newBot(process);
   process.host.attach({ id: 'remote:phone', device: 'remote:phone', send() {} });
-  await process.host.handle('remote:phone', { method: 'host.push', params: { on: true } });
+  const byPhone = (method: BotMethod, params: object) => process.host.handle('remote:phone', { method, params });
+  await byPhone('host.push', { on: true });
   await process.ask('host.subscribe', { chats: [] });
   for (const text of ['Ask me', 'Ask me again']) {
     await process.ask('chat.send', { chatId, text });
@@ -233,10 +234,15 @@ it('tells the owner once of several cards, and phones when nobody is at the comp
   }
   world.clock.advance(3000);
   expect(world.notices).toMatchObject([{ kind: 'needs-you', title: 'Ada', body: '2 things need you' }]);
+  await byPhone('host.subscribe', { chats: [chatId] });
   world.clock.advance(60_000);
   await settle();
   expect(pushes).toEqual([]);
   idle = 120;
+  world.clock.advance(60_000);
+  await settle();
+  expect(pushes).toEqual([]);
+  await byPhone('host.presence', { active: false });
   world.clock.advance(60_000);
   await settle();
   expect(pushes).toEqual([[['phone'], { count: 2, botId, chatId }]]);

@@ -5,7 +5,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import { useBotsHere } from '../presence.ts';
 import { createMerging, fieldsOf, type HostFields, noFields, reduceHost } from './host-fields.ts';
-import { reportPresence, reportTo } from './report-presence.ts';
+import { reportPresence } from './report-presence.ts';
 import { askBots, askHost, type BotBridge, botErrorText, type Host, hostOfChat, hosts } from './requests.ts';
 import { followViewers, forgetScreen, renewWatches, showFrame } from './screens.ts';
 import { botsState, type ChatView, type HostView, LOCAL_HOST, useBotsStore } from './store.ts';
@@ -187,7 +187,7 @@ async function hello(host: Host): Promise<void> {
     const { host: computer, you: device, client, caps } = answer;
     changeHost(host, { ...computer, online: true, error: null, caps, me: { device, client } });
     if (isHere) useBotsStore.setState({ ready: true, error: null });
-    else reportTo(key);
+    reportPresence(key);
     if (snapshot.bots.length > 0) useBotsHere.setState({ here: true });
   } finally {
     if (host.early === early) {
@@ -252,7 +252,6 @@ async function meetOthers(): Promise<void> {
     for (const host of [...hosts.values()])
       if (host.key !== LOCAL_HOST && !known.some(({ id }) => id === host.key)) leave(host);
     const others = known.filter(({ id }) => !hosts.has(id));
-    if (others.length > 0) reportPresence();
     await Promise.all(
       others.map(({ id, name }) => {
         const bridge = links.bridge(id);

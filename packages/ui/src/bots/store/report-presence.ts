@@ -1,24 +1,33 @@
+import { useAppStore } from '../../frame/app/index.ts';
 import { askHost, hosts } from './requests.ts';
 import { LOCAL_HOST } from './store.ts';
 
 const EVERY_MS = 60_000;
-let lastUse = Date.now();
+let lastUse = 0;
 let isReporting = false;
 
-/** Tells one computer whether somebody is here. */
-export function reportTo(key: string): void {
+/** A computer sees by itself whether somebody is at it, but not whether somebody is at a phone that shows its page. */
+const mustBeTold = (key: string) => key !== LOCAL_HOST || useAppStore.getState().platform?.viaRemote !== undefined;
+
+function reportTo(key: string): void {
   const active = !document.hidden && Date.now() - lastUse < 2 * EVERY_MS;
   askHost(key, 'host.presence', { active }).catch(() => {});
 }
 
 function report(): void {
-  for (const key of hosts.keys()) if (key !== LOCAL_HOST) reportTo(key);
+  for (const key of hosts.keys()) if (mustBeTold(key)) reportTo(key);
 }
 
-/** Lets other computers know whether somebody looks at their bots here; else they would tell no phone. */
-export function reportPresence(): void {
-  if (isReporting) return;
+/** Lets a computer know from now on whether somebody looks at its bots here; else it would tell no phone. */
+export function reportPresence(host: string): void {
+  if (!mustBeTold(host)) return;
+  if (!isReporting) watchUse();
+  reportTo(host);
+}
+
+function watchUse(): void {
   isReporting = true;
+  lastUse = Date.now();
   const used = () => {
     const wasAway = Date.now() - lastUse > EVERY_MS;
     lastUse = Date.now();
