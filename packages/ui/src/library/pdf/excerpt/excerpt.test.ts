@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { layPages } from '../pages/layout.ts';
 import { pagePieces } from '../pages/pieces.ts';
 import { boxSegments } from './area.ts';
-import { nearestRun, type RunBox } from './nearest-text.ts';
+import { endBeside, nearestRun, type RunBox } from './nearest-text.ts';
 import { cleanSelectedText, runningMarkdown, selectedMarkdown } from './selected-text.ts';
 
 it.each([
@@ -49,6 +49,20 @@ it('takes the text that is meant beside it', () => {
     [400, 25, 3],
   ];
   expect(cases.map(([x, y]) => nearestRun(runs, x, y))).toEqual(cases.map(([, , expected]) => expected));
+});
+
+it('takes the whole line that runs to the left, up to the side past which one drags', () => {
+  const word = (left: number, right: number, top: number, isRightToLeft = true) => ({
+    ...{ left, right, top, bottom: top + 10 },
+    isRightToLeft,
+  });
+  // Below a long line a short one, which ends with two words that are read from left to right.
+  const above = [word(150, 200, 0), word(100, 150, 0), word(0, 100, 0)];
+  const runs = [...above, word(170, 200, 14), word(120, 140, 14, false), word(140, 170, 14, false)];
+  expect([20, 50, 110].map((x) => nearestRun(runs, x, 19))).toEqual([4, 4, 4]);
+  expect(endBeside(runs, 4, 50)).toEqual({ run: 5, isEnd: true });
+  expect(endBeside(runs, 3, 230)).toEqual({ run: 3, isEnd: false });
+  expect(endBeside(runs, 4, 130)).toBeNull();
 });
 
 it('cuts an area into what it covers of each page, without what is folded', () => {

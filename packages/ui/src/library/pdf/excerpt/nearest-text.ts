@@ -4,10 +4,25 @@ export interface RunBox {
   right: number;
   top: number;
   bottom: number;
+  isRightToLeft?: boolean;
 }
 
+/** A gap that parts columns, as a share of a line's height; the blanks between words are runs themselves. */
+const COLUMN_GAP = 0.5;
+
 const outside = (value: number, from: number, to: number): number => Math.max(from - value, 0, value - to);
+const isOneLine = (one: RunBox, other: RunBox): boolean => one.top < other.bottom && one.bottom > other.top;
 const byFirst = (one: readonly number[], other: readonly number[]): number => one[0]! - other[0]!;
+
+/** How far a line reaches to both sides of one of its runs, which may be a single word. */
+function lineAround(boxes: readonly RunBox[], run: RunBox): { left: number; right: number } {
+  const reach = COLUMN_GAP * (run.bottom - run.top);
+  const line = { left: run.left, right: run.right };
+  const row = boxes.filter((box) => isOneLine(box, run)).sort((one, other) => one.left - other.left);
+  for (const { left, right } of row) if (left < line.right + reach) line.right = Math.max(line.right, right);
+  for (const { left, right } of row.reverse()) if (right > line.left - reach) line.left = Math.min(line.left, left);
+  return line;
+}
 
 /**
  * The run that is meant by a point beside the text: of the line at its height the nearest run of the same column, else
@@ -24,7 +39,8 @@ export function nearestRun(boxes: readonly RunBox[], x: number, y: number): numb
     list.map((run) => [distance(run), run.index] as const).sort(byFirst)[0]?.[1];
 
   const straight = away.filter(({ dx }) => dx === 0);
-  const above = boxes[nearest(straight, ({ dy }) => dy) ?? -1];
+  const run = boxes[nearest(straight, ({ dy }) => dy) ?? -1];
+  const above = run && lineAround(boxes, run);
   const row = away.filter(({ dy }) => dy === 0);
   const inColumn = above ? row.filter(({ box }) => box.left < above.right && box.right > above.left) : row;
   return (
@@ -33,6 +49,25 @@ export function nearestRun(boxes: readonly RunBox[], x: number, y: number): numb
     nearest(away, ({ dx, dy }) => Math.hypot(dx, 4 * dy)) ??
     -1
   );
+}
+
+/**
+ * Whether a point beside a line with letters that run to the left means its beginning or its end, and the run that
+ * stands there. It needn't be the nearest: such a line may end with a word that is read from left to right.
+ */
+export function endBeside(boxes: readonly RunBox[], nearest: number, x: number): { run: number; isEnd: boolean } | null {
+  const box = boxes[nearest];
+  if (!box || outside(x, box.left, box.right) === 0) return null;
+  const { left, right } = lineAround(boxes, box);
+  if (outside(x, left, right) === 0) return null;
+  const line = boxes.flatMap((other, index) =>
+    isOneLine(other, box) && other.left < right && other.right > left ? [{ ...other, index }] : [],
+  );
+  if (!line.some(({ isRightToLeft }) => isRightToLeft)) return null;
+  const [first, last] = [line[0]!, line.at(-1)!];
+  const beginsAtRight = first === last ? first.isRightToLeft === true : first.left > last.left;
+  const isEnd = x < left === beginsAtRight;
+  return { run: (isEnd ? last : first).index, isEnd };
 }
 
 export interface Caret {
@@ -81,7 +116,7 @@ const measured = new WeakMap<Element, Runs>();
 function runsOf(slice: Element): Runs {
   const known = measured.get(slice);
   const frame = slice.getBoundingClientRect();
-  const spans = [...slice.parentElement!.querySelectorAll('.pdf-text span')];
+  const spans = [...slice.parentElement!.querySelectorAll<HTMLElement>('.pdf-text span')];
   const shape = `${frame.width} ${frame.height} ${slice.querySelector<HTMLElement>('.pdf-sheet')?.offsetTop}`;
   if (known?.shape === shape && known.count === spans.length) return known;
   const runs: Runs = { shape, count: spans.length, texts: [], boxes: [] };
@@ -94,6 +129,7 @@ function runsOf(slice: Element): Runs {
       right: right - frame.left,
       top: top - frame.top,
       bottom: bottom - frame.top,
+      isRightToLeft: span.dir === 'rtl',
     });
   }
   measured.set(slice, runs);
@@ -108,6 +144,10 @@ export function caretNear(pages: Element, x: number, y: number): Caret | null {
   const at = distances.indexOf(Math.min(...distances));
   if (!slices[at] || !frames[at]) return null;
   const { texts, boxes } = runsOf(slices[at]);
-  const text = texts[nearestRun(boxes, x - frames[at].left, y - frames[at].top)];
+  const across = x - frames[at].left;
+  const nearest = nearestRun(boxes, across, y - frames[at].top);
+  const beside = endBeside(boxes, nearest, across);
+  const text = texts[beside?.run ?? nearest];
+  if (text && beside) return { node: text, offset: beside.isEnd ? text.length : 0 };
   return text ? caretIn(text, x, y) : null;
 }
