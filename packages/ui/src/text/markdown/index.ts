@@ -13,6 +13,7 @@ export { codeRanges } from './code-ranges.ts';
 export { answerClicks, connectMarkdown, dressMarkdown, markBroken } from './connect.ts';
 export { CopyButton } from './copy-button.tsx';
 export { drawDiagrams } from './diagrams/index.ts';
+export { directBlocksIn } from './direction.ts';
 export { escapeMarkdown } from './escape.ts';
 export { finishMarkdown } from './finish.ts';
 export { type Formula, findFormulas } from './formulas.ts';

@@ -8,7 +8,8 @@ const empty = /^<(?:br|hr|img|input)\b/;
 const written = new RegExp(
   `^<(?:${[
     't[hd] align="(?:left|center|right)"',
-    'ol start="\\d+"',
+    'ol(?: dir="auto")? start="\\d+"',
+    '(?:ul|ol|table|blockquote) dir="auto"',
     'code class="language-[^\\s"&]+"',
     'input (?:checked="" )?disabled="" type="checkbox"',
     'a href="(?:https?://|mailto:|#)[^"]*" class="md-link"(?: title="[^"]*")?',

@@ -3,6 +3,7 @@ import { decorateChatHtml } from './chat/decorate.ts';
 import { linkChatFiles } from './chat/files.ts';
 import { cleanHtml } from './clean.ts';
 import { unfinishedDiagram } from './diagram-html.ts';
+import { directBlocks } from './direction.ts';
 import { cutFormulas, type Formula, fillPlaceholders, findFormulas } from './formulas.ts';
 import { iconHtml, isIconName } from './icons.ts';
 import { rulesFor, type WholeText } from './inline-rules.ts';
@@ -62,7 +63,7 @@ function finish(parsed: string, prepared: Prepared): string {
       return isAddress ? source?.replace(/\\([!-/:-@[-`{-~])/g, '$1') : source;
     }),
   );
-  let html = fillIcons(clean);
+  let html = directBlocks(fillIcons(clean));
   if (html.includes('MATHPH')) html = fillFormulas(html, prepared);
   return html.replace(/<li>(?=(?:<p>)?\s*<input )/g, '<li class="md-task">');
 }

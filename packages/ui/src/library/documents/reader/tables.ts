@@ -73,9 +73,10 @@ function divide(table: HTMLTableElement): void {
   for (const each of widths) columns.appendChild(document.createElement('col')).style.width = `${each}em`;
   const frame = document.createElement('div');
   frame.className = 'doc-table';
+  frame.dir = table.dir;
   table.before(frame);
   const empty = table.cloneNode(false) as HTMLTableElement;
-  empty.removeAttribute('id');
+  for (const name of ['id', 'dir']) empty.removeAttribute(name);
   const addPiece = (piece: HTMLTableElement) => {
     piece.style.width = `${width}em`;
     piece.prepend(columns.cloneNode(true));

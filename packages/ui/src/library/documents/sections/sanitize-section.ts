@@ -1,3 +1,4 @@
+import { directBlocksIn } from '../../../text/markdown/index.ts';
 import { cleanTree } from './clean.ts';
 
 const XLINK = 'http://www.w3.org/1999/xlink';
@@ -97,5 +98,6 @@ export function makeDocSection(index: number, body?: HTMLElement | null): HTMLEl
   section.className = 'doc-section md';
   section.dataset.section = String(index);
   if (body) moveChildren(body, section);
+  directBlocksIn(section);
   return section;
 }

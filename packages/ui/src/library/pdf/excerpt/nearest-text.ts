@@ -55,7 +55,11 @@ export function nearestRun(boxes: readonly RunBox[], x: number, y: number): numb
  * Whether a point beside a line with letters that run to the left means its beginning or its end, and the run that
  * stands there. It needn't be the nearest: such a line may end with a word that is read from left to right.
  */
-export function endBeside(boxes: readonly RunBox[], nearest: number, x: number): { run: number; isEnd: boolean } | null {
+export function endBeside(
+  boxes: readonly RunBox[],
+  nearest: number,
+  x: number,
+): { run: number; isEnd: boolean } | null {
   const box = boxes[nearest];
   if (!box || outside(x, box.left, box.right) === 0) return null;
   const { left, right } = lineAround(boxes, box);
