@@ -9,8 +9,9 @@ export function germanSpellings(word: string): string[] {
   return [...new Set([word, umlauts, umlauts.replaceAll('ss', 'ß'), writtenOut(word)])];
 }
 
-/** Signs that people leave out when they type quickly. Those of Japanese and Indian scripts are letters of their own. */
-const ACCENT = /(?<=[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}]\p{M}*)\p{M}/gu;
+/** Scripts whose signs above and below the letters people leave out; in Japanese and Indian ones they are letters of their own. */
+const BARE = '\\p{Script=Latin}\\p{Script=Greek}\\p{Script=Cyrillic}\\p{Script=Arabic}\\p{Script=Hebrew}';
+const ACCENT = new RegExp(`(?<=[${BARE}]\\p{M}*)\\p{M}`, 'gu');
 
 const withoutAccents = (text: string): string =>
   text.normalize('NFD').replace(ACCENT, '').normalize('NFC').replaceAll('ß', 'ss');

@@ -45,6 +45,7 @@ it.each([
   ['BRÜCKEN', 'Bruecken und Strassen', true],
   ['élève', 'Eleves', true],
   ['елка', 'Ёлка', true],
+  ['امراض', 'أمراض القَلب.pdf', true],
   ['は', 'ば', false],
 ])('finds the name %s in “%s”: %s', (typed, name, found) => expect(isInName(typed, name)).toBe(found));
 

@@ -36,6 +36,8 @@ it.each([
   ['German letters written out', 'Die Grö\u00adße, die Groesse', 'groesse', 2],
   ['Korean syllables in parts', '\u1112\u1161\u11ab\u1100\u1173\u11af 한글', '한글', 2],
   ['points and vowel signs that the query lacks', 'בְּרֵאשִׁית، السَّلامُ', 'בראשית، السلام', 1],
+  ['letters typed for others', 'إلى المدينة، الى المدینه', 'الى المدينه', 2],
+  ['but not the other way round', 'الى، إلى', 'إلى', 1],
   ['parted letters', 'می\u200cخواهم میخواهم', 'می\u200cخواهم', 2],
   ['nothing is nothing', 'a b', '  ', 0],
 ])('searches a text: %s', async (_, text, query, count) => {
