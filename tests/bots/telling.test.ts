@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
-import { startApplication } from '../harness/index.ts';
+import { dropFiles, startApplication } from '../harness/index.ts';
 import { everything } from '../harness/mcp-servers.ts';
 import { rpc } from './steps.ts';
 
@@ -41,6 +41,9 @@ it('a chat shows its pictures and why another bot did not finish, to whose chat 
       .locator('.chat-column img[src]')
       .evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth));
   await expect.poll(widths).toEqual([1, 1]);
+
+  await dropFiles(page, '.vibe-pane', { 'prices.csv': 'tea,3' });
+  await page.locator('.composer').getByText('prices.csv').waitFor();
 
   await rpc(page, 'chat.send', { chatId, text: 'Ask Ben' });
   await page.getByRole('button', { name: '“Ben” did not finish' }).waitFor();

@@ -8,7 +8,7 @@ import { useChatLayoutStyle } from '../agents/thread/index.ts';
 import { useAppStore, useMayDo } from '../frame/app/index.ts';
 import { endTypingAhead, IconButton, PopupMenu } from '../kit/controls/index.ts';
 import { ChatMenu } from './ChatMenu.tsx';
-import { BotComposer, BotThread, isRunning } from './chat/index.ts';
+import { BotComposer, BotThread, isRunning, useDropForBot } from './chat/index.ts';
 import { BotsDrawer } from './drawer/index.ts';
 import { askForNewBot, BotAvatar, BotDialogs, GroupAvatar, groupItems } from './list/index.ts';
 import { BotPanel, EditedElsewhere, openPanel } from './panel/index.ts';
@@ -37,6 +37,7 @@ function Chat({ entry }: { entry: BotListEntry }) {
   const mayWrite = useMayDo('operate');
   const hasScreen = useBotsStore((bots) => bot.id in bots.screens && mayHaveScreen(bots, entry));
   useEffect(() => (chatId ? viewChat(chatId) : undefined), [chatId]);
+  const drop = useDropForBot(bot.id, chatId);
   const running = isRunning(view?.messages ?? []);
   const last = view?.messages.at(-1);
   const hasSaidSo = last?.role === 'assistant' && last.run?.reason === 'no-model';
@@ -50,7 +51,7 @@ function Chat({ entry }: { entry: BotListEntry }) {
     </div>
   );
   return (
-    <section className="vibe-pane" aria-label={bot.name}>
+    <section className="vibe-pane" aria-label={bot.name} {...(entry.mine && mayWrite && drop)}>
       <header className="vp-head bot-head">
         <BotAvatar avatar={bot.avatar} size={22} working={running} />
         <b>{bot.name}</b>

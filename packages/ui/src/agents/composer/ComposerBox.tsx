@@ -48,7 +48,7 @@ function chooseFiles(key: string, kind: AttachKind): void {
 const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files');
 
 /** Lets an element take dropped files into a conversation's draft. */
-export function useFileDrop(key: string) {
+export function useFileDrop(key: string, attach: (key: string, files: File[]) => void = attachFiles) {
   const [over, setOver] = useState(false);
   return {
     'data-dropping': over ? '' : undefined,
@@ -67,7 +67,7 @@ export function useFileDrop(key: string) {
       const items = [...event.dataTransfer.items].filter(({ kind }) => kind === 'file');
       const files = items.filter((item) => !item.webkitGetAsEntry()?.isDirectory);
       if (files.length < items.length) useAppStore.getState().showToast(tx('文件夹不能当附件，可以把它选作项目'));
-      attachFiles(
+      attach(
         key,
         files.flatMap((item) => item.getAsFile() ?? []),
       );

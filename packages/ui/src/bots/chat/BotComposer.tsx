@@ -13,6 +13,7 @@ import {
   QueueList,
   Underway,
   useDraft,
+  useFileDrop,
   useWayToCard,
   WritingField,
 } from '../../agents/composer/index.ts';
@@ -49,6 +50,19 @@ function Queue({ botId, chatId }: { botId: BotId; chatId: string }) {
   );
 }
 
+/** A bot takes files of any kind. */
+const attachTo = (key: string, files: Iterable<File>): void =>
+  addAttachments(
+    key,
+    [...files].map((file) =>
+      newAttachment({ kind: file.type.startsWith('image/') ? 'image' : 'file', name: file.name, file }),
+    ),
+  );
+
+/** Lets an element take dropped files into the next message to a bot. */
+export const useDropForBot = (botId: BotId, chatId: string | undefined) =>
+  useFileDrop(draftKey(botId, chatId), attachTo);
+
 function WritingBox({ botId, chatId, placeholder, running, members = [] }: BotComposerProps) {
   const key = draftKey(botId, chatId);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -59,13 +73,7 @@ function WritingBox({ botId, chatId, placeholder, running, members = [] }: BotCo
     useBotsStore(({ pending }) => pending.find((one) => one.chatId === chatId)?.card.id),
     field,
   );
-  const attach = (files: Iterable<File>) =>
-    addAttachments(
-      key,
-      [...files].map((file) =>
-        newAttachment({ kind: file.type.startsWith('image/') ? 'image' : 'file', name: file.name, file }),
-      ),
-    );
+  const attach = (files: Iterable<File>) => attachTo(key, files);
   const choose = () => {
     const input = document.createElement('input');
     input.type = 'file';

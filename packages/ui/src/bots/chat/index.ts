@@ -1,4 +1,4 @@
-export { BotComposer } from './BotComposer.tsx';
+export { BotComposer, useDropForBot } from './BotComposer.tsx';
 export { BotThread } from './BotThread.tsx';
 export { isRunning } from './lines.ts';
 export { resumeOutgoing } from './send.ts';
