@@ -127,7 +127,9 @@ export async function startRoutineRun(
       from: by,
       auto: 'routine',
       source: routineId,
-      ...((routine.afterWeb || waiting.afterWeb) && { taint: [{ kind: 'web', ref: title, at: host.ports.clock.now() }] }),
+      ...((routine.afterWeb || waiting.afterWeb) && {
+        taint: [{ kind: 'web', ref: title, at: host.ports.clock.now() }],
+      }),
       ownerSaid: routineWords(routine),
       routine: { allow, ...(model && { model }) },
     });
