@@ -137,7 +137,8 @@ describe.each<CloudId>(['dropbox', 'gdrive', 'onedrive'])('%s', (id) => {
     }
     drive.intercept = () => undefined;
     drive.trash('/lumivane');
-    await expect(one.driver.syncNow()).rejects.toThrow('太多了');
+    // As from a window that still shows an earlier question.
+    await expect(one.driver.syncNow({ resolve: 'delete' })).rejects.toThrow('太多了');
     await one.driver.syncNow({ resolve: 'restore' });
     expect(drive.files()).toEqual(before);
   });

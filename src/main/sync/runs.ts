@@ -91,7 +91,8 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
       remoteName,
       merge,
       keepBase: needsBase,
-      resolve,
+      // Another window may have answered, or the question be no more.
+      resolve: former?.guard && resolve,
       only,
       asked: former?.guard,
       onProgress,
