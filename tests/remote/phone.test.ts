@@ -5,6 +5,7 @@ import { expect, it } from 'vitest';
 import { bookWith } from '../harness/book.ts';
 import { createLine } from '../harness/line.ts';
 import { startKnocking } from '../harness/site.ts';
+import { turnedPages } from '../ink/steps.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
 import { pairedPhone, renewForPhones } from './steps.ts';
 
@@ -111,7 +112,9 @@ it('refuses a phone that may only look, until the computer lets it', { timeout: 
 it('offers a phone that may only look no writing, and lets it discard what it had written before', {
   timeout: 180_000,
 }, async () => {
-  const { app, port } = await renewForPhones(bookWith({}, [{ title: 'First' }, { title: 'Second' }]));
+  const { app, port } = await renewForPhones(
+    bookWith({ 'sources/p.pdf': await turnedPages(0) }, [{ title: 'First' }, { title: 'Second' }]),
+  );
   const phone = await pairedPhone(app, port, 'operate');
   await phone.locator('.phone-modes button').first().tap();
   await phone.getByText('Book', { exact: true }).first().tap();
@@ -131,6 +134,13 @@ it('offers a phone that may only look no writing, and lets it discard what it ha
   await phone.getByText('Second').first().waitFor();
   await phone.waitForTimeout(2000);
   expect([await phone.getByText('Never saved').count(), await phone.getByRole('alert').count()]).toEqual([0, 0]);
+
+  await phone.getByRole('button', { name: '只看原文' }).tap();
+  await phone.locator('.pdf-sheet[data-drawn]').first().waitFor();
+  expect(await phone.getByRole('button', { name: '手写' }).count()).toBe(0);
+  await phone.getByRole('button', { name: '回到书库' }).tap();
+  await phone.getByRole('button', { name: '更多操作' }).tap();
+  expect(await phone.getByRole('menuitem').allInnerTexts()).toEqual(['打开']);
 });
 
 it('gives back what a cut line kept from the computer, and leaves cards to those who may answer', {

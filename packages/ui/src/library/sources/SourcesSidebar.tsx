@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { SetEntry } from '@lumivane/core/library';
 import { ArrowDownWideNarrow, FileDown, Plus } from 'lucide-react';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { ErrorBoundary, IconButton, type MenuItem, PopupMenu, useGrowing } from '../../kit/controls/index.ts';
 import { useIsImporting } from '../cards/index.ts';
 import { canRead } from '../reading/index.ts';
@@ -45,6 +45,7 @@ function SourcesOf({ set }: { set: SetEntry }) {
   const [menu, setMenu] = useState<Menu | null>(null);
   const [busy, setBusy] = useState(false);
   const importing = useIsImporting(set.id);
+  const mayWrite = useMayDo('operate');
   const rows = sidebarRows(
     orderedSources(set, by),
     set.folders,
@@ -83,13 +84,17 @@ function SourcesOf({ set }: { set: SetEntry }) {
   return (
     <section className="sources-side" aria-label={tx('原文')}>
       <header>
-        <button type="button" className="btn s sources-add" disabled={busy} onClick={() => void add()}>
-          <FileDown size={15} aria-hidden />
-          <span>{tx('导入原文')}</span>
-        </button>
-        <IconButton label={tx('新建')} aria-haspopup="menu" onClick={openMenu(tx('新建'), more)}>
-          <Plus size={16} aria-hidden />
-        </IconButton>
+        {mayWrite && (
+          <>
+            <button type="button" className="btn s sources-add" disabled={busy} onClick={() => void add()}>
+              <FileDown size={15} aria-hidden />
+              <span>{tx('导入原文')}</span>
+            </button>
+            <IconButton label={tx('新建')} aria-haspopup="menu" onClick={openMenu(tx('新建'), more)}>
+              <Plus size={16} aria-hidden />
+            </IconButton>
+          </>
+        )}
         <IconButton
           label={tx('排序')}
           aria-haspopup="menu"

@@ -16,7 +16,7 @@ import {
   X,
 } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
-import { isSendKey } from '../../../frame/app/index.ts';
+import { isSendKey, useMayDo } from '../../../frame/app/index.ts';
 import { IconButton, isComposing, MenuButton, type MenuItem } from '../../../kit/controls/index.ts';
 import { preference } from '../../../kit/preferences/index.ts';
 import { useChatStore, VIBE } from '../../chat/index.ts';
@@ -52,6 +52,7 @@ interface GroupProps {
 
 function Group({ group: { id, kind, name, chats }, searching, active, states, said, now, branch }: GroupProps) {
   const allFolded = foldedGroups.use();
+  const mayWrite = useMayDo('operate');
   const [rows, setRows] = useState(FIRST_ROWS);
   const folded = !searching && allFolded.includes(id);
   // A chat that needs attention shows also in a folded or shortened group.
@@ -96,7 +97,7 @@ function Group({ group: { id, kind, name, chats }, searching, active, states, sa
             <Ellipsis size={15} aria-hidden />
           </MenuButton>
         )}
-        {(kind === 'project' || kind === 'everyday') && (
+        {mayWrite && (kind === 'project' || kind === 'everyday') && (
           <IconButton
             label={tx('在「{name}」里开新聊天', { name: label })}
             className="vibe-row-more"
@@ -145,6 +146,7 @@ export function ChatSidebar() {
   const active = useChatStore((state) => state.active[VIBE]);
   const states = useChatRowStatuses();
   const now = useMinute();
+  const mayWrite = useMayDo('operate');
   const scopes = useMemo(() => chatScopes(chats, projects), [chats, projects]);
   const folders = [...scopes.keys()].filter((id) => id !== EVERYDAY);
   const missing = useMissingFolders(folders);
@@ -194,18 +196,22 @@ export function ChatSidebar() {
   return (
     <nav className="chat-sidebar" onKeyDown={moveFocus}>
       <header>
-        <button type="button" className="btn s" onClick={({ shiftKey }) => askForNewChat(shiftKey, missing, scope)}>
-          <SquarePen size={15} aria-hidden />
-          {tx('新聊天')}
-        </button>
+        {mayWrite && (
+          <button type="button" className="btn s" onClick={({ shiftKey }) => askForNewChat(shiftKey, missing, scope)}>
+            <SquarePen size={15} aria-hidden />
+            {tx('新聊天')}
+          </button>
+        )}
         {(scopes.size > 1 || scope) && (
           <MenuButton label={tx('按项目筛选')} marked={scope !== undefined} items={scopeItems}>
             <ListFilter size={16} aria-hidden />
           </MenuButton>
         )}
-        <IconButton label={tx('添加项目')} onClick={() => openProjectPalette('add-project')}>
-          <FolderPlus size={16} aria-hidden />
-        </IconButton>
+        {mayWrite && (
+          <IconButton label={tx('添加项目')} onClick={() => openProjectPalette('add-project')}>
+            <FolderPlus size={16} aria-hidden />
+          </IconButton>
+        )}
       </header>
       <label className="chat-search">
         <Search size={14} aria-hidden />

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { Eraser, Hand, Highlighter, Lasso, PenLine, Pointer, Redo2, Type, Undo2, X } from 'lucide-react';
 import type { CSSProperties } from 'react';
-import { runUndo, useAppStore } from '../../../frame/app/index.ts';
+import { runUndo, useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { IconButton, Segments } from '../../../kit/controls/index.ts';
 import type { ToolbarTool } from '../../reading-tools/index.ts';
 import { ColorInput } from './ColorInput.tsx';
@@ -36,7 +36,8 @@ export function InkTools({ always = false }: { always?: boolean }) {
   const { active, tool: chosen, finger } = useInkStore();
   const canUndo = useAppStore((app) => app.vault?.canUndo);
   const canRedo = useAppStore((app) => app.vault?.canRedo);
-  if (!active && !always) return null;
+  const mayWrite = useMayDo('operate');
+  if (!mayWrite || (!active && !always)) return null;
   return (
     <div className="ink-tools" role="toolbar" aria-label={tx('手写工具')}>
       <div className="ink-group">

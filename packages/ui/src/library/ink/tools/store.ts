@@ -1,6 +1,6 @@
 import { isRecord } from '@lumivane/core/formats';
 import { create } from 'zustand';
-import { isPhoneShell } from '../../../frame/app/index.ts';
+import { isPhoneShell, mayDo } from '../../../frame/app/index.ts';
 import { preference } from '../../../kit/preferences/index.ts';
 import { MARKER_COLORS, normalizeColor, PEN_COLORS } from './palette.ts';
 
@@ -81,7 +81,9 @@ export function setInk(change: Partial<InkState>): void {
 const fingerSettled = preference('ink-finger-settled', false);
 const isOpen = () => isPhoneShell() && !fingerSettled.get();
 
-export function setInkActive(active: boolean): void {
+/** On a device that may only look nothing is written, so that a finger scrolls there in any case. */
+export function setInkActive(wanted: boolean): void {
+  const active = wanted && mayDo('operate');
   useInkStore.setState({ active, ...(active && isOpen() && { finger: true }) });
 }
 

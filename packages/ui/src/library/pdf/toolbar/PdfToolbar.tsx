@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { Minus, MoveHorizontal, Plus, Scan, Search, TableOfContents } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { useInkToggle } from '../../ink/index.ts';
 import { ReadingBar, type ToolbarTool } from '../../reading-tools/index.ts';
@@ -18,8 +18,9 @@ export function PdfToolbar() {
   const drawer = useReaderState((state) => state.drawer);
   const zoom = useReaderState((state) => state.zoom);
   const areaMode = useReaderState((state) => state.areaMode);
+  const mayWrite = useMayDo('operate');
   // A file that was opened outside of the library has no place for annotations.
-  const isReadOnly = useAppStore((app) => app.vault?.fs.isReadOnly);
+  const isReadOnly = useAppStore((app) => app.vault?.fs.isReadOnly) || !mayWrite;
   const [inserts, ink] = [useInsertTools(), useInkToggle()];
   const tools: ToolbarTool[] = [
     ...usePictureTranslation(),

@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { NotebookPen } from 'lucide-react';
 import { type ReactNode, type RefObject, type SyntheticEvent, useEffect, useLayoutEffect, useRef } from 'react';
+import { useMayDo } from '../../../frame/app/index.ts';
 import { CARD_COLORS } from '../../../kit/appearance/index.ts';
 import { IconButton, useOutsideClick } from '../../../kit/controls/index.ts';
 import { lastColor } from './last-color.ts';
@@ -81,6 +82,7 @@ export function ExcerptPopup({
   children,
 }: ExcerptPopupProps) {
   const popup = useRef<HTMLDivElement>(null);
+  const mayWrite = useMayDo('operate');
   useOutsideClick(popup, true, onClose, true, { covers: false });
   useSelectionEnd(popup, ofSelection, onClose);
   useKeysFrom(view, popup);
@@ -100,6 +102,8 @@ export function ExcerptPopup({
     element.style.left = `${left - frame.left}px`;
     element.style.top = `${top - frame.top}px`;
   }, [x, y, bottom, column, view]);
+  // Who may only look can make nothing of a text.
+  if (ofSelection && !mayWrite) return null;
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: only keeps presses from the page below
     <div ref={popup} className="excerpt-popup" role="toolbar" aria-label={tx('摘录')} data-floating onClick={keep}>

@@ -1,6 +1,6 @@
 import type { SetKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { dissolveGroup } from '../commands.ts';
 import { askInShelf } from '../open-dialog.ts';
@@ -17,19 +17,20 @@ export function ShelfItemMenu() {
 
 function ItemMenu({ at: key, x, y }: { at: SetKey; x: number; y: number }) {
   const shelf = useShelf();
+  const mayWrite = useMayDo('operate');
   if (!shelf) return null;
   const group = isGroup(shelf.tree, key);
   const opens = group || !hasKids(shelf.tree, key) || shelf.own.has(key);
-  const items: MenuItem[] = [
-    ...(opens
-      ? [
-          {
-            id: 'open',
-            label: tx('打开'),
-            run: () => (group ? showInShelf(key) : useAppStore.getState().openSet(key)),
-          },
-        ]
-      : []),
+  const toOpen: MenuItem[] = opens
+    ? [
+        {
+          id: 'open',
+          label: tx('打开'),
+          run: () => (group ? showInShelf(key) : useAppStore.getState().openSet(key)),
+        },
+      ]
+    : [];
+  const changes: MenuItem[] = [
     { id: 'rename', label: tx('重命名…'), run: () => askInShelf({ kind: 'rename', key }) },
     { separator: true },
     ...(shelf.canKids(key)
@@ -43,5 +44,7 @@ function ItemMenu({ at: key, x, y }: { at: SetKey; x: number; y: number }) {
       : { id: 'remove', label: tx('删除…'), danger: true, run: () => askInShelf({ kind: 'remove', key }) },
   ];
   const close = () => useItemMenu.setState({ menu: null });
-  return <PopupMenu x={x} y={y} items={items} className="shelf-menu" onClose={close} />;
+  return (
+    <PopupMenu x={x} y={y} items={[...toOpen, ...(mayWrite ? changes : [])]} className="shelf-menu" onClose={close} />
+  );
 }
