@@ -77,6 +77,11 @@ it.each<[string, Line[], string]>([
     [{ glyphs: reversed('אחת (שתיים) שלוש') }, { glyphs: reversed('(ארבע)') }],
     'אחת (שתיים) שלוש\n(ארבע)',
   ],
+  [
+    'a number before its unit, but after a name',
+    [{ glyphs: `mmol/L 3.4 ${reversed('الكوليسترول فوق')}` }, { glyphs: `Windows 11 ${reversed('يعمل هذا على')}` }],
+    'الكوليسترول فوق 3.4 mmol/L\nيعمل هذا على Windows 11',
+  ],
   ['a quotation in English', [{ glyphs: 'Peace is םולש or مﻼﺳ, too (p. 12).' }], 'Peace is שלום or سلام, too (p. 12).'],
 ])('reads %s', async (_, lines, text) => {
   const { runs } = await pageText(await drawn(lines), 1);

@@ -62,6 +62,13 @@ const FOREIGN = /U*[LN](?:[^RG]*[LN])?U*/g;
 const NUMBER = /N+(?:JN+)*/g;
 const NUMBER_WITH_UNIT = /U*N+(?:JN+)*U*/g;
 
+/**
+ * A unit and the number before it, which are drawn just as a name and the number after it are: "300 mg", "Windows 11".
+ */
+const MEASURED =
+  /^((?:[kmcdnµμ]?(?:g|m|l|L|mol|Eq)|[kMGT]B|[kMG]?Hz|k?Pa|k?cal|kWh?|mA|mV|mcg|mmHg|IU|USD|EUR)(?:\/(?:[kmcdµμ]?(?:g|m|l|L|s)|min|h))?) [\d.,:/+-]+$/;
+
+const textOf = (letters: readonly Letter[]): string => letters.map(({ str }) => str).join('');
 const signsOf = (letters: readonly Letter[]): string => letters.map((letter) => SIGNS[kindOf(letter)]).join('');
 
 /** Whether a bracket that was opened in these letters is still open. */
@@ -89,8 +96,14 @@ function readFromRight(letters: Letter[]): Stretch[] {
     const pattern = between.includes('L') ? FOREIGN : isArabic ? NUMBER : NUMBER_WITH_UNIT;
     for (const found of between.matchAll(pattern)) {
       const from = index + found.index;
+      const to = endOf(letters, signs, from, from + found[0].length);
+      const unit = MEASURED.exec(textOf(letters.slice(from, to)))?.[1];
       addUpTo(from, true);
-      addUpTo(endOf(letters, signs, from, from + found[0].length), false);
+      if (unit) {
+        addUpTo(from + unit.length, false);
+        addUpTo(from + unit.length + 1, true);
+      }
+      addUpTo(to, false);
     }
   }
   addUpTo(letters.length, true);
@@ -205,7 +218,7 @@ const STOP = /^[.,:;!?\u060c\u061b\u061f\u06d4]/;
 function beginsAtRight(letters: Letter[], pageShare: number): boolean {
   const [first, last] = [letters[0], letters.at(-1)];
   if (first && last && STOP.test(first.str) !== STOP.test(last.str)) return STOP.test(first.str);
-  return 2 * shareOf(letters.map(({ str }) => str).join('')) + pageShare > 1.5;
+  return 2 * shareOf(textOf(letters)) + pageShare > 1.5;
 }
 
 /**
