@@ -92,12 +92,15 @@ export function confine(paths: readonly unknown[], folder: string, libraryRoot?:
     path !== '' &&
     [...new Set([placeNamed(folder, path), placeOf(folder, path)])].every(isInside);
   const stray = paths.find((path) => !allowed(path));
-  if (stray !== undefined)
+  if (stray === undefined) return;
+  const named = source ?? stray;
+  if (libraryRoot)
     throw refusal(
       REFUSALS.pathRefused,
-      `要在工程文件夹${libraryRoot ? '或音源库' : ''}里：${source ?? stray}`,
-      `This must be inside the project folder${libraryRoot ? ' or the sound library' : ''}: ${source ?? stray}`,
+      `要在工程文件夹或音源库里：${named}`,
+      `This must be inside the project folder or the sound library: ${named}`,
     );
+  throw refusal(REFUSALS.pathRefused, `要在工程文件夹里：${named}`, `This must be inside the project folder: ${named}`);
 }
 
 /** Where tools write unless they are told otherwise. */
