@@ -33,7 +33,15 @@ it('opens a set also by a double click, which presses nothing in it', async () =
   const page = await openShelf('en-GB');
   await page.getByRole('button', { name: 'Look at an example' }).click();
   const quote = page.locator('.map-card', { hasText: 'Blue light scatters most' });
-  const { x, y, width, height } = (await quote.boundingBox())!;
+  // The map moves once its cards have their real sizes.
+  let place = await quote.boundingBox();
+  const rests = async () => {
+    const former = place;
+    place = await quote.boundingBox();
+    return place?.x === former?.x && place?.y === former?.y;
+  };
+  await expect.poll(rests, { interval: 500 }).toBe(true);
+  const { x, y, width, height } = place!;
   await page.locator('.tb-back').click();
   const tile = (await page.locator('.tile-open').boundingBox())!;
   // The tile lies where the card will be.
@@ -107,8 +115,12 @@ it('takes dropped files into a new set, whose order is changed by dragging', asy
   await page.getByText('This format isn’t supported yet: x.zip').waitFor();
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'One', exact: true }).waitFor();
-  await dragFilesTo(page, 640, 400, [import.meta.dirname]);
-  await page.getByText('A folder can’t be dropped here, but the files in it can').waitFor();
+  // The browser may let go of the first one while the page is still busy with the new set.
+  const folderIsRefused = async () => {
+    await dragFilesTo(page, 640, 400, [import.meta.dirname]);
+    return page.getByText('A folder can’t be dropped here, but the files in it can').isVisible();
+  };
+  await expect.poll(folderIsRefused, { interval: 1000 }).toBe(true);
   await dropFiles(page, '.source-list', { 'Two.pdf': '%PDF-', 'Three.pdf': '%PDF-' });
   await expect.poll(() => sources(page)).toEqual(['One.pdf', 'Two.pdf', 'Three.pdf']);
 
