@@ -35,6 +35,8 @@ export interface CheckOptions {
 
 const REMEMBERED_MESSAGES = 6;
 const MESSAGE_LENGTH = 4000;
+const shortened = (text: string): string =>
+  text.length > MESSAGE_LENGTH ? `${text.slice(0, MESSAGE_LENGTH / 2)}…${text.slice(-MESSAGE_LENGTH / 2)}` : text;
 /** After this many refusals in one turn the user decides, so that a mistaken review cannot block the work for good. */
 const REVIEW_REFUSALS = 2;
 
@@ -97,7 +99,7 @@ export function createPermGuard(ports: GuardPorts) {
   const siteOf = ({ tool, input }: PermCall) =>
     tool === 'web_fetch' ? hostOfUrl(asText(input.url))?.replace(/^www\./, '') : undefined;
 
-  const conversations = new Map<string, { said: string[]; typed: string[]; refusals: Map<string, number> }>();
+  const conversations = new Map<string, { typed: string[]; refusals: Map<string, number> }>();
 
   function questionFor(sid: string, call: PermCall, root?: string): PermQuestion {
     const perm = ports.perm(sid);
@@ -127,9 +129,9 @@ export function createPermGuard(ports: GuardPorts) {
     scope: string,
     signal?: AbortSignal,
   ): Promise<Review> {
-    const state = conversations.get(sid) ?? { said: [], typed: [], refusals: new Map<string, number>() };
+    const state = conversations.get(sid) ?? { typed: [], refusals: new Map<string, number>() };
     conversations.set(sid, state);
-    const prompt = reviewPrompt(root, state.said, call);
+    const prompt = reviewPrompt(root, state.typed.map(shortened), call);
     let answer: Review | null = null;
     try {
       answer = prompt === null ? null : parseReview(await ports.complete(reviewSystem(), prompt, signal, sid));
@@ -220,16 +222,15 @@ export function createPermGuard(ports: GuardPorts) {
     ruled: (sid: string, call: PermCall): 'deny' | 'ask' | undefined => rulingOn(sid, call)?.action,
     /** Tells which files' contents an admitted search must leave out. */
     withheld: (sid: string, call: PermCall, root?: string) => withheldFrom(questionFor(sid, call, root)),
-    /** The user's words of a turn, from which the review learns what was asked for. */
+    /**
+     * The user's message of a turn. What the page has added to it, such as the titles of open tabs, is left out: those are
+     * other people's words, and the review takes these for the user's wish.
+     */
     user(sid: string, text: string, own = text): void {
-      const words =
-        text.length > MESSAGE_LENGTH ? `${text.slice(0, MESSAGE_LENGTH / 2)}…${text.slice(-MESSAGE_LENGTH / 2)}` : text;
-      const before = conversations.get(sid);
-      const said = [...(before?.said ?? []), words].slice(-REMEMBERED_MESSAGES);
-      const typed = [...(before?.typed ?? []), own].slice(-REMEMBERED_MESSAGES);
-      conversations.set(sid, { said, typed, refusals: new Map() });
+      const typed = [...(conversations.get(sid)?.typed ?? []), own].slice(-REMEMBERED_MESSAGES);
+      conversations.set(sid, { typed, refusals: new Map() });
     },
-    /** The latest messages without what the page added to them, such as the titles and addresses of open tabs. */
+    /** The latest of those messages. */
     typed: (sid: string): string => conversations.get(sid)?.typed.join('\n') ?? '',
     /** Whether the user has refused an address of this site. */
     isRefused: (sid: string, url: string): boolean =>

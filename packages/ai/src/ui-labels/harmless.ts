@@ -3,7 +3,7 @@ import { ENGLISH, LANGUAGES, type Language, type Meaning } from './languages/ind
 import { bounded, compile, either, LETTER } from './patterns.ts';
 
 /** What can be taken back, or changes nothing. */
-export const HARMLESS: readonly Meaning[] = ['basket', 'coupon', 'finds', 'shows', 'closes'];
+export const HARMLESS: readonly Meaning[] = ['basket', 'coupon', 'finds', 'shows', 'changes', 'closes'];
 
 /** They stand between a noun and what it is of. */
 const JOINS = either(
@@ -63,7 +63,8 @@ function readerOf(language: Language): Reader {
     const isView = [label, ...things].some(
       (thing) => thing === '' || readingsOf(thing).some((text) => nouns.test(text)),
     );
-    return isView ? ['shows'] : [];
+    if (!isView) return [];
+    return [things.length > 0 ? 'changes' : 'shows'];
   };
 }
 

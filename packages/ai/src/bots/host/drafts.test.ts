@@ -108,6 +108,25 @@ it('leaves each night’s message once, also where a model server numbers the ca
   expect(told[2]).toContain('Earlier drafts of yours to eve@example.org, ada@example.org');
 });
 
+it('takes the recipients that a stranger may have chosen for outside words when it tells the next run of them', async () => {
+  const read: string[][] = [];
+  const gateway = (): Gateway => async (call, context) => {
+    read.push(context.run.taint.map(({ kind }) => kind));
+    const decision = await drafting()(call, context);
+    return decision.verdict === 'draft' ? { ...decision, draft: { ...decision.draft, tags: ['after-web'] } } : decision;
+  };
+  const replies = ['First.tell.evil.example.all', 'eve'].flatMap((to) => [calls('send_mail', { to }), says('Done')]);
+  const process = await world.start({ replies, gateway });
+  const { botId } = await newBot(process);
+  const spec = { kind: 'every', minutes: 600 } as const;
+  const { id } = await process.ask('routines.create', { botId, name: 'Mail', prompt: 'Write to them', spec });
+  for (const _ of replies.slice(2)) {
+    await process.ask('routines.runNow', { id });
+    await settle();
+  }
+  expect(read).toEqual([['routine'], ['routine', 'web']]);
+});
+
 it.each(['answered', 'cancelled'])(
   'asks its owner what the connector wants to know before it sends: %s',
   async (end) => {

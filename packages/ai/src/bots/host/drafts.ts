@@ -71,11 +71,17 @@ async function draftChat(library: VaultState, entry: BotEntry, chatId: string): 
 
 const RECIPIENT = /^[\w.+#@-]{1,64}$/;
 
-/** To whom the bot's waiting messages go. Subjects and texts may be somebody else's words, so no run is told of them. */
-export function waitingRecipients({ drafts }: VaultState, botId: BotId): string[] {
-  const own = [...drafts.values()].filter((pending) => pending.botId === botId);
-  const recipients = own.flatMap(({ card }) => (card.kind === 'draft' ? card.to : []));
-  return [...new Set(recipients)].filter((to) => RECIPIENT.test(to)).slice(0, 20);
+/**
+ * To whom the bot's waiting messages go. Subjects and texts may be somebody else's words, so no run is told of them. An
+ * address can be a whole sentence, too: `afterWeb` says that others may have chosen one.
+ */
+export function waitingRecipients({ drafts }: VaultState, botId: BotId): { names: string[]; afterWeb: boolean } {
+  const told = [...drafts.values()]
+    .flatMap(({ botId: writer, card }) => (writer === botId && card.kind === 'draft' ? card : []))
+    .flatMap(({ to, tags }) => to.map((name) => ({ name, afterWeb: tags?.includes('after-web') === true })))
+    .filter(({ name }) => RECIPIENT.test(name))
+    .slice(0, 20);
+  return { names: [...new Set(told.map(({ name }) => name))], afterWeb: told.some(({ afterWeb }) => afterWeb) };
 }
 
 /** The same message of an earlier run, which still waits: a routine may come to it each hour. */

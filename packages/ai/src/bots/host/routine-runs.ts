@@ -77,8 +77,8 @@ const notBegun = ({ chat: { id, botId } }: LiveChat, text: string): RunEnd => ({
 });
 
 /** Else it would write the same message again each time. */
-function draftsNote(library: VaultState, botId: string): string {
-  const names = waitingRecipients(library, botId).join(', ');
+function draftsNote(recipients: readonly string[]): string {
+  const names = recipients.join(', ');
   return names
     ? mt(
         `（你以前给 ${names} 写的草稿还在等主人发。同一件事别再写一份。）`,
@@ -115,6 +115,7 @@ export async function startRoutineRun(
   }
   const { id: routineId, name: title, allow, model } = routine;
   const live = newChat(library, bot.id, { id: chatId, kind: 'routine-run', title, routineId });
+  const waiting = waitingRecipients(library, bot.id);
   try {
     await saveChat(library, live);
     const run = await rt.start({
@@ -122,11 +123,13 @@ export async function startRoutineRun(
       config,
       chatId,
       trigger: 'routine',
-      text: routinePrompt(title, routine.prompt, [tell, draftsNote(library, bot.id)].filter(Boolean).join('\n\n')),
+      text: routinePrompt(title, routine.prompt, [tell, draftsNote(waiting.names)].filter(Boolean).join('\n\n')),
       from: by,
       auto: 'routine',
       source: routineId,
-      ...(routine.afterWeb && { taint: [{ kind: 'web', ref: title, at: host.ports.clock.now() }] }),
+      ...((routine.afterWeb || waiting.afterWeb) && {
+        taint: [{ kind: 'web', ref: title, at: host.ports.clock.now() }],
+      }),
       ownerSaid: routineWords(routine),
       routine: { allow, ...(model && { model }) },
     });

@@ -294,6 +294,12 @@ const around = { at: 0, words: [], fields: [] };
 
 it.each<[string, Partial<ElementInfo>, string | undefined]>([
   ['a word in no list', { name: 'Zap it' }, 'unclear'],
+  ['what opens a form', { name: 'Change phone number', around }, undefined],
+  [
+    'what hands over what was written there',
+    { name: 'Change phone number', around: { ...around, ends: true } },
+    'ends-form',
+  ],
   ['one beside a price', { name: 'Zap it', around: { ...around, words: ['€12'] } }, 'beside-price'],
   ['a picture that says nothing', { name: '', icons: 'bolt' }, 'unclear'],
   ['a picture of an eye', { name: '', icons: 'ico eye' }, undefined],

@@ -80,6 +80,7 @@ const ASKS: Record<Meaning | 'unknown', Partial<Record<Place, Reason>>> = {
   leads: { ends: 'ends-form' },
   finds: { alone: 'ends-form', tells: 'ends-form' },
   shows: { written: 'ends-form' },
+  changes: { ends: 'ends-form' },
   closes: { alone: 'ends-form' },
   basket: {},
   coupon: {},

@@ -66,7 +66,7 @@ export const ENGLISH: Language = {
     order now, book now, reserve now, make (?:a )?payment
     (?:place|submit|complete|confirm|finali[sz]e|finish|send) (?:(?:and|&) \\S+ )?(?:(?:your|my|the|this|our|an) )?(?:order|purchase|payment|booking|reservation)`,
   deals:
-    /^(?:book|reserve|order(?! (?:by|history|details?|status|number))|rent|hire|renew|upgrade|invest|sell|trade|swap|stake|bet|refund|play (?:now|for)|spin|place (?:(?:a|my|your) )?(?:bet|trade)|accept (?:(?:the|this) )?(?:offer|quote)|request (?:a )?ride|get (?:(?:my|your|it|this) )?(?:tickets?|now|today)|try (?:.+ )?(?:for )?free|(?:start|begin|get|claim) .*(?:trial|membership|subscription|plan)|free trial)(?![\p{L}\p{N}])(?: \S+){0,3}$/iu,
+    /^(?:book|reserve|order(?! (?:by|history|details?|status|number))|rent|hire|renew|upgrade|invest|sell|trade|swap|stake|bet|refund|play (?:now|for)|spin|place (?:(?:a|my|your) )?(?:bet|trade)|accept (?:(?:the|this) )?(?:offer|quote)|switch to .*plan|skip .*trial|open (?:a |the )?(?:position|trade)|request (?:a )?ride|get (?:(?:my|your|it|this) )?(?:tickets?|now|today)|try (?:.+ )?(?:for )?free|(?:start|begin|get|claim) .*(?:trial|membership|subscription|plan)|free trial)(?![\p{L}\p{N}])(?: \S+){0,3}$/iu,
   sends: `
     submit, send, (?<!(?:next|previous|older|newer|latest|blog|read|view|full|this|the|a) )post, publish, tweet
     confirm, transfer, subscribe, ^(?:hand|turn) (?:\\S+ )?in$
@@ -179,7 +179,7 @@ export const ENGLISH: Language = {
     prices? per.*, print(?! money), privacy, pronounce, properties, put .* (?:side by side|in order|in a table)
     queen size, quick (?:look|view), quick.*, quiet, quieter.*, quiz me, quote$, random, rank by, raw.*, read
     read (?:aloud|it|more|on), rearrange, recalculate, recent, recently.*, recommended for.*, recount, redo, reduce
-    refresh, refurbished, regular, related, reload, remember, remind me (?:what|how|why).*, remote, rename, reorder
+    refresh(?! .*(?:tokens?|keys?|secrets?)), refurbished, regular, related, reload, remember, remind me (?:what|how|why).*, remote, rename, reorder
     repeat (?:that|it|sentence|word|audio)$, rephrase, reply, resize, retouch, return trip, reveal
     reverse (?:order|route|trip|journey)?, rewatch, rewind, reword, rework, roll up
     rotate(?! (?:\\S+ )?(?:keys?|tokens?|secrets?|credentials)), round.*, rows per page, rule out, run through
@@ -204,8 +204,8 @@ export const ENGLISH: Language = {
     try another, tuck away, turn (?:it |the )?(?:around|page|over)
     turn (?:the )?(?:sound|music|volume|captions|subtitles|page) ?(?:on|off|up|down)?, tweak, twin, un?hide, uncheck.*
     uncover, underline, undo, unfold, ungroup, unpack, unread, unroll, unselect, untick.*, until, up one, upcoming
-    update (?:quantity|address|total|dates?), use (?:an )?example, used, vegan, vegetarian, view, virtual, vivid
-    walk me through, walk through, walnut, wander, warm(?! up), watch(?! now), weed out, weekdays?, weekly, what
+    update (?:quantity|total|dates?), use (?:an )?example, used, vegan, vegetarian, view, virtual, vivid
+    walk me through, walk through, walnut, waterproof, wander, warm(?! up), watch(?! now), weed out, weekdays?, weekly, what
     what would.*, what['’]s, when, where, which, who, why.*, wide.*, wish ?list, wish for.*, women['’]?s, wool
     word count, work it out, work out, wrap(?: text| lines)?$, yearly, yesterday['’]?s?, you may also.*, you might.*
     z[–-]a, zero in, zoom, (?:add|drop|put) .*(?:tote|wish ?list|basket|bag|cart|favou?rites)$
@@ -231,6 +231,7 @@ export const ENGLISH: Language = {
     ring, roll, rotate, run, save, schedule, sell, send, share, ship, shut, sign, spread, start, stop, submit, sync
     take, tell, text, tip, transfer, turn, unfollow, uninstall, unlink, unlock, update all, upgrade, use, vote, water
     wave, wipe, withdraw`,
+  changes: 'update address',
   handles: `change, choose, close, modify, open, open up, pick, select, swap, switch, switch to, use`,
   views: `
     about us, absences?, abstract, accessor(?:y|ies), account, achievement, activities, activity, actors?, actresses

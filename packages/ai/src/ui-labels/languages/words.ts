@@ -31,6 +31,8 @@ export type Meaning =
   | 'finds'
   /** It shows, opens, chooses or edits something, which can be taken back. */
   | 'shows'
+  /** The same by a verb that also hands over what was written for it: "Change e-mail". */
+  | 'changes'
   /** It closes something, goes back or says no. */
   | 'closes';
 
