@@ -14,11 +14,18 @@ export const permOfDevice = ({ perm }: Pick<Device, 'perm'>): DevicePerm => {
   return isDevicePerm(perm) ? perm : 'view';
 };
 
+/** Signs that take no room make no other name. */
+const asSeen = (name: string): string =>
+  name
+    .normalize('NFKC')
+    .replace(/[\p{Default_Ignorable_Code_Point}\p{Cf}\u2800\s]/gu, '')
+    .toLowerCase();
+
 /** A name as near to the wished one as the others allow, since people tell devices apart by it alone. */
 export function freeName(wished: string, others: readonly Pick<Device, 'name'>[]): string {
-  const taken = new Set(others.map(({ name }) => String(name).toLowerCase()));
+  const taken = new Set(others.map(({ name }) => asSeen(String(name))));
   let name = wished;
-  for (let count = 2; taken.has(name.toLowerCase()); count++) name = `${[...wished].slice(0, 36).join('')} ${count}`;
+  for (let count = 2; taken.has(asSeen(name)); count++) name = `${[...wished].slice(0, 36).join('')} ${count}`;
   return name;
 }
 

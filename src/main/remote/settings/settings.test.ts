@@ -107,7 +107,10 @@ it('shows each device under a name of its own, on one line', () => {
     return devices.find(id)?.name;
   };
   expect(renamed('a', ' Mum’s\n\u202ephone ')).toBe('Mum’s phone');
-  expect([renamed('b', 'mum’s phone'), renamed('c', 'Mum’s phone')]).toEqual(['mum’s phone 2', 'Mum’s phone 3']);
+  expect([renamed('b', 'mum’s phone'), renamed('c', 'Mum’s\u00ad phone')]).toEqual([
+    'mum’s phone 2',
+    'Mum’s\u00ad phone 3',
+  ]);
   expect([renamed('a', '\u200b'), renamed('a', 'Mum’s phone')]).toEqual(['Mum’s phone', 'Mum’s phone']);
   expect([renamed('a', '👩‍🚀'.repeat(30)), renamed('gone', 'x')]).toEqual([
     expect.stringMatching(/^(👩‍🚀)+/u),
