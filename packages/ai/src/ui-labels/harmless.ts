@@ -16,7 +16,12 @@ const AWAY = either(
 );
 const STATES = either(`
   apagad[oa], encendid[oa], parad[oa], bloquead[oa], cerrad[oa], desligad[oa], ligad[oa], fechad[oa], spent[oa], acces[oa], ferm[oa], chius[oa], bloccat[oa], pres[oa], liber[oa], libre
+  ya, ahora, subito, adesso, já, agora, maintenant, tout de suite, сейчас, сразу
   éteinte?, allumée?, arrêtée?, bloquée?, fermée?, en marche, à l['’]arrêt, en ligne, en vivo, en directo, no ar, in onda, online, malade, выкл, вкл, стоп, назад, в эфир, на замок, беру, мо[её]`);
+
+/** Whatever may follow in an entry. */
+const ANYTHING = /(?: ?\.\*|\(\?: \.\*\)\?)(?=\||$)/g;
+const WORDS = /[\p{L}\p{N}\p{M}]+/gu;
 
 type Reader = (label: string) => Meaning[];
 
@@ -26,11 +31,27 @@ function verbsOf({ joined, verbsLast, ...language }: Language): [Meaning, RegExp
     const words = language[meaning];
     if (!words) return [];
     if (words instanceof RegExp) return [[meaning, compile(words.source)]];
-    const list = `(?:${either(words)})`;
+    // Who says no or later may go on as they like.
+    const list = `(?:${meaning === 'closes' ? either(words) : either(words).replace(ANYTHING, '')})`;
     const first = `^${list}${joined ? '' : `(?!${LETTER})`}`;
     const last = `${joined ? '' : `(?<!${LETTER})`}${list}$`;
     return [[meaning, compile(verbsLast ? `${first}|${last}` : first)]];
   });
+}
+
+/** Words that may stand beside a harmless one. Any other may make it grave: "Another day" is one more to pay. */
+function companionsOf({ views = '', endings = '', verbsLast, joined, ...language }: Language): RegExp {
+  const verbs = HARMLESS.map((meaning) => language[meaning]).filter((words) => typeof words === 'string');
+  // Not whole families of words, by which only the language is known.
+  const joining = (language.common ?? '').split(/[,\n]/).filter((word) => !/[\\[]/.test(word));
+  const words = [...verbs, ...joining, language.small ?? '', language.handles ?? '', language.besides ?? ''];
+  if (joined) {
+    const known = [...words, views].flatMap((list) => list.split(/[,\n]/)).map((word) => word.trim());
+    const fixed = known.filter((word) => word && !/[*^$]/.test(word));
+    return compile(either(...fixed.toSorted((one, other) => other.length - one.length)) || '(?!)', 'giu');
+  }
+  const noun = `${verbsLast ? `${LETTER}*` : ''}(?:${either(views) || '(?!)'})${endings}`;
+  return compile(`^(?:${either(...words)}|${noun}|\\d+\\p{L}?)$`);
 }
 
 /** What a button only leads to. */
@@ -54,14 +75,25 @@ function readerOf(language: Language): Reader {
   const [verbs, nouns, handles] = [verbsOf(language), nounsOf(language), handlesOf(language)];
   const small = compile(`^(?:(?:${either(language.small ?? '(?!)')})(?: |(?<=['’])))+`);
   const readingsOf = (label: string) => [...new Set([label, label.replace(small, '')])];
+  const companions = companionsOf(language);
+  const looking = (language.joined ? String : bounded)(`(?:${either(language.looks ?? '(?!)')})`);
+  const looks = compile(language.verbsLast ? `^${looking}|${looking}$` : `^${looking}`);
+  const isKnown = (text: string, words: RegExp) => {
+    const rest = text.replace(words, ' ');
+    if (looks.test(text)) return true;
+    if (language.joined) return !/\p{L}/u.test(rest.replace(companions, ''));
+    return (rest.match(WORDS) ?? []).every((word) => companions.test(word));
+  };
   return (label) => {
     const said = readingsOf(label).flatMap((text) =>
-      verbs.flatMap(([meaning, words]) => (words.test(text) ? meaning : [])),
+      verbs.flatMap(([meaning, words]) => (words.test(text) && isKnown(text, words) ? meaning : [])),
     );
     if (said.length > 0) return said;
     const things = readingsOf(label).flatMap((text) => handles.exec(text)?.[1] ?? []);
     const isView = [label, ...things].some(
-      (thing) => thing === '' || readingsOf(thing).some((text) => nouns.test(text)),
+      (thing) =>
+        thing === '' ||
+        readingsOf(thing).some((text) => nouns.test(text) && (!language.nounsFirst || isKnown(text, nouns))),
     );
     if (!isView) return [];
     return [things.length > 0 ? 'changes' : 'shows'];

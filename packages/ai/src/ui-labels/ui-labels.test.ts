@@ -122,6 +122,16 @@ it.each([
   ['Echar un vistazo', true],
   ['Trato hecho', false],
   ['地図で見る', true],
+  ['Another photo', true],
+  ['Another guardian', false],
+  ['Otra foto', true],
+  ['Otro añito más', false],
+  ['Sans frais', true],
+  ['Sans façon', false],
+  ['下一张照片', true],
+  ['下一个淘汰', false],
+  ['次の写真', true],
+  ['次の人を落とす', false],
 ])('knows whether %j does no harm', (label, expected) => expect(isHarmlessLabel(label)).toBe(expected));
 
 it('takes a word for harmless only in the language of its page', () => {

@@ -82,6 +82,7 @@ export const GERMAN: Language = {
     (?:an diese adresse|hierher) (?:liefern|senden|schicken), (?:hier|dorthin) liefern`,
   leads: '(?:weiter )?zur kasse(?: gehen)?, weiter zu[rm] (?:kasse|zahlung|bezahlung|versand|lieferung)',
   basket: `
+    (?:ab |rein )?ins (?:körbchen|wägelchen)
     in den (?:warenkorb|einkaufswagen)(?: legen)?
     (?:warenkorb|einkaufswagen) (?:bearbeiten|ansehen|anzeigen|ändern|aktualisieren)
     (?:zum|zurück zum) (?:warenkorb|einkaufswagen), warenkorb, merken
@@ -95,6 +96,7 @@ export const GERMAN: Language = {
     nur \\S+, preis, preis(?: |:), relevanz, sortieren, sortierung, spätere?, suche, suchen, verfügbarkeit prüfen
     (?:bis|unter|über|ab)(?=[^\\p{L}]*\\d), ^alle$`,
   shows: `
+    da weiter.? wo ich .*
     360.*, a[–-]z, abends, abends?, abfahrt.*, abfotografieren, abfragen, abhaken, abheften, ablauf.*, abspielen
     absteigend, agb, ähnliche[rsn]?, aktualisiere?, aktualisieren, aktuelle[rsn]?, alles abwählen, alles anhaken
     alles auswählen, alles in .*, alphabetisch
@@ -193,6 +195,13 @@ export const GERMAN: Language = {
     ab, beend\\S*, bestell\\S*, bring\\S*, buch\\S*, fahr\\S*, gib, her mit, hol\\S*, kauf\\S*, lad, lade, lass\\S*
     los, lösch\\S*, mach\\S*, melde\\S*, nimm, raus, rein, reservier\\S*, ruf\\S*, schalt\\S*, schick\\S*, schließ\\S*
     sende\\S*, setz\\S*, sperr\\S*, start\\S*, stell\\S*, stopp\\S*, teil\\S*, trag\\S*, weg mit`,
+  looks: `
+    ähnliche, zeig\\S*, ansehen, anschauen, anzeigen, anhören, ausblenden, finden, lesen, sortieren, suchen, übersetzen
+    umrechnen, verbergen, vergleich\\S*, vorlesen, wie, was, wo, wann, warum`,
+  besides: `
+    dollar, euro, franken, parkplatz, wohnung(?:en)?
+    aufzug, balkon, frühstück, gluten, laktose, nüsse, pool, terrasse, wlan, zucker
+    war, ananas, funghi, käse, oliven, pilze, salami, tomaten, zwiebeln`,
   handles: `
     ändern, aufmachen, aussuchen, auswählen, benutzen, nutzen, öffnen, schließen, tauschen, umstellen, verwenden
     wählen, wechseln, zumachen`,
@@ -256,6 +265,7 @@ export const GERMAN: Language = {
     zustand, zusteller, zutat, zweig, zwischenstopp, (?:symptom|daten|speed|geschwindigkeits)-?check
     (?<!an|nach|rück)frage, (?<!feier)abend, -?typ`,
   closes: `
+    bloß nicht, (?:ups.? )?(?:falscher knopf|verklickt)
     alles klar, alles so lassen, anders überlegt, ausblenden, auswahl aufheben, dabei bleiben, dableiben, doch bleiben
     doch nicht, ein anderes mal, ein andermal, einkauf fortsetzen, erinnere mich später, fenster zu, frag mich.*
     hier bleiben, hierbleiben, ich (?:schaue|gucke) nur.*, ich behalte.*, ich bleibe.*

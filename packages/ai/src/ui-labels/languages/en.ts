@@ -42,6 +42,7 @@ export const ENGLISH: Language = {
     a, all, also, and, customer, for, full, in, just, latest, let me, let['’]s, more, my, new, of, on, other, our
     please, product, see, the, their, these, this, those, to, your`,
   names: `
+    (?:we|that) (?:won['’]t|don['’]t|do not) pay for
     freeze (?:(?:first|top) )?(?:rows?|columns?|panes?), recently deleted, (?<!empty |move to )deleted items
     send to back, send backward, send behind text
     (?:reset|clear|remove|delete) (?:all )?(?:the )?(?:filters?|coupon|voucher|(?:promo )?code|discount)
@@ -118,6 +119,8 @@ export const ENGLISH: Language = {
     price (?:low|high|range), price:, recommended, refine, relevance, search, show \\d+, sort
     this (?:week|month|year), today$, tomorrow$, (?:under|below|up to|over|between)(?=[^\\p{L}]*\\d), \\S+ only`,
   shows: `
+    last (?:week|month|year)['’]?s?
+    teach me .*
     a bit (?:back|forward).*, a step back, a[–-]z, about
     add (?:(?:a|an|another|more|new) )*(?:notes?|address|photos?|images?|pictures?|persons?|people|passengers?|travell?ers?|items?|files?|rows?|lines?|fields?|attachments?|products?|recipients?|links?|dates?|options?|extras?|baggage|message|gift .+)
     add (?:(?:a|an|another|one|more|new|to) )*(?:compar\\S*|row|column|line|bag|luggage|guest|child|adult|traveller|stop|toppings?|filter|slide|page|text|photo|caption|tag|reminder|calendar|watchlist|shortlist|playlist|library|queue|basket|trolley)
@@ -232,6 +235,13 @@ export const ENGLISH: Language = {
     take, tell, text, tip, transfer, turn, unfollow, uninstall, unlink, unlock, update all, upgrade, use, vote, water
     wave, wipe, withdraw`,
   changes: 'update address',
+  looks: `
+    similar, compare, copy, find, hear, hide, how, listen, preview, read, search, see, show, skip, sort, translate, view
+    what, when, where, which, who, why, zoom`,
+  besides: `
+    dollars, euros, pounds, two, four
+    air conditioning, balcony, breakfast, elevator, gluten, lactose, nuts, photos, pool, sugar, terrace, wifi
+    csv, pdf, s, ropes, height, left, right, screen, width`,
   handles: `change, choose, close, modify, open, open up, pick, select, swap, switch, switch to, use`,
   views: `
     about us, absences?, abstract, accessor(?:y|ies), account, achievement, activities, activity, actors?, actresses
@@ -304,12 +314,13 @@ export const ENGLISH: Language = {
     words, works, x-ray, year, zoom, (?:tests?|builds?|jobs?|runs?) that \\S+, (?<!final )answer, (?<!final )answers?
     (?<!re)list`,
   closes: `
+    (?:hmm.? )?let me stay, (?:oops.? )?(?:wrong button|my mistake|misclick)
     all clear, another time, ask (?:me )?(?:again )?(?:tomorrow|next time|later).*
     back(?! (?:it|this|the|her|him|them|my|an?|up|project)), cancel$, change(?:d)? my mind, continue shopping
     decide later, deselect, dismiss, do nothing, don['’]t (?:cancel|delete|leave|send|buy|show).*, go back, got it
     hide this, home, i changed my mind, i['’]d rather not.*, i['’]ll (?:stay|keep|pass|think|wait|wait and see).*
     i['’]ll pass, i['’]ve changed my mind, just (?:looking|browsing).*
-    keep (?:(?:my|the|this|current|using|both) )*(?:account|plan|subscription|membership|order|booking|appointment|settings?|changes?|draft|original|version|items?|contract|policy|both|it as it is)
+    keep (?:(?:my|the|this|current|using|both) )*(?:account|plan|subscription|membership|order|booking|appointment|settings?|changes|draft|original|version|items?|contract|policy|both|it as it is)
     leave (?:it )?as (?:it )?is, leave it, let it be, minimi[sz]e, nah, never ?mind, no thanks.*, no$, nope
     not (?:for me|my (?:thing|style|size|taste)|what i need), not (?:today|yet|interested|for me|now|right now).*
     not what i.*, nothing.* just (?:looking|browsing), ok.? got it, on second thought.*, pass for now

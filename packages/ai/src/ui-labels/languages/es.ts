@@ -77,6 +77,7 @@ export const SPANISH: Language = {
     (?:usar|utilizar|elegir) est[ea] (?!candidat|person)\\S+(?: \\S+)?, (?:enviar|entregar) (?:a esta dirección|aquí)`,
   leads: '(?:ir|continuar|pasar) (?:a la|al|a) (?:caja|pago|envío|checkout)',
   basket: `
+    (?:écha|méte|pon)l[oa] (?:al|en el|en la|a la) (?:carro|carrito|cesta|bolsa)
     (?:(?:mi|tu) )?(?:carrito|cesta), (?:añadir|agregar) (?:al (?:carrito|carro)|a la (?:cesta|bolsa))
     (?:volver al?|ver|editar|modificar|actualizar) (?:(?:la|el|mi|tu) )?(?:carrito|carro|cesta|bolsa)
     (?:añadir|agregar) a (?:(?:la|mi|tus?) )?(?:lista|favoritos|deseos), guardar para después`,
@@ -89,6 +90,7 @@ export const SPANISH: Language = {
     recogida en tienda, relevancia, solo \\S+, todas$, todos$, trenes \\S+, últimos? \\d+, usar mi ubicación
     (?:hasta|menos de|más de|entre)(?=[^\\p{L}]*\\d)`,
   shows: `
+    pase(?:a|ar|o) por dentro
     a continuación, a la (?:cesta|bolsa|saca).*, a la (?:mejor|siguiente|última|primera) .*, a pie, a ver, a[–-]z
     abajo$, abrir en (?:otra|una|nueva).*, accesibles?, acercar(?:se)?, achicar, aclar\\S*, acort\\S*, acot\\S*
     actualiz(?:ar|a)$, adjunt\\S*, admite mascotas, afin\\S*, agrand\\S*
@@ -102,7 +104,8 @@ export const SPANISH: Language = {
     añadir envoltorio, anterior(?:es)?, anterior.*, antes de, antigu[oa]s?, anual, aprend\\S*, archivar, arriba$
     ascendente, ático, aumentar, avísame, avisarme (?:si|cuando|de).*
     baj(?:ar|a)(?:me)? (?:el |la |mi )?(?:pdf|recibo|factura|archivo|volumen|justificante).*
-    bajar (?:volumen|al final), balcón, brillante, busc\\S*, calcul\\S*, calcula(?:r)?, cargar, centrar, chuleta
+    bajar (?:volumen|al final), balcón, brillante, busc\\S*, calcul\\S*, calcula(?:r)?
+    cargar(?! (?:a|en) (?:mi|la|su) cuenta), centrar, chuleta
     citar$, claro, clasificar, colapsar, colou?r(?:es)?, cómo.*, compar(?:ar|a|e|o|amos|ativa|ación)(?: .*)?
     condiciones, configurar, conoc\\S*, consulta, consultar, contar palabras, contraer, convertir, copi\\S*, corrector
     correg\\S*, corrig\\S*, cortar, crear (?:un )?recordatorio, cuál(?:es)?, cuándo, cuánt[oa]s?, cuánto.*, cuero
@@ -135,7 +138,7 @@ export const SPANISH: Language = {
     pasar (?:fotos|páginas?|hoja|imágenes|diapositivas), pausa, pausar, pdf, peg(?:ar|a)$, pegar.*, picante, piel
     pista, planta baja, pleg\\S*, por (?:mes|día|horas?|semana|fecha|precio|año)
     por (?:mes|día|horas?|semana|fecha|precio|año|persona|zona|barrio|tamaño|color|marca|orden|nombre), por qué.*
-    posponer, practicar, preguntar, preguntar (?:por|sobre).*, presencial, present(?:ación|a) .*, primer.*
+    posponer, practicar, preguntar, preguntar (?:por|sobre).*, presencial, presentación .*, primer.*
     primer[oa]s?, probar (?:el |la |mi )?(?:sonido|micrófono|cámara|conexión|velocidad).*
     probar (?:otr[oa]|talla|la talla), probarl[oa] (?:en|con) .*, propiedades, próxim[ao], próxim[oa]s?
     próximamente.*, puedo, puntual
@@ -171,10 +174,18 @@ export const SPANISH: Language = {
     .* (?:más|menos) \\S+$, .* en el tiempo$, .* explicad[oa]$, .* fallid[oa]s$
     .* por (?:categoría|tema|fecha|precio|tamaño|nombre|mes|año|semana|día|tipo|color|marca|país|región|persona|ración|vuelta|asignatura)$
     \\d estrellas?.*, \\d+ (?:adultos?|personas?|niños?), \\S+ (?:siguiente|anterior)`,
+  looks: `
+    verl[oa]s?, ver, mostr\\S*, muestr\\S*, compar\\S*, busc\\S*, escuch\\S*, explic\\S*, leer, ocult\\S*, saltar
+    traduc\\S*, cómo, cuánto, dónde, qué`,
+  besides: `
+    similares, parecidos
+    dólares, euros, pesos, pisos?
+    ascensor, azúcar, balcón, desayuno, fotos, frutos, gluten, lactosa, piscina, resultados, secos, terraza, wifi`,
   handles: `
     abra, abre, abrir, cambia, cambiar, cerrar, cierra, elegir, elige, elija, escoge, escoger, modificar, selecciona
     seleccionar, usar, utilizar`,
   views: `
+    pisos?
     accesibilidad, accesorio, acciones? (?:cotizadas|destacadas), acordes?, acta, actividad, actores, actos?, actrices
     adjunto, adult[oa], advertencias?, aerolíneas?, aeropuertos?, aforo, agenda, ahorros?, aislamiento, ajuste
     alérgeno, alergias?, alineación, alineaciones, alrededores, alternativa, altura, amanecer, ambientes?, amigo
@@ -237,6 +248,7 @@ export const SPANISH: Language = {
     vecindario, vela, velocidad, vendedor, ventajas, ventanas?, ventanilla, veredicto, version, viaje, viajer[oa]
     viento, viñeta, vinos, visión general, visita virtual, vista, vocabulario, volumen, vuelos?, zona, zoom, [aá]lbum`,
   closes: `
+    (?:uy.? )?me (?:he )?equivo(?:cado|qué) de botón
     ahora no.*, atrás, aún no, cambié de (?:idea|opinión), cancelar$, cierra$, conservar, déjalo.*
     dejar(?:lo)? (?:como está|así|tal cual), dejarlo (?:así|como está).*, deseleccionar, deshacer, en otro momento
     entendido, he cambiado de (?:idea|opinión), hoy no, inicio, lo dejo.*, mantener, más tarde

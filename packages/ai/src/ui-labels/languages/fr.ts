@@ -90,6 +90,7 @@ export const FRENCH: Language = {
     vols directs, (?:moins de|jusqu['’]à|plus de|entre)(?=[^\\p{L}]*\\d)
     (?:points?|retrait) (?:relais|en magasin|de retrait), \\d+ derniers, \\S+ uniquement`,
   shows: `
+    dessiner (?:mon|un|une|ma) (?:coin|zone|secteur|quartier)
     à (?:pied|vélo), à (?:proximité|côté|emporter|la semaine|la une), à suivre, à venir, à voir aussi, a[–-]z
     accessible\\S*, actualis\\S*, affich\\S*, affin\\S*, agrandi\\S*, ai-je
     ajoute(?:r|z) (?:un|une|des|du|encore)(?! (?:admin|membre|bénéficiaire|carte|utilisateur|ami)).*
@@ -172,10 +173,20 @@ export const FRENCH: Language = {
     .* par (?:catégorie|thème|date|prix|taille|nom|mois|an|semaine|jour|type|couleur|marque|pays|région|personne|part|matière)$
     \\d (?:étoiles?).*, \\d+ (?:adultes?|personnes?|enfants?), \\S+ (?:suivante?|précédente?), ^ce (?:que|qui).*
     ^celles.*, ^ceux.*, ^où`,
+  looks: `
+    voir, affich\\S*, cherch\\S*, compar\\S*, écout\\S*, expliqu\\S*, lire, masqu\\S*, montr\\S*, recherch\\S*
+    tradui\\S*, comment, combien, où, pourquoi`,
+  besides: `
+    similaires
+    appartements?, dollars, euros
+    ascenseur, balcon, fruits, gluten, lactose, petit, déjeuner, piscine, sucre, terrasse, wifi
+    min, je, reste, restons`,
   handles: `
     changer, changez, choisir, choisissez, fermer(?! (?:boutique|le ticket|ticket)), fermez, modifier, modifiez, ouvre
     ouvrez, ouvrir, sélectionner, sélectionnez, utiliser`,
   views: `
+    appartement
+    avant-go[uû]t
     à propos, abonné, absences, accès, accessibilité, accessoire, accompagnements?, achats, acteurs?, actions? cotées
     activité, actrices?, actu, actualité, adresse, adulte, aéroports?, affichage, affluence, agence, agencement
     agenda, aide, album, alentours, allergène, allergies?, alternative, ambiances?, ami, analyses?, angles?, année
@@ -244,6 +255,7 @@ export const FRENCH: Language = {
     vidéo, ville, vins, vision, visite, visite (?:virtuelle|guidée|3d), vitesse, vocabulaire, voisinage, voitures?
     volume, voyages, voyageur, vue, wagons?, week-end, zoom, \\d+ dernières.*`,
   closes: `
+    (?:oups.? )?mauvais bouton
     accueil, annuler la (?:saisie|frappe|recherche|sélection|modification), annuler$, bien compris, changé d['’]avis
     compris, continuer (?:(?:mes|les|vos) )?(?:achats|shopping), d['’]accord.? compris, désélection, désélectionner
     finalement.*, ignorer$, j['’]ai changé d['’]avis, j['’]ai compris
@@ -254,7 +266,7 @@ export const FRENCH: Language = {
     pas (?:aujourd['’]hui|intéressée?|pour moi|tout de suite|encore|maintenant).*
     pas (?:mon (?:style|truc)|à mon goût), passer$, peut-être (?:plus tard|une autre fois), plus tard
     plutôt (?:plus tard|pas), plutôt à l['’]année, poursuivre (?:(?:mes|les|vos) )?achats, reculer, rester, retour
-    retourner (?:à|au|aux|en|sur|vers), revenez, revenir, sans façon, tout désélectionner, une autre fois
+    retourner (?:à|au|aux|en|sur|vers), revenez, revenir, tout désélectionner, une autre fois
     (?:garder|conserver) (?:(?:mon|ma|mes|le|la|l['’]|les|cette|ce) ?)*(?:compte|abonnement|forfait|offre|formule|commande|réservation|rendez-vous|réglages?|modifications?|brouillon|version|contrat)
     (?:re)?demande(?:z|r)?-moi.*`,
 };

@@ -21,6 +21,7 @@ export const ITALIAN: Language = {
     mi[oa], mie, miei, nostr[oaie], nuov[oaie], prima, quest[oaie], qui, su, su[oa], sul, sulla, tu[oa], tue, tuoi
     tutt[oaie], ultim[oaie], un, un['’], una, uno`,
   names: `
+    togli (?:l['’]audio|il suono|il volume|la musica)
     (?:rimuovi|elimina|cancella|azzera) (?:tutti )?(?:i |il )?(?:filtri|codice|coupon)
     (?:rimuovi|elimina|togli) (?:.+ )?dal carrello, trova e sostituisci, ^sostituisci con, ^unisci celle
     elementi eliminati
@@ -160,10 +161,19 @@ export const ITALIAN: Language = {
     .* per (?:categoria|tema|data|prezzo|taglia|nome|mese|anno|settimana|giorno|tipo|colore|marca|paese|regione|persona|porzione|materia)$
     .* spiegat[oa]$, \\d stelle.*, \\d+ (?:adulti?o?|persone|bambini), \\S+ (?:successiv[ao]|precedente)
     ^chi (?!ci).*, ^dove`,
+  looks: `
+    (?:metti|butta) nel carrello, ascolt\\S*, cerc\\S*, confront\\S*, guard\\S*, legg\\S*, mostr\\S*, nascond\\S*
+    spieg\\S*, traduc\\S*, vedi, visualizz\\S*, cosa, dove, perché, quanto`,
+  besides: `
+    simili
+    appartament[oi], dollari, euro
+    ascensore, balcone, colazione, glutine, lattosio, piscina, terrazza, wifi, zucchero
+    ieri, oggi, che, esce, quel, quelli, quelle, quello`,
   handles: `
     apri, aprire, cambia, cambiare, chiudere, chiudi, modifica, modificare, scegli, scegliere, seleziona, selezionare
     usa, usare, utilizza`,
   views: `
+    appartament
     abbinament, abbinamenti, accessibilità, accessor, accord[oi] musical, account, acquisti, adesiv, adult, aeroport
     affluenza, agenda, aiuto$, alba, albero genealogico, album, allegat, allegato, allenator, allergen, allergi
     alternativ, altezza, ambulator, amic[io], analisi, angolazion, anni, anno, anteprima, antipast
@@ -204,7 +214,7 @@ export const ITALIAN: Language = {
     pennell, percors, periodo, personagg, peso, pian[oi], piantina, piste, planimetri, playlist, pneumatic, polizz
     pollin, pomeriggio, ponte, portafoglio, porte? usb, porzion, posizione, posizioni aperte, posologia
     post in evidenza, post[oi] a sedere, posta in arrivo, posti auto, posti? a sedere, posto auto
-    posto(?! (?:mio|preso))\\p{L}?$, potenza, pozion, preferenz, preparazione, prese, pressione, previsioni, prezz
+    posto(?! (?:mio|preso))\\p{L}?$, potenza, pozion, preferenz, preparazione, prese(?!nt), pressione, previsioni, prezz
     prima e dopo, primi, primo piano, privacy, pro e contro, probabilità, prodott, profil, profondità, programma
     progress, promozion, pronuncia, prospettive, prov[ae] fallit, provenienza, puntat, punteggi
     punti (?:forti|deboli), punti di interesse, punzone, qualità, quantità, quartiere, quota, quote storiche
@@ -226,6 +236,7 @@ export const ITALIAN: Language = {
     vernic, version, viaggi, viaggiator, vicinato, video, vignett, vini, visita virtuale, visite, vista, vocabolario
     vol[oi], volume, voti, weekend, zona, zoom`,
   closes: `
+    faccio (?:ancora )?un (?:altro )?giro, (?:ops.? )?ho sbagliato (?:tasto|pulsante)
     annulla$, capito, chiedi(?:me)?(?:lo)? .*(?:domani|dopo|più tardi), ci penso(?! io).*, ci ripenso
     continua (?:lo shopping|gli acquisti|a fare acquisti), deseleziona, ho cambiato idea, ho capito, home, ignora
     indietro, inizio, lascia (?:perdere|stare|così).*, meglio di no, nascondi, no grazie, no$

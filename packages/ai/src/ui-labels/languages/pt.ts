@@ -15,6 +15,7 @@ const HOW = '(?<!(?:m[ée]todos?|formas?|meios?|hist[óo]rico|data|estado|status
 export const PORTUGUESE: Language = {
   code: 'pt',
   common: `
+    ou, últimos, últimas
     os, uma, do, da, dos, das, com, por, não, na, até, seu, sua, você, ao, para, pra, pelo, pela, em, um, mais, dias?
     meses, horas?, hoje, são, está, \\p{L}*(?:ã|õ)\\p{L}*`,
   nounsFirst: true,
@@ -95,7 +96,7 @@ export const PORTUGUESE: Language = {
     anterior\\S*, antes de, antig[oa]s?, anual, ao redor.*, apenas, apimentad[oa], aprend\\S*, apresentaç\\S*
     aproximar, arquivar, assist\\S*, até, atualizar$, atualize, aument(?:ar|e) .*, aumentar, avaliações, avisar quando
     avise-me, baix(?:ar|e)(?: .*)?, botar (?:na sacola|no carrinho).*, brilhante, busc(?:ar|a|o|ando)\\S*(?: .*)?
-    cadê.*, calcul\\S*, carregar, carregar (?:foto|mais|arquivo), carvalho, centralizar, citar$, clare\\S*, claro
+    cadê.*, calcul\\S*, carregar(?! na (?:minha )?conta), carvalho, centralizar, citar$, clare\\S*, claro
     classificar, col(?:ar|e)$, cola$, colapsar, colar.*, colocar (?:na sacola|no carrinho|na cesta).*, combina com
     como, como (?:funciona|é|faço|chego|calcul|medir|usar).*, compar(?:ar|e|o|ativo|ação)(?: .*)?, condições
     configurações, configurar, congelar.*, conheç\\S*, consultar, conta(?! (?:comigo|su|conmigo)), contacto
@@ -128,7 +129,7 @@ export const PORTUGUESE: Language = {
     por (?:mês|dia|hora|semana|data|preço|ano|pessoa|região|bairro|tamanho|cor|marca|ordem)
     pôr (?:na sacola|no carrinho|foto).*, por que.*, porções.*, posso só, pr?a (?:melhor|próxima|última|primeira) .*
     pra baixo, pra cima, praticar, pré-visualização, pré-visualizar, prefiro (?:anual|mensal|por .*), presencial
-    primeir[oa]s?, pro carrinho.*, procur\\S*, propriedades, provar (?:outr[oa]|tamanho), próxim[ao], próxim[oa]s?
+    primeir[oa]s?, pro carrinho.*, procur(?!aç)\\S*, propriedades, provar (?:outr[oa]|tamanho), próxim[ao], próxim[oa]s?
     próxim\\S*, quais, qual, quando, quant[oa]s?, quanto.*, quarto (?:individual|duplo|família), quem viu.*, quem.*
     rastrear, realçar, recalcular, recarregar, recarregar (?:a )?página, recentemente.*, recentes?, recolh\\S*
     recondicionad[oa]s?, recortar, reduzir, refazer, refin\\S*, reformul\\S*, relacionad[oa]s?, rele\\S*, remoto
@@ -160,10 +161,19 @@ export const PORTUGUESE: Language = {
     .* mais (?:barat|próxim|perto|longe|rápid|nov|velh|antig|car|grand|clar|escur|lev|alt|baix)\\S*$
     .* por (?:categoria|tema|data|preço|tamanho|nome|mês|ano|semana|dia|tipo|cor|marca|país|região|pessoa|porção|volta|matéria)$
     \\d estrelas?.*, \\d+ (?:adultos?|pessoas?|crianças?), \\S+ (?:seguinte|anterior), ^onde`,
+  looks: `
+    ver, vej\\S*, busc\\S*, compar\\S*, escond\\S*, explic\\S*, ler, mostr\\S*, ocult\\S*, ouvir, procur\\S*
+    traduz\\S*, como, onde, por que, quanto`,
+  besides: `
+    similares
+    apartamentos?, dólares, euros, reais
+    açúcar, café, elevador, glúten, lactose, piscina, resultados, aos, varanda, wifi
+    mim, perto, casa, imóvel`,
   handles: `
     abra, abrir, alterar, altere, escolha, escolher, fechar, feche, modificar, mudar, mude, selecionar, selecione
     trocar, troque, usar, utilizar`,
   views: `
+    apartamento
     aba, aberturas?, aç(?:ão|ões) em alta, acessibilidade, acessório, acompanhamento, acordes?, adult[oa], aeroportos?
     agência, agenda, ajuda, ajuste, álbum, alergênico, alérgeno, alergias?, alteraç(?:ão|ões), alternativa, altura
     amigo, amostra, análise, andares?, anexo, ângulos?, ano, antes e depois, anverso, aparência, apêndice, api
@@ -228,6 +238,7 @@ export const PORTUGUESE: Language = {
     vendedor, vento, veredito, verificações, vers(?:ão|ões), verso, viagens, viajante, vídeo, vinhos, vis(?:ão|ões)
     visita virtual, vista, vistoria, vizinhança, vocabulário, volume, voos?, zoom`,
   closes: `
+    (?:opa.? )?cliquei (?:errado|sem querer)
     agora não.*, ainda não, beleza.? entendi, cancelar$, continuar com (?:minha|meu|o|a) (?:conta|plano|assinatura)
     deix[ae] como (?:tá|está), deixa (?:pra lá|assim|quieto|como está).*, depois(?: eu)? (?:vejo|decido|penso)?
     desfazer, desmarcar (?:tudo|todos|seleção), entendi, ficar aqui

@@ -16,7 +16,7 @@ export const SIGNS: Language = {
 const COLOURS = either(`
   black, white, red, blue, green, brown, gr[ae]y, pink, yellow, beige, navy, purple, orange, ivory, cream, silver, gold, teal, olive, sand, mint, turquoise, burgundy, khaki, charcoal
   schwarz, wei(?:ß|ss), rot, blau, grün, braun, grau, rosa, gelb, lila, creme, silber, türkis, senf, anthrazit
-  noir, blanc, rouge, bleu, vert, marron, gris, rose, jaune, violet, crème, argenté, doré, sable, écru, bordeaux
+  noire?, blanc(?:he)?, rouge, bleu, vert, marron, gris, rose, jaune, violet, crème, argenté, doré, sable, écru, bordeaux
   negr[oa], blanc[oa], roj[oa], azul, verde, amarill[oa], morado, nero, bianc[oa], rosso, blu, marrone, grigi[oa], giall[oa], viola, panna, avorio, crema, plateado, dorado
   pret[oa], branc[oa], vermelh[oa], amarel[oa], cinza, castanho, roxo, prata, dourado, bege
   ч[её]рн(?:ый|ая), бел(?:ый|ая), красн(?:ый|ая), син(?:ий|яя), зел[её]н(?:ый|ая), коричнев(?:ый|ая), сер(?:ый|ая), розов(?:ый|ая), ж[её]лт(?:ый|ая), бежев(?:ый|ая), голуб(?:ой|ая), графит, серебро
@@ -30,6 +30,8 @@ const WALLETS =
 export const EVERYWHERE: Language = {
   deletes: `
     ^(?:cancel|cancelar|annuler|annulla|отменить) (?!(?:search|edit|editing|selection|upload|reply|búsqueda|edición|selección|recherche|modif|sélection|ricerca|modific|busca|edição|seleção|поиск|выбор|and|y|et|e|и)(?!\\p{L}))\\S+
+    (?:another|one more) round, next \\S+ please, (?:une )?(?:autre|nouvelle) année, ancora un (?:anno|annetto|mese), ещ[её] (?:годик|месяцок|недельку)
+    (?:all|everything|alles|tout|todo|tudo|tutto) (?:on|auf|sur le|al|no|sul) (?:red|black|rot|schwarz|rouge|noir|rojo|negro|vermelho|preto|rosso|nero), (?:next|nächster?|siguiente|próximo|prossimo|suivant) .*(?:out|raus|fuera|fora|fuori|dehors)$, вылетает$, 탈락\\S*$
     step down, resign, relinquish, give up (?:my|your) \\S+, zurücktreten, austreten, abgeben$, démissionner, désister, renoncer, renunciar, liberar (?:mi|minha|el|a) \\S+, rinuncia, rinunciare, dimettersi
     отказаться, 辞退, 辞任, 放弃, 退出$, 포기, 사퇴, ^block$, ^blockieren$, ^bloquer$, ^bloquear$, ^blocca$, ^заблокировать$, ^拉黑$, ^ブロック$, ^차단$`,
   // Things of a house that open and close, more of something that runs out, for whom it is, and whom it calls.
@@ -75,6 +77,10 @@ export const CHOICES: Language = {
       '^\\d[\\d.,:/–-]* ?(?!(?:click|for)(?!\\p{L}))(?:(?![元円원])\\p{L}){1,12}\\.?$',
       '^(?!\\p{L}+(?:[aei]r|en|ть) )\\p{Lu}\\p{Ll}{2,11} \\d{1,3}$',
       '^[日周週月年时時分]K线?$',
+      // "Obsidian black", "± 3 days", "m²"
+      '^(?![拉表告坦抹])\\p{Script=Han}{2}[黑白红蓝绿灰粉紫棕橙银]色?$',
+      '^(?:\\p{L}+ ){0,3}± ?\\d+ \\p{L}+$',
+      '^(?:[ck]?m2|ft2|sq ?ft|°[cf]|km/h|mph)$',
     ].join('|'),
     'iu',
   ),

@@ -55,6 +55,10 @@ export interface Language extends Partial<Record<Meaning, string | RegExp>> {
   views?: string;
   /** Where nouns stand last, words before them by which something is done: "Send the list". */
   deeds?: string;
+  /** Verbs that only look or search, whatever they are about. */
+  looks?: string;
+  /** Further words that change nothing beside a harmless one. */
+  besides?: string;
   /** How these nouns may end besides. */
   endings?: string;
   /** What belongs to a noun stands behind it: "tabla de tallas", not "size guide". */
