@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import type { Environment } from '../harness/environment.ts';
@@ -38,8 +39,25 @@ export async function startWithSite(
     asked = Promise.withResolvers();
     return Promise.all([asked.promise, step()]).then(([told]) => told);
   }
-  const call = (tool: string, args: object = {}) =>
+  const send = (tool: string, args: object) =>
     after(() => reply.resolve({ tools: [{ name: `browser_${tool}`, args }] }));
+
+  /** A call that nobody may be asked about. */
+  async function call(tool: string, args: object = {}): Promise<string> {
+    let answer: string | undefined;
+    const result = send(tool, args).then((told) => {
+      answer = told;
+      return told;
+    });
+    while (answer === undefined) {
+      await Promise.race([result, sleep(200)]);
+      if (answer === undefined && (await button(page, 'Deny').isVisible()))
+        throw new Error(
+          `A card for ${JSON.stringify(args)}: ${await button(page, 'Deny').locator('../..').innerText()}`,
+        );
+    }
+    return answer;
+  }
 
   return {
     ...{ application, page, site, model, call },
@@ -53,7 +71,7 @@ export async function startWithSite(
     },
     /** A call that must show a card with this text, which gets this answer. */
     async carded(tool: string, args: object, text: string, answer: string, meanwhile?: () => Promise<unknown>) {
-      const result = call(tool, args);
+      const result = send(tool, args);
       const unasked = result.then((told) => Promise.reject(new Error(`No card for ${text}: ${told}`)));
       await Promise.race([button(page, 'Deny').waitFor(), unasked]);
       await page.getByText(text).last().waitFor();

@@ -233,6 +233,7 @@ const isHarmlessKind = (press: Press, { element, url } = press) =>
   isHeadline(element) ||
   isSearching(press) ||
   element.role === 'option' ||
+  press.option !== undefined ||
   element.opens ||
   isChoice(element) ||
   element.helps ||

@@ -96,6 +96,7 @@ export const GERMAN: Language = {
     nur \\S+, preis, preis(?: |:), relevanz, sortieren, sortierung, spätere?, suche, suchen, verfügbarkeit prüfen
     (?:bis|unter|über|ab)(?=[^\\p{L}]*\\d), ^alle$`,
   shows: `
+    (?:neue )?(?:e-?mail|mail) (?:schreiben|verfassen), verfassen, neue (?:e-?mail|mail|nachricht)
     da weiter.? wo ich .*
     360.*, a[–-]z, abends, abends?, abfahrt.*, abfotografieren, abfragen, abhaken, abheften, ablauf.*, abspielen
     absteigend, agb, ähnliche[rsn]?, aktualisiere?, aktualisieren, aktuelle[rsn]?, alles abwählen, alles anhaken

@@ -119,6 +119,7 @@ export const ENGLISH: Language = {
     price (?:low|high|range), price:, recommended, refine, relevance, search, show \\d+, sort
     this (?:week|month|year), today$, tomorrow$, (?:under|below|up to|over|between)(?=[^\\p{L}]*\\d), \\S+ only`,
   shows: `
+    compose(?: (?:an? |new )*(?:e?-?mail|message))?, new (?:e?-?mail|message)
     last (?:week|month|year)['’]?s?
     teach me .*
     a bit (?:back|forward).*, a step back, a[–-]z, about

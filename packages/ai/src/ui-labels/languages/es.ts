@@ -90,6 +90,7 @@ export const SPANISH: Language = {
     recogida en tienda, relevancia, solo \\S+, todas$, todos$, trenes \\S+, últimos? \\d+, usar mi ubicación
     (?:hasta|menos de|más de|entre)(?=[^\\p{L}]*\\d)`,
   shows: `
+    redactar(?: (?:un )?(?:correo|mensaje))?, (?:escribir|nuevo) (?:un )?correo, nuevo mensaje
     pase(?:a|ar|o) por dentro
     a continuación, a la (?:cesta|bolsa|saca).*, a la (?:mejor|siguiente|última|primera) .*, a pie, a ver, a[–-]z
     abajo$, abrir en (?:otra|una|nueva).*, accesibles?, acercar(?:se)?, achicar, aclar\\S*, acort\\S*, acot\\S*

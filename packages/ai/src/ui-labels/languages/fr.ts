@@ -90,6 +90,7 @@ export const FRENCH: Language = {
     vols directs, (?:moins de|jusqu['’]à|plus de|entre)(?=[^\\p{L}]*\\d)
     (?:points?|retrait) (?:relais|en magasin|de retrait), \\d+ derniers, \\S+ uniquement`,
   shows: `
+    (?:écrire|rédiger) un (?:e-?mail|mail|courriel), rédiger, nouveau (?:message|mail|courriel)
     dessiner (?:mon|un|une|ma) (?:coin|zone|secteur|quartier)
     à (?:pied|vélo), à (?:proximité|côté|emporter|la semaine|la une), à suivre, à venir, à voir aussi, a[–-]z
     accessible\\S*, actualis\\S*, affich\\S*, affin\\S*, agrandi\\S*, ai-je

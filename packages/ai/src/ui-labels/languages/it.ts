@@ -88,6 +88,7 @@ export const ITALIAN: Language = {
     treni \\S+, trova, tutte$, tutti$, ultimi \\d+, usa la mia posizione, verifica disponibilità, vicino a
     (?:fino a|meno di|sotto|oltre)(?=[^\\p{L}]*\\d)`,
   shows: `
+    componi, scrivi (?:un['’]|una )(?:e-?mail|mail), nuov[oa] (?:messaggio|e-?mail|mail)
     a (?:metà|doppia) velocità, a caso, a piedi, a[–-]z, accessibil\\S*, accorcia\\S*, affin\\S*, aggiorna$
     aggiungi (?:(?:a|al|alla|alle|ai|un|una|il|la|mio|mia|questo|altro|altra) )*(?:confronto|carrello|borsa|preferiti|lista|calendario|riga|colonna|bagaglio|tappa|opzione|promemoria|etichetta|coda|diapositiva|immagine|foto|testo|desideri)
     aggiungi (?:(?:un|una|un['’]|altro|altra) ?)*(?:foto|immagine|file|note?|indirizzo|persona|passeggero|riga|messaggio|destinatario|prodotto|allegato)

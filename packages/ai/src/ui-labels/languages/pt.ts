@@ -85,6 +85,7 @@ export const PORTUGUESE: Language = {
     trens \\S+, últimos? \\d+, usar minha localização, verificar disponibilidade
     (?:até|menos de|mais de|entre)(?=[^\\p{L}]*\\d), ^só \\S+$`,
   shows: `
+    redigir, escrever (?:um )?e-?mail, nova mensagem, novo e-?mail, copiar (?:o )?código.*
     à noite, a pé, a seguir, à tarde, a[–-]z, abrir em (?:nova|outra).*, aceita pets?, acessíve(?:l|is)
     ach(?:ar|e) .*, achar .*, acompanhar (?:o |meu )?(?:pedido|entrega), adiar
     adicion(?:ar|e) (?:um|uma|outr[oa]|mais)(?! (?:admin|membro|beneficiário|favorecido|cartão|usuário|amigo)).*
