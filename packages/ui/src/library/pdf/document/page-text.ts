@@ -38,27 +38,32 @@ export function onPage(
 export const startOf = (text: PageText, { transform }: TextRun): { x: number; y: number } =>
   onPage(text, transform[4], transform[5]);
 
-const texts = new WeakMap<PdfDocument, Map<number, Promise<PageText>>>();
-
 const UNREADABLE: PageText = { runs: [], styles: {}, lang: null, width: 1, height: 1, toPage: [1, 0, 0, 1, 0, 0] };
 
-/**
- * The text of a page, read once for each open document. A damaged page has none, so that what goes through them all
- * gets to the others.
- */
-export function pageText(opened: PdfDocument, number: number): Promise<PageText> {
-  const pages = texts.get(opened) ?? new Map<number, Promise<PageText>>();
-  texts.set(opened, pages);
-  const known = pages.get(number);
-  if (known) return known;
-  const reading = read(opened, number).catch((error) => {
+type ReadPage = (opened: PdfDocument, number: number) => Promise<PageText>;
+
+/** Reads each page only once for each open document. */
+function readOnce(readPage: ReadPage): ReadPage {
+  const texts = new WeakMap<PdfDocument, Map<number, Promise<PageText>>>();
+  return (opened, number) => {
+    const pages = texts.get(opened) ?? new Map<number, Promise<PageText>>();
+    texts.set(opened, pages);
+    const known = pages.get(number);
+    if (known) return known;
+    const reading = readPage(opened, number);
+    reading.catch(() => pages.delete(number));
+    pages.set(number, reading);
+    return reading;
+  };
+}
+
+/** The text of a page. A damaged page has none, so that what goes through them all gets to the others. */
+export const pageText = readOnce((opened, number) =>
+  read(opened, number).catch((error) => {
     if (opened.loadingTask.destroyed) throw error;
     return UNREADABLE;
-  });
-  reading.catch(() => pages.delete(number));
-  pages.set(number, reading);
-  return reading;
-}
+  }),
+);
 
 /**
  * What a page shows as text: with what is filled into its forms, without layers that are switched off, and as it reads
@@ -90,7 +95,7 @@ async function read(opened: PdfDocument, number: number, isRead?: boolean): Prom
 }
 
 /** The text with its signs as they are drawn, and in that order. Older excerpts quote it so. */
-export const drawnText = (opened: PdfDocument, number: number): Promise<PageText> => read(opened, number, false);
+export const drawnText = readOnce((opened, number) => read(opened, number, false));
 
 const WIDE = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u3000-\\u303f\\uff00-\\uffef]';
 /** A line of such characters that was spread over the column's width, or one that runs down the page. */
