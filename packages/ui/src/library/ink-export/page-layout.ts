@@ -111,7 +111,10 @@ function moveAnnotations(page: PDFPage, layout: PageLayout): void {
   }
 }
 
-/** Cuts a page into its slices and moves them apart, each with only the text that it shows. It shows the same page, so contents and links still lead to it. */
+/**
+ * Cuts a page into its slices and moves them apart, each with only the text that it shows. It stays the same page, so
+ * contents and links still lead to it.
+ */
 export async function cutPage(page: PDFPage, layout: PageLayout): Promise<void> {
   const [a, b, c, d, e, f] = layout.matrix;
   const whole = page.node.Contents() && (await page.doc.embedPage(page, shownBox(page), [1, 0, 0, 1, 0, 0]));
