@@ -1,7 +1,7 @@
 import { type Extension, RangeSetBuilder } from '@codemirror/state';
 import { Decoration, type DecorationSet, EditorView, ViewPlugin } from '@codemirror/view';
+import { RIGHT_TO_LEFT } from '@lumivane/core/text';
 
-const BACKWARDS = /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u;
 const byLetters = Decoration.line({ attributes: { dir: 'auto' } });
 
 function directions({ state, visibleRanges }: EditorView): DecorationSet {
@@ -10,7 +10,7 @@ function directions({ state, visibleRanges }: EditorView): DecorationSet {
   for (const { from, to } of visibleRanges) {
     for (let at = Math.max(from, next); at <= to; at = next) {
       const line = state.doc.lineAt(at);
-      if (BACKWARDS.test(line.text)) found.add(line.from, line.from, byLetters);
+      if (RIGHT_TO_LEFT.test(line.text)) found.add(line.from, line.from, byLetters);
       next = line.to + 1;
     }
   }

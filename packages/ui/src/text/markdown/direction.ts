@@ -1,4 +1,5 @@
-const RIGHT_TO_LEFT = /(?=\p{L})[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/u;
+import { RIGHT_TO_LEFT } from '@lumivane/core/text';
+
 const BLOCKS = 'ul, ol, table, blockquote';
 const blockTag = new RegExp(`<(/?)(?:${BLOCKS.replaceAll(', ', '|')})(?=[ >])`, 'g');
 

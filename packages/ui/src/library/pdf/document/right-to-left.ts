@@ -1,15 +1,13 @@
+import { RIGHT_TO_LEFT } from '@lumivane/core/text';
 import { type DrawnGlyph, drawnGlyphs } from './drawn-glyphs.ts';
 import { loadPdfLibrary, type PdfDocument, withoutPictures } from './open.ts';
 import type { TextRun } from './page-text.ts';
 
-/** Hebrew, Arabic and their neighbours, with the forms in which fonts keep their letters. */
-const SCRIPTS = '\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc';
-const RIGHT_TO_LEFT = new RegExp(`(?=\\p{L})[${SCRIPTS}]`, 'u');
 const SHAPED = /[\ufb1d-\ufdff\ufe70-\ufefc]/g;
 /** Stretches a line; between two letters it is none itself. */
 const KASHIDA = /(?<=\p{L}\p{M}*)\u0640+(?=\p{L})/gu;
 
-export const runsRightToLeft = (text: string): boolean => RIGHT_TO_LEFT.test(text);
+const runsRightToLeft = (text: string): boolean => RIGHT_TO_LEFT.test(text);
 
 /** A gap that parts words, as a share of the font's size. */
 const BLANK = 0.12;
