@@ -56,6 +56,24 @@ function Step({ step: { text, options, multi, own: mayWrite, optional }, given, 
   );
 }
 
+interface StepsProps {
+  steps: QuestionStep[];
+  answers: string[][];
+  onChange: (answers: string[][]) => void;
+  onSubmit: () => void;
+}
+
+const Steps = ({ steps, answers, onChange, onSubmit }: StepsProps) =>
+  steps.map((step, at) => (
+    <Step
+      key={at}
+      step={step}
+      given={answers[at] ?? []}
+      onChange={(texts) => onChange(answers.with(at, texts))}
+      onSubmit={onSubmit}
+    />
+  ));
+
 export function Question({ botId, card, docked }: ViewProps<'question'>) {
   const [busy, answer] = useCardAnswer(card);
   const [answers, setAnswers] = useTypedWords<string[][]>(
@@ -79,15 +97,7 @@ export function Question({ botId, card, docked }: ViewProps<'question'>) {
         </>
       }
     >
-      {card.steps.map((step, at) => (
-        <Step
-          key={at}
-          step={step}
-          given={answers[at] ?? []}
-          onChange={(texts) => setAnswers(answers.with(at, texts))}
-          onSubmit={submit}
-        />
-      ))}
+      <Steps steps={card.steps} answers={answers} onChange={setAnswers} onSubmit={submit} />
     </Waiting>
   );
 }
@@ -118,15 +128,7 @@ export function ConnectorQuestion({ card, docked }: ViewProps<'question'>) {
     >
       <p className="chat-note">{tx('下面是连接器自己写的话。你的回答只交给它。')}</p>
       {detail && <CardDetail tool="" detail={detail} />}
-      {steps.map((step, at) => (
-        <Step
-          key={at}
-          step={step}
-          given={answers[at] ?? []}
-          onChange={(texts) => setAnswers(answers.with(at, texts))}
-          onSubmit={submit}
-        />
-      ))}
+      <Steps steps={steps} answers={answers} onChange={setAnswers} onSubmit={submit} />
     </Waiting>
   );
 }
