@@ -10,6 +10,7 @@ import {
 import { tx } from '@lumivane/core/i18n';
 import { classifyAction, keyOfCall, type PermAction, recipientValues, splitAddressList } from '../../guard/index.ts';
 import { textOf as wordsOf } from '../../messages/index.ts';
+import { openCards } from '../lines/index.ts';
 import type { McpElicitation, McpElicitResult } from '../ports/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { emitLine } from './chat-log.ts';
@@ -353,17 +354,8 @@ export async function recoverDrafts(library: VaultState): Promise<void> {
 }
 
 /** What the connector of a draft asked while it was sent, and nobody has answered. */
-function questionsAbout({ runId }: DraftCard, lines: readonly BotEvent[]): string[] {
-  const closed = new Set(
-    lines.flatMap((line) => (line.t === 'card_update' && line.patch.status !== undefined ? line.cardId : [])),
-  );
-  const asked = lines.flatMap((line) =>
-    line.t === 'card' && line.card.kind === 'question' && line.card.from && line.card.runId === runId
-      ? line.card.id
-      : [],
-  );
-  return asked.filter((id) => !closed.has(id));
-}
+const questionsAbout = ({ runId }: DraftCard, lines: readonly BotEvent[]): BotChatCard[] =>
+  openCards(lines).filter((card) => card.kind === 'question' && card.from && card.runId === runId);
 
 async function restore(library: VaultState, stored: readonly PendingCard[]): Promise<void> {
   for (const old of stored) {
@@ -396,7 +388,7 @@ async function restore(library: VaultState, stored: readonly PendingCard[]): Pro
     if (!shown) await emitLine(library, botId, chatId, { t: 'card', card: now });
     if (now.status !== 'sending' && card.status !== 'sending') continue;
     await update(library, pending, { status: 'pending', error: tx('不确定有没有发出去') });
-    for (const cardId of questionsAbout(now, lines))
+    for (const { id: cardId } of questionsAbout(now, lines))
       await emitLine(library, botId, chatId, { t: 'card_update', cardId, patch: { status: 'cancelled' } });
   }
   if (stored.length > 0) await storeDrafts(library).catch(() => {});

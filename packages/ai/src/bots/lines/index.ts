@@ -1,3 +1,11 @@
 export { recordFromLines } from './lost-record.ts';
 export { addLiveText, isActiveRun, isOpenCard, reduceChatEvents, reduceSubEvent, runMessage } from './messages.ts';
-export { headOf, isChatLine, isFinalRun, isOpenRun, normalizeChatRecord, rebuildChatState } from './stored.ts';
+export {
+  headOf,
+  isChatLine,
+  isFinalRun,
+  isOpenRun,
+  normalizeChatRecord,
+  openCards,
+  rebuildChatState,
+} from './stored.ts';

@@ -108,6 +108,17 @@ export const closingPatch = ({
   return status === 'sending' ? { status: 'discarded', error: tx('不确定有没有发出去') } : { status: 'discarded' };
 };
 
+/** The cards among these lines that nothing has closed since. */
+export function openCards(lines: readonly BotEvent[]): BotChatCard[] {
+  const open = new Map<string, BotChatCard>();
+  for (const line of lines) {
+    if (line.t === 'card' && isOpenCard(line.card)) open.set(line.card.id, line.card);
+    else if (line.t === 'card') open.delete(line.card.id);
+    else if (line.t === 'card_update' && line.patch.status !== undefined) open.delete(line.cardId);
+  }
+  return [...open.values()];
+}
+
 /** Closes what was open in a chat that has come here from another computer. */
 export function rebuildChatState(
   chatId: string,

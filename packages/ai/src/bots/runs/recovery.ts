@@ -11,7 +11,7 @@ import { tx } from '@lumivane/core/i18n';
 import { keyOfCall, messageHead } from '../../guard/index.ts';
 import { toolCallsOf } from '../../messages/index.ts';
 import { argumentLines } from '../cards/index.ts';
-import { headOf, isFinalRun, isOpenCard } from '../lines/index.ts';
+import { headOf, isFinalRun, openCards } from '../lines/index.ts';
 import type { RunFile, RunHead } from '../ports/index.ts';
 import { deedsOf } from '../rules/index.ts';
 import { withPause } from './answers.ts';
@@ -35,15 +35,6 @@ function doubtful(
 }
 
 const MOST_DOUBTS = 100;
-
-function openCards(lines: readonly BotEvent[]): string[] {
-  const open = new Map<string, boolean>();
-  for (const line of lines) {
-    if (line.t === 'card') open.set(line.card.id, isOpenCard(line.card));
-    if (line.t === 'card_update' && line.patch.status !== undefined) open.set(line.cardId, false);
-  }
-  return [...open].flatMap(([id, isOpen]) => (isOpen ? [id] : []));
-}
 
 /**
  * Settles what the last process left. A run's file is the truth; its chat's lines, cards and conversation are copies, which
@@ -124,7 +115,7 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
     const card = isFinalRun(run.status) ? undefined : run.pause?.card;
     if (card && !own.some((other) => other.t === 'card' && other.card.id === card.id))
       await say(run, { t: 'card', card });
-    for (const cardId of openCards(own)) {
+    for (const { id: cardId } of openCards(own)) {
       if (cardId === card?.id) continue;
       const patch = answer?.cardId === cardId ? answer.patch : { status: 'cancelled' };
       await say(run, { t: 'card_update', cardId, patch });
