@@ -38,6 +38,8 @@ export const rightsOfDevice = (device: Device): DeviceRights => ({
 export function createDevices({ loadCfg, saveCfg, isReadable }: SettingsFile, now: () => number) {
   const uses = new Map<string, { used: number; written: number }>();
 
+  const find = (id: string): Device | undefined => loadCfg().devices.find((device) => device.id === id);
+
   const lastUse = ({ id, lastSeen }: Device) => Math.max(lastSeen || 0, uses.get(id)?.used ?? 0);
 
   /** Changes one device, if it is still paired. */
@@ -70,11 +72,11 @@ export function createDevices({ loadCfg, saveCfg, isReadable }: SettingsFile, no
         device.name = freeName(name, others);
       });
     },
-    find: (id: string): Device | undefined => loadCfg().devices.find((device) => device.id === id),
+    find,
     isExpired: (device: Device, at = now()): boolean => idleExpired(lastUse(device), at),
     /** The tier that a device has now; a removed one may at most look. */
     permOf: (id: string): DevicePerm => {
-      const device = loadCfg().devices.find((other) => other.id === id);
+      const device = find(id);
       return device ? permOfDevice(device) : 'view';
     },
     /** Notes that a device has proved itself just now. */
@@ -92,7 +94,7 @@ export function createDevices({ loadCfg, saveCfg, isReadable }: SettingsFile, no
     },
     /** Notes by which address a device's browser has come. */
     notePage(id: string, page: string): void {
-      if (loadCfg().devices.find((device) => device.id === id)?.page === page) return;
+      if (find(id)?.page === page) return;
       note(id, (device) => {
         device.page = page;
       });
@@ -100,7 +102,7 @@ export function createDevices({ loadCfg, saveCfg, isReadable }: SettingsFile, no
     /** Notes that a device signs its requests: whoever has only its token gets in no more. */
     markV2(id: string): void {
       if (process.env.KQ_REMOTE_NO_LOCK === '1') return;
-      if (loadCfg().devices.find((device) => device.id === id)?.v === 2) return;
+      if (find(id)?.v === 2) return;
       note(id, (device) => {
         device.v = 2;
       });
