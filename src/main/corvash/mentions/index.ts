@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { relative, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { isSecretPath } from '@lumivane/ai/guard';
 import type { ShellCaps, ShellId } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
@@ -54,11 +54,15 @@ export function reachedFiles(text: string, base: string, most = 100): string[] {
   return [...files];
 }
 
+const isSecretIn = (root: string, path: string) => isSecretPath(isInside(path, root) ? relativePath(root, path) : path);
+
+/** Whether a file, or what it links to, is a secret one. */
+export const leadsToSecret = (path: string, root: string): boolean =>
+  isSecretIn(root, path) || isSecretIn(realOf(root), realOf(path));
+
 /** Whether an agent's own tools would have to ask before they read it. */
-function asksFirst(path: string, root: string): boolean {
-  const isSecret = () => isSecretPath(relative(root, path)) || isSecretPath(relative(realOf(root), realOf(path)));
-  return statOf(path) !== undefined && (!reallyInside(path, root) || isSecret());
-}
+const asksFirst = (path: string, root: string): boolean =>
+  statOf(path) !== undefined && (!reallyInside(path, root) || leadsToSecret(path, root));
 
 /** The shell attaches what is mentioned without a question. Where its agent would need one, the mention stays a word. */
 const withoutGuarded = (text: string, root: string): string =>

@@ -2,10 +2,8 @@
 
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { isSecretPath } from '@lumivane/ai/guard';
 import type { EgressSource, KvEvent, PrivacyHit } from '@lumivane/core/channels';
-import { isInside, realOf, relativePath } from '../../workspace/index.ts';
-import { reachedFiles } from '../mentions/index.ts';
+import { leadsToSecret, reachedFiles } from '../mentions/index.ts';
 import { MAX_HITS, scan } from './scanner/index.ts';
 
 export interface EgressCall {
@@ -55,8 +53,6 @@ export function egress({
 export const egressOrWithhold = (call: EgressCall, block?: () => boolean): boolean =>
   egress(call).length > 0 && orElse(false, () => block?.() === true);
 
-const isSecretIn = (root: string, path: string) => isSecretPath(isInside(path, root) ? relativePath(root, path) : path);
-
 /** Empty for a binary file. A shell also reads UTF-16, in which PowerShell writes its files. */
 function textOf(bytes: Buffer): string {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return bytes.toString('utf16le');
@@ -65,9 +61,9 @@ function textOf(bytes: Buffer): string {
 
 function scanFile(root: string, path: string): PrivacyHit[] {
   const { size } = statSync(path);
-  // The shell reads what a link leads to.
-  const isSecret = isSecretIn(root, path) || isSecretIn(realOf(root), realOf(path));
-  const named: PrivacyHit[] = isSecret ? [{ rule: 'secret_file', len: size, head: basename(path).charAt(0) }] : [];
+  const named: PrivacyHit[] = leadsToSecret(path, root)
+    ? [{ rule: 'secret_file', len: size, head: basename(path).charAt(0) }]
+    : [];
   const bytes = size > 0 && size <= AT_FILE_MAX ? orElse(undefined, () => readFileSync(path)) : undefined;
   return bytes ? [...named, ...scan(textOf(bytes))] : named;
 }
