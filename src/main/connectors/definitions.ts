@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { ServerRecord, ServerSource } from '@lumivane/core/channels';
-import { isRecord, parseJson } from '@lumivane/core/formats';
+import { isRecord, parseJson, recordOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Config } from '../config/index.ts';
-import { codexServers, describeWhole, type Environment, expand, fromJson, isTooDeep, recordOf } from './entries.ts';
+import { codexServers, describeWhole, type Environment, expand, fromJson, isTooDeep } from './entries.ts';
 
 export interface ServerDef extends ServerRecord {
   source: ServerSource;

@@ -2,11 +2,9 @@
 import { createRequire } from 'node:module';
 import { isAbsolute } from 'node:path';
 import type { ServerRecord } from '@lumivane/core/channels';
-import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import { isRecord, type JsonRecord, listOf, recordOf } from '@lumivane/core/formats';
 
 export type Environment = Record<string, string | undefined>;
-
-export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 
 /** Such a value would overflow the stack of whatever walks it. */
 export const isTooDeep = (value: unknown, levels = 100): boolean =>
@@ -16,7 +14,6 @@ export const isTooDeep = (value: unknown, levels = 100): boolean =>
 
 const isText = (value: unknown): value is string => typeof value === 'string';
 const textOf = (value: unknown) => (isText(value) && value ? value : undefined);
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** Hand-written JSON often has a port as a number. */
 const isScalar = (value: unknown) => ['string', 'number', 'boolean'].includes(typeof value);

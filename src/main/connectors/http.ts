@@ -1,9 +1,8 @@
 // The requests to a server on the network, and to its authorization server.
 
-import { parseJson } from '@lumivane/core/formats';
+import { parseJson, recordOf } from '@lumivane/core/formats';
 import { extractWWWAuthenticateParams } from '@modelcontextprotocol/sdk/client/auth.js';
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js';
-import { recordOf } from './entries.ts';
 import { MAX_MESSAGE_BYTES } from './results.ts';
 
 /** What a server said when it asked for a sign-in. */

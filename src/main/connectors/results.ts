@@ -1,7 +1,7 @@
 // What servers answer, read leniently: one odd field must not cost the whole answer.
 import type { McpContent, McpResult, McpTool } from '@lumivane/ai/mcp-tools';
-import { isRecord, type JsonRecord } from '@lumivane/core/formats';
-import { isTooDeep, recordOf } from './entries.ts';
+import { isRecord, type JsonRecord, recordOf } from '@lumivane/core/formats';
+import { isTooDeep } from './entries.ts';
 
 export interface Elicitation {
   server: string;

@@ -1,11 +1,9 @@
 // A skill's commands and hooks run without our hook. Those in a project's subfolders appear only once a file there is
 // read, so the question of trust has never covered them.
-import type { JsonRecord } from '@lumivane/core/formats';
+import { type JsonRecord, listOf } from '@lumivane/core/formats';
 import { scanClaudeCommands } from '../commands/index.ts';
 import { recordOf } from '../streams/index.ts';
 import { claudeConfigDir } from '../transcript/index.ts';
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 export function watchSkills(root: string, env: NodeJS.ProcessEnv) {
   let known: unknown[] | undefined;

@@ -1,6 +1,6 @@
 // The usage windows, from what the shells report by themselves.
 import type { KvLimit } from '@lumivane/core/channels';
-import { isRecord } from '@lumivane/core/formats';
+import { recordOf } from '@lumivane/core/formats';
 import { WINDOW_ORDER } from './usage.ts';
 
 const LARGEST_DATE = 8.64e15;
@@ -10,7 +10,6 @@ const CLAUDE_STATUS = new Map<unknown, KvLimit['status']>([
   ['rejected', 'rejected'],
 ]);
 
-const recordOf = (value: unknown) => (isRecord(value) ? value : {});
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
 
 /** Milliseconds, from seconds or milliseconds. */

@@ -1,10 +1,8 @@
 import { isShowWidget, SHOW_WIDGET, W_MARK_RE } from '@lumivane/ai/widgets';
-import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import { isRecord, type JsonRecord, listOf } from '@lumivane/core/formats';
 import { emptyDropped, type HistoryItem, str } from '../../history/index.ts';
 
 const SHELL_NAMES = ['bash', 'Bash', 'shell', 'exec_command', 'local_shell'];
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** The widget's source stays behind: its plain text and what the user set in it say what it showed. */
 function widgetText({ fallback, state }: JsonRecord): string {
