@@ -1,6 +1,6 @@
 export { isWhole, type Material, MaterialReader, readAll, storeSound } from './material.ts';
 export { type Found, type MadeSound, type MaterialRequest, materialsOf } from './materials.ts';
-export { resample, resampler } from './resample.ts';
+export { joined, resample, resampler } from './resample.ts';
 export type { Bending } from './retune.ts';
 export { decodeFile, decodeWhole, readWavPlan } from './sound-file.ts';
 export { stretch } from './stretch.ts';

@@ -15,7 +15,7 @@ function filters(cutoff: number): Float32Array[] {
   );
 }
 
-function joined(one: Float32Array, other: Float32Array): Float32Array {
+export function joined(one: Float32Array, other: Float32Array): Float32Array {
   const both = new Float32Array(one.length + other.length);
   both.set(one);
   both.set(other, one.length);

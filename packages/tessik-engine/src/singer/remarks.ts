@@ -16,12 +16,19 @@ function sungIn({ tables }: Song, changes: readonly PatchEvent[]): Map<string, S
   return sung;
 }
 
+/** Of a long song only the phrases there need to be read. */
+function barsOf({ tables }: Song, notes: ReadonlySet<string>): [first: number, last: number] {
+  const bars = [...notes].map((id) => tables.notes[id].bar).sort((a, b) => a - b);
+  return [bars[0], bars.at(-1)!];
+}
+
 /** What singers will do otherwise than an agent has just written it: one remark of each kind, with the first note's. */
 export async function remarksOnChanges(context: Context, song: Song, changes: readonly PatchEvent[]): Promise<Issue[]> {
   const remarks: Issue[] = [];
   for (const [track, notes] of sungIn(song, changes)) {
     const bank = bankOf(context, song, track);
-    const found = await lintLyrics(song, { track, ...(bank && { bank }) }, context.lang());
+    const asked = { track, ...(notes !== 'all' && { bars: barsOf(song, notes) }), ...(bank && { bank }) };
+    const found = await lintLyrics(song, asked, context.lang());
     const own = found.filter(({ where }) => notes === 'all' || notes.has(where?.split('/note:')[1] ?? ''));
     for (const [first, ...others] of Map.groupBy(own, ({ code }) => code).values())
       remarks.push(

@@ -4,7 +4,7 @@ import { useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import { dragToLanes } from '../panels/index.ts';
 import { currentProject, runProjectTool, useMusicSession } from '../session/index.ts';
-import { useArrangeView, useDeliverView } from '../state/index.ts';
+import { noteTempi, useArrangeView, useDeliverView } from '../state/index.ts';
 
 export interface LoopItem {
   id: string;
@@ -90,8 +90,7 @@ export async function placeLoop(path: string, { startBar, trackId }: LoopTarget)
   const clipId = reply?.audioClipId;
   if (!reply || !clipId) return null;
   const candidates = reply.analysis?.tempoCandidates ?? [];
-  if (candidates.length > 0)
-    useDeliverView.setState(({ tempoCands }) => ({ tempoCands: { ...tempoCands, [clipId]: candidates } }));
+  if (candidates.length > 0) noteTempi(clipId, candidates);
   useArrangeView.setState({ selTrack: reply.trackId, selClips: new Set([clipId]) });
   return reply;
 }

@@ -86,6 +86,10 @@ export const useDeliverView = create<DeliverView>()(() => ({
   ...FRESH_SAMPLES,
 }));
 
+/** Keeps what else the tempo of a clip's recording may be, as half or double. */
+export const noteTempi = (clipId: string, tempi: { bpm: number }[]): void =>
+  useDeliverView.setState(({ tempoCands }) => ({ tempoCands: { ...tempoCands, [clipId]: tempi } }));
+
 const fieldsOf = (stored: unknown): Record<string, unknown> =>
   typeof stored === 'object' && stored !== null ? (stored as Record<string, unknown>) : {};
 

@@ -41,6 +41,7 @@ export {
   type DeliverySettings,
   forgetSamples,
   loadDelivery,
+  noteTempi,
   type PresetOverrides,
   setDelivery,
   setReleaseMetadata,

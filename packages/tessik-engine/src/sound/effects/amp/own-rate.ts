@@ -1,4 +1,4 @@
-import { resampler } from '../../../material/index.ts';
+import { joined, resampler } from '../../../material/index.ts';
 import { BLOCK } from '../effect.ts';
 import { Convolutions } from './convolutions.ts';
 import type { AmpModel, Network } from './file.ts';
@@ -46,17 +46,14 @@ class OwnRate implements Runs {
 }
 
 class Queue {
-  private frames = new Float32Array(0);
+  private frames: Float32Array = new Float32Array(0);
 
   get length(): number {
     return this.frames.length;
   }
 
   put(more: Float32Array): void {
-    const both = new Float32Array(this.frames.length + more.length);
-    both.set(this.frames);
-    both.set(more, this.frames.length);
-    this.frames = both;
+    this.frames = joined(this.frames, more);
   }
 
   take(count: number): Float32Array {

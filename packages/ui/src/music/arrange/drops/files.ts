@@ -5,7 +5,7 @@ import type { DragEvent } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { canEditProject, capability, tryProjectTool } from '../../session/index.ts';
-import { currentArrangement, type DropTarget, useArrangeView, useDeliverView } from '../../state/index.ts';
+import { currentArrangement, type DropTarget, noteTempi, useArrangeView } from '../../state/index.ts';
 import { editing, soundEnd } from '../clips/selection.ts';
 
 const AUDIO = /\.(wav|wave|aiff?|flac|mp3|ogg|oga|opus|m4a|aac)$/i;
@@ -106,7 +106,7 @@ export async function dropAudioFiles(event: DragEvent): Promise<void> {
     const id = newId();
     ids.push(id);
     const { loopMode, tempi, ...heard } = await hear(file, path);
-    if (tempi) useDeliverView.setState(({ tempoCands }) => ({ tempoCands: { ...tempoCands, [id]: tempi } }));
+    if (tempi) noteTempi(id, tempi);
     commands.push({ cmd: 'addAudioClip', trackId, startTick, path, id, ...(loopMode && { loopMode }) });
     if (index === files.length - 1) break;
     let { seconds } = heard;

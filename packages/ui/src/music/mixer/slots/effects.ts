@@ -28,7 +28,6 @@ export function useEffects(project: ProjectClient): readonly OfferedEffect[] | n
 
 const CUSTOM: Record<string, () => string> = {
   'hal.convolutionReverb': () => tx('卷积混响'),
-  'tessik.nam': () => tx('箱头'),
   'tessik.cabSim': () => tx('箱体模拟'),
 };
 
