@@ -122,7 +122,7 @@ export function mergeMapEdits(base: MindMap | null, disk: MindMap, own: MindMap,
     return was !== undefined && now !== undefined && isSamePlace(was, now) && !isSamePlace(was, place);
   };
   const moved = [...there].filter(([id, place]) => place.node !== disk.root && isMovedThere(id, place));
-  return withOrderOf(base, disk, own, moved.reduce(moveThere, withFields));
+  return withOrderOf([before, there, mine], moved.reduce(moveThere, withFields));
 }
 
 /** The map with a node in the place that it has on disk, if that can be. */
@@ -139,12 +139,9 @@ function moveThere(map: MindMap, [id, { node: there, parent, index }]: [string, 
 }
 
 /** The map with its siblings in the order that only the file on disk has given them since `base`. */
-function withOrderOf(base: MindMap, disk: MindMap, own: MindMap, map: MindMap): MindMap {
-  const [before, there, mine] = [base, disk, own].map((version) => placesOf(version)) as [Places, Places, Places];
+function withOrderOf(versions: [base: Places, disk: Places, own: Places], map: MindMap): MindMap {
   return changeNodes(map, (node) => {
-    const lists = [before, there, mine].map((places) =>
-      places.get(node.node)?.node.children.map((child) => child.node),
-    );
+    const lists = versions.map((places) => places.get(node.node)?.node.children.map((child) => child.node));
     const all = node.children.filter((child) => lists.every((list) => list?.includes(child.node)));
     const shared = new Set(all.map((child) => child.node));
     const [was, is, now] = lists.map((list = []) => list.filter((id) => shared.has(id))) as [

@@ -215,7 +215,7 @@ function writeItem(vault: Vault, patch: ItemPatch, undoing = false): Promise<Ite
       if (mustLook) expected = await lookAgain(vault, ref);
       const now = items.get(ref.key);
       if (mustLook && !patch.after && now && holdsNews(now, asked.before)) requireNone([nameOf(vault, patch)]);
-      Object.assign(patch, fromCurrent(asked, items.get(ref.key) ?? null, undoing));
+      Object.assign(patch, fromCurrent(asked, now ?? null, undoing));
       text = patch.after && textToWrite(vault, ref, patch.after);
       // A file that goes on changing is written in the end, but never deleted.
       if (await put(vault, ref, text, tries < TRIES || text === null ? expected : undefined)) break;
