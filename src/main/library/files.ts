@@ -35,6 +35,10 @@ const orNull = <T>(result: Promise<T>): Promise<T | null> => result.catch(() => 
 const textAt = (place: string): Promise<string | null | undefined> =>
   patiently(() => readRegular(place)).then(String, (error) => (error.code === 'ENOENT' ? null : undefined));
 
+/** The condition that a file has this text, null for no file; none without `expected`. */
+const stillHolds = (expected?: string | null) =>
+  expected === undefined ? undefined : async (place: string) => (await textAt(place)) === expected;
+
 const versionAt = (place: string): Promise<string | null> => orNull(stat(place, { bigint: true }).then(versionOf));
 
 /** For a save that may replace only the version that the file has now. */
@@ -117,7 +121,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
         if (typeof content === 'string') await keepUnreadable(path, target!, true);
         await save(target!, content, options);
       },
-      expected === undefined ? undefined : async (target) => (await textAt(target)) === expected,
+      stillHolds(expected),
     );
   }
 
@@ -210,7 +214,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
           await options?.beforeReplacing?.();
           await patiently(() => rm(target!, { recursive: true, force: true, maxRetries: 2 }));
         },
-        expected === undefined ? undefined : async (target) => (await textAt(target)) === expected,
+        stillHolds(expected),
       ),
 
     async makeFolder(asker: A, path: string) {
