@@ -3,7 +3,7 @@ import { readBody, writeBody } from './card-body.ts';
 import { expandKey, shortenKey } from './card-refs.ts';
 import { changeFrontMatter } from './change-front-matter.ts';
 import { hasKeyTwice, readFrontMatter, writeFrontMatter } from './front-matter.ts';
-import { isRecord, type JsonRecord, unknownKeys } from './json.ts';
+import { isRecord, type JsonRecord, listOf, unknownKeys } from './json.ts';
 
 /** Built-in relation kinds are written as one capital letter, which is never a card's own id. */
 const isRelationCode = (v: string): boolean => /^[A-Z]$/.test(v);
@@ -55,7 +55,6 @@ const TEXT_KEYS = new Set(['id', 'kind', 'title', 'color', 'source', 'image', 'r
 const KEYS = { textKeys: TEXT_KEYS, structuredKeys: KNOWN.difference(TEXT_KEYS) };
 
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
-const items = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function readTags(value: unknown): string[] {
   const list = Array.isArray(value) ? value : [value];
@@ -69,7 +68,7 @@ const readPart = (value: unknown): CardPart => {
 };
 
 function readLinks(value: unknown, set: string): CardLink[] {
-  return items(value).flatMap((link) => {
+  return listOf(value).flatMap((link) => {
     const to = isRecord(link) && text(link.to);
     const v = isRecord(link) && text(link.v);
     if (!to || !v) return [];
@@ -99,7 +98,7 @@ function cardOf(record: JsonRecord, set: string): Card | null {
     if (value) card[key] = value;
   }
   if (record.anchor != null) card.anchor = record.anchor as CardAnchor;
-  const parts = items(record.parts).map(readPart);
+  const parts = listOf(record.parts).map(readPart);
   if (parts.length) card.parts = parts;
   const origin = readOrigin(record.origin);
   if (origin) card.origin = origin;
