@@ -4,6 +4,7 @@ import type { CardMove } from './crossing.ts';
 import { itemOf } from './items.ts';
 import { mergeFields } from './merge-fields.ts';
 import { EditOverlay } from './overlay.ts';
+import { setOf } from './paths.ts';
 import { isUnreadSet } from './set-meta.ts';
 import type { Vault } from './vault.ts';
 import { writePatches } from './writing.ts';
@@ -13,8 +14,6 @@ const areCopies = (one: Card, other: Card): boolean =>
   one.created === other.created &&
   one.kind === other.kind &&
   (one.id === other.id || (one.title === other.title && one.excerpt === other.excerpt));
-
-const setOf = (key: string) => key.slice(0, key.indexOf('/'));
 
 /** The moves that have to wait: nobody can tell now what these cards say, or if they are there. */
 async function findUnread(vault: Vault, set: string, moves: readonly CardMove[]): Promise<CardMove[]> {

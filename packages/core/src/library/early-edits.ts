@@ -1,12 +1,11 @@
 import { dropLinks } from './card-edits.ts';
 import { record } from './history.ts';
 import { EditOverlay } from './overlay.ts';
+import { setOf } from './paths.ts';
 import type { UndoStep } from './types.ts';
 import { requireSeen } from './unseen.ts';
 import type { Vault } from './vault.ts';
 import { type Written, writePatches } from './writing.ts';
-
-const setOf = (key: string) => key.slice(0, key.indexOf('/'));
 
 class NotRead extends Error {}
 

@@ -5,8 +5,8 @@ import { VaultError } from './errors.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMapEdits } from './merge-maps.ts';
 import { EditOverlay } from './overlay.ts';
-import { baseName } from './paths.ts';
-import { setOf, withoutLostEdits } from './steps-aside.ts';
+import { baseName, setOf } from './paths.ts';
+import { withoutLostEdits } from './steps-aside.ts';
 import type { Origin, UndoStep, VaultPatch } from './types.ts';
 import { nameOf, requireNone, requireSeen, sourceLabel } from './unseen.ts';
 import type { Vault } from './vault.ts';
@@ -78,12 +78,12 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   const asked = withoutLostEdits(vault, redo ? step.patches.map((patch) => ({ ...patch })) : turned(step.patches));
   const seen = vault.seq;
   const isOfSet = ({ kind }: VaultPatch) => kind === 'card' || kind === 'map';
-  const lost = asked.find((patch) => isOfSet(patch) && patch.after && !vault.sets.has(patch.key.split('/')[0]!));
+  const lost = asked.find((patch) => isOfSet(patch) && patch.after && !vault.sets.has(setOf(patch.key)));
   if (lost) {
     // Others have deleted the set. What is written there would be in no collection.
     from.pop();
     vault.announce();
-    throw new VaultError(tx('集合不存在：{set}', { set: lost.key.split('/')[0]! }));
+    throw new VaultError(tx('集合不存在：{set}', { set: setOf(lost.key) }));
   }
   const departures = departuresOf(vault, asked);
   await vault.reloadPaths([...departures.values()].map(({ before }) => cardPath(before!)));

@@ -13,7 +13,7 @@ import {
   rewriteCard,
 } from '../formats/index.ts';
 import { cardsShown, withNodesOf } from './map-tree.ts';
-import { baseName, parentOf } from './paths.ts';
+import { baseName, parentOf, setOf } from './paths.ts';
 import { isGone, writeOver } from './reading.ts';
 import { setFilePath } from './set-meta.ts';
 import type { Vault } from './vault.ts';
@@ -41,7 +41,7 @@ export function itemAt(path: string): ItemRef | undefined {
 }
 
 export function itemOf(kind: 'card' | 'map', key: string): ItemRef {
-  const set = key.slice(0, key.indexOf('/'));
+  const set = setOf(key);
   const id = key.slice(set.length + 1);
   return { kind, set, id, key, path: (kind === 'card' ? cardPath : mapPath)({ set, id }) };
 }

@@ -1,7 +1,7 @@
 import { SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
 import { forget, type ItemRef, itemAt, itemOf, reloadItem, reviveShown } from './items.ts';
 import { cardsShown } from './map-tree.ts';
-import { joinPath } from './paths.ts';
+import { joinPath, setOf } from './paths.ts';
 import { isGone, isThere, listWell } from './reading.ts';
 import { changeEntry, readSetMeta, setFilePath } from './set-meta.ts';
 import { inSources, listSources, noteLostSources } from './source-list.ts';
@@ -184,6 +184,6 @@ export async function reloadPaths(vault: Vault, paths: readonly string[]): Promi
     vault,
     items.filter(({ set }) => vault.sets.has(set) && !whole.has(set)),
   );
-  const bySet = Map.groupBy(sources, (path) => path.slice(0, path.indexOf('/')));
+  const bySet = Map.groupBy(sources, setOf);
   await Promise.all([...bySet].map(([set, changed]) => reloadSources(vault, set, changed)));
 }

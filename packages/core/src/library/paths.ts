@@ -11,6 +11,9 @@ export const baseName = (path: string): string => path.slice(path.lastIndexOf('/
 /** The folder that holds the path; '' at the root. */
 export const parentOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
 
+/** The set's folder, of a path in the library or of a card's or map's key. */
+export const setOf = (path: string): string => path.slice(0, path.indexOf('/'));
+
 /** The lower-case extension without its dot; '' for none, also for a name such as `.md`. */
 export function extOf(path: string): string {
   const name = baseName(path);

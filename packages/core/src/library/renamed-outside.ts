@@ -1,5 +1,5 @@
 import { moveHistory } from './moving.ts';
-import { extOf, joinPath } from './paths.ts';
+import { extOf, joinPath, setOf } from './paths.ts';
 import { followSources } from './relocate.ts';
 import { readSourceText } from './source-text.ts';
 import type { Vault } from './vault.ts';
@@ -13,7 +13,7 @@ export async function followRenamed(vault: Vault, file: string, text: string): P
   await vault.reloadPaths([file]);
   const known = vault.lostSources.get(file);
   if (!known || text.trim() === '') return false;
-  const set = file.slice(0, file.indexOf('/'));
+  const set = setOf(file);
   const same: string[] = [];
   for (const { path } of vault.sets.get(set)?.sources ?? []) {
     if (known.has(path) || extOf(path) !== extOf(file)) continue;

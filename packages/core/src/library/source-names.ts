@@ -5,10 +5,10 @@ import { VaultError } from './errors.ts';
 import { pushStep } from './history.ts';
 import { nameTaken } from './moving.ts';
 import { cleanName, isSameName, withoutReserved } from './names.ts';
-import { baseName, extOf, joinPath } from './paths.ts';
+import { baseName, extOf, joinPath, setOf } from './paths.ts';
 import { relocate } from './relocate.ts';
 import { inSources, needSet, needSource } from './source-list.ts';
-import { allPatches, setOf } from './steps-aside.ts';
+import { allPatches } from './steps-aside.ts';
 import type { Renaming, SourceEntry, UndoStep, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 
@@ -68,7 +68,7 @@ export function renameSource(
 async function swapNames(vault: Vault, step: UndoStep, renamed: Renaming, redo: boolean): Promise<UndoStep> {
   const [from, to] = redo ? [vault.redoStack, vault.undoStack] : [vault.undoStack, vault.redoStack];
   const { file, other, isShared, namesakes } = renamed;
-  const set = file.slice(0, file.indexOf('/'));
+  const set = setOf(file);
   const path = file.slice(set.length + 1);
   return inSources(vault, set, async () => {
     const source = vault.sets.get(set)?.sources.find((entry) => entry.path === path);

@@ -2,7 +2,7 @@ import type { Card } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
 import { withMovedSources } from './citations.ts';
 import { itemOf, itemsLike, textOf } from './items.ts';
-import { joinPath } from './paths.ts';
+import { joinPath, setOf } from './paths.ts';
 import { isThere } from './reading.ts';
 import type { UndoStep, VaultPatch } from './types.ts';
 import { contentsOf } from './unseen.ts';
@@ -19,8 +19,6 @@ export interface StepsAside {
   /** By key: what the set held of all that they changed, and when others had last changed it. */
   known: Map<string, { text: string | undefined; touchedAt: number | undefined }>;
 }
-
-export const setOf = (path: string): string => path.slice(0, path.indexOf('/'));
 
 /** What can be undone and what can be done again, also once a deleted set is back. */
 function allSteps(vault: Vault): [undo: UndoStep[], redo: UndoStep[]] {

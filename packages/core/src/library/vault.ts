@@ -10,7 +10,7 @@ import { load, loadCards, loadSet, reloadPaths } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
 import { OptimisticEdits, type RepeatableChange } from './optimistic-edits.ts';
 import type { EditOverlay } from './overlay.ts';
-import { baseName, joinPath } from './paths.ts';
+import { baseName, joinPath, setOf } from './paths.ts';
 import * as pictures from './pictures.ts';
 import { TextReader } from './reading.ts';
 import { finishRelocations, followSources } from './relocate.ts';
@@ -307,7 +307,7 @@ export class Vault {
     mutate: (overlay: EditOverlay) => Result,
     mergeWith?: (previous: UndoStep) => boolean,
   ): Promise<Result> {
-    const isEarly = this.firstSets.has(card.slice(0, card.indexOf('/')));
+    const isEarly = this.firstSets.has(setOf(card));
     return this.takeTurn(() => edit(this, label, mutate, 'user', mergeWith), undefined, isEarly);
   }
 
@@ -319,8 +319,7 @@ export class Vault {
    */
   async editOptimistically(label: string, change: RepeatableChange, passage?: object): Promise<void> {
     const { due, written } = this.optimistic.add(label, change, passage);
-    const isEarly =
-      this.isLoading && this.unwritten.every(({ key, after }) => after && this.firstSets.has(key.split('/')[0]!));
+    const isEarly = this.isLoading && this.unwritten.every(({ key, after }) => after && this.firstSets.has(setOf(key)));
     this.takeTurn(async () => {}, due, isEarly).catch(() => {});
     return written;
   }
@@ -613,7 +612,7 @@ export class Vault {
 
   /** The same for a library path. It also finds a source that this window has moved to another set. */
   presentFile(file: string): string {
-    const set = file.slice(0, file.indexOf('/'));
+    const set = setOf(file);
     const here = joinPath(set, this.presentPath(set, file.slice(set.length + 1)));
     return this.isSource(here) ? here : this.movedTo(file);
   }
@@ -624,7 +623,7 @@ export class Vault {
   }
 
   private isSource(file: string): boolean {
-    const set = file.slice(0, file.indexOf('/'));
+    const set = setOf(file);
     return this.sets.get(set)?.sources.some(({ path }) => joinPath(set, path) === file) ?? false;
   }
 
