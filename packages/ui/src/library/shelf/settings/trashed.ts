@@ -1,6 +1,7 @@
 import { parseSetMeta, SET_FILE } from '@lumivane/core/formats';
-import { langTag, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { baseName, cleanName, isAnnotationPath, nameWithEnding, type Vault } from '@lumivane/core/library';
+import { formatMoment } from '../../versions/index.ts';
 
 export const TRASH = '.trash';
 
@@ -26,8 +27,7 @@ async function documentsIn(vault: Vault, folder: string): Promise<string[]> {
 export async function trashedIn(vault: Vault, folder: string): Promise<Trashed> {
   const [, start = '', ending = '', isSource, hour, minute, second] = PARTS.exec(folder) ?? [];
   if (!hour) return { folder, label: folder };
-  const moment = new Date(`${hour}:${minute}:${second}Z`);
-  const time = moment.toLocaleString(langTag(), { dateStyle: 'medium', timeStyle: 'short' });
+  const time = formatMoment(Date.parse(`${hour}:${minute}:${second}Z`));
   const labelled = (...names: string[]) => [...names, time].filter(Boolean).join(' · ');
   const place = `${TRASH}/${folder}`;
   // Beside the moment there is no room for all of a very long name.
