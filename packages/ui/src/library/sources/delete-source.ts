@@ -60,6 +60,7 @@ export async function deleteSourceWithUndo(set: string, path: string, name: stri
 
 async function putBack({ vault, set, path, name, trash }: Deleted): Promise<void> {
   await vault.restoreSource(set, trash, path);
+  deletedHere.delete(joinPath(set, path));
   restored.push({ vault, set, path, name, after: vault.lastChange, order: nextDeletion() });
   refreshUndo();
 }

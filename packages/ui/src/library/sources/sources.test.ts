@@ -1,7 +1,7 @@
 import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { runUndo, useAppStore } from '../../frame/app/index.ts';
-import { deleteSourceMessage, deleteSourceWithUndo, installSourceDeleteUndo } from './delete-source.ts';
+import { deleteSourceMessage, deleteSourceWithUndo, installSourceDeleteUndo, isDeletedHere } from './delete-source.ts';
 import { useDropTarget } from './drag/drag-state.ts';
 import { dropSource, orderAfterDrop } from './drag/drop-source.ts';
 import { orderedSources, sidebarRows, sourceSort } from './list-order.ts';
@@ -72,9 +72,11 @@ it('lists folders before what lies beside them, and nothing of closed ones', () 
 describe('deleting a source', () => {
   it('is undone and redone, until the library itself has moved on', async () => {
     await deleteSourceWithUndo('s', 'sources/b.md', 'b');
+    expect(isDeletedHere('s/sources/b.md')).toBe(true);
     await runUndo(false);
     await settled();
     expect(names()).toContain('b.md');
+    expect(isDeletedHere('s/sources/b.md')).toBe(false);
     await runUndo(true);
     await settled();
     expect(names()).not.toContain('b.md');
