@@ -1,6 +1,6 @@
 // Which words on a button are known to do no harm. Nothing else passes without a question.
 import { ENGLISH, LANGUAGES, type Language, type Meaning } from './languages/index.ts';
-import { bounded, compile, either, LETTER } from './patterns.ts';
+import { bounded, compile, either, LETTER, onFirstUse } from './patterns.ts';
 
 /** What can be taken back, or changes nothing. */
 export const HARMLESS: readonly Meaning[] = ['basket', 'coupon', 'finds', 'shows', 'changes', 'closes'];
@@ -48,7 +48,7 @@ function companionsOf({ views = '', endings = '', verbsLast, joined, ...language
   if (joined) {
     const known = [...words, views].flatMap((list) => list.split(/[,\n]/)).map((word) => word.trim());
     const fixed = known.filter((word) => word && !/[*^$]/.test(word));
-    return compile(either(...fixed.toSorted((one, other) => other.length - one.length)) || '(?!)', 'giu');
+    return compile(either(...fixed.toSorted((one, other) => other.length - one.length)) || '(?!)', 'gu');
   }
   const noun = `${verbsLast ? `${LETTER}*` : ''}(?:${either(views) || '(?!)'})${endings}`;
   return compile(`^(?:${either(...words)}|${noun}|\\d+\\p{L}?)$`);
@@ -113,15 +113,17 @@ export function harmlessIn(label: string, spoken?: Language): Meaning[] {
   });
 }
 
-const commonIn = LANGUAGES.flatMap((language) => {
-  const { common, joined } = language;
-  return common ? { language, words: new RegExp(joined ? either(common) : bounded(either(common)), 'giu') } : [];
-});
+const commonIn = onFirstUse(() =>
+  LANGUAGES.flatMap((language) => {
+    const { common, joined } = language;
+    return common ? { language, words: new RegExp(joined ? either(common) : bounded(either(common)), 'giu') } : [];
+  }),
+);
 
 /** The language that a page speaks, where its words leave no doubt. `declared`: what it says itself, which is often wrong. */
 export function spokenIn(texts: readonly string[], declared?: string): Language | undefined {
   const text = texts.join(' ').normalize();
-  const [most, second] = commonIn
+  const [most, second] = commonIn()
     .map(({ language, words }) => ({
       language,
       count:

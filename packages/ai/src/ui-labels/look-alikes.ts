@@ -13,12 +13,15 @@ const SPACED_CJK = new RegExp(`(?<=${CJK})\\s+(?=${CJK})`, 'gu');
 /** "P a y", "P.a.y" */
 const SPREAD = /^\p{L}(?:[\s._*·•|-]+\p{L}){2,}[!.…]*$/u;
 
-/** Without accents, in lower case. The words of the lists are written so, too. */
+/** Without accents. The words of the lists are written so, too. */
 export const plain = (text: string): string =>
   text
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
     .normalize('NFC');
+
+/** As the patterns of the lists expect it. */
+export const folded = (text: string): string => plain(text).toLowerCase();
 
 /** "De1ete" and "DeIete" */
 const withLetters = (word: string) =>
@@ -30,10 +33,11 @@ const inLatin = (text: string) =>
     return /^\p{Script=Latin}+$/u.test(latin) ? latin : word;
   });
 
-/** All ways in which people may read a label. `spread`: as one word that may hold several. */
+/** All ways in which people may read a label, in lower case. `spread`: as one word that may hold several. */
 export function readingsOf(label: string): { texts: string[]; spread?: string } {
   const text = plain(normLabel(label)).replace(SPACED_CJK, '');
   const latin = withLetters(inLatin(text));
   const spread = SPREAD.test(latin) && !/\p{Script=Hangul}/u.test(latin) ? latin.replace(/[^\p{L}]/gu, '') : undefined;
-  return { texts: [...new Set([text, latin, ...(spread ? [spread] : [])])], ...(spread && { spread }) };
+  const texts = [text, latin, ...(spread ? [spread] : [])].map((reading) => reading.toLowerCase());
+  return { texts: [...new Set(texts)], ...(spread && { spread: spread.toLowerCase() }) };
 }

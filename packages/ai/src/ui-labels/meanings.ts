@@ -1,8 +1,8 @@
 // What the words on a button say of a press on it, in the languages of the programs and sites that agents operate.
 import { HARMLESS, harmlessIn } from './harmless.ts';
 import { ICONS, LANGUAGES, type Language, type Meaning } from './languages/index.ts';
-import { plain, readingsOf } from './look-alikes.ts';
-import { bounded, compile, either, LETTER } from './patterns.ts';
+import { folded, readingsOf } from './look-alikes.ts';
+import { bounded, compile, either, LETTER, onFirstUse } from './patterns.ts';
 import { normLabel } from './words.ts';
 
 export type { Meaning } from './languages/index.ts';
@@ -46,22 +46,24 @@ function rowsOf(meanings: readonly Meaning[], frame: (words: string, way: Langua
 
 const namesIn = (joined?: true) =>
   either(...LANGUAGES.flatMap((language) => (language.joined === joined && language.names) || []));
-const NAMES = compile(`${bounded(namesIn())}|${namesIn(true)}`, 'giu');
-const strong = rowsOf(STRONG, (words, { joined }) => (joined ? words : bounded(words)));
-const hidden = rowsOf(['pays', 'orders', 'sends', 'deletes'], (words) => words);
+const NAMES = onFirstUse(() => compile(`${bounded(namesIn())}|${namesIn(true)}`, 'gu'));
+const strong = onFirstUse(() => rowsOf(STRONG, (words, { joined }) => (joined ? words : bounded(words))));
+const hidden = onFirstUse(() => rowsOf(['pays', 'orders', 'sends', 'deletes'], (words) => words));
 // "Yes, that was me" is a yes.
-const whole = [
+const whole = onFirstUse(() => [
   ...rowsOf(WHOLE, (words) => `^(?:${words})$`),
   ...rowsOf(['yes'], (words) => `^(?:${words})[,，、] ?${LETTER}`),
-];
-const found = (rows: readonly Row[], text: string) =>
-  rows.filter(({ words }) => words.test(text)).map(({ meaning }) => meaning);
+]);
+const found = (rows: () => readonly Row[], text: string) =>
+  rows()
+    .filter(({ words }) => words.test(text))
+    .map(({ meaning }) => meaning);
 
 function meaningsIn(text: string, spoken?: Language): Meaning[] {
   const bare = text.replace(COUNT, '').replace(SIGNS, '') || text;
   const exactly = found(whole, bare);
   if (exactly.includes('leads')) return ['leads'];
-  const rest = text.replace(NAMES, ' ').trim();
+  const rest = text.replace(NAMES(), ' ').trim();
   const does = found(strong, rest);
   if (does.length + exactly.length > 0)
     return [...does, ...exactly, ...harmlessIn(bare, spoken).filter((one) => one === 'basket')];
@@ -129,15 +131,15 @@ export const isDismissLabel = (label?: string): boolean => says(label, 'closes')
 /** The label names something that can be taken back: a next page, a filter, the basket. */
 export const isHarmlessLabel = (label?: string): boolean => says(label, 'leads', ...HARMLESS) && !isCommitLabel(label);
 
-const SUMS = compile(
-  either(...LANGUAGES.map(({ sums = '', joined }) => (joined || !sums ? sums : bounded(either(sums))))),
+const SUMS = onFirstUse(() =>
+  compile(either(...LANGUAGES.map(({ sums = '', joined }) => (joined || !sums ? sums : bounded(either(sums)))))),
 );
-const COSTS = compile(either(...LANGUAGES.map(({ costs = '' }) => costs)));
+const COSTS = onFirstUse(() => compile(either(...LANGUAGES.map(({ costs = '' }) => costs))));
 
 /** A line says what is to be paid. */
-export const namesSum = (line: string): boolean => SUMS.test(plain(line));
+export const namesSum = (line: string): boolean => SUMS().test(folded(line));
 /** A line or a field says what something costs, or how much of it. */
-export const namesCost = (line: string): boolean => COSTS.test(plain(line)) || namesSum(line);
+export const namesCost = (line: string): boolean => COSTS().test(folded(line)) || namesSum(line);
 
 /** A sign or an arrow alone, as on many buttons that send. */
 export const isWordless = (label = ''): boolean => !/\p{L}/u.test(normLabel(label).replace(/arrow[\w-]*/gi, ''));

@@ -6,5 +6,20 @@ export { either };
 
 export const LETTER = '[\\p{L}\\p{N}\\p{M}]';
 
-export const compile = (pattern: string, flags = 'iu'): RegExp => new RegExp(plain(pattern), flags);
+/** Not the letters of "\p{L}" and "\S". */
+const inLowerCase = (pattern: string): string =>
+  pattern.replace(/\\[pP]\{.*?\}|\\.|\p{Lu}/gu, (part) => (part.startsWith('\\') ? part : part.toLowerCase()));
+
+/**
+ * For text in lower case: a pattern that ignores case would take several times as long at its first use, which is felt with
+ * lists as long as these.
+ */
+export const compile = (pattern: string, flags = 'u'): RegExp => new RegExp(inLowerCase(plain(pattern)), flags);
+
 export const bounded = (words: string): string => `(?<!${LETTER})(?:${words})(?!${LETTER})`;
+
+/** The lists are long, and many who load them never judge a label. */
+export function onFirstUse<Value>(make: () => Value): () => Value {
+  let made: Value | undefined;
+  return () => (made ??= make());
+}

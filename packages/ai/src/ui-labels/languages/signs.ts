@@ -75,7 +75,7 @@ export const CHOICES: Language = {
       `^(?:\\p{L}+ ){0,2}(?:${COLOURS}|\\p{L}+(?:grün|blau|grau|weiß|schwarz|braun|gelb))$`,
       // "3 months", "18 photos", "41화", "Deck 6", "日K"
       '^\\d[\\d.,:/–-]* ?(?!(?:click|for)(?!\\p{L}))(?:(?![元円원])\\p{L}){1,12}\\.?$',
-      '^(?!\\p{L}+(?:[aei]r|en|ть) )\\p{Lu}\\p{Ll}{2,11} \\d{1,3}$',
+      '^(?!\\p{L}+(?:[aei]r|en|ть) )\\p{Ll}{3,12} \\d{1,3}$',
       '^[日周週月年时時分]K线?$',
       // "Obsidian black", "± 3 days", "m²"
       '^(?![拉表告坦抹])\\p{Script=Han}{2}[黑白红蓝绿灰粉紫棕橙银]色?$',
