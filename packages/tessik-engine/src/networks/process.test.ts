@@ -8,11 +8,12 @@ const PROGRAM = `
 import { serveNetworks } from ${JSON.stringify(new URL('./serve.ts', import.meta.url))};
 serveNetworks({
   number: async () => process.pid,
+  hang: async () => { for (;;); },
   fail: async () => { throw new Error('broken'); },
 });
 `;
 
-type Tasks = Record<'number' | 'fail', (task: object) => Promise<number>>;
+type Tasks = Record<'number' | 'fail' | 'hang', (task: object) => Promise<number>>;
 
 const lives = (pid: number) => {
   try {
@@ -22,16 +23,18 @@ const lives = (pid: number) => {
   }
 };
 
-test('one process does task after task, until one fails or none comes', async () => {
+test('one process does task after task, until one fails, never ends or none comes', async () => {
   const file = pathToFileURL(join(folderWith({ 'program.mts': PROGRAM }), 'program.mts'));
   const told = { failed: (message: string) => new Error(message), died: (reason: string) => new Error(reason) };
   const networks = new NetworkProcess<Tasks>({ file, title: 'Test', code: 'test.failed', ...told }, 500);
   onTestFinished(() => networks.stop());
-  const ask = (name: keyof Tasks) => networks.ask(name, {}, { signal: new AbortController().signal });
+  const { signal } = new AbortController();
+  const ask = (name: keyof Tasks, limitMs?: number) => networks.ask(name, {}, { signal, ...(limitMs && { limitMs }) });
   const first = await ask('number');
   expect(await ask('number')).toBe(first);
   await expect(ask('fail')).rejects.toThrow('broken');
   expect(lives(first)).toBe(false);
+  await expect(ask('hang', 1000)).rejects.toThrow('took far too long');
   const second = await ask('number');
   expect(lives(second)).toBe(true);
   await vi.waitFor(() => expect(lives(second)).toBe(false), 5000);

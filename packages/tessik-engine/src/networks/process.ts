@@ -28,6 +28,9 @@ const SHORT = 0.08;
 const WATCH_MS = 500;
 const IDLE_MS = 60_000;
 
+/** A network may never end: so long it may take for so much sound. */
+export const patienceFor = (seconds: number): number => 1000 * Math.max(60, 30 * seconds);
+
 /**
  * Runs networks, one task at a time: they block their process for seconds, and a broken one may end it. It begins with the
  * first task and stays for a while, so that the next one finds its network open. Only its end gives all memory back.
@@ -44,11 +47,11 @@ export class NetworkProcess<Tasks extends TaskList> {
     this.idleMs = idleMs;
   }
 
-  /** The signal ends the process at once. */
+  /** The signal ends the process at once, and so does a task that takes longer than `limitMs`. */
   async ask<Name extends keyof Tasks & string>(
     name: Name,
     task: Task<Tasks, Name>,
-    { signal, progress, news }: Partial<Watch> & { signal: AbortSignal },
+    { signal, limitMs, progress, news }: Partial<Watch> & { signal: AbortSignal; limitMs?: number },
   ): Promise<Awaited<ReturnType<Tasks[Name]>>> {
     signal.throwIfAborted();
     clearTimeout(this.idle);
@@ -66,6 +69,7 @@ export class NetworkProcess<Tasks extends TaskList> {
     const watching = setInterval(() => {
       leastFree = Math.min(leastFree, freemem() / totalmem());
     }, WATCH_MS);
+    const limit = limitMs === undefined ? undefined : setTimeout(() => reject(this.endless()), limitMs);
     signal.addEventListener('abort', kill);
     child.on('message', hear);
     child.send({ name, task } satisfies ToProgram, (error) => error && reject(error));
@@ -85,6 +89,7 @@ export class NetworkProcess<Tasks extends TaskList> {
       throw error;
     } finally {
       clearInterval(watching);
+      clearTimeout(limit);
       signal.removeEventListener('abort', kill);
       child.off('message', hear);
     }
@@ -124,6 +129,14 @@ export class NetworkProcess<Tasks extends TaskList> {
       this.program.code,
       '内存不够，这个模型跑不下来：关掉一些程序，或者换小一点的模型',
       'There is not enough memory for this model: close some programs, or take a smaller one',
+    );
+  }
+
+  private endless(): Error {
+    return refusal(
+      this.program.code,
+      '这个模型算了太久也没有结果，已经停下',
+      'The model took far too long without a result, and was stopped',
     );
   }
 

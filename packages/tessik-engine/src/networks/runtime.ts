@@ -120,16 +120,17 @@ export async function openNetwork(file: string, wanted: Backend): Promise<Networ
   };
 }
 
-let kept: { key: string; network: Network } | undefined;
+const kept = new Map<string, { key: string; network: Network }>();
 
-/** The last one stays open, as long as its file is the same. */
-export async function keptNetwork(file: string, wanted: Backend): Promise<Network> {
+/** The last one for each use stays open, as long as its file is the same. */
+export async function keptNetwork(file: string, wanted: Backend, use = ''): Promise<Network> {
   const { size, mtimeMs } = await stat(file);
   const key = JSON.stringify([file, size, mtimeMs, wanted]);
-  if (kept?.key === key) return kept.network;
-  const former = kept;
-  kept = undefined;
+  const former = kept.get(use);
+  if (former?.key === key) return former.network;
+  kept.delete(use);
   await former?.network.close();
-  kept = { key, network: await openNetwork(file, wanted) };
-  return kept.network;
+  const network = await openNetwork(file, wanted);
+  kept.set(use, { key, network });
+  return network;
 }

@@ -37,10 +37,13 @@ export function node(type: string, from: string[], to: string, attributes: Recor
 /** The same numbers as another type. */
 export const cast = (from: string, to: string, type: Type): Buffer => node('Cast', [from], to, { to: TYPES[type] });
 
-function constant(name: string, shape: number[], values: Float32Array | BigInt64Array): Buffer {
+export function constant(name: string, shape: number[], values: Float32Array | BigInt64Array): Buffer {
   const type = number(2, TYPES[values instanceof Float32Array ? 'float32' : 'int64']);
   return part(5, ...shape.map((size) => number(1, size)), type, part(8, name), part(9, new Uint8Array(values.buffer)));
 }
+
+/** The values of a constant that gives sizes or places. */
+export const whole = (...values: number[]): BigInt64Array => BigInt64Array.from(values, BigInt);
 
 /** The bytes of a file that holds these nodes, constants, inputs and outputs. */
 export const model = (...graph: Buffer[]): Buffer =>
@@ -76,7 +79,7 @@ function quarters(): Buffer {
     ...fourTimes('mix', 'waves'),
     ...fourTimes('spec', 'spectra'),
     constant('eighth', [1], Float32Array.of(0.125)),
-    constant('one', [1], BigInt64Array.of(1n)),
+    constant('one', [1], whole(1)),
     input('mix', wave),
     input('spec', planes),
     output('spectra', [1, 4, ...planes.slice(1)]),

@@ -9,11 +9,11 @@ interface Waiting<Job, Made> {
 
 /** Gives a thread one job after the other, that of the highest rank first. */
 export class RankedJobs<Job, Made> {
-  private readonly thread: JobThread<Job, Made>;
+  private readonly thread: Pick<JobThread<Job, Made>, 'ask' | 'stop'>;
   private readonly waiting: Waiting<Job, Made>[] = [];
   private isBusy = false;
 
-  constructor(thread: JobThread<Job, Made>) {
+  constructor(thread: Pick<JobThread<Job, Made>, 'ask' | 'stop'>) {
     this.thread = thread;
   }
 
