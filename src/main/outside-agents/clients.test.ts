@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createCards } from './cards.ts';
-import { cliBody, cliStatus, installCli, isOurScript, scriptTargets, uninstallCli } from './install.ts';
+import { cliBody, cliStatus, installCli, isOurScript, scriptTarget, uninstallCli } from './install.ts';
 import { PairGate } from './pairing.ts';
 import { cleanName, clientStore, loadStore } from './store.ts';
 
@@ -83,11 +83,7 @@ it('writes scripts that pass odd paths and arguments on unharmed', () => {
   expect(execFileSync('/bin/sh', ['-c', body, 'lumivane', 'x  y'], { encoding: 'utf8' })).toBe('`a` b x  y\n');
   const batch = cliBody('C:\\100%\\L.exe', 'C:\\cli.cjs', 'C:\\%D%', true);
   expect(batch).toContain('setlocal\r\nset "KQ_USER_DATA=C:\\%%D%%"\r\n');
-  expect([body, batch, 'echo hi'].map(scriptTargets)).toEqual([
-    [executable, '`a` b'],
-    ['C:\\100%\\L.exe', 'C:\\cli.cjs'],
-    [],
-  ]);
+  expect([body, batch, 'echo hi'].map(scriptTarget)).toEqual([executable, 'C:\\100%\\L.exe', null]);
   const others = ['\n\n\n# lumivane-cli', 'echo # lumivane-cli', '# lumivane-client', ''];
   expect([body, batch, ...others].filter(isOurScript)).toEqual([body, batch]);
 });

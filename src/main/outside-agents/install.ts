@@ -40,13 +40,15 @@ export function cliBody(executable: string, script: string, dataDir: string | un
 
 export const isOurScript = (text: string): boolean => text.split(/\r?\n/, 3).some((line) => MARK_LINE.test(line));
 
-/** What a script of ours needs: the executable that it starts, and the program that this runs. */
-export function scriptTargets(text: string): string[] {
+/** The executable that a script of ours starts, and the program that this runs. */
+function pathsIn(text: string): string[] {
   const inShell = /exec '((?:'\\''|[^'])*)' '((?:'\\''|[^'])*)'/.exec(text)?.slice(1);
   if (inShell) return inShell.map((path) => path.replaceAll("'\\''", "'"));
   const inBatch = /^"([^"]+)" "([^"]+)"/m.exec(text)?.slice(1) ?? [];
   return inBatch.map((path) => path.replaceAll('%%', '%'));
 }
+
+export const scriptTarget = (text: string): string | null => pathsIn(text)[0] ?? null;
 
 /** macOS runs a fresh download from a place that changes with every start. */
 export const isTranslocated = (executable: string): boolean => executable.includes('/AppTranslocation/');
@@ -113,7 +115,7 @@ export async function installedAt(): Promise<string | null> {
 
 async function cliStale(path: string): Promise<boolean> {
   const text = await readFile(path, 'utf8').catch(() => '');
-  return scriptTargets(text).some((target) => !existsSync(target));
+  return pathsIn(text).some((target) => !existsSync(target));
 }
 
 export async function cliStatus() {
