@@ -1,5 +1,5 @@
 // Types of every layer, style, the contract and the borders between folders, and texts without their English.
-import { existsSync, globSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { appStateFaults } from './checks/app-state.ts';
 import { borderFaults, layerOf } from './checks/borders.ts';
@@ -7,15 +7,9 @@ import { missingBuilds } from './checks/builds.ts';
 import { dictionaryFaults } from './checks/dictionary.mjs';
 import { undeclaredPackages } from './checks/packages.ts';
 import { valueCircles } from './checks/value-circles.ts';
-import { root, step, tool } from './steps.mjs';
+import { filesLike, root, step, tool } from './steps.mjs';
 
-/** Files by their path from the project's root, with `/` between the names. */
-function read(pattern) {
-  const files = globSync(pattern, { cwd: root, exclude: ['**/node_modules', 'tests/output'] });
-  return new Map(files.map((file) => [file.replaceAll('\\', '/'), readFileSync(join(root, file), 'utf8')]));
-}
-
-const sources = read('{packages,src,native}/*/**/*.{ts,tsx}');
+const sources = filesLike('{packages,src,native}/*/**/*.{ts,tsx}');
 const layers = [...new Set(sources.keys().map(layerOf))].sort();
 
 /**
@@ -55,10 +49,10 @@ if (jobs.length === 0) {
 }
 
 function undeclared() {
-  const manifests = read('{.,packages/*,native/*}/package.json').entries();
+  const manifests = filesLike('{.,packages/*,native/*}/package.json').entries();
   const declared = manifests.map(([file, text]) => [dirname(file) === '.' ? '' : dirname(file), JSON.parse(text)]);
   return undeclaredPackages(
-    new Map([...sources, ...read('{scripts,tests,bench}/**/*.{ts,tsx,mjs}')]),
+    new Map([...sources, ...filesLike('{scripts,tests,bench}/**/*.{ts,tsx,mjs}')]),
     new Map(declared),
   );
 }

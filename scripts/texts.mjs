@@ -3,9 +3,12 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isLong, packFaults, placeholderFault } from './languages/faults.ts';
+import { linesWith, textsLike } from './languages/find.ts';
 import { englishByFeature, packFile, packLanguages, readPack } from './languages/packs.ts';
+import { filesLike } from './steps.mjs';
 
-const HELP = `npm run texts                          how far each language is
+const HELP = `npm run texts -- find WORDS             which lines of the code say what stands on the screen, in any language
+npm run texts                          how far each language is
 npm run texts -- de                    what one lacks, its mistakes, and texts that may be too long
 npm run texts -- de shelf              the missing texts of a feature: mark, Chinese, English
 npm run texts -- de shelf all          all of its texts, with the present translation
@@ -108,7 +111,23 @@ function tidy() {
   }
 }
 
-if (lang === 'tidy') tidy();
+const MOST_FOUND = 12;
+
+function find(words) {
+  const packs = packLanguages().flatMap((language) => [...readPack(language).values()]);
+  const keys = textsLike(words, [...english.values(), ...packs]);
+  const files = filesLike('{packages,src,native,tests}/**/*.{ts,tsx}').entries();
+  const code = [...files].filter(([name]) => !name.includes('/i18n/'));
+  for (const key of keys.slice(0, MOST_FOUND)) {
+    const text = [...english.values()].find((texts) => Object.hasOwn(texts, key))[key];
+    console.log([`${shown(text)}  ${shown(key)}`, ...linesWith(key, code)].join('\n  '));
+  }
+  if (keys.length > MOST_FOUND) console.log(`${keys.length - MOST_FOUND} more: give more of the words`);
+  if (keys.length === 0) console.log('No text says this. It may be joined from several: try fewer words.');
+}
+
+if (lang === 'find' || lang === '--find') find(process.argv.slice(3).join(' '));
+else if (lang === 'tidy') tidy();
 else if (feature && !english.has(feature)) throw new Error(`There is no ${feature}.ts among the English texts`);
 else if (task === 'fill') fill();
 else if (feature) showFeature(task === 'all');
