@@ -1,9 +1,7 @@
 import type { CardPart } from '../formats/index.ts';
 import { mergeTexts } from '../text/index.ts';
+import { hasWords } from './card-fields.ts';
 import { alignParts, type PartVersions } from './card-parts.ts';
-
-/** What people write at length: here both sides' words count, not only the later ones. */
-const written = new Set(['title', 'excerpt', 'note']);
 
 const isSame = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
 
@@ -24,7 +22,7 @@ export function mergeFields<Fields extends object>(base: Fields, theirs: Fields,
     const merge = merging[key];
     const own = merge && !isSame(was, other) ? merge(was as [], other as [], after[key] as []) : after[key];
     if (own === undefined) delete merged[key];
-    else if (written.has(key) && typeof own === 'string' && typeof other === 'string')
+    else if (hasWords(key) && typeof own === 'string' && typeof other === 'string')
       merged[key] = mergeTexts(typeof was === 'string' ? was : '', own, other);
     else merged[key] = own;
   }

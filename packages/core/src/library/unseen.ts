@@ -1,5 +1,6 @@
 import { cardKey } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
+import { contentsOfCard } from './card-fields.ts';
 import { UnseenError } from './errors.ts';
 import { cardIn, type Item, itemOf, itemsLike, look, shownItem } from './items.ts';
 import { loadSet } from './loading.ts';
@@ -10,12 +11,7 @@ import type { VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 
 /** The words of a card, or the cards of a map: what nobody may delete who has not seen it. */
-export const contentsOf = (item: Item): string[] =>
-  'root' in item
-    ? [...cardsShown(item)]
-    : [item.title, item.excerpt, item.note, item.image, ...(item.parts ?? []).map(({ excerpt }) => excerpt)].flatMap(
-        (text) => text || [],
-      );
+export const contentsOf = (item: Item): string[] => ('root' in item ? [...cardsShown(item)] : contentsOfCard(item));
 
 export function holdsNews(now: Item, before: Item | null | undefined): boolean {
   if (now === before) return false;

@@ -16,25 +16,30 @@ export interface ShortcutEntry {
   mode?: 'zarize' | 'browser' | 'bot' | 'music';
   /** Rests while text is being typed, so that it may be a plain key. */
   outsideText?: true;
+  /** The embedded web pages that hand it back while they have the keys; all others keep it for themselves. */
+  fromPages: 'all' | 'browser' | 'none';
 }
 
 type More = Pick<ShortcutEntry, 'mode' | 'outsideText'>;
 
 const entries =
-  (group: ShortcutGroup, mode?: ShortcutEntry['mode']) =>
+  (group: ShortcutGroup, fromPages: ShortcutEntry['fromPages'], mode?: ShortcutEntry['mode']) =>
   (id: string, label: () => string, mac: string, other = mac, more: More = {}): ShortcutEntry => ({
     id,
     group,
     label,
     mac,
     other,
+    fromPages,
     ...(mode && { mode }),
     ...more,
   });
 
-const everywhere = entries('通用');
-const reading = entries('阅读');
-const web = entries('浏览器', 'browser');
+const everywhere = entries('通用', 'all');
+const besidePages = entries('通用', 'browser');
+const awayFromPages = entries('通用', 'none');
+const reading = entries('阅读', 'none');
+const web = entries('浏览器', 'browser', 'browser');
 
 /** Every shortcut of the interface, in the order in which the settings list them. */
 export const SHORTCUT_CATALOG: readonly ShortcutEntry[] = [
@@ -43,20 +48,20 @@ export const SHORTCUT_CATALOG: readonly ShortcutEntry[] = [
   everywhere('home.browser', () => tx('浏览器'), 'Alt+3', 'Alt+3', { mode: 'browser' }),
   everywhere('home.bot', () => tx('Bot⟨模式⟩'), 'Alt+4', 'Alt+4', { mode: 'bot' }),
   everywhere('home.music', () => tx('音乐'), 'Alt+5', 'Alt+5', { mode: 'music' }),
-  everywhere('sidebar', () => tx('侧边栏'), 'Mod+\\'),
-  everywhere('sidebar2', () => tx('侧边栏（不在输入文字时）'), 'Mod+B', 'Mod+B', { outsideText: true }),
-  everywhere('inspector', () => tx('检查器'), 'Shift+Mod+\\'),
-  everywhere('search', () => tx('搜索'), 'Mod+K'),
-  everywhere('settings', () => tx('设置'), 'Mod+,'),
-  everywhere('immersive', () => tx('隐藏顶栏'), 'Shift+Mod+F', 'Shift+Mod+F', { outsideText: true }),
-  everywhere('menu', () => tx('菜单'), '', 'F10'),
-  everywhere('window.new', () => tx('新建窗口'), 'Mod+N', 'Shift+Mod+N'),
-  everywhere('web.closeTab', () => tx('关闭窗口'), 'Mod+W'),
-  everywhere('nav.back', () => tx('后退'), 'Mod+[', 'Alt+ArrowLeft'),
-  everywhere('nav.forward', () => tx('前进'), 'Mod+]', 'Alt+ArrowRight'),
-  everywhere('panel.overview', () => tx('对话概览'), 'Shift+Mod+O', 'Shift+Mod+O', { mode: 'zarize' }),
-  everywhere('undo', () => tx('撤销'), 'Mod+Z', 'Mod+Z', { outsideText: true }),
-  everywhere('redo', () => tx('重做'), 'Shift+Mod+Z', 'Shift+Mod+Z', { outsideText: true }),
+  besidePages('sidebar', () => tx('侧边栏'), 'Mod+\\'),
+  awayFromPages('sidebar2', () => tx('侧边栏（不在输入文字时）'), 'Mod+B', 'Mod+B', { outsideText: true }),
+  besidePages('inspector', () => tx('检查器'), 'Shift+Mod+\\'),
+  awayFromPages('search', () => tx('搜索'), 'Mod+K'),
+  besidePages('settings', () => tx('设置'), 'Mod+,'),
+  awayFromPages('immersive', () => tx('隐藏顶栏'), 'Shift+Mod+F', 'Shift+Mod+F', { outsideText: true }),
+  besidePages('menu', () => tx('菜单'), '', 'F10'),
+  besidePages('window.new', () => tx('新建窗口'), 'Mod+N', 'Shift+Mod+N'),
+  besidePages('web.closeTab', () => tx('关闭窗口'), 'Mod+W'),
+  besidePages('nav.back', () => tx('后退'), 'Mod+[', 'Alt+ArrowLeft'),
+  besidePages('nav.forward', () => tx('前进'), 'Mod+]', 'Alt+ArrowRight'),
+  besidePages('panel.overview', () => tx('对话概览'), 'Shift+Mod+O', 'Shift+Mod+O', { mode: 'zarize' }),
+  awayFromPages('undo', () => tx('撤销'), 'Mod+Z', 'Mod+Z', { outsideText: true }),
+  awayFromPages('redo', () => tx('重做'), 'Shift+Mod+Z', 'Shift+Mod+Z', { outsideText: true }),
 
   reading('view.read', () => tx('只看原文'), 'Mod+1', 'Mod+1', { outsideText: true }),
   reading('view.split', () => tx('原文和脑图'), 'Mod+2', 'Mod+2', { outsideText: true }),

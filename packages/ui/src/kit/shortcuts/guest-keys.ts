@@ -1,4 +1,5 @@
 import { bindingOf } from './bindings.ts';
+import { SHORTCUT_CATALOG, type ShortcutEntry } from './catalog.ts';
 import { isMac } from './combo.ts';
 
 /** Bindings that embedded web pages hand back to the interface. */
@@ -11,32 +12,13 @@ export interface GuestKeys {
   soft: string[];
 }
 
-const IN_BROWSER = [
-  'sidebar',
-  'inspector',
-  'settings',
-  'menu',
-  'window.new',
-  'nav.back',
-  'nav.forward',
-  'web.address',
-  'web.newTab',
-  'web.closeTab',
-  'web.reload',
-  'web.back',
-  'web.forward',
-  'web.reopen',
-  'web.find',
-  'web.history',
-  'web.bookmark',
-  'web.translate',
-  'panel.overview',
-];
-
 /** What browsers outside macOS also understand: reload, address bar, next and previous tab. */
 const BROWSER_HABITS = ['F5', 'Alt+D', 'Mod+Tab', 'Shift+Mod+Tab'];
 /** Tabs by their number. */
 const TAB_NUMBERS = Array.from({ length: 9 }, (_, index) => `Mod+${index + 1}`);
+
+const idsFrom = (pages: ShortcutEntry['fromPages']): string[] =>
+  SHORTCUT_CATALOG.filter(({ fromPages }) => fromPages === pages).map(({ id }) => id);
 
 function bindingsOf(ids: readonly string[]): string[] {
   const bindings = ids
@@ -47,11 +29,12 @@ function bindingsOf(ids: readonly string[]): string[] {
 }
 
 export function guestKeyLists(bots: boolean, music: boolean, extra: boolean): GuestKeys {
-  const soft = [...(bots ? ['home.bot'] : []), ...(music ? ['home.music'] : [])];
+  const off = [...(bots ? [] : ['home.bot']), ...(music ? [] : ['home.music'])];
+  const isOn = (id: string) => !off.includes(id);
   const habits = isMac() ? [] : [...BROWSER_HABITS, ...(extra ? TAB_NUMBERS : [])];
   return {
-    all: bindingsOf(['home.reading', 'home.zarize', 'home.browser', ...soft]),
-    web: [...new Set([...bindingsOf(IN_BROWSER), ...habits])],
-    soft: bindingsOf(soft),
+    all: bindingsOf(idsFrom('all').filter(isOn)),
+    web: [...new Set([...bindingsOf(idsFrom('browser')), ...habits])],
+    soft: bindingsOf(['home.bot', 'home.music'].filter(isOn)),
   };
 }

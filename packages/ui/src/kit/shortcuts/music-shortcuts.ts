@@ -14,6 +14,7 @@ const inScope =
     other: key,
     mode: 'music',
     outsideText: true,
+    fromPages: 'none',
     ...(scope && { scope }),
   });
 
