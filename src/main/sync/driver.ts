@@ -1,12 +1,13 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type {
-  CloudId,
-  CloudStatus,
-  SyncProgress,
-  SyncResolve,
-  SyncSettingsChange,
-  SyncStatus,
+import {
+  CLOUD_IDS,
+  type CloudId,
+  type CloudStatus,
+  type SyncProgress,
+  type SyncResolve,
+  type SyncSettingsChange,
+  type SyncStatus,
 } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { Dav, liesOn, type Remote, SyncAbort, statusOf } from '@lumivane/core/sync';
@@ -15,7 +16,7 @@ import { countConflicts } from './folders.ts';
 import { nodeLocal } from './local.ts';
 import { runAndRecord } from './runs.ts';
 import { clientSecretFile, PASSWORD_FILE, tokenFile } from './secrets.ts';
-import { CLOUD_IDS, deviceName, type StoredSettings, settingsIn } from './settings.ts';
+import { deviceName, type StoredSettings, settingsIn } from './settings.ts';
 import { stateFile } from './state-file.ts';
 import { afterBurst, changeWatch, singleTimer, throttled } from './timers.ts';
 

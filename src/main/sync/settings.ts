@@ -1,7 +1,5 @@
 import { hostname } from 'node:os';
-import type { CloudAccount, CloudId, SyncSettings } from '@lumivane/core/channels';
-
-export const CLOUD_IDS: readonly CloudId[] = ['dropbox', 'gdrive', 'onedrive'];
+import { CLOUD_IDS, type CloudAccount, type CloudId, type SyncSettings } from '@lumivane/core/channels';
 
 export interface CloudRecord {
   clientId?: string;

@@ -1,6 +1,7 @@
 import type { Rights } from './rights.ts';
 
-export type CloudId = 'dropbox' | 'gdrive' | 'onedrive';
+export const CLOUD_IDS = ['dropbox', 'gdrive', 'onedrive'] as const;
+export type CloudId = (typeof CLOUD_IDS)[number];
 export type SyncProvider = 'webdav' | CloudId;
 
 export const CLOUD_PORT = 53682;
