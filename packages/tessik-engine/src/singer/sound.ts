@@ -31,13 +31,34 @@ function nextRank(): number {
   return rank;
 }
 
+/** What of a song is about to be heard is sung before all else. */
+const SOON_SECONDS = 10;
+const SOONEST = 1e15;
+
+/** The song for which a phrase is sung. */
+export interface SungFor {
+  /** Whether a phrase of this key still stands in it. */
+  isWritten(key: string): boolean;
+  /** Until the playhead is there; below 0 behind it. */
+  secondsAhead(): number;
+}
+
 /** A phrase as sound of the cache. `place` names where it is sung. */
-export function soundOfPhrase(phrase: SungPhrase, place: string, sampleRate: number): MadeSound {
+export function soundOfPhrase(phrase: SungPhrase, place: string, sampleRate: number, song?: SungFor): MadeSound {
   const bankVersion = phrase.bank && versionOfVoice(phrase.bank);
   const key = createHash('sha256')
     .update(JSON.stringify([VERSION, sampleRate, phrase, bankVersion]))
     .digest('hex')
     .slice(0, 32);
   const own = nextRank();
-  return { key, place, make: (stem, isWanted) => singing.ask({ phrase, sampleRate, stem }, own, isWanted) };
+  const rank = () => {
+    const ahead = song?.secondsAhead() ?? -1;
+    return ahead >= 0 && ahead < SOON_SECONDS ? SOONEST - ahead : own;
+  };
+  const isStillWanted = (isWanted: () => boolean) => () => isWanted() && (song?.isWritten(key) ?? true);
+  return {
+    key,
+    place,
+    make: (stem, isWanted) => singing.ask({ phrase, sampleRate, stem }, rank, isStillWanted(isWanted)),
+  };
 }

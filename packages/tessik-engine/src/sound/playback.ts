@@ -123,7 +123,12 @@ export class Playback {
   constructor(context: Context, song: Song) {
     this.context = context;
     this.song = song;
-    this.planner = plannerOf(context, song, (error) => this.tellUnheard(error));
+    this.planner = plannerOf(
+      context,
+      song,
+      (error) => this.tellUnheard(error),
+      () => this.at.tick,
+    );
     this.endWatch = song.onChange(({ patches, resync, actor }) => {
       const touched = resync ? undefined : touchedBy(patches, song.tables);
       this.touched = touched && this.touched?.union(touched);
@@ -646,6 +651,7 @@ export class Playback {
 
   async dispose(): Promise<void> {
     this.endWatch();
+    this.planner.end();
     await this.end();
   }
 }

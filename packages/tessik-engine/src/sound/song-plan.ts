@@ -23,9 +23,27 @@ export function plannerOf(
   context: Context,
   song: Pick<Song, 'folder' | 'tables'>,
   onFault?: (error: Error) => void,
+  playhead?: () => number,
 ): Planner {
   const materials = materialsOf(context);
-  return new Planner((request) => materials.find(song, request, onFault), locatorOf(context, song));
+  return new Planner((request) => materials.find(song, request, onFault), locatorOf(context, song), playhead);
+}
+
+async function complete<T>(
+  context: Context,
+  song: Pick<Song, 'folder' | 'tables'>,
+  signal: AbortSignal,
+  make: (planner: Planner) => T | undefined,
+): Promise<T> {
+  let planner: Planner | undefined;
+  try {
+    return await materialsOf(context).complete(song, signal, (find) => {
+      planner ??= new Planner(find, locatorOf(context, song));
+      return make(planner);
+    });
+  } finally {
+    planner?.end();
+  }
 }
 
 /** What a song plays at this version, once all its recordings are decoded. */
@@ -34,9 +52,7 @@ export function songPlan(
   song: Pick<Song, 'folder' | 'tables' | 'version'>,
   signal: AbortSignal,
 ): Promise<SongPlan> {
-  let planner: Planner | undefined;
-  return materialsOf(context).complete(song, signal, (find) => {
-    planner ??= new Planner(find, locatorOf(context, song));
+  return complete(context, song, signal, (planner) => {
     const { song: plan, waits } = planner.plan(song.tables, song.version);
     return waits.length === 0 ? plan : undefined;
   });
@@ -49,9 +65,7 @@ export function sungClips(
   trackId: string,
   signal: AbortSignal,
 ): Promise<ClipPlan[]> {
-  let planner: Planner | undefined;
-  return materialsOf(context).complete(song, signal, (find) => {
-    planner ??= new Planner(find, locatorOf(context, song));
+  return complete(context, song, signal, (planner) => {
     const track = planner.plan(song.tables, song.version).song.tracks.find(({ id }) => id === trackId);
     return track && !isSung(track) ? undefined : (track?.clips ?? []);
   });

@@ -117,11 +117,16 @@ export class Planner {
   private time!: TimeMap;
   private beats!: BeatPlan;
 
-  constructor(findMaterial: FindSound = () => 'missing', locate: Locate = ({ path }) => path) {
+  /** `playhead` tells the tick around which sound is needed first. */
+  constructor(
+    findMaterial: FindSound = () => 'missing',
+    locate: Locate = ({ path }) => path,
+    playhead: () => number = () => 0,
+  ) {
     this.findMaterial = findMaterial;
     this.locate = locate;
     this.samplers = new Samplers(findMaterial, locate);
-    this.singers = new Singers(findMaterial, locate);
+    this.singers = new Singers(findMaterial, locate, playhead);
   }
 
   /**
@@ -212,6 +217,11 @@ export class Planner {
     );
     for (const [id] of dry) this.strips.delete(id);
     return silent.length + dry.length > 0;
+  }
+
+  /** What is still to be sung for this plan needn't be any more. */
+  end(): void {
+    this.singers.end();
   }
 
   /** Where the song's ticks lie in time. */

@@ -40,12 +40,20 @@ export const isSung = ({ singing }: Pick<TrackPlan, 'singing'>): boolean => !sin
 export class Singers {
   private readonly find: FindSound;
   private readonly locate: Locate;
+  private readonly playhead: () => number;
   private readonly voices = new Map<string, Voice>();
   private readonly heard = new Map<string, Sung[]>();
 
-  constructor(find: FindSound, locate: Locate) {
+  /** `playhead` tells the tick at which it is. */
+  constructor(find: FindSound, locate: Locate, playhead: () => number) {
     this.find = find;
     this.locate = locate;
+    this.playhead = playhead;
+  }
+
+  /** Nobody waits any more for what is still to be sung. */
+  end(): void {
+    this.voices.clear();
   }
 
   /** With the same rows the score is still the same. */
@@ -83,6 +91,13 @@ export class Singers {
     for (const [id, { missing }] of this.voices) if (missing) this.voices.delete(id);
   }
 
+  /** Until the playhead is at a phrase; below 0 behind it. */
+  private secondsAhead({ startTick, endTick }: Place, time: TimeMap): number {
+    const tick = this.playhead();
+    const until = (sampleOfTick(time, startTick) - sampleOfTick(time, tick)) / time.sampleRate;
+    return tick < endTick ? Math.max(0, until) : Math.min(-1, until);
+  }
+
   private read({ track, notes, lanes, bars, time, language }: Score): Omit<Voice, 'rows'> {
     const { voicebank, speaker } = track.vocal ?? {};
     const bank = voicebank?.path && this.locate({ ...voicebank, path: voicebank.path });
@@ -97,7 +112,10 @@ export class Singers {
     return {
       phrases: phrases.map(({ id, phrase, ...place }) => ({
         ...place,
-        sound: soundOfPhrase(phrase, `${track.id}/${id}`, time.sampleRate),
+        sound: soundOfPhrase(phrase, `${track.id}/${id}`, time.sampleRate, {
+          isWritten: (key) => this.voices.get(track.id)?.phrases.some(({ sound }) => sound.key === key) ?? false,
+          secondsAhead: () => this.secondsAhead(place, time),
+        }),
       })),
       ...(bank && (isGone ? { missing: [bank] } : { bank })),
     };
