@@ -20,6 +20,7 @@ const entries = {
   'music-analysis': `${engine}/analysis/worker.ts`,
   'music-encoder': `${engine}/delivery/encoder-worker.ts`,
   'music-capture': `${engine}/recording/capture/worker.ts`,
+  'music-network-singer': `${engine}/singer/networks/program.ts`,
   'music-separator': `${engine}/separation/separator.ts`,
   'program-launcher': 'src/main/launcher/program.ts',
   'folder-watcher': 'src/main/watching/worker.ts',

@@ -170,7 +170,7 @@ export interface AutomatableParam {
 
 export interface Asset {
   name: string;
-  type: 'sf2' | 'sfz' | 'one_shot' | 'loop' | 'ir' | 'amp' | 'synth' | 'utau';
+  type: 'sf2' | 'sfz' | 'one_shot' | 'loop' | 'ir' | 'amp' | 'synth' | 'utau' | 'diffsinger';
   path?: string;
   absolutePath?: string;
   pack?: { id: string; entry: string };

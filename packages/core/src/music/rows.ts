@@ -189,7 +189,12 @@ export interface TrackRow {
   colorSlot?: number;
   instrument?: InstrumentSetting;
   vocalBackend?: string;
-  vocal?: { voicebank?: { packId?: string; path?: string; assetId?: string }; speaker?: string };
+  vocal?: {
+    voicebank?: { packId?: string; path?: string; assetId?: string };
+    speaker?: string;
+    /** Of a singer of trained networks: steps for its sound and for its pitch, and how lively that is (0 to 2). */
+    diffsinger?: { steps?: number; predictorSteps?: number; pitchExpr?: number };
+  };
   voiceConversion?: Record<string, unknown>;
   record?: TrackRecord;
 }

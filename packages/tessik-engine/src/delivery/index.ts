@@ -1,6 +1,6 @@
 import { MASTER } from '@lumivane/core/music';
 import { freePlace, type MakePart } from '../engine/index.ts';
-import { locatorOf, songPlan } from '../sound/index.ts';
+import { locatorOf, unsungPlan } from '../sound/index.ts';
 import { aafTool } from './aaf/index.ts';
 import { encode } from './encoder.ts';
 import { freezeTool } from './freeze.ts';
@@ -27,7 +27,7 @@ export const makeDelivery: MakePart = (context) => ({
   methods: {
     'project.missing': async ({ project }, { signal }) => {
       const song = context.songs.get(project);
-      const plan = await songPlan(context, song, signal);
+      const plan = await unsungPlan(context, song, signal);
       const recordings = new Set(plan.tracks.flatMap(({ lost = [] }) => lost.map(({ path }) => path)));
       return { recordings: [...recordings], instruments: incompleteIn(plan, song) };
     },

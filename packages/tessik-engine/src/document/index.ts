@@ -1,6 +1,7 @@
 import { setTimeout } from 'node:timers';
 import { packTables, REFUSALS } from '@lumivane/core/music';
 import { type MakeDocument, refusal } from '../engine/index.ts';
+import { capabilitiesIn } from '../singer/index.ts';
 import { newTables, readProject, writeProject } from './file.ts';
 import { bringsSound } from './intake.ts';
 import { splitLyrics } from './lyrics.ts';
@@ -51,7 +52,10 @@ export const makeDocument: MakeDocument = (context) => {
       },
       'project.undo': ({ project, actor }) => songs.get(project).undo(actor),
       'project.redo': ({ project, actor }) => songs.get(project).redo(actor),
-      'project.view': ({ project, scope }) => viewOf(songs.get(project), scope),
+      'project.view': async ({ project, scope }) => {
+        const song = songs.get(project);
+        return viewOf(song, scope, await capabilitiesIn(context, song));
+      },
       'lyrics.split': ({ text, lang }) => ({ tokens: splitLyrics(text, lang) }),
       'project.history': ({ project }) => ({ items: songs.get(project).items() }),
     },

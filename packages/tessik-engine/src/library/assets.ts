@@ -9,7 +9,7 @@ import {
   describeVoice,
   holdsVoice,
   knownRange,
-  VOCAL_CAPABILITIES,
+  type VoiceDescription,
 } from '../singer/index.ts';
 import { readPresets } from '../sound/index.ts';
 import { INSTALLED_FILE, readInstalled } from './catalogue/installed.ts';
@@ -51,7 +51,7 @@ function builtInSounds(): Asset[] {
 /** What can be heard below a folder. */
 export interface Sounds {
   files: string[];
-  /** Folders that are one recorded voice each; their files are not among the others. */
+  /** Folders that are one singer each; their files are not among the others. */
   voices: string[];
   /** Trained models of guitar amps, which are effects. */
   amps: string[];
@@ -137,7 +137,7 @@ function rangeOf(path: string) {
   return { low, high, lowName: pitchName(low), highName: pitchName(high), source: 'measured' };
 }
 
-/** How a song names the folder of a recorded voice, which may be a whole pack. */
+/** How a song names the folder of a singer, which may be a whole pack. */
 export function singerNamed(places: Pick<Places, 'folder' | 'libraryRoot'>, path: string) {
   if (path === BUILT_IN_VOICE_FOLDER) return { packId: BUILT_IN_VOICE, path: '.' };
   const isPack = places.libraryRoot !== '' && dirname(path) === places.libraryRoot;
@@ -151,23 +151,25 @@ async function describeSinger(places: Places, path: string): Promise<Asset[]> {
   return [
     {
       name: voice.name,
-      type: 'utau',
+      type: voice.type,
       path: named.packId === BUILT_IN_VOICE ? 'builtin' : named.path,
       absolutePath: path,
       ...(named.packId !== undefined && { pack: { id: named.packId, entry: named.path } }),
-      asset: { ...named, type: 'utau' },
+      asset: { ...named, type: voice.type },
       languages: voice.languages,
       capabilities: {
-        vocal: { ...VOCAL_CAPABILITIES, range: rangeOf(path) },
-        speakers: [],
+        vocal: { ...voice.capabilities, range: rangeOf(path) },
+        speakers: voice.speakers,
       },
     },
   ];
 }
 
+export const isSinger = (type: string): type is VoiceDescription['type'] => type === 'utau' || type === 'diffsinger';
+
 export async function listAssets(places: Places, { dirs, builtin = true, types }: AssetQuery = {}): Promise<Asset[]> {
   const isWanted = ({ type }: Asset) =>
-    !types?.length || types.includes(type) || (type === 'utau' && types.includes('voicebank'));
+    !types?.length || types.includes(type) || (isSinger(type) && types.includes('voicebank'));
   const found = await Promise.all(
     dirs
       ? dirs.map((dir) => soundsIn(resolve(places.folder, dir)))

@@ -32,7 +32,7 @@ export const isBuiltIn = ({ id }: Pick<Pack, 'id'>): boolean => id === BUILT_IN 
 
 /** One sound that a track can play. */
 export interface Instrument extends LibraryInstrument {
-  type: 'sf2' | 'sfz' | 'drums' | 'utau';
+  type: 'sf2' | 'sfz' | 'drums' | 'utau' | 'diffsinger';
   /** Where the name is another one in each language. */
   names?: Bilingual;
   tags: string[];
@@ -53,7 +53,7 @@ export interface Pack {
   instruments: Instrument[];
   /** Sound files of any kind. */
   files: number;
-  /** Of recorded voices: what their authors say. */
+  /** Of singers: what their authors say. */
   voices: VoiceDescription[];
   /** Of packs that come from the catalogue, also those that are not installed. */
   listing?: Listing;
@@ -125,10 +125,10 @@ function builtInPack(): Pack {
   };
 }
 
-function singerOf(pack: string, entry: string, { path, name, languages, bytes }: VoiceDescription): Instrument {
+function singerOf(pack: string, entry: string, { path, type, name, languages, bytes }: VoiceDescription): Instrument {
   const { low, high } = knownRange(path) ?? {};
   const range = low === undefined || high === undefined ? null : { low, high };
-  return instrument({ pack, entry, name, type: 'utau', family: 'vocal', languages, range, path: entry, size: bytes });
+  return instrument({ pack, entry, name, type, family: 'vocal', languages, range, path: entry, size: bytes });
 }
 
 /** What a folder, or a single file, holds that can be played. */

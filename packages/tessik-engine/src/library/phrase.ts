@@ -5,7 +5,7 @@ import { buildBarMap, type NoteRow, PROJECT_ROW, type Tables, type TrackRow } fr
 import { encode, told, withRendered } from '../delivery/index.ts';
 import type { Call, Context } from '../engine/index.ts';
 import { measureRange, versionOfVoice } from '../singer/index.ts';
-import { PREVIEWS } from './assets.ts';
+import { isSinger, PREVIEWS } from './assets.ts';
 import type { Instrument, Pack } from './packs.ts';
 
 const SECONDS = 6;
@@ -44,10 +44,10 @@ export function sourceOf({ path }: Pack, one: Instrument): Source {
   if (one.path === undefined || path === null)
     return { kind: 'instrument', instrument: { engine: 'synth', ...numbers } };
   // A pack may be one file; a kit and a voice are always folders, perhaps in one of the same name.
-  const isFolder = one.type === 'drums' || one.type === 'utau';
+  const isFolder = one.type === 'drums' || isSinger(one.type);
   const isWhole = one.path === '.' || (!isFolder && basename(path) === one.path);
   const file = isWhole ? path : join(path, one.path);
-  if (one.type === 'utau') return { kind: 'vocal', vocal: { voicebank: { path: file } } };
+  if (isSinger(one.type)) return { kind: 'vocal', vocal: { voicebank: { path: file } } };
   const engine = one.type === 'drums' ? 'one_shot' : one.type;
   return { kind: 'instrument', instrument: { engine, ...numbers, asset: { path: file } } };
 }

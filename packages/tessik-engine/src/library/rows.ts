@@ -1,4 +1,5 @@
 import type { LibraryPack } from '@lumivane/core/music';
+import { isSinger } from './assets.ts';
 import { type Bilingual, versionOf } from './catalogue/catalogue.ts';
 import type { Instrument, Pack } from './packs.ts';
 import { BUILT_IN, isBuiltIn } from './packs.ts';
@@ -21,7 +22,7 @@ export function licenseOf({ id, voices, listing }: Pack, lang: Lang): string {
   return joined(voices.flatMap(({ license }) => license?.label ?? [])) || OWN[lang];
 }
 
-/** What is known of the licences in a pack: of the user's own files, only recorded voices bring theirs along. */
+/** What is known of the licences in a pack: of the user's own files, only singers bring theirs along. */
 export function rightsOf({ voices, listing }: Pack) {
   if (listing) return { restrictions: listing.pack.restrictions ?? [], needsAttribution: listing.pack.tier > 1 };
   return {
@@ -47,8 +48,9 @@ export function packRow(pack: Pack, lang: Lang, favorites: readonly string[]): P
   const { id, userSupplied, path, bytes, voices, listing, location } = pack;
   const instruments = instrumentsOf(pack, lang);
   const names = namesOf(pack);
-  const isAll = (type: Instrument['type']) => instruments.length > 0 && instruments.every((one) => one.type === type);
-  const kind = isAll('drums') ? 'drumkit' : 'instrument';
+  const isAll = (isSo: (type: Instrument['type']) => boolean) =>
+    instruments.length > 0 && instruments.every(({ type }) => isSo(type));
+  const kind = isAll((type) => type === 'drums') ? 'drumkit' : 'instrument';
   const state = listing?.state ?? (userSupplied ? 'user' : 'installed');
   const catalogued = listing?.pack;
   return {
@@ -57,7 +59,7 @@ export function packRow(pack: Pack, lang: Lang, favorites: readonly string[]): P
     names,
     description: catalogued?.description[lang] ?? '',
     version: catalogued ? versionOf(catalogued) : '',
-    kind: catalogued?.kind ?? (isAll('utau') ? 'voicebank' : kind),
+    kind: catalogued?.kind ?? (isAll(isSinger) ? 'voicebank' : kind),
     tier: catalogued?.tier ?? 1,
     license: licenseOf(pack, lang),
     ...rightsOf(pack),

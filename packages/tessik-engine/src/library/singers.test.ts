@@ -65,6 +65,6 @@ test('a voice comes with the engine, and tells how low and how high it sings', a
   const { trackId } = await mount({ type: 'utau' });
   const { tables } = await music.call<ProjectSnapshot>('project.snapshot');
   expect(tables.tracks[trackId].vocal).toEqual({ voicebank: { packId: 'builtin-voice', path: '.' } });
-  await expect(mount({ type: 'diffsinger', path: 'x' })).rejects.toThrow('not_available');
+  await expect(mount({ type: 'diffsinger', path: 'builtin' })).rejects.toThrow('no such singer');
   expect(await ask('missing')).toMatchObject({ missing: [] });
 });

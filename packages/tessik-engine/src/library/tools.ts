@@ -2,14 +2,22 @@ import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import { type Command, type InstrumentSetting, REFUSALS, type TrackRow } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, oneOf, refusal, type Song, type Tool, type ToolCall, toolOf } from '../engine/index.ts';
-import { BUILT_IN_VOICE_FOLDER, describeVoice, measureRange } from '../singer/index.ts';
+import { type Context, issueOf, oneOf, refusal, type Song, type Tool, type ToolCall, toolOf } from '../engine/index.ts';
+import {
+  BUILT_IN_VOICE_FOLDER,
+  bankOf,
+  describeVoice,
+  lackOfSinger,
+  measureRange,
+  SINGING_FAILED,
+  type VoiceDescription,
+} from '../singer/index.ts';
 import { readPresets } from '../sound/index.ts';
-import { listAssets, namedFor, singerNamed } from './assets.ts';
+import { isSinger, listAssets, namedFor, singerNamed } from './assets.ts';
 import { mountedFolders } from './shelf.ts';
 
 const optional = Type.Optional;
-const MOUNTABLE = ['synth', 'sf2', 'sfz', 'one_shot', 'utau'] as const;
+const MOUNTABLE = ['synth', 'sf2', 'sfz', 'one_shot', 'utau', 'diffsinger'] as const;
 /** Where tools name the voice that comes with the engine, as they do no place outside of the song's folder. */
 const BUILT_IN = 'builtin';
 
@@ -20,6 +28,13 @@ function placeOfSinger({ folder }: Song, path: string): string {
 }
 
 type Edit = Pick<ToolCall, 'actor' | 'label'>;
+
+interface Singer {
+  type: VoiceDescription['type'];
+  path: string | undefined;
+  speaker: string | undefined;
+  effort: Pick<NonNullable<NonNullable<TrackRow['vocal']>['diffsinger']>, 'predictorSteps' | 'pitchExpr'>;
+}
 
 /** Gives a track its sound, or makes one with it. */
 function assign(
@@ -44,8 +59,8 @@ export function assetTools(context: Context): Tool[] {
     name: 'tessik_list_assets',
     category: 'read',
     description: {
-      zh: '列出能用的音源：内置音色（type 为 synth，带 program 和 bank，bank 128 是鼓组），工程文件夹和音源库里的 SF2、SFZ 和采样，以及歌手（type 为 utau，带语言和音域）。用 tessik_mount_asset 装到轨道上。吉他箱头的模型（type 为 amp）是效果：插入 {"type": "custom", "kind": "tessik.nam", "assetPath": …}。',
-      en: 'Lists the sounds there are: the built-in ones (type synth, with program and bank; bank 128 holds the drum kits), the SF2, SFZ and sample files in the project folder and the sound library, and the singers (type utau, with languages and range). tessik_mount_asset puts one on a track. Models of guitar amps (type amp) are effects: the insert {"type": "custom", "kind": "tessik.nam", "assetPath": …}.',
+      zh: '列出能用的音源：内置音色（type 为 synth，带 program 和 bank，bank 128 是鼓组），工程文件夹和音源库里的 SF2、SFZ 和采样，以及歌手（type 为 utau 或 diffsinger，带语言、音域和说话人）。用 tessik_mount_asset 装到轨道上。吉他箱头的模型（type 为 amp）是效果：插入 {"type": "custom", "kind": "tessik.nam", "assetPath": …}。',
+      en: 'Lists the sounds there are: the built-in ones (type synth, with program and bank; bank 128 holds the drum kits), the SF2, SFZ and sample files in the project folder and the sound library, and the singers (type utau or diffsinger, with languages, range and speakers). tessik_mount_asset puts one on a track. Models of guitar amps (type amp) are effects: the insert {"type": "custom", "kind": "tessik.nam", "assetPath": …}.',
     },
     fields: {
       dirs: optional(Type.Array(Type.String(), { description: 'Only these folders' })),
@@ -67,20 +82,21 @@ export function assetTools(context: Context): Tool[] {
     },
     fields: {
       trackId: optional(Type.String()),
-      type: oneOf(...MOUNTABLE, 'diffsinger'),
+      type: oneOf(...MOUNTABLE),
       path: optional(Type.String()),
       program: optional(Type.Integer({ minimum: 0, maximum: 127 })),
       bank: optional(Type.Integer({ minimum: 0, maximum: 16_383 })),
+      speaker: optional(Type.String({ description: 'One of the speakers of a singer' })),
+      predictorSteps: optional(
+        Type.Integer({ minimum: 1, maximum: 100, description: 'diffsinger: steps for the pitch, usually 20' }),
+      ),
+      pitchExpr: optional(
+        Type.Number({ minimum: 0, maximum: 2, description: 'diffsinger: how lively the pitch is, usually 1' }),
+      ),
     },
     pathParams: ['path'],
-    async run(song, { trackId, type, path, program, bank }, { actor, label }) {
-      if (type === 'diffsinger')
-        throw refusal(
-          REFUSALS.notAvailable,
-          '这种歌手要用训练好的模型，这个引擎没有；录音做的歌手可以唱',
-          'Singers of this kind need a trained model, which this engine lacks; recorded ones can sing',
-        );
-      if (type === 'utau') return mountSinger(song, trackId, path, { actor, label });
+    async run(song, { trackId, type, path, program, bank, speaker, ...effort }, { actor, label }) {
+      if (isSinger(type)) return mountSinger(song, trackId, { type, path, speaker, effort }, { actor, label });
       const numbers = { ...(program !== undefined && { program }), ...(bank !== undefined && { bank }) };
       let instrument: InstrumentSetting = { engine: 'synth', ...numbers };
       let name = readPresets().find((one) => one.program === (program ?? 0) && one.bank === (bank ?? 0))?.name;
@@ -96,21 +112,43 @@ export function assetTools(context: Context): Tool[] {
     },
   });
 
-  async function mountSinger(song: Song, trackId: string | undefined, path = BUILT_IN, call: Edit) {
-    const place = placeOfSinger(song, path);
+  async function mountSinger(
+    song: Song,
+    trackId: string | undefined,
+    { type, path = BUILT_IN, speaker, effort }: Singer,
+    call: Edit,
+  ) {
+    const { vocal } = song.tables.tracks[trackId ?? ''] ?? {};
+    const { voicebank: own } = vocal ?? {};
+    // Who changes only a number names the singer as the track does.
+    const isSame = own !== undefined && (path === own.path || path === `${own.packId}:`);
+    const place = (isSame && trackId && bankOf(context, song, trackId)) || placeOfSinger(song, path);
     const voice = await describeVoice(place);
-    if (!voice)
-      throw refusal(REFUSALS.fileMissing, `这里没有歌手：${path}`, `There is no recorded voice here: ${path}`);
-    const voicebank = singerNamed({ folder: song.folder, libraryRoot }, place);
-    return assign(song, trackId, { kind: 'vocal', vocalBackend: 'utau', vocal: { voicebank } }, voice.name, call);
+    if (voice?.type !== type)
+      throw refusal(REFUSALS.fileMissing, `这里没有这种歌手：${path}`, `There is no such singer here: ${path}`);
+    if (speaker && !voice.speakers.some(({ name }) => name === speaker))
+      throw refusal(REFUSALS.notFound, `这位歌手没有“${speaker}”`, `This singer has no “${speaker}”`);
+    const voicebank = isSame ? own : singerNamed({ folder: song.folder, libraryRoot }, place);
+    const chosen = speaker ?? (isSame ? vocal?.speaker : undefined);
+    const diffsinger = { ...(isSame && vocal?.diffsinger), ...effort };
+    const sung = {
+      voicebank,
+      ...(chosen && { speaker: chosen }),
+      ...(Object.keys(diffsinger).length > 0 && { diffsinger }),
+    };
+    const mounted = assign(song, trackId, { kind: 'vocal', vocalBackend: type, vocal: sung }, voice.name, call);
+    const lack = type === 'diffsinger' ? await lackOfSinger(place) : undefined;
+    if (!lack) return mounted;
+    const issue = issueOf({ code: SINGING_FAILED, severity: 'warn', message: lack }, context.lang());
+    return { ...mounted, issues: [issue] };
   }
 
   const probeTool = toolOf({
     name: 'tessik_probe_voicebank',
     category: 'read',
     description: {
-      zh: '量一位歌手（type 为 utau）唱得好的音域。path 照 tessik_list_assets 给的写。',
-      en: 'Measures how low and how high a singer (type utau) sings well. path as tessik_list_assets gives it.',
+      zh: '量一位录音做的歌手（type 为 utau）唱得好的音域。path 照 tessik_list_assets 给的写。',
+      en: 'Measures how low and how high a recorded singer (type utau) sings well. path as tessik_list_assets gives it.',
     },
     fields: { path: Type.String(), speaker: optional(Type.String()) },
     pathParams: ['path'],
@@ -120,12 +158,17 @@ export function assetTools(context: Context): Tool[] {
       const [voice, range] = await Promise.all([describeVoice(place), measureRange(place)]);
       const seconds = Math.round(performance.now() - started) / 1000;
       const warnings = [
-        !voice && { zh: '这里没有歌手。', en: 'There is no recorded voice here.' },
-        voice?.languages.length === 0 && {
-          zh: '它的录音名不是假名、罗马字或拼音，没法用来唱。',
-          en: 'Its recordings are named in neither kana, romaji nor pinyin, so nothing can be sung with them.',
+        !voice && { zh: '这里没有歌手。', en: 'There is no singer here.' },
+        voice?.type === 'diffsinger' && {
+          zh: '用训练好的模型唱的歌手，音域量不出来。',
+          en: 'The range of a singer of trained networks can’t be measured.',
         },
-        voice && !range && { zh: '录音里听不出音高。', en: 'Its recordings have no pitch.' },
+        voice?.type === 'utau' &&
+          voice.languages.length === 0 && {
+            zh: '它的录音名不是假名、罗马字或拼音，没法用来唱。',
+            en: 'Its recordings are named in neither kana, romaji nor pinyin, so nothing can be sung with them.',
+          },
+        voice?.type === 'utau' && !range && { zh: '录音里听不出音高。', en: 'Its recordings have no pitch.' },
       ];
       return {
         ...(range && { range: { low: range.low, high: range.high } }),

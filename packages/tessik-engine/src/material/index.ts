@@ -1,5 +1,5 @@
-export { isWhole, type Material, MaterialReader, readAll, storeSound } from './material.ts';
-export { type Found, type MadeSound, type MaterialRequest, materialsOf } from './materials.ts';
+export { isWhole, type Material, MaterialReader, readAll, readDescription, storeSound } from './material.ts';
+export { type Found, type MadeSound, type MaterialRequest, materialsOf, soundFolder } from './materials.ts';
 export { joined, resample, resampler } from './resample.ts';
 export type { Bending } from './retune.ts';
 export { decodeFile, decodeWhole, readWavPlan } from './sound-file.ts';

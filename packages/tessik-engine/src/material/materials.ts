@@ -56,6 +56,9 @@ const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z\d]+$/.test(co
 const BENDING = 2;
 const TUNING = 3;
 
+/** Where in the cache folder all sound lies. */
+export const soundFolder = (cacheFolder: string): string => join(cacheFolder, 'sound');
+
 /** Decodes recordings into the cache folder, each once, in a thread of its own. */
 export class Materials {
   private readonly folder: string;
@@ -72,7 +75,7 @@ export class Materials {
   private tidied: Promise<unknown> | undefined;
 
   constructor(cacheFolder: string, log: (line: string) => void) {
-    this.folder = join(cacheFolder, 'sound');
+    this.folder = soundFolder(cacheFolder);
     this.log = log;
   }
 

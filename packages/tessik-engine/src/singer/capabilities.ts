@@ -1,5 +1,12 @@
-/** What every voice can do, ours and recorded ones. */
-export const VOCAL_CAPABILITIES = {
+export interface VocalCapabilities {
+  /** The lanes, and whether the voice follows them. */
+  params: Record<string, boolean>;
+  modes: string[];
+  rap?: { f0Curve: boolean };
+}
+
+/** What our own voice can do, and every recorded one. */
+export const VOCAL_CAPABILITIES: VocalCapabilities = {
   params: {
     pitch: true,
     pitch_abs: true,

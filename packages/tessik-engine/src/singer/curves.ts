@@ -134,11 +134,30 @@ function modelOf(tones: readonly Tone[], hops: number, centre: number): Float32A
   return model;
 }
 
-/** `centre` is the semitone at which the voice is at ease. */
-export function pitchOf(phrase: SungPhrase, centre: number): { model: Float32Array; sung: Float32Array } {
-  const hops = hopsOf(phrase);
-  const tones = tonesOf(phrase, centre, readLane(phrase.lanes.intonation, hops));
-  const model = modelOf(tones, hops, centre);
+/** The notes and the way from one to the next, without vibrato. */
+export function glideOf(phrase: SungPhrase, centre: number): Float32Array {
+  const tones = tonesOf(phrase, centre, undefined).map((tone) => ({ ...tone, until: tone.on }));
+  return modelOf(tones, hopsOf(phrase), centre);
+}
+
+/** Where nobody but the user says how high it is sung: by a drawn pitch, or as spoken words. NaN elsewhere. */
+export function fixedPitch(phrase: SungPhrase, model: Float32Array): Float32Array {
+  const drawn = readLane(phrase.lanes.pitch_abs, model.length);
+  const spoken = phrase.notes.filter(({ mode }) => mode === 'rap');
+  return model.map((semitone, hop) => {
+    const seconds = hop * HOP - LEAD;
+    if (drawn?.[hop]) return clamp(drawn[hop] / 100, LOWEST, HIGHEST);
+    return spoken.some(({ on, off }) => seconds >= on && seconds < off) ? semitone : Number.NaN;
+  });
+}
+
+/** `centre` is the semitone at which the voice is at ease. `model` is what it makes of the notes, unless that is ours. */
+export function pitchOf(
+  phrase: SungPhrase,
+  centre: number,
+  model = ownPitch(phrase, centre),
+): { model: Float32Array; sung: Float32Array } {
+  const hops = model.length;
   const fixed = readLane(phrase.lanes.pitch_abs, hops);
   const bend = readLane(phrase.lanes.pitch, hops);
   const sung = model.map((semitone, hop) => {
@@ -148,8 +167,13 @@ export function pitchOf(phrase: SungPhrase, centre: number): { model: Float32Arr
   return { model, sung };
 }
 
-export function curvesOf(phrase: SungPhrase, centre: number): Curves {
-  const { sung } = pitchOf(phrase, centre);
+function ownPitch(phrase: SungPhrase, centre: number): Float32Array {
+  const hops = hopsOf(phrase);
+  return modelOf(tonesOf(phrase, centre, readLane(phrase.lanes.intonation, hops)), hops, centre);
+}
+
+export function curvesOf(phrase: SungPhrase, centre: number, model?: Float32Array): Curves {
+  const { sung } = pitchOf(phrase, centre, model);
   const expression = (name: string) => {
     const lane = readLane(phrase.lanes[name], sung.length);
     return lane?.map((value) => clamp(value || 0, -1, 1)) ?? new Float32Array(sung.length);

@@ -7,6 +7,9 @@ const VOWELS = soundTable<Vowel>(
 const CONSONANTS = soundTable<Consonant>(`B b; CH ch; D d; DH ð; F f; G g; HH h; JH zh; K k; L l; M m; N n; NG ng; P p
   R r; S s; SH sh; T t; TH θ; V v; W w; Y y; Z z; ZH ʒ`);
 
+/** Its vowels by the names that singers have for them. */
+export const ENGLISH_VOWELS: readonly string[] = [...VOWELS.keys()].map((name) => name.toLowerCase());
+
 /** Whether a syllable can begin with these. */
 const opens = (sounds: Consonant[]) =>
   /^(?:\S+|(?:[bdgptkfθ]|sh) r|[bgpkfs] l|s [ptkmnf]|s [ptk] [rlwy]|[dgtksθ] w|\S+ y)$/.test(sounds.join(' ')) &&
@@ -14,12 +17,14 @@ const opens = (sounds: Consonant[]) =>
 
 /** Syllables of sounds as a dictionary of English names them, `L AH1 V`; undefined where one of them is unknown. */
 export function readArpabet(phones: string[]): Syllable[] | undefined {
-  const syllables: Syllable[] = [];
+  const syllables: (Syllable & { arpabet: string[] })[] = [];
   let consonants: Consonant[] = [];
+  let names: string[] = [];
   for (const phone of phones) {
     const name = phone.replace(/[0-2]$/, '');
     const vowels = VOWELS.get(name);
     const sounds = CONSONANTS.get(name);
+    names.push(name.toLowerCase());
     if (sounds) consonants.push(...sounds);
     else if (!vowels) return;
     else {
@@ -28,12 +33,16 @@ export function readArpabet(phones: string[]): Syllable[] | undefined {
       const first = consonants.findIndex((_, index) => opens(consonants.slice(index)));
       const cut = first < 0 ? consonants.length : first;
       before?.coda.push(...consonants.slice(0, cut));
-      syllables.push({ onset: before ? consonants.slice(cut) : consonants, vowels, main: 0, coda: [] });
+      before?.arpabet.push(...names.splice(0, cut));
+      syllables.push({ onset: before ? consonants.slice(cut) : consonants, vowels, main: 0, coda: [], arpabet: names });
       consonants = [];
+      names = [];
     }
   }
-  if (!syllables.length) return consonants.length ? [{ onset: [], vowels: [], main: 0, coda: consonants }] : undefined;
+  if (!syllables.length)
+    return consonants.length ? [{ onset: [], vowels: [], main: 0, coda: consonants, arpabet: names }] : undefined;
   syllables.at(-1)?.coda.push(...consonants);
+  syllables.at(-1)?.arpabet.push(...names);
   return syllables;
 }
 

@@ -28,8 +28,8 @@ function remarkOn({ kind, as = '' }: Pick<SingingIssue, 'kind' | 'as'>, { text }
     return {
       code: 'lyrics.near_sound',
       message: {
-        zh: `歌手没有录过“${text}”，用相近的音来唱：${as}`,
-        en: `The singer has no recording of “${text}” and sings what is nearest: ${as}`,
+        zh: `歌手没有“${text}”这个音，用相近的来唱：${as}`,
+        en: `The singer doesn’t know the sound of “${text}” and sings what is nearest: ${as}`,
       },
       fixHint: { zh: '换一位会这种语言的歌手会更准', en: 'A singer of this language will be more exact' },
     };

@@ -1,5 +1,7 @@
 import { versionOfVoice } from './bank/index.ts';
+import { describeVoice } from './describe.ts';
 import { askListener } from './listener.ts';
+import { isNetworkBank } from './networks/index.ts';
 
 /** How low and how high a voice sings well, as MIDI pitches, and where it was recorded. */
 export interface VocalRange {
@@ -17,13 +19,19 @@ const measuring = new Map<string, Promise<VocalRange | undefined>>();
 
 const keyOf = (bank: string) => `${bank}\n${versionOfVoice(bank)}`;
 
-export const isMeasured = (bank: string): boolean => ranges.has(keyOf(bank));
+export const isMeasured = (bank: string): boolean => isNetworkBank(bank) || ranges.has(keyOf(bank));
 
 /** Undefined as long as nobody has measured it. */
 export const knownRange = (bank: string): VocalRange | undefined => ranges.get(keyOf(bank));
 
-/** Listens to a recorded voice. Undefined for one that has no pitch or can't be read. */
+/** False for a voice that is gone or can't be read. */
+export const canSing = async (bank: string): Promise<boolean> =>
+  (await (isNetworkBank(bank) ? describeVoice(bank) : measureRange(bank))) !== undefined;
+
+/** Listens to a recorded voice. Undefined for one that has no pitch or can't be read, and for all others. */
 export function measureRange(bank: string): Promise<VocalRange | undefined> {
+  // Of trained networks nobody can say it before they have sung.
+  if (isNetworkBank(bank)) return Promise.resolve(undefined);
   const key = keyOf(bank);
   if (ranges.has(key)) return Promise.resolve(ranges.get(key));
   let measured = measuring.get(key);

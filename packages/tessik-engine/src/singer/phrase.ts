@@ -20,11 +20,21 @@ export interface SungNote {
 /** Points of an automation lane, with seconds from the phrase's first note in the place of ticks. */
 export type PhraseLane = Pick<CurvePoint, 'value' | 'interp'> & { seconds: number };
 
+/** What the user sets of a singer of trained networks. */
+export interface Effort {
+  /** More steps take longer and sound finer. */
+  soundSteps: number;
+  pitchSteps: number;
+  /** How lively the pitch is, from 0 to 2. */
+  expression: number;
+}
+
 /** What is sung in one breath: it holds all that its sound depends on, and nothing of its place in the song. */
 export interface SungPhrase {
   /** The folder of a recorded voice; without one the engine's own sings. */
   bank?: string;
   speaker?: string;
+  effort?: Effort;
   /** Of words that don't name their own. */
   language?: string;
   notes: SungNote[];
@@ -38,6 +48,9 @@ export const LEAD = 0.6;
 
 /** Seconds of sound behind its last one. */
 export const TAIL = 0.3;
+
+/** The semitone of words that nobody gave one, for voices that were never measured. */
+export const MIDDLE = 60;
 
 /** Seconds between two values of a curve. */
 export const HOP = 0.002;

@@ -1,4 +1,12 @@
-import { type AutomationTarget, type BarMap, barStartTick, type CurvePoint, type NoteRow } from '@lumivane/core/music';
+import {
+  type AutomationTarget,
+  type BarMap,
+  barStartTick,
+  type CurvePoint,
+  type NoteRow,
+  type TrackRow,
+} from '@lumivane/core/music';
+import { effortOf, isNetworkBank } from './networks/index.ts';
 import { LEAD, type PhraseLane, type SungNote, type SungPhrase, TAIL } from './phrase.ts';
 import { REST } from './spans.ts';
 
@@ -112,13 +120,21 @@ function stretchOf(points: readonly TimedPoint[], start: number, from: number, t
   return heard.map(({ seconds, value, interp }) => ({ seconds: exact(seconds - start), value, interp }));
 }
 
+/** Who sings a track, and how. `bank` is the folder of its voice. */
+export const singerOf = ({ vocal }: Pick<TrackRow, 'vocal'>, bank?: string, language?: string): Score['singer'] => ({
+  ...(bank && { bank }),
+  ...(vocal?.speaker && { speaker: vocal.speaker }),
+  ...(bank && isNetworkBank(bank) && { effort: effortOf(vocal) }),
+  ...(language && { language }),
+});
+
 /** A vocal track with all that its sound depends on. */
 export interface Score {
   notes: readonly NoteRow[];
   lanes: readonly { target: AutomationTarget; points: readonly CurvePoint[] }[];
   bars: BarMap;
   secondsOf: SecondsOf;
-  singer: Pick<SungPhrase, 'bank' | 'speaker' | 'language'>;
+  singer: Pick<SungPhrase, 'bank' | 'speaker' | 'language' | 'effort'>;
 }
 
 function sungNote({ note, on, off, startTick }: Timed, start: number, secondsOf: SecondsOf): SungNote {

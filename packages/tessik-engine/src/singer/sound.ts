@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto';
+import { dirname, join } from 'node:path';
 import type { MadeSound, Material } from '../material/index.ts';
 import { JobThread, RankedJobs } from '../threads/index.ts';
 import { versionOfVoice } from './bank/index.ts';
+import { isNetworkBank, singWithNetworks, stopNetworks } from './networks/index.ts';
 import type { SungPhrase } from './phrase.ts';
 import type { Singing } from './worker.ts';
 
@@ -13,7 +15,9 @@ const IDLE_MS = 600_000;
 const thread = new JobThread<Singing, Material | undefined>(new URL('./worker.ts', import.meta.url), IDLE_MS);
 const singing = new RankedJobs(thread);
 
-export const stopSinging = (): Promise<void> => singing.stop();
+export async function stopSinging(): Promise<void> {
+  await Promise.all([singing.stop(), stopNetworks()]);
+}
 
 /** More than any song has phrases. */
 const ROUND = 1e6;
@@ -31,6 +35,17 @@ function nextRank(): number {
   return rank;
 }
 
+const keyOf = (asked: unknown[], bank: string | undefined): string =>
+  createHash('sha256')
+    .update(JSON.stringify([VERSION, ...asked, bank && versionOfVoice(bank)]))
+    .digest('hex')
+    .slice(0, 32);
+
+/** Where the pitch lies that networks have found for a phrase: whatever else is changed, it stays. */
+export function pitchStemOf({ lanes, ...phrase }: SungPhrase, folder: string): string {
+  return join(folder, keyOf(['pitch', phrase, lanes.pitch_abs], phrase.bank));
+}
+
 /** What of a song is about to be heard is sung before all else. */
 const SOON_SECONDS = 10;
 const SOONEST = 1e15;
@@ -43,22 +58,34 @@ export interface SungFor {
   secondsAhead(): number;
 }
 
+export interface SungSound extends MadeSound {
+  /** The singer couldn't, and isn't asked again for this. */
+  hasFailed?: boolean;
+}
+
 /** A phrase as sound of the cache. `place` names where it is sung. */
-export function soundOfPhrase(phrase: SungPhrase, place: string, sampleRate: number, song?: SungFor): MadeSound {
-  const bankVersion = phrase.bank && versionOfVoice(phrase.bank);
-  const key = createHash('sha256')
-    .update(JSON.stringify([VERSION, sampleRate, phrase, bankVersion]))
-    .digest('hex')
-    .slice(0, 32);
+export function soundOfPhrase(phrase: SungPhrase, place: string, sampleRate: number, song?: SungFor): SungSound {
+  const key = keyOf([sampleRate, phrase], phrase.bank);
   const own = nextRank();
   const rank = () => {
     const ahead = song?.secondsAhead() ?? -1;
     return ahead >= 0 && ahead < SOON_SECONDS ? SOONEST - ahead : own;
   };
   const isStillWanted = (isWanted: () => boolean) => () => isWanted() && (song?.isWritten(key) ?? true);
-  return {
+  const sound: SungSound = {
     key,
     place,
-    make: (stem, isWanted) => singing.ask({ phrase, sampleRate, stem }, rank, isStillWanted(isWanted)),
+    async make(stem, isWanted) {
+      const job = { phrase, sampleRate, stem };
+      if (!phrase.bank || !isNetworkBank(phrase.bank)) return singing.ask(job, rank, isStillWanted(isWanted));
+      try {
+        const pitchStem = pitchStemOf(phrase, dirname(stem));
+        return await singWithNetworks({ ...job, pitchStem }, rank, isStillWanted(isWanted));
+      } catch (error) {
+        sound.hasFailed = true;
+        throw error;
+      }
+    },
   };
+  return sound;
 }

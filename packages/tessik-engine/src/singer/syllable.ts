@@ -23,6 +23,8 @@ export interface Syllable {
   kana?: string;
   romaji?: string;
   pinyin?: string;
+  /** The sounds of English, as its dictionaries name them, in small letters. */
+  arpabet?: string[];
   /** Typed for this note: a name of the recorded voice itself, which goes before all else. */
   alias?: string;
 }

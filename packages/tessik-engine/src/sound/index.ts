@@ -9,5 +9,5 @@ export type { Playback } from './playback.ts';
 export { playbackOf } from './playbacks.ts';
 export type { Position } from './player/index.ts';
 export { lostIn, type Output, render } from './render/index.ts';
-export { INSTALLED_FILE, isCatalogued, locatorOf, plannerOf, songPlan, sungClips } from './song-plan.ts';
+export { INSTALLED_FILE, isCatalogued, locatorOf, plannerOf, songPlan, sungClips, unsungPlan } from './song-plan.ts';
 export { ClipPlayer } from './tracks/index.ts';

@@ -11,8 +11,17 @@ import {
   type TransportState,
   tickOfSample,
 } from '@lumivane/core/music';
-import { type Context, errorRecord, missingRuntime, refusal, type Song, tellRefusal } from '../engine/index.ts';
+import {
+  type Context,
+  errorRecord,
+  missingRuntime,
+  Refusal,
+  refusal,
+  type Song,
+  tellRefusal,
+} from '../engine/index.ts';
 import { inputOfTrack } from '../inputs/index.ts';
+import { dropUnwanted, SINGING_FAILED } from '../singer/index.ts';
 import { type OutputChange, watchOutputs } from './device-watch.ts';
 import { listDevices } from './devices.ts';
 import { type Planner, type SongPlan, touchedBy } from './plan/index.ts';
@@ -108,8 +117,8 @@ export class Playback {
   private late = 0;
   private lateMaxMs = 0;
   private lastError: string | undefined;
-  /** Why recordings were silent, as it was told last. */
-  private unheard: string | undefined;
+  /** Why recordings and voices were silent, as it was told. */
+  private readonly unheard = new Set<string>();
   private reference: ReferencePlan | null = null;
   private layout = { number: 0, key: '' };
   /** The tracks whose inputs are heard, with what each listens to. */
@@ -245,8 +254,12 @@ export class Playback {
   /** Once for each time that the song is played. */
   private tellUnheard(fault: Error): void {
     const { code, message } = errorRecord(fault, this.context.lang());
-    if (!this.worker || this.unheard === message) return;
-    this.unheard = message;
+    if (!this.worker || this.unheard.has(message)) return;
+    this.unheard.add(message);
+    if (fault instanceof Refusal && code === SINGING_FAILED) {
+      tellRefusal(this.context, this.song, fault);
+      return;
+    }
     const unheard = refusal(code, `有录音放不出来：${message}`, `A recording can't be played: ${message}`);
     tellRefusal(this.context, this.song, unheard);
   }
@@ -496,7 +509,7 @@ export class Playback {
 
   async play({ countInBars = 0, endless = false } = {}): Promise<void> {
     const attempt = ++this.attempt;
-    this.unheard = undefined;
+    this.unheard.clear();
     await this.start();
     if (this.at.playing || attempt !== this.attempt) return;
     if (this.planner.lookAgain()) this.send();
@@ -652,6 +665,7 @@ export class Playback {
   async dispose(): Promise<void> {
     this.endWatch();
     this.planner.end();
+    void dropUnwanted();
     await this.end();
   }
 }

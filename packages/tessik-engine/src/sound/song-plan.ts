@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Context, Song } from '../engine/index.ts';
 import { materialsOf } from '../material/index.ts';
 import { placeOfAsset } from '../singer/index.ts';
-import { type ClipPlan, isSung, type Locate, Planner, type SongPlan } from './plan/index.ts';
+import { type ClipPlan, type FindSound, isSung, type Locate, Planner, type SongPlan } from './plan/index.ts';
 
 export { materialsOf };
 
@@ -34,11 +34,12 @@ async function complete<T>(
   song: Pick<Song, 'folder' | 'tables'>,
   signal: AbortSignal,
   make: (planner: Planner) => T | undefined,
+  lookUp = (find: FindSound): FindSound => find,
 ): Promise<T> {
   let planner: Planner | undefined;
   try {
     return await materialsOf(context).complete(song, signal, (find) => {
-      planner ??= new Planner(find, locatorOf(context, song));
+      planner ??= new Planner(lookUp(find), locatorOf(context, song));
       return make(planner);
     });
   } finally {
@@ -46,16 +47,35 @@ async function complete<T>(
   }
 }
 
+const wholePlan =
+  (song: Pick<Song, 'tables' | 'version'>) =>
+  (planner: Planner): SongPlan | undefined => {
+    const { song: plan, waits } = planner.plan(song.tables, song.version);
+    return waits.length === 0 ? plan : undefined;
+  };
+
 /** What a song plays at this version, once all its recordings are decoded. */
 export function songPlan(
   context: Context,
   song: Pick<Song, 'folder' | 'tables' | 'version'>,
   signal: AbortSignal,
 ): Promise<SongPlan> {
-  return complete(context, song, signal, (planner) => {
-    const { song: plan, waits } = planner.plan(song.tables, song.version);
-    return waits.length === 0 ? plan : undefined;
-  });
+  return complete(context, song, signal, wholePlan(song));
+}
+
+/** The same without its voices, which may take minutes: for whoever looks for files that are missing. */
+export function unsungPlan(
+  context: Context,
+  song: Pick<Song, 'folder' | 'tables' | 'version'>,
+  signal: AbortSignal,
+): Promise<SongPlan> {
+  return complete(
+    context,
+    song,
+    signal,
+    wholePlan(song),
+    (find) => (request) => ('make' in request ? 'missing' : find(request)),
+  );
 }
 
 /** What a vocal track sings, once all of it is sung. */

@@ -1,11 +1,11 @@
 import type { StageStatus, TrackRow, VoiceReport } from '@lumivane/core/music';
 import type { Context, Song } from '../engine/index.ts';
-import { bankOf, lintLyrics, measureRange } from '../singer/index.ts';
+import { bankOf, canSing, lintLyrics } from '../singer/index.ts';
 import { factsOf } from './facts.ts';
 
 /** What the singers of a song do otherwise than it is written. */
 export interface WordCheck {
-  /** Tracks whose recorded voice is gone, so that another sings. */
+  /** Tracks whose singer is gone, so that another sings. */
   lost: TrackRow[];
   /** By the code of the remark, the bars in which it is made, one for each note. */
   bars: Record<string, number[]>;
@@ -38,7 +38,7 @@ export class WordChecks {
     for (const track of vocals) {
       if (notesOf(track).length === 0) continue;
       const bank = bankOf(this.context, song, track.id);
-      const isLost = bank !== undefined && (await measureRange(bank)) === undefined;
+      const isLost = bank !== undefined && !(await canSing(bank));
       if (isLost) words.lost.push(track);
       if (!song.tables.tracks[track.id]) continue;
       const asked = { track: track.id, ...(bank && !isLost && { bank }) };

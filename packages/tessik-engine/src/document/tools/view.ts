@@ -1,7 +1,7 @@
 import { type NoteRow, PROJECT_ROW, type Rows, type SectionRow, type TrackRow } from '@lumivane/core/music';
 import Type from 'typebox';
 import { oneLine, type Song, toolOf } from '../../engine/index.ts';
-import { VOCAL_CAPABILITIES } from '../../singer/index.ts';
+import { VOCAL_CAPABILITIES, type VocalCapabilities } from '../../singer/index.ts';
 import { id, list, optional, pair } from '../schemas.ts';
 
 export interface Scope {
@@ -40,8 +40,15 @@ function sectionText({
   return `  ${oneLine(`${type} #${sectionId}: bars ${startBar}-${endBar}${key}${energy}${chords ? `, chords ${chords}` : ''}`)}`;
 }
 
-/** The song as an agent reads it: an overview, and the notes of the tracks or bars that it asks for. */
-export function viewOf(song: Song, { trackIds, bars }: Scope = {}) {
+/**
+ * The song as an agent reads it: an overview, and the notes of the tracks or bars that it asks for. `singers` has what
+ * those of some tracks can do.
+ */
+export function viewOf(
+  song: Song,
+  { trackIds, bars }: Scope = {},
+  singers: Readonly<Record<string, VocalCapabilities>> = {},
+) {
   const { metadata, timelineMap, trackOrder } = song.tables.project[PROJECT_ROW];
   const [from, to] = bars ?? [1, timelineMap.totalBars];
   const detailed = trackIds !== undefined || bars !== undefined;
@@ -84,7 +91,7 @@ export function viewOf(song: Song, { trackIds, bars }: Scope = {}) {
       lines.push(`  sound #${clip.id}: from tick ${clip.startTick}, ${quoted(clip.source.path)}`);
     tracks[trackId] = {
       ...track,
-      ...(track.kind === 'vocal' && { capabilities: VOCAL_CAPABILITIES }),
+      ...(track.kind === 'vocal' && { capabilities: singers[trackId] ?? VOCAL_CAPABILITIES }),
       strip,
       clips: shown.map(({ clip, notes }) => ({ ...clip, notes: detailed ? notes : notes.length })),
       audioClips,

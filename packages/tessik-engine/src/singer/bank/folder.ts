@@ -4,6 +4,7 @@ import { open, readdir } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { pitchOfName } from '@lumivane/core/music';
 import { decodeText } from '@lumivane/core/text';
+import type { VoiceAbout } from '../about.ts';
 
 /** One sound of a recorded voice: where it lies in which file, in milliseconds. */
 export interface Entry {
@@ -27,16 +28,7 @@ export const isChained = ({ alias }: Pick<Entry, 'alias'>): boolean => /^[a-zN]{
 /** What goes around an alias at a pitch, by its note number. */
 type Affixes = ReadonlyMap<number, { prefix: string; suffix: string }>;
 
-export interface BankFolder {
-  path: string;
-  name: string;
-  author?: string;
-  /** What the author allows and asks for. */
-  terms?: string;
-  /** A file in the folder. */
-  picture?: string;
-  /** A secure web address. */
-  homepage?: string;
+export interface BankFolder extends VoiceAbout {
   entries: ReadonlyMap<string, Entry>;
   affixes: Affixes;
 }
@@ -172,10 +164,17 @@ export function versionOfVoice(path: string): string | undefined {
 /** Where a voice tells of itself, also when its sounds lie in folders below. */
 const ABOUT = ['character.txt', 'prefix.map'];
 
-/** Whether a folder, with files of these names, is one recorded voice. */
+/** In the folder of a singer of trained networks. */
+const NETWORKS = 'dsconfig.yaml';
+
+/** Whether a folder, with files of these names, is one singer. */
 export async function holdsVoice(path: string, names: readonly string[]): Promise<boolean> {
   const own = names.map(folded);
-  return own.includes(SETTINGS) || (ABOUT.some((name) => own.includes(name)) && (await settingsBelow(path)).length > 0);
+  return (
+    own.includes(SETTINGS) ||
+    own.includes(NETWORKS) ||
+    (ABOUT.some((name) => own.includes(name)) && (await settingsBelow(path)).length > 0)
+  );
 }
 
 /** A recorded voice. Undefined for a folder that holds none. Sounds are not read here. */
@@ -191,14 +190,20 @@ export async function readBankFolder(path: string): Promise<BankFolder | undefin
   }
   if (entries.size === 0) return undefined;
 
+  return { ...(await readAbout(path)), entries, affixes: readAffixes(await textNamed(path, 'prefix.map')) };
+}
+
+async function textNamed(folder: string, ...names: string[]): Promise<string> {
+  const { files } = listingOf(folder, await readdir(folder, { withFileTypes: true }));
+  const file = names.flatMap((name) => files.get(name) ?? [])[0];
+  return file ? textOf(file).catch(() => '') : '';
+}
+
+export async function readAbout(path: string): Promise<VoiceAbout> {
   const { files } = listingOf(path, await readdir(path, { withFileTypes: true }));
-  const read = async (name: string) => {
-    const file = files.get(name);
-    return file ? textOf(file).catch(() => '') : '';
-  };
-  const fields = readFields(await read('character.txt'));
+  const fields = readFields(await textNamed(path, 'character.txt'));
   const author = fields.get('author');
-  const terms = (await read('readme.txt')).trim();
+  const terms = (await textNamed(path, 'readme.txt', 'readme.md', 'license.txt', 'license')).trim();
   const picture = files.get(folded(fields.get('image') ?? ''));
   const homepage = fields.get('web');
   return {
@@ -208,7 +213,5 @@ export async function readBankFolder(path: string): Promise<BankFolder | undefin
     ...(terms && { terms }),
     ...(picture && PICTURES.includes(extname(picture).toLowerCase()) && { picture }),
     ...(homepage && /^https:\/\/[^\s/]+/i.test(homepage) && { homepage }),
-    entries,
-    affixes: readAffixes(await read('prefix.map')),
   };
 }

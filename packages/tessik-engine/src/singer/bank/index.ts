@@ -1,3 +1,5 @@
-export { creditOf, describeVoice, type VoiceDescription } from './describe.ts';
-export { holdsVoice, versionOfVoice } from './folder.ts';
-export { closeVoicebank, openVoicebank } from './voicebank.ts';
+export { describeRecorded } from './describe.ts';
+export { holdsVoice, readAbout, versionOfVoice } from './folder.ts';
+export { readLicense } from './license.ts';
+export { unlikeness } from './likeness.ts';
+export { closeVoicebank, openVoicebank, type Voicebank } from './voicebank.ts';

@@ -1,11 +1,4 @@
-/** What a voice's author allows, as far as it is one of the common licences. */
-export interface VoiceLicense {
-  label: string;
-  url: string;
-  restrictions: ('non-commercial' | 'share-alike')[];
-  /** Whoever uses the voice names its author. */
-  needsAttribution: boolean;
-}
+import type { VoiceLicense } from '../about.ts';
 
 const NAMED = /\bCC[ -]?(0|BY(?:[ -](?:NC|SA|ND))*)(?:[ -]v?(\d\.\d))?/i;
 const LINKED = /creativecommons\.org\/(?:licenses|publicdomain)\/([a-z-]+)\/(\d\.\d)/i;

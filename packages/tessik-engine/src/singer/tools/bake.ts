@@ -2,6 +2,7 @@ import { type Command, type NewPoint, thinDrawnPoints } from '@lumivane/core/mus
 import Type from 'typebox';
 import { type Context, toolOf } from '../../engine/index.ts';
 import { centreOf, sampledPitch } from './curve.ts';
+import { pitchFinder } from './found-pitch.ts';
 import { expressionPoints, type ScoreNote, vocalScore } from './score.ts';
 
 const STEP_MS = 10;
@@ -17,7 +18,7 @@ function bakedNote({ ticks, model }: Sampled, { start, end }: ScoreNote): NewPoi
   return points.map((point, index) => ({ ...point, interp: index === points.length - 1 ? 'gap' : 'linear' }));
 }
 
-export const bakePitchTool = (context: Pick<Context, 'options'>) =>
+export const bakePitchTool = (context: Pick<Context, 'options' | 'ports'>) =>
   toolOf({
     name: 'tessik_bake_pitch',
     category: 'edit',
@@ -47,14 +48,15 @@ export const bakePitchTool = (context: Pick<Context, 'options'>) =>
       } else {
         const target = { kind: 'expression', trackId, param: 'pitch_abs' } as const;
         const phrases = [...Map.groupBy(notes, ({ placed }) => placed)];
-        phrases.forEach(([placed, own], index) => {
+        const find = pitchFinder(context, song, trackId);
+        for (const [index, [placed, own]] of phrases.entries()) {
           progress(index / phrases.length);
-          const sampled = sampledPitch(score, placed, { stepMs: STEP_MS, centre });
+          const sampled = sampledPitch(score, placed, { stepMs: STEP_MS, centre, found: await find(placed) });
           for (const note of own) {
             const range = { startTick: note.start, endTick: note.end };
             commands.push({ cmd: 'replaceLaneRange', target, ...range, points: bakedNote(sampled, note) });
           }
-        });
+        }
       }
       if (commands.length > 0) song.transact(commands, { actor, label });
       return { ok: true, notes: notes.length, issues: [] };

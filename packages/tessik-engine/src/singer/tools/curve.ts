@@ -1,12 +1,13 @@
-import { REFUSALS } from '@lumivane/core/music';
+import { type Issue, REFUSALS } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, refusal, type Song, toolOf } from '../../engine/index.ts';
+import { type Context, errorRecord, refusal, type Song, toolOf } from '../../engine/index.ts';
 import { bankOf } from '../built-in.ts';
 import { pitchOf } from '../curves.ts';
 import { measureRange } from '../measure.ts';
 import { OWN_VOICE } from '../own/index.ts';
 import { HOP, LEAD } from '../phrase.ts';
 import type { PlacedPhrase } from '../phrases.ts';
+import { type FoundPitch, pitchFinder } from './found-pitch.ts';
 import { type VocalScore, vocalScore } from './score.ts';
 
 /** Finer steps over more of a song than this would be more than anybody can see. */
@@ -27,9 +28,9 @@ export async function centreOf(context: Pick<Context, 'options'>, song: Song, tr
 export function sampledPitch(
   { secondsOf, tickAt }: VocalScore,
   placed: PlacedPhrase,
-  { stepMs, centre }: { stepMs: number; centre: number },
+  { stepMs, centre, found }: { stepMs: number; centre: number; found: Pick<FoundPitch, 'model'> },
 ) {
-  const { model, sung } = pitchOf(placed.phrase, centre);
+  const { model, sung } = pitchOf(placed.phrase, centre, found.model);
   const start = secondsOf(placed.startTick);
   const length = secondsOf(placed.endTick) - start;
   const count = Math.max(1, Math.ceil((length * 1000) / stepMs));
@@ -39,7 +40,7 @@ export function sampledPitch(
   return { ticks: places.map((seconds) => tickAt(start + seconds)), model: valuesOf(model), sung: valuesOf(sung) };
 }
 
-export const pitchCurveTool = (context: Pick<Context, 'options'>) =>
+export const pitchCurveTool = (context: Pick<Context, 'options' | 'ports' | 'lang'>) =>
   toolOf({
     name: 'tessik_pitch_curve',
     category: 'read',
@@ -54,7 +55,7 @@ export const pitchCurveTool = (context: Pick<Context, 'options'>) =>
       stepMs: Type.Optional(Type.Number({ minimum: 5, maximum: 1000 })),
       cachedOnly: Type.Optional(Type.Boolean()),
     },
-    async run(song, { trackId, startTick, endTick, stepMs = COARSEST_MS }) {
+    async run(song, { trackId, startTick, endTick, stepMs = COARSEST_MS, cachedOnly }) {
       const centre = await centreOf(context, song, trackId);
       const score = vocalScore(song, trackId);
       // Where several sing at once, only one can be drawn.
@@ -67,10 +68,28 @@ export const pitchCurveTool = (context: Pick<Context, 'options'>) =>
       );
       if (stepMs < COARSEST_MS && (seconds * 1000) / stepMs > MOST_SAMPLES)
         throw refusal(REFUSALS.outOfRange, '范围太长，请用更大的 stepMs', 'Too much at once: use a larger stepMs');
-      const segments = heard.map((placed) => {
-        const { ticks, model, sung } = sampledPitch(score, placed, { stepMs, centre });
-        return { startTick: ticks[0], ticks, model, sung };
-      });
-      return { ok: true, source: 'predicted', segments, override: [], cache: { pending: 0 }, issues: [] };
+      const find = pitchFinder(context, song, trackId);
+      const issues = new Map<string, Issue>();
+      let pending = 0;
+      const segments = await Promise.all(
+        heard.map(async (placed) => {
+          const found = await find(placed, cachedOnly).catch((error): FoundPitch => {
+            const { code, message } = errorRecord(error, context.lang());
+            issues.set(message, { code, severity: 'warn', message });
+            return { isPending: false };
+          });
+          if (found.isPending) pending++;
+          const { ticks, model, sung } = sampledPitch(score, placed, { stepMs, centre, found });
+          return { startTick: ticks[0], ticks, model, sung };
+        }),
+      );
+      return {
+        ok: true,
+        source: 'predicted',
+        segments,
+        override: [],
+        cache: { pending },
+        issues: [...issues.values()],
+      };
     },
   });

@@ -1,5 +1,5 @@
 export { piecesOf, planAudioClip } from './audio-clips.ts';
 export { touchedBy } from './owners.ts';
-export { type Locate, Planner, programOf } from './planner.ts';
+export { type FindSound, type Locate, Planner, programOf } from './planner.ts';
 export * from './types.ts';
 export { isSung } from './vocal.ts';

@@ -204,6 +204,7 @@ export class Planner {
       ([, { plan }]) =>
         plan.lost ||
         plan.missing ||
+        plan.unsung ||
         (plan.program?.sampled && Object.keys(plan.program.sampled.materials).length === 0) ||
         plan.clips.some(({ material }) => !existsSync(material.file)),
     );

@@ -46,6 +46,8 @@ export interface TrackPlan {
   samples?: { done: number; total: number };
   /** Of a voice: how many phrases sound as they are written, and how many there are. */
   singing?: { done: number; total: number };
+  /** How many phrases its voice couldn't sing: there sounds what did before. */
+  unsung?: number;
   /** Files of its instrument that are gone or hold no sound: notes are silent, or another instrument plays them. */
   missing?: string[];
 }

@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs';
 import { type BarMap, type NoteRow, sampleOfTick, type TimeMap, type TrackRow } from '@lumivane/core/music';
-import type { MadeSound } from '../../material/index.ts';
 import { EDGE_SECONDS } from '../../signal/index.ts';
-import { LEAD, type PlacedPhrase, phrasesOf, soundOfPhrase } from '../../singer/index.ts';
+import { LEAD, type PlacedPhrase, phrasesOf, type SungSound, singerOf, soundOfPhrase } from '../../singer/index.ts';
 import type { FindSound, Locate } from './planner.ts';
 import type { ClipPlan, Lane, TrackPlan } from './types.ts';
 
@@ -19,11 +18,11 @@ export interface Score {
   language: string | undefined;
 }
 
-export type SungPlan = Pick<TrackPlan, 'program' | 'clips' | 'singing' | 'missing'>;
+export type SungPlan = Pick<TrackPlan, 'program' | 'clips' | 'singing' | 'unsung' | 'missing'>;
 
 interface Voice {
   rows: readonly unknown[];
-  phrases: (Place & { sound: MadeSound })[];
+  phrases: (Place & { sound: SungSound })[];
   /** The folder of the recorded voice that sings them. */
   bank?: string;
   missing?: string[];
@@ -68,13 +67,15 @@ export class Singers {
     const { phrases, missing } = voice;
     const ready: Sung[] = [];
     const waiting: Place[] = [];
+    const failed: Place[] = [];
     for (const phrase of phrases) {
-      const material = this.find(phrase.sound);
-      if (!material) waiting.push(phrase);
+      const material = phrase.sound.hasFailed ? undefined : this.find(phrase.sound);
+      if (!material) (phrase.sound.hasFailed ? failed : waiting).push(phrase);
       else if (material !== 'missing') ready.push({ ...phrase, material });
     }
+    const silent = [...waiting, ...failed];
     const former = (this.heard.get(track.id) ?? []).filter(
-      (one) => waiting.some((place) => shareTime(one, place)) && !ready.some((place) => shareTime(one, place)),
+      (one) => silent.some((place) => shareTime(one, place)) && !ready.some((place) => shareTime(one, place)),
     );
     const heard = [...ready, ...former];
     this.heard.set(track.id, heard);
@@ -83,12 +84,14 @@ export class Singers {
       clips: heard.map((one) => clipOf(one, time)),
       ...(phrases.length > 0 && { singing: { done: phrases.length - waiting.length, total: phrases.length } }),
       ...(missing && { missing }),
+      ...(failed.length > 0 && { unsung: failed.length }),
     };
   }
 
-  /** A recorded voice that was gone may be there again. */
+  /** A voice that was gone may be there again, and one that couldn't sing may have got what it lacked. */
   lookAgain(): void {
-    for (const [id, { missing }] of this.voices) if (missing) this.voices.delete(id);
+    for (const [id, { missing, phrases }] of this.voices)
+      if (missing || phrases.some(({ sound }) => sound.hasFailed)) this.voices.delete(id);
   }
 
   /** Until the playhead is at a phrase; below 0 behind it. */
@@ -99,7 +102,7 @@ export class Singers {
   }
 
   private read({ track, notes, lanes, bars, time, language }: Score): Omit<Voice, 'rows'> {
-    const { voicebank, speaker } = track.vocal ?? {};
+    const { voicebank } = track.vocal ?? {};
     const bank = voicebank?.path && this.locate({ ...voicebank, path: voicebank.path });
     const isGone = bank && !existsSync(bank);
     const phrases = phrasesOf({
@@ -107,7 +110,7 @@ export class Singers {
       lanes,
       bars,
       secondsOf: (tick) => sampleOfTick(time, tick) / time.sampleRate,
-      singer: { ...(bank && !isGone && { bank }), ...(speaker && { speaker }), ...(language && { language }) },
+      singer: singerOf(track, isGone ? undefined : bank, language),
     });
     return {
       phrases: phrases.map(({ id, phrase, ...place }) => ({

@@ -6,15 +6,11 @@ import { NumberRow } from './NumberRow.tsx';
 const STEPS = 20;
 const EXPRESSION = 1;
 
-type Voice = NonNullable<TrackRow['vocal']> & {
-  diffsinger?: { predictorSteps?: unknown; steps?: unknown; pitchExpr?: unknown };
-};
-
 const numberOr = (value: unknown, otherwise: number) => (typeof value === 'number' ? value : otherwise);
 
 /** How a DiffSinger voice finds its pitch. */
 export function DiffSingerSection({ track }: { track: TrackRow }) {
-  const { voicebank, diffsinger = {} } = (track.vocal ?? {}) as Voice;
+  const { voicebank, diffsinger = {} } = track.vocal ?? {};
   if (track.kind !== 'vocal' || track.vocalBackend !== 'diffsinger' || !voicebank) return null;
   const path = voicebank.path || `${voicebank.packId}:`;
   const mount = (fields: Record<string, number>) =>

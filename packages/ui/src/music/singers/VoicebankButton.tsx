@@ -12,8 +12,8 @@ import { changeVoicebank } from './change.ts';
 import { type InstalledVoicebank, matchVoicebank, singerLabel, useVoicebanks } from './voicebanks.ts';
 
 function choose(track: TrackRow, bank: InstalledVoicebank): void {
-  const { asset } = bank;
-  const source = asset ? { vocalBackend: 'utau' as const, vocal: { voicebank: asset } } : { vocal: {} };
+  const { asset, type } = bank;
+  const source = asset ? { vocalBackend: type, vocal: { voicebank: asset } } : { vocal: {} };
   void changeVoicebank(track, { cmd: 'updateTrack', trackId: track.id, ...source }, bank);
 }
 

@@ -5,7 +5,7 @@ import { changeVoicebank } from './change.ts';
 import { type BankAsset, type InstalledVoicebank, matchVoicebank, useVoicebankList } from './voicebanks.ts';
 
 const singer = (path: string, packId?: string, also: BankAsset[] = []): InstalledVoicebank => {
-  const plain = { name: path, range: '', mine: false, langs: [], group: '', speakers: [] };
+  const plain = { name: path, range: '', mine: false, langs: [], group: '', speakers: [], type: 'utau' as const };
   return { ...plain, key: path, asset: { path, ...(packId && { packId }) }, also };
 };
 const mira = singer('mira', 'choir');

@@ -22,6 +22,8 @@ export interface InstalledVoicebank {
   langs: string[];
   group: string;
   speakers: { name: string; label: string; isDefault: boolean }[];
+  /** What sings: recordings, or trained networks. */
+  type: 'utau' | 'diffsinger';
   /** None for the voice that the engine makes up itself. */
   asset: BankAsset | null;
   /** Other names for the same voice. */
@@ -53,11 +55,12 @@ const ownVoice = (): InstalledVoicebank => ({
   langs: [],
   group: '',
   speakers: [],
+  type: 'utau',
   asset: null,
   also: [],
 });
 
-function installed({ name, absolutePath, asset, languages, capabilities }: Asset): InstalledVoicebank[] {
+function installed({ name, type, absolutePath, asset, languages, capabilities }: Asset): InstalledVoicebank[] {
   if (!asset) return [];
   const range = readVocalRange(fieldsOf(capabilities?.vocal)?.range);
   const speakers = (capabilities?.speakers ?? []) as { name?: string; label?: string; isDefault?: boolean }[];
@@ -73,6 +76,7 @@ function installed({ name, absolutePath, asset, languages, capabilities }: Asset
       speakers: speakers.flatMap(({ name: id, label = id, isDefault = false }) =>
         id && label ? [{ name: id, label, isDefault }] : [],
       ),
+      type: type === 'diffsinger' ? type : 'utau',
       asset: { ...(packId !== undefined && { packId }), path },
       also: absolutePath ? [{ path: absolutePath }] : [],
     },

@@ -15,6 +15,7 @@ it('veils the row of each track that is being sung anew, and no other', () => {
     langs: [],
     group: '',
     speakers: [],
+    type: 'utau' as const,
     asset: null,
     also: [],
   };
