@@ -5,7 +5,7 @@ import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault, writeInVault } from '../library/index.ts';
 import { isRestricted, virtualConnected } from '../remote/index.ts';
 import { announceCount } from '../window-list/index.ts';
-import { beginTurn, busyError, refuseWhileBusy, turnOf } from './turns/index.ts';
+import { beginTurn, busyError, forgetHeard, noteHeard, refuseKnown, refuseWhileBusy, turnOf } from './turns/index.ts';
 
 let loading: Promise<typeof import('./conversations/index.ts')> | undefined;
 /** One promise for all requests, so that they take effect in the order in which they came. */
@@ -26,10 +26,13 @@ export function registerTurnRequests(): void {
   handle('agent:prompt', async (sender, sid, text, images, options) => {
     const { window } = sender;
     if (!window) throw new Error('A turn needs a window');
+    if (!options?.cid) refuseKnown(sid, options?.turn);
     // A command that comes again after a reconnect may find its own turn still running.
     const turn = options?.cid && turnOf(sid) ? undefined : beginTurn(sid, window);
     const restricted = isRestricted(sender);
     if (turn) clearLeaseStop(sid);
+    if (turn) noteHeard(sid, options?.turn);
+    let hasBegun = false;
     try {
       // The page sends both at once.
       await configured.get(sid);
@@ -38,8 +41,10 @@ export function registerTurnRequests(): void {
       if (!turn) throw busyError();
       await (await settling()).settleFolder(turn, text);
       await loaded.prompt(turn, { text, images: images ?? [], options: options ?? {} }, restricted);
+      hasBegun = true;
       turn.finish();
     } finally {
+      if (turn && !hasBegun) forgetHeard(sid, options?.turn);
       turn?.withdraw();
       if (turn) returnLease(sid);
       // The other windows then look whether the answer of a phone without a line is complete.
@@ -56,6 +61,7 @@ export function registerTurnRequests(): void {
   });
   handle('agent:steer', async (sender, sid, id, text, images, mode, options) => {
     const restricted = isRestricted(sender);
+    refuseKnown(sid, id);
     const interjection = { id, text, images: images ?? [], auto: options?.auto, typed: options?.typed };
     return (await withEngine(sid)).steer(
       sid,
@@ -104,6 +110,7 @@ export function registerTurnRequests(): void {
     turnOf(sid)?.stop();
     turnOf(sid)?.finish();
     configured.delete(sid);
+    forgetHeard(sid);
     await Promise.all([corvashReset(sid), conversations().then(({ reset }) => reset(sid))]);
   });
 }

@@ -1,2 +1,14 @@
 export type { ConversationEngine, Interjection, Prompt } from './engine.ts';
-export { beginTurn, busyError, hasTurn, refuseWhileBusy, runningTurns, stopTurns, type Turn, turnOf } from './turn.ts';
+export {
+  beginTurn,
+  busyError,
+  forgetHeard,
+  hasTurn,
+  noteHeard,
+  refuseKnown,
+  refuseWhileBusy,
+  runningTurns,
+  stopTurns,
+  type Turn,
+  turnOf,
+} from './turn.ts';

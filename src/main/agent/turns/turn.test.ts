@@ -1,7 +1,7 @@
 import type { AgentEvent } from '@lumivane/core/channels';
 import type { AppWindow } from '@lumivane/runtime';
 import { expect, it, vi } from 'vitest';
-import { beginTurn } from './turn.ts';
+import { beginTurn, forgetHeard, noteHeard, refuseKnown } from './turn.ts';
 
 it('tells a reloaded page the answer so far, and what became of each form', () => {
   const send = vi.fn();
@@ -20,4 +20,13 @@ it('tells a reloaded page the answer so far, and what became of each form', () =
     ['ask_user', 'b'],
   ]);
   turn.finish();
+});
+
+it('knows a message that comes again, but none whose turn never began', () => {
+  noteHeard('chat', 'a');
+  noteHeard('chat', 'b');
+  forgetHeard('chat', 'b');
+  expect(() => refuseKnown('chat', 'a')).toThrow(expect.objectContaining({ code: 'known' }));
+  for (const id of ['b', undefined]) refuseKnown('chat', id);
+  refuseKnown('other', 'a');
 });

@@ -1,4 +1,5 @@
 import type { AgentEvent } from '@lumivane/core/channels';
+import { codedError } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { broadcast, sendTo } from '../../channels/index.ts';
@@ -65,7 +66,29 @@ export function stopTurns(also: (sid: string) => void): void {
 /** Whether a window waits for an answer. */
 export const hasTurn = (window: AppWindow): boolean => [...turns.values()].some((turn) => turn.window === window);
 
-export const busyError = (): Error => new Error(tx('上一条还在进行中'));
+export const busyError = (): Error => codedError('busy', tx('上一条还在进行中'));
+
+/** By conversation, the messages that its agent has had in this run, oldest first. */
+const heard = new Map<string, Set<string>>();
+const MOST_HEARD = 200;
+
+/** Refuses a message that comes again, as when two windows send one draft at the same moment. */
+export function refuseKnown(sid: string, message?: string): void {
+  if (message && heard.get(sid)?.has(message)) throw codedError('known', tx('上一条还在进行中'));
+}
+
+export function noteHeard(sid: string, message?: string): void {
+  if (!message) return;
+  const messages = heard.get(sid) ?? new Set<string>();
+  heard.set(sid, messages.add(message));
+  if (messages.size > MOST_HEARD) messages.delete(messages.values().next().value!);
+}
+
+/** For a message whose turn never began, or with no `message` for a conversation that is deleted. */
+export function forgetHeard(sid: string, message?: string): void {
+  if (message) heard.get(sid)?.delete(message);
+  else heard.delete(sid);
+}
 
 export function refuseWhileBusy(sid: string): void {
   if (turns.has(sid)) throw busyError();

@@ -22,11 +22,10 @@ const underWay = new Map<string, Promise<void>>();
  */
 export function sendInOrder(
   key: string,
-  { text, attachments }: Draft,
+  { text, attachments, id = crypto.randomUUID() }: Draft,
   deliver: (id: string) => Promise<void>,
   giveBack: () => void,
 ): void {
-  const id = crypto.randomUUID();
   const forget = keepUnsent(key, id, text, attachments.length > 0);
   const stopShowing = showUnderway(key, id, text);
   const sending = (underWay.get(key) ?? Promise.resolve()).then(async () => {

@@ -11,3 +11,16 @@ it('does not double what is typed while a new chat looks for an unsent text', as
   await recalled;
   expect(draftOf(key).text).toBe('half a question');
 });
+
+it('takes a text over from another window under the id by which it is one message, sent from either', async () => {
+  const key = 'chats::shared';
+  await recallDraft(key);
+  setDraftText(key, 'one draft');
+  const stored = localStorage.getItem(`kq:draft:${key}`);
+  expect(JSON.parse(stored!)).toMatchObject({ text: 'one draft', id: draftOf(key).id });
+  const theirs = JSON.stringify({ text: 'one draft, changed', id: 'theirs' });
+  window.dispatchEvent(new StorageEvent('storage', { key: `kq:draft:${key}`, oldValue: stored, newValue: theirs }));
+  expect(draftOf(key)).toMatchObject({ text: 'one draft, changed', id: 'theirs' });
+  setDraftText(key, 'one draft, changed again');
+  expect(draftOf(key).id).not.toBe('theirs');
+});

@@ -1,3 +1,4 @@
+import { newId } from '@lumivane/core/formats';
 import { create } from 'zustand';
 import type { ImageData } from '../chat/index.ts';
 import { followKeptTexts, keepText, takeOrphanedText } from './kept-drafts.ts';
@@ -18,6 +19,8 @@ export interface Attachment {
 export interface Draft {
   text: string;
   attachments: Attachment[];
+  /** Changes with the text, and is the same in all windows that show it: sent from two at once, it is one message. */
+  id?: string | undefined;
   /** Where the last change of the text ended; its end unless given. */
   caret?: number;
 }
@@ -39,9 +42,9 @@ let following = false;
 function recallDrafts(): void {
   if (following) return;
   following = true;
-  followKeptTexts((key, text, former) => {
+  followKeptTexts((key, { text, id }, former) => {
     // What is typed here at the same moment stays.
-    if ([former, ''].includes(draftOf(key).text.trim() && draftOf(key).text)) show(key, { text });
+    if ([former, ''].includes(draftOf(key).text.trim() && draftOf(key).text)) show(key, { text, id });
   });
 }
 
@@ -53,8 +56,9 @@ export async function recallDraft(key: string): Promise<void> {
 }
 
 function change(key: string, patch: Partial<Draft>): void {
-  show(key, patch);
-  if (patch.text !== undefined) keepText(key, patch.text);
+  const id = patch.text === undefined ? draftOf(key).id : newId();
+  show(key, { ...patch, id });
+  if (patch.text !== undefined) keepText(key, patch.text, id);
 }
 
 export const setDraftText = (key: string, text: string, caret?: number): void => change(key, { text, caret });

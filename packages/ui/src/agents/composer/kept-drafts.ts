@@ -6,6 +6,7 @@ const PREFIX = 'kq:draft:';
 
 interface Kept {
   text: string;
+  id?: string;
   /** Where the conversation has no file yet: the lock that the page holds which alone knows it. */
   owner?: string;
 }
@@ -31,13 +32,13 @@ function isUnbegun(key: string): boolean {
   return loaded && messages.length === 0 && !created;
 }
 
-export function keepText(key: string, text: string): void {
+export function keepText(key: string, text: string, id?: string): void {
   try {
     if (!text.trim()) localStorage.removeItem(PREFIX + key);
     else
       localStorage.setItem(
         PREFIX + key,
-        JSON.stringify({ text, owner: isUnbegun(key) ? lockOfThisPage() : undefined }),
+        JSON.stringify({ text, id, owner: isUnbegun(key) ? lockOfThisPage() : undefined }),
       );
   } catch {
     // A full storage must not bring back an older text later.
@@ -49,12 +50,12 @@ export function keepText(key: string, text: string): void {
  * Tells of the texts of saved conversations: those that are kept now, and each change that another window makes, with the
  * text that it has changed.
  */
-export function followKeptTexts(show: (key: string, text: string, former: string) => void): void {
-  for (const [key, { text, owner }] of allKept()) if (!owner) show(key, text, '');
+export function followKeptTexts(show: (key: string, kept: Kept, former: string) => void): void {
+  for (const [key, kept] of allKept()) if (!kept.owner) show(key, kept, '');
   window.addEventListener('storage', ({ key, oldValue, newValue }) => {
     const kept = parse(newValue);
     if (!key?.startsWith(PREFIX) || kept?.owner) return;
-    show(key.slice(PREFIX.length), kept?.text ?? '', parse(oldValue)?.text ?? '');
+    show(key.slice(PREFIX.length), kept ?? { text: '' }, parse(oldValue)?.text ?? '');
   });
 }
 

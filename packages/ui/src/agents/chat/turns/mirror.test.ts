@@ -1,3 +1,4 @@
+import { codedError } from '@lumivane/core/failures';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { fakeHost, KEY, PATH, replied, SAVED } from '../fake-host.ts';
 
@@ -121,6 +122,26 @@ it('lets one of two windows go first that send at the same moment, and loses no 
   await sleep(50);
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
   expect(pages[1]!.takeRestored(KEY)?.text).toBe('from 1');
+});
+
+it('sends a draft once that two windows send at the same moment, also when its turn is over at once', async () => {
+  const host = fakeHost();
+  const accept = host.agent.prompt.getMockImplementation()!;
+  host.agent.prompt.mockImplementationOnce(async (...sent) => {
+    await accept(...sent);
+    host.state.history!.push(replied('Done'));
+    host.state.running = false;
+  });
+  host.agent.prompt.mockRejectedValueOnce(codedError('known', 'Busy'));
+  const pages = [await host.openChat(), await host.openChat()];
+  for (const page of pages) void page.sendTurn(KEY, 'one draft', { id: 'd' });
+  await vi.waitUntil(() => host.agent.prompt.mock.calls.length === 2);
+  pages[0]!.emit({ type: 'delta', text: 'Done' }, { type: 'done' });
+  for (const page of pages) await vi.waitFor(() => expect(page.texts()).toEqual(['one', 'first', 'one draft', 'Done']));
+  expect(pages.map((page) => [page.session().running, page.session().restore])).toEqual(
+    Array(2).fill([false, undefined]),
+  );
+  expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
 });
 
 it('gives a refused question back whose conversation is replaced by that of the window that went first', async () => {

@@ -1,4 +1,5 @@
 import type { SteerMode } from '@lumivane/core/channels';
+import { hasCode } from '@lumivane/core/failures';
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import {
@@ -208,7 +209,12 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
       .agent.running(key)
       .catch(() => false));
   for (let current = queuedItem(key, item.id); current; current = queuedItem(key, item.id)) {
-    const taken = await steer(key, current, current.mode).catch(() => null);
+    const taken = await steer(key, current, current.mode).catch((error) => (hasCode(error, 'known') ? 'known' : null));
+    if (taken === 'known') {
+      removeItem(key, item.id);
+      isSent();
+      return true;
+    }
     if (taken) {
       void saveSent(key, isSent);
       return true;

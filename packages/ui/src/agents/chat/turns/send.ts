@@ -88,9 +88,14 @@ async function refuse(key: string, turn: Turn, question: ChatMessage, failure: u
   const runsElsewhere = await platform()
     .agent.running(key)
     .catch(() => false);
-  if (liveTurn(key) !== turn) return returnIfReplaced(key, question);
-  if (runsElsewhere) {
+  // Another window has sent the same draft in the same moment.
+  const isKnown = hasCode(failure, 'known');
+  if (liveTurn(key) !== turn) return isKnown ? undefined : returnIfReplaced(key, question);
+  // The turn that came first may be over by now.
+  if (runsElsewhere || isKnown || hasCode(failure, 'busy')) {
     forgetTurn(key, turn, question);
+    if (!runsElsewhere) withoutPublishing(() => patchSession(key, { running: false }));
+    if (isKnown) return requestState(key);
     if (!question.auto) returnToComposer(key, question, sentImages.get(question.cp!));
     requestState(key);
     return toastError(failure);
