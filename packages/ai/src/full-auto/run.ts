@@ -1,4 +1,5 @@
 import type { AgentEvent, AutoRun, AutoState, Usage } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import {
   type AutoEffect,
@@ -81,9 +82,6 @@ export const newAutoRun = (id: number, startedAt: number): AutoRun => ({
 
 const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** A stop doesn't wait for what the engine is about. */
 function untilStopped<T>(job: Promise<T>, signal: AbortSignal): Promise<T> {
   const { promise, reject } = Promise.withResolvers<never>();

@@ -1,4 +1,5 @@
 import type { RunMetrics } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
 import { blocksOf, type PhoneTiming, type ToolResultMessage } from '../messages/index.ts';
 import { amount } from './statistics.ts';
 
@@ -10,8 +11,6 @@ const OF_A_CALL = ['read', 'ocr', 'shot', 'busy', 'start', 'settle'] as const;
 const OF_A_STEP = ['act', 'settle', 'wait', 'sleep', 'ocr'] as const;
 const OBSERVING = new Set(['phone_observe', 'phone_look', 'phone_screenshot', 'phone_apps']);
 const OBSERVING_AND_ACTING = new Set(['phone_act', 'phone_launch', 'phone_find', 'phone_collect']);
-
-const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
 
 function effectOf({ effect, changed }: Fields): unknown {
   if (effect !== undefined || typeof changed !== 'boolean') return effect;

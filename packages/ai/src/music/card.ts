@@ -1,3 +1,4 @@
+import { isRecord } from '@lumivane/core/formats';
 import { translated, tx } from '@lumivane/core/i18n';
 import { BRIEF_FIELDS, type CommandName } from '@lumivane/core/music';
 
@@ -14,9 +15,6 @@ export interface CardNames {
 
 const LONGEST_NAME = 60;
 const MOST_NAMES = 3;
-
-const isRecord = (value: unknown): value is Args =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Signs that turn the order of the letters around, or show nothing, so that a text reads as another one. */
 const MISLEADING = /[\p{Cc}\u00ad\u061c\u200b\u200e\u200f\u202a-\u202e\u2060-\u206f\ufeff]/gu;

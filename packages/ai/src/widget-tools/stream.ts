@@ -1,6 +1,7 @@
 import { parseStreamingJson } from '@earendil-works/pi-ai/utils/json-parse';
 import type { AgentEvent } from '@lumivane/core/channels';
-import { isRecord, isShowWidget } from '../widgets/index.ts';
+import { isRecord } from '@lumivane/core/formats';
+import { isShowWidget } from '../widgets/index.ts';
 
 const SPEC_INTERVAL = 120;
 /** A page is longer, and its preview costs more to draw. */

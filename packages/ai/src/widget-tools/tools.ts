@@ -1,8 +1,9 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { isRecord } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import { textOf } from '../messages/index.ts';
 import { text, texts } from '../tool-schema/index.ts';
-import { checkShowWidgetArgs, isRecord, READ_WIDGET_GUIDE, SHOW_WIDGET } from '../widgets/index.ts';
+import { checkShowWidgetArgs, READ_WIDGET_GUIDE, SHOW_WIDGET } from '../widgets/index.ts';
 import { type GuideModule, WIDGET_GUIDE_MODULES, widgetGuideText } from './guides/modules.ts';
 import { type History, sizeOfArguments, type WidgetUsage, widgetLedger } from './ledger.ts';
 

@@ -272,6 +272,3 @@ export interface NodeFields {
 export type NodeType = (typeof WIDGET_NODE_TYPES)[number];
 export type NodeOf<T extends NodeType> = { type: T; id?: unknown; when?: ExprField } & NodeFields[T];
 export type SpecNode = { [T in NodeType]: NodeOf<T> }[NodeType];
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,3 +1,4 @@
+import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import {
   checkShowWidgetArgs,
@@ -9,7 +10,7 @@ import {
   MAX_TITLE,
   type ShowWidgetArgs,
 } from './check/spec.ts';
-import { isRecord, WIDGET_LIMITS, type WidgetSpec } from './language.ts';
+import { WIDGET_LIMITS, type WidgetSpec } from './language.ts';
 
 /** What the chat keeps of one `show_widget` call. */
 export interface WidgetRecord extends ShowWidgetArgs {

@@ -1,5 +1,6 @@
+import { isRecord } from '@lumivane/core/formats';
 import { evalWidgetSourceOr, type WidgetBudget } from './evaluate.ts';
-import { isRecord, type WidgetSpec, type WidgetValue } from './language.ts';
+import type { WidgetSpec, WidgetValue } from './language.ts';
 import { exprVarsOf, parseWidgetSource } from './parse.ts';
 import { splitWidgetText } from './template.ts';
 

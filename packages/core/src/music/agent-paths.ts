@@ -1,3 +1,4 @@
+import { isRecord } from '../formats/index.ts';
 import { REFUSALS, TessikError } from './errors.ts';
 import { cleanLibraryArgs, LIBRARY_TOOL_NAMES } from './library-args.ts';
 import type { Texts } from './requests.ts';
@@ -72,8 +73,6 @@ export function isPackRef(text: string): boolean {
   return rest !== '' && !isAbsolutePath(rest, true) && !rest.split(/[\\/]/).includes('..');
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function refuse(lang: keyof Texts = 'zh', zh: string, en: string): never {

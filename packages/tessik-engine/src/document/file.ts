@@ -1,6 +1,7 @@
 import { isAscii } from 'node:buffer';
 import { createHash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
+import { isRecord } from '@lumivane/core/formats';
 import {
   DEFAULT_PPQ,
   DEFAULT_SAMPLE_RATE,
@@ -74,9 +75,6 @@ export interface ProjectFile extends SongFile {
   /** Rows that can't be used and are left out. */
   damaged: string[];
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const broken = () => refusal(REFUSALS.fileFormat, '这不是能读的音乐工程', 'This is no music project that can be read');
 

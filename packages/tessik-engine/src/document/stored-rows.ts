@@ -1,3 +1,4 @@
+import { isRecord } from '@lumivane/core/formats';
 import {
   DEFAULT_PPQ,
   DEFAULT_SAMPLE_RATE,
@@ -82,9 +83,6 @@ const mixer = row({
 });
 
 type Stored = Record<string, unknown>;
-const isRecord = (value: unknown): value is Stored =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** The row itself unless it has such a field: nothing is made for the tens of thousands of rows of a large song. */
 function withoutNulls(stored: Stored): Stored {
   for (const field in stored)

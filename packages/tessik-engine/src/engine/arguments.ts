@@ -1,3 +1,4 @@
+import { isRecord } from '@lumivane/core/formats';
 import { REFUSALS } from '@lumivane/core/music';
 import type { TSchema } from 'typebox';
 import { Compile, type Validator } from 'typebox/compile';
@@ -10,9 +11,6 @@ interface Fault {
   zh: string;
   en: string;
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** The member of a union that a value means, known by its fixed fields, such as `type` or `op`. */
 function meant(members: readonly JsonSchema[], value: unknown): JsonSchema | undefined {

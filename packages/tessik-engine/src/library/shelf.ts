@@ -1,5 +1,6 @@
 import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { isRecord } from '@lumivane/core/formats';
 import type { Context } from '../engine/index.ts';
 import type { InstallRequest } from './catalogue/plan.ts';
 
@@ -56,7 +57,6 @@ export interface StoredJob {
 }
 
 const MOST_RECENTS = 100;
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 const listIn = <T>(value: unknown, isOne: (one: unknown) => one is T): T[] =>
   Array.isArray(value) ? value.filter(isOne) : [];
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';

@@ -3,6 +3,7 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { musicToolClass, type PermCall } from '@lumivane/ai/guard';
 import { type MusicDecl, type MusicHarness, ORCH_TOOL_NAMES } from '@lumivane/ai/music';
 import type { MusicOpen } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
 import { getLang, mt } from '@lumivane/core/i18n';
 import {
   type Asset,
@@ -68,9 +69,6 @@ export async function projectOf(client: EngineClient, open: MusicOpen): Promise<
   opening.catch(() => projects.get(path) === opening && projects.delete(path));
   return opening;
 }
-
-const isRecord = (value: unknown): value is Args =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** A reply without the warnings that the engine has folded out of it. */
 export function stripFoldedIssues(reply: unknown): unknown {

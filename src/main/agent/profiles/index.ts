@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BARE_DEFAULT } from '@lumivane/ai/plan';
 import type { BareConfig, BareProfileChange } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type AppWindow, getFolder, showMessage, showOpenDialog } from '@lumivane/runtime';
 import { sandboxSupported } from '../../commands/index.ts';
@@ -23,9 +24,6 @@ interface Profiles {
 const path = () => join(getFolder('userData'), 'zarize-bare.json');
 
 let current: Profiles | undefined;
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 function completed(fields: unknown): BareConfig {
   const config = { ...BARE_DEFAULT, ...(isRecord(fields) && fields) };

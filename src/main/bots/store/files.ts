@@ -2,6 +2,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { copyFile, type FileHandle, open, readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isBotId } from '@lumivane/core/bots';
+import { isRecord } from '@lumivane/core/formats';
 import { oldestKept } from '@lumivane/core/retention';
 import { patiently } from '../../regular-files/index.ts';
 import { type AppendOptions, gathered, inOrder, makeFolder, type SaveOptions } from '../../save/index.ts';
@@ -208,9 +209,6 @@ export function botSafe(id: string): string {
   if (isBotId(id)) return id;
   throw new Error(`bad bot id: ${id}`);
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** What people may have written by hand, laid over the defaults where it fits them. */
 export function merge<Value>(base: Value, over: unknown): Value {

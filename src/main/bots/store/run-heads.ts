@@ -2,11 +2,9 @@ import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { headOf } from '@lumivane/ai/bots/lines';
 import type { RunFile, RunHead } from '@lumivane/ai/bots/ports';
 import type { Message } from '@lumivane/ai/messages';
-import { parseJson } from '@lumivane/core/formats';
+import { isRecord, parseJson } from '@lumivane/core/formats';
 import { versionAt } from '../../regular-files/index.ts';
 import { readJson } from './files.ts';
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
 /** The run's own record mostly fits into the first of these, and how its conversation ends into the second. */
 const START = 16 * 1024;

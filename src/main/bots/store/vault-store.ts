@@ -4,6 +4,7 @@ import { headOf, isOpenRun, recordFromLines } from '@lumivane/ai/bots/lines';
 import type { EditLedger, EffectRecord, RunFile, RunFilter, RunHead, VaultStore } from '@lumivane/ai/bots/ports';
 import { normalizeBook } from '@lumivane/ai/bots/rules';
 import type { BotChat, BotConfig, BotEvent, BotRoutine, PendingCard } from '@lumivane/core/bots';
+import { isRecord } from '@lumivane/core/formats';
 import { requireFolder } from '../../library/index.ts';
 import { linesFlushed, makeFolder } from '../../save/index.ts';
 import { createAudit } from './audit-store.ts';
@@ -31,9 +32,6 @@ import {
 } from './files.ts';
 import { createRunHeads, runBytes } from './run-heads.ts';
 
-type Fields = Record<string, unknown>;
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const listOf = <Item>(value: unknown): Item[] => (Array.isArray(value) ? value : []);
 const recordOf = <Value>(value: unknown): Record<string, Value> =>
   (isRecord(value) ? value : {}) as Record<string, Value>;

@@ -1,6 +1,7 @@
 // What Windows lists as displays' devices: whether the Virtual Display Driver is installed, and whether it runs.
 
-import { isRecord, numberOf, parseOutput, textOf } from './output.ts';
+import { isRecord } from '@lumivane/core/formats';
+import { numberOf, parseOutput, textOf } from './output.ts';
 
 /** Names the driver's device. Windows numbers its instances as it likes. */
 export const VDD_HWID = 'Root\\MttVDD';

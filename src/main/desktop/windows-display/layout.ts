@@ -1,8 +1,10 @@
 // How Windows' displays lie, and which of them is the Virtual Display Driver's.
+
 import type { AdDisplay } from '@lumivane/ai/desktop';
 import type { Rect } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
-import { isRecord, numberOf, parseOutput, textOf } from './output.ts';
+import { numberOf, parseOutput, textOf } from './output.ts';
 
 const DD_ATTACHED = 0x1;
 const DD_MIRRORING = 0x8;

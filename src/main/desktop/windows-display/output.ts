@@ -6,9 +6,6 @@ export function parseOutput(output: string): unknown {
   return text ? JSON.parse(text) : undefined;
 }
 
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 export const textOf = (value: unknown): string => String(value ?? '');
 
 export const numberOf = (value: unknown): number => {

@@ -1,7 +1,8 @@
 import type { BotConfig, BotDef, BotTools } from '@lumivane/core/bots';
+import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type BotEntry, type Engine, type VaultState, writeAudit } from './engine.ts';
-import { HostError, isRecord, modelRefOf, numberOf, type Params, textOf, textsOf } from './params.ts';
+import { HostError, modelRefOf, numberOf, type Params, textOf, textsOf } from './params.ts';
 import { refreshDue } from './routines.ts';
 import { needKey } from './rules.ts';
 import { botChanged } from './status.ts';

@@ -1,4 +1,5 @@
 import { BOT_MAX, type BotAvatar, type BotDef, type BotId, type BotListEntry, GROUP_OWNER } from '@lumivane/core/bots';
+import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { AVATAR_COLORS, AVATAR_SHAPES, readAvatar, writeAvatar, writeBotFile } from '../files/index.ts';
 import { charCount, oneLine } from '../texts/index.ts';
@@ -8,7 +9,7 @@ import { readChange } from './definition-changes.ts';
 import { writeDefinition } from './definitions.ts';
 import { type BotEntry, botOf, ownBotOf, saveChat, thisHost, type VaultState, writeAudit } from './engine.ts';
 import { newChat } from './live-chats.ts';
-import { HostError, isRecord, type Params, textOf, wordsOf } from './params.ts';
+import { HostError, type Params, textOf, wordsOf } from './params.ts';
 import { updateRoutines } from './routines.ts';
 import { botChanged, listEntry, summaryChanged } from './status.ts';
 

@@ -7,6 +7,7 @@ import {
   type OutboundDraft,
   type PendingCard,
 } from '@lumivane/core/bots';
+import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { classifyAction, keyOfCall, type PermAction, recipientValues, splitAddressList } from '../../guard/index.ts';
 import { textOf as wordsOf } from '../../messages/index.ts';
@@ -18,7 +19,7 @@ import { mainChat } from './chats.ts';
 import type { HostClient } from './clients.ts';
 import { askForConnector } from './connector-questions.ts';
 import { type BotEntry, chatOf, isWaitingCard, type VaultState, writeAudit } from './engine.ts';
-import { HostError, isRecord, type Params } from './params.ts';
+import { HostError, type Params } from './params.ts';
 
 type DraftCard = BotChatCard & { kind: 'draft' };
 type Args = Record<string, unknown>;

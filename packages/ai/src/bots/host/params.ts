@@ -1,5 +1,6 @@
 import type { RpcErrorCode } from '@lumivane/core/bots';
 import type { ModelRef } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 
 /** With it a handler refuses a request. */
@@ -20,9 +21,6 @@ export type Params = Record<string, unknown>;
 
 export const recordOf = (value: unknown): Params =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Params) : {};
-
-export const isRecord = (value: unknown): value is Params =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export const textOf = (value: unknown, max: number): string => (typeof value === 'string' ? value.slice(0, max) : '');
 

@@ -1,6 +1,7 @@
+import { isRecord } from '@lumivane/core/formats';
 import { emitLine } from './chat-log.ts';
 import { chatOf, type VaultState } from './engine.ts';
-import { HostError, idOf, isRecord, numberOf, type Params, textOf } from './params.ts';
+import { HostError, idOf, numberOf, type Params, textOf } from './params.ts';
 
 const STATE = 20_000;
 const HEIGHT = 4000;

@@ -1,12 +1,11 @@
 import type { BotChat, BotChatCard, BotEvent, RunStatus } from '@lumivane/core/bots';
+import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { RunFile, RunHead } from '../ports/index.ts';
 import { isOpenCard } from './messages.ts';
 
 type Fields = Record<string, unknown>;
 
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const isText = (value: unknown): value is string => typeof value === 'string';
 const texts = (fields: Fields, ...names: string[]) => names.every((name) => isText(fields[name]));
 const maybeTexts = (fields: Fields, ...names: string[]) =>

@@ -1,8 +1,8 @@
 import { BOT_MAX, type BotId, type BotRule, type RuleBook } from '@lumivane/core/bots';
+import { isRecord } from '@lumivane/core/formats';
 import { charCount } from '../texts/index.ts';
 import { checkBotList, compileRuleMatch, type RuleContext, type RuleList } from './match.ts';
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0);
 const SOURCES = ['card', 'editor', 'import'] as const;
 

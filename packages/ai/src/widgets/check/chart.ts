@@ -1,9 +1,9 @@
+import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import {
   CHART_KINDS,
   type ChartAxis,
   type ChartSeries,
-  isRecord,
   type NodeFields,
   type SeriesDomain,
   type ValueAxis,

@@ -1,10 +1,10 @@
+import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import {
   type CanvasShape,
   DIAGRAM_SHAPES,
   type DiagramEdge,
   type DiagramNode,
-  isRecord,
   type NodeFields,
   SHAPE_NUMBERS,
   WIDGET_LIMITS,

@@ -1,5 +1,6 @@
+import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
-import { isRecord, WIDGET_FORMATS, WIDGET_LIMITS, WIDGET_SEMANTIC_COLORS } from '../language.ts';
+import { WIDGET_FORMATS, WIDGET_LIMITS, WIDGET_SEMANTIC_COLORS } from '../language.ts';
 import { exprVarsOf, parseWidgetSource } from '../parse.ts';
 import { splitWidgetText, type TextMode } from '../template.ts';
 

@@ -1,6 +1,6 @@
+import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import {
-  isRecord,
   type NodeFields,
   type NodeType,
   type StepperStep,

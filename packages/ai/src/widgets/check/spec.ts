@@ -1,5 +1,6 @@
+import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
-import { isRecord, WIDGET_LIMITS, type WidgetSpec } from '../language.ts';
+import { WIDGET_LIMITS, type WidgetSpec } from '../language.ts';
 import { deriveOrder } from '../variables.ts';
 import {
   checkExprField,

@@ -1,3 +1,4 @@
+import { isRecord } from '@lumivane/core/formats';
 import { upgradeCell } from './older-cells.ts';
 
 type Fields = Record<string, unknown>;
@@ -28,8 +29,6 @@ export interface Notebook {
   other?: Fields;
 }
 
-export const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const records = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 export const joined = (text: unknown): string =>
   Array.isArray(text) ? text.join('') : typeof text === 'string' ? text : '';

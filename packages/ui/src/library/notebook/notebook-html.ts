@@ -1,9 +1,10 @@
+import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { plainTerminalText } from '@lumivane/core/text';
 import { escapeHtml } from '../../kit/typeset/index.ts';
 import { mdToHtml } from '../../text/markdown/index.ts';
 import { requireText } from '../documents/index.ts';
-import { isRecord, joined, type Notebook, type NotebookCell, type OutputFile, parseNotebook } from './notebook-file.ts';
+import { joined, type Notebook, type NotebookCell, type OutputFile, parseNotebook } from './notebook-file.ts';
 
 const REMOVED = 'script, style, link, iframe, object, embed, form, input, button, select, textarea, meta, base';
 const PICTURES = ['image/png', 'image/jpeg', 'image/gif', 'image/svg+xml'];

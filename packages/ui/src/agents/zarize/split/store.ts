@@ -1,3 +1,4 @@
+import { isRecord } from '@lumivane/core/formats';
 import { create } from 'zustand';
 import { preference } from '../../../kit/preferences/index.ts';
 import { sessionKey, setActiveChat, splitKey, useChatStore, VIBE } from '../../chat/index.ts';
@@ -11,9 +12,6 @@ export interface VibeSplit {
   /** By the place of a split in its layout, the shares of its parts. */
   sizes: Record<string, unknown>;
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const stored = preference<Record<string, unknown>>('vibe-split', {}, (value) => (isRecord(value) ? value : undefined));
 
