@@ -103,7 +103,8 @@ async function openFirstFit(launched: Launched): Promise<Instance> {
   let first: unknown;
   for (let tried = launched; ; ) {
     try {
-      await Promise.all([checkVersion(tried.browser), openStage({ ...tried, downloads }, hear)]);
+      await checkVersion(tried.browser);
+      await openStage({ ...tried, downloads }, hear);
       return tried.browser;
     } catch (error) {
       first ??= error;

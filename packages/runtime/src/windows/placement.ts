@@ -1,5 +1,5 @@
-import type { Helper } from '../browser/index.ts';
 import type { Bounds } from '../types.ts';
+import type { Stage } from './stage.ts';
 
 const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most));
 
@@ -23,7 +23,7 @@ export function fitDisplay({ x, y, width, height }: Partial<Bounds>, displays: B
 }
 
 /** The parts of the displays that windows may cover, the main one first. */
-export async function workAreas(helper: Helper): Promise<Bounds[]> {
+export async function workAreas(helper: Stage['helper']): Promise<Bounds[]> {
   const displays = (await helper.evaluate('chrome.system.display.getInfo()')) as {
     isPrimary: boolean;
     workArea: { left: number; top: number; width: number; height: number };

@@ -1,16 +1,17 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { tellApp } from '../application/index.ts';
+import { finish, relaunch, tellApp } from '../application/index.ts';
 import type { Fields, Helper, Instance, ProtocolEvent } from '../browser/index.ts';
 import { debugPort, hasDisplay, loadHelper } from '../browser/index.ts';
 import { installAddress, key, origins } from '../server/index.ts';
 import { keepDownloads } from './downloads.ts';
 import { habits } from './habits.ts';
-import { prepareOwnWindows } from './web-app.ts';
+import { forgetOwnWindows, hasOwnWindows, prepareOwnWindows } from './web-app.ts';
 
 /** The running browser with the application's windows. */
 export interface Stage {
   readonly browser: Instance;
-  readonly helper: Helper;
+  /** May still load; its orders wait for that. */
+  readonly helper: Pick<Helper, 'evaluate'>;
   readonly offScreen: boolean;
 }
 
@@ -67,6 +68,16 @@ export async function giveKey(browser: Instance): Promise<void> {
   answered = true;
 }
 
+/** Without the helper windows can't be led. The next start has it before any window opens, or takes another browser. */
+async function startAnew(browser: Instance, fault: Error): Promise<void> {
+  // Of one that has ended others have heard.
+  await browser.send('Browser.getVersion');
+  console.error(`${fault.message}\nLumivane starts again.`);
+  forgetOwnWindows();
+  relaunch();
+  await finish(1);
+}
+
 export async function openStage(
   { browser, profile, downloads }: { browser: Instance; profile: string; downloads: string },
   hear: (news: { name: string; value: unknown }) => void,
@@ -78,6 +89,10 @@ export async function openStage(
   });
   giveKey(browser).catch(() => {});
   prepareOwnWindows(browser, profile);
+  const loading = loadHelper(browser, profile, hear);
+  // It may fail before anybody below waits for it.
+  loading.catch(() => {});
+  const helper = { evaluate: async (expression: string) => (await loading).evaluate(expression) };
   const up = Promise.all([
     browser.send('Target.setAutoAttach', {
       autoAttach: true,
@@ -85,14 +100,16 @@ export async function openStage(
       flatten: true,
       filter: [{ type: 'page' }],
     }),
-    loadHelper(browser, profile, hear),
+    // The first of them opens while it loads.
+    hasOwnWindows().then<unknown>((has) => has || loading),
   ]);
-  const [, helper] = await up.catch(async (error) => {
+  await up.catch(async (error) => {
     // A browser that has ended says more about it than the broken pipe.
     const end = await Promise.race([browser.ended, sleep(1000)]);
     if (!end) throw new Error(`This browser can't show the application: ${error.message}`);
     throw new Error(`The browser ended while it started (${end.signal ?? `code ${end.code}`}).\n${end.said}`);
   });
+  loading.catch((error) => startAnew(browser, error)).catch(() => {});
   permit(browser, downloads);
   const open = { browser, helper, offScreen: !hasDisplay() };
   begun.resolve(open);

@@ -1,10 +1,11 @@
 // Installed in the browser's profile, the application gets windows with its own name and icon and without a title bar.
 import { rmSync, writeFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { type Fields, type Helper, hasDisplay, installedNote, isInstalled, type Protocol } from '../browser/index.ts';
+import { type Fields, hasDisplay, installedNote, isInstalled, type Protocol } from '../browser/index.ts';
 import { installAddress, origins } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
 import type { Page } from './page.ts';
+import type { Stage } from './stage.ts';
 
 /** Milliseconds. A browser that knows the orders answers far sooner. */
 const PATIENCE = 10_000;
@@ -33,7 +34,7 @@ const askForWindows = () => order('changeAppUserSettings', { displayMode: 'stand
 async function install(): Promise<void> {
   // One that has ended meanwhile says nothing of what is installed in it.
   await browser.send('Browser.getVersion');
-  rmSync(installedNote(profile), { force: true });
+  forgetOwnWindows();
   await order('install', { installUrlOrBundleUrl: installAddress });
   await askForWindows();
   writeFileSync(installedNote(profile), 'new');
@@ -59,6 +60,12 @@ export function prepareOwnWindows(running: Target, itsProfile: string): void {
     if (!ready) setTimeout(() => install().catch(tell), INSTALL_LATER).unref();
   });
 }
+
+/** Whether windows can be had that need no helper to open. */
+export const hasOwnWindows = (): Promise<boolean> => isReady;
+
+/** Lets the next start begin without them. */
+export const forgetOwnWindows = (): void => rmSync(installedNote(profile), { force: true });
 
 const tell = (error: Error) => console.error(`Windows keep their title bars: ${error.message}`);
 
@@ -93,7 +100,7 @@ export async function openOwnWindow(url: string, fit: Fit): Promise<boolean> {
 const BROWSER_WINDOWS = `chrome.windows.getAll({ windowTypes: ['normal'] }).then((all) => all.map(({ id }) => id))`;
 
 /** Moves a page into such a window, without loading it anew; false when it stays where it is. */
-export async function moveToOwnWindow(page: Page, helper: Helper): Promise<boolean> {
+export async function moveToOwnWindow(page: Page, helper: Stage['helper']): Promise<boolean> {
   if (!(await isReady)) return false;
   const list = async () => (await helper.evaluate(BROWSER_WINDOWS)) as number[];
   try {
