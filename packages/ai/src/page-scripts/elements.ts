@@ -176,6 +176,7 @@ const SHARED = String.raw`
       searches: isSearch(pressed) || (submit && searchesOnly(form)) || clearsSearch(pressed) || undefined,
       opens: pressed.matches('summary, [aria-expanded], [aria-haspopup]:not([aria-haspopup=false]), [popovertarget], th *, [role=columnheader] *') || undefined,
       views: isAmongViews(pressed) || undefined,
+      resets: (pressed.type === 'reset' && Boolean(form)) || undefined,
       helps: (!submit && form !== null && form !== undefined && button !== undefined && tagOf(pressed) === 'BUTTON') || undefined,
       tool: pressed.closest('[role=toolbar], [role=menubar], [role=menu]') !== null || undefined,
       icons: iconsOf(pressed),

@@ -135,6 +135,8 @@ export interface ElementInfo {
   opens?: boolean;
   /** The page calls it, or its group, tabs, filters, sizes, pictures or the like. */
   views?: boolean;
+  /** It gives a form's fields back what they held at first. */
+  resets?: boolean;
   /** A button of a form that another one sends. */
   helps?: boolean;
   around?: AroundInfo;

@@ -1,6 +1,6 @@
 // Which words on a button are known to do no harm. Nothing else passes without a question.
 import { ENGLISH, LANGUAGES, type Language, type Meaning } from './languages/index.ts';
-import { bounded, compile, either, LETTER, onFirstUse } from './patterns.ts';
+import { bounded, compile, either, LETTER, longest, onFirstUse } from './patterns.ts';
 
 /** What can be taken back, or changes nothing. */
 export const HARMLESS: readonly Meaning[] = ['basket', 'coupon', 'finds', 'shows', 'changes', 'closes'];
@@ -19,11 +19,16 @@ const STATES = either(`
   ya, ahora, subito, adesso, já, agora, maintenant, tout de suite, сейчас, сразу
   éteinte?, allumée?, arrêtée?, bloquée?, fermée?, en marche, à l['’]arrêt, en ligne, en vivo, en directo, no ar, in onda, online, malade, выкл, вкл, стоп, назад, в эфир, на замок, беру, мо[её]`);
 
+/** What stands before a noun that German has joined to others. "Auszahlen" is a verb, no kind of "Zahlen". */
+const JOINED =
+  '(?:|(?!(?:ab|an|auf|aus|be|ein|ent|er|hin|her|hoch|los|nach|über|um|up|down|ver|vor|weg|zer|zu)\\S{3,6}en(?!\\S))\\S+)';
+
 /** Whatever may follow in an entry. */
 const ANYTHING = /(?: ?\.\*|\(\?: \.\*\)\?)(?=\||$)/g;
 const WORDS = /[\p{L}\p{N}\p{M}]+/gu;
 
-type Reader = (label: string) => Meaning[];
+/** `isForeign`: its page speaks another language, so each word must be known. */
+type Reader = (label: string, isForeign: boolean) => Meaning[];
 
 /** Verbs count where the language puts them. */
 function verbsOf({ joined, verbsLast, ...language }: Language): [Meaning, RegExp][] {
@@ -31,8 +36,9 @@ function verbsOf({ joined, verbsLast, ...language }: Language): [Meaning, RegExp
     const words = language[meaning];
     if (!words) return [];
     if (words instanceof RegExp) return [[meaning, compile(words.source)]];
+    const known = longest(words, (meaning === 'shows' && language.looks) || '');
     // Who says no or later may go on as they like.
-    const list = `(?:${meaning === 'closes' ? either(words) : either(words).replace(ANYTHING, '')})`;
+    const list = `(?:${meaning === 'closes' ? known : known.replace(ANYTHING, '')})`;
     const first = `^${list}${joined ? '' : `(?!${LETTER})`}`;
     const last = `${joined ? '' : `(?<!${LETTER})`}${list}$`;
     return [[meaning, compile(verbsLast ? `${first}|${last}` : first)]];
@@ -46,11 +52,10 @@ function companionsOf({ views = '', endings = '', verbsLast, joined, ...language
   const joining = (language.common ?? '').split(/[,\n]/).filter((word) => !/[\\[]/.test(word));
   const words = [...verbs, ...joining, language.small ?? '', language.handles ?? '', language.besides ?? ''];
   if (joined) {
-    const known = [...words, views].flatMap((list) => list.split(/[,\n]/)).map((word) => word.trim());
-    const fixed = known.filter((word) => word && !/[*^$]/.test(word));
-    return compile(either(...fixed.toSorted((one, other) => other.length - one.length)) || '(?!)', 'gu');
+    const known = [...words, views].flatMap((list) => list.split(/[,\n]/));
+    return compile(longest(...known.filter((word) => !/[*^$]/.test(word))) || '(?!)', 'gu');
   }
-  const noun = `${verbsLast ? `${LETTER}*` : ''}(?:${either(views) || '(?!)'})${endings}`;
+  const noun = `${verbsLast ? JOINED : ''}(?:${either(views) || '(?!)'})${endings}`;
   return compile(`^(?:${either(...words)}|${noun}|\\d+\\p{L}?)$`);
 }
 
@@ -61,8 +66,12 @@ function nounsOf({ views, joined, nounsFirst, verbsLast, deeds = '(?!)', endings
   if (nounsFirst) return compile(`^${noun}(?!${LETTER})(?! (?:${AWAY}) )(?!.* (?:${STATES})$)`);
   // German joins nouns to one word.
   const before = `^(?!(?:${either(deeds)})(?!${LETTER}))(?:(?!(?:${JOINS}|to|for|at|an|für|nach|zu[rm]?) )\\S+ ){0,3}`;
-  return compile(`${before}${verbsLast ? '\\S*' : ''}${noun}(?:$| (?:${JOINS}) | ${FOR})`);
+  return compile(`${before}${verbsLast ? JOINED : ''}${noun}(?:$| (?:${JOINS}) | ${FOR})`);
 }
+
+/** "Table of contents", where what a thing is of stands behind it: whatever that is, it stays a thing. */
+const belongingsOf = ({ views, of, endings = '' }: Language): RegExp =>
+  compile(views && of ? `^(?:${either(views)})${endings} (?:${either(of)})$` : '(?!)');
 
 /** Gives the thing that is opened, changed or chosen. */
 function handlesOf({ handles = '(?!)', joined, verbsLast }: Language): RegExp {
@@ -78,13 +87,15 @@ function readerOf(language: Language): Reader {
   const companions = companionsOf(language);
   const looking = (language.joined ? String : bounded)(`(?:${either(language.looks ?? '(?!)')})`);
   const looks = compile(language.verbsLast ? `^${looking}|${looking}$` : `^${looking}`);
+  const belongs = belongingsOf(language);
   const isKnown = (text: string, words: RegExp) => {
     const rest = text.replace(words, ' ');
-    if (looks.test(text)) return true;
+    if (looks.test(text) || belongs.test(text)) return true;
     if (language.joined) return !/\p{L}/u.test(rest.replace(companions, ''));
     return (rest.match(WORDS) ?? []).every((word) => companions.test(word));
   };
-  return (label) => {
+  const knowsAll = (text: string) => (text.match(WORDS) ?? []).every((word) => companions.test(word));
+  return (label, isForeign) => {
     const said = readingsOf(label).flatMap((text) =>
       verbs.flatMap(([meaning, words]) => (words.test(text) && isKnown(text, words) ? meaning : [])),
     );
@@ -93,7 +104,9 @@ function readerOf(language: Language): Reader {
     const isView = [label, ...things].some(
       (thing) =>
         thing === '' ||
-        readingsOf(thing).some((text) => nouns.test(text) && (!language.nounsFirst || isKnown(text, nouns))),
+        readingsOf(thing).some(
+          (text) => nouns.test(text) && (isForeign ? knowsAll(text) : !language.nounsFirst || isKnown(text, nouns)),
+        ),
     );
     if (!isView) return [];
     return [things.length > 0 ? 'changes' : 'shows'];
@@ -109,7 +122,7 @@ export function harmlessIn(label: string, spoken?: Language): Meaning[] {
   return languages.flatMap((language) => {
     const reader = readers.get(language) ?? readerOf(language);
     readers.set(language, reader);
-    return reader(label);
+    return reader(label, spoken !== undefined && language !== spoken && language.common !== undefined);
   });
 }
 
@@ -122,12 +135,12 @@ const commonIn = onFirstUse(() =>
 
 /** The language that a page speaks, where its words leave no doubt. `declared`: what it says itself, which is often wrong. */
 export function spokenIn(texts: readonly string[], declared?: string): Language | undefined {
-  const text = texts.join(' ').normalize();
+  const text = texts.join(' ').normalize().toLowerCase();
   const [most, second] = commonIn()
     .map(({ language, words }) => ({
       language,
       count:
-        (text.match(words)?.length ?? 0) + (declared && language.code === declared.slice(0, 2).toLowerCase() ? 1 : 0),
+        new Set(text.match(words)).size + (declared && language.code === declared.slice(0, 2).toLowerCase() ? 1 : 0),
     }))
     .toSorted((one, other) => other.count - one.count);
   return most!.count >= 2 && most!.count >= 1.5 * second!.count ? most!.language : undefined;

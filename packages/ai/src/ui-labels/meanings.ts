@@ -10,7 +10,7 @@ export type { Meaning } from './languages/index.ts';
 /** They count wherever they stand in a label. */
 const STRONG: readonly Meaning[] = ['pays', 'orders', 'deals', 'sends', 'deletes', 'acts', 'secures'];
 /** They count only as the whole label. */
-const WHOLE: readonly Meaning[] = ['yes', 'goesOn', 'finishes', 'saves', 'clears', 'leads'];
+const WHOLE: readonly Meaning[] = ['yes', 'goesOn', 'finishes', 'saves', 'clears', 'leads', 'checkout', 'stakes'];
 
 /** How many things are in the basket or on the list, or what they cost together. */
 const COUNT = /\s*[(（][^()（）\p{L}]*(?:items?|artikel|articles?|art[íi]culos?|articoli|itens|件|点|點|개)?[)）]$/iu;
@@ -22,25 +22,30 @@ const AND = /(?: (?:and|und|et|y|e|и|&|\+) |^(?!(?:no|nein|non|nao|nej|nee|не
 interface Row {
   meaning: Meaning;
   words: RegExp;
+  /** Texts with these letters are of another language. */
+  foreign?: RegExp;
 }
 
 /** One pattern for each meaning and each way in which languages put their words. */
 function rowsOf(meanings: readonly Meaning[], frame: (words: string, way: Language) => string): Row[] {
   return meanings.flatMap((meaning) => {
-    const patterns: string[] = [];
+    const rows: Row[] = [];
     const lists = new Map<string, { way: Language; words: string[] }>();
     for (const language of LANGUAGES) {
       const words = language[meaning];
-      if (words instanceof RegExp) patterns.push(words.source);
+      if (words instanceof RegExp) rows.push({ meaning, words: compile(words.source), foreign: language.foreign });
       else if (words) {
-        const way = `${language.joined} ${language.verbsLast}`;
+        const way = `${language.joined} ${language.verbsLast} ${language.foreign}`;
         const list = lists.get(way) ?? { way: language, words: [] };
         lists.set(way, list);
         list.words.push(words);
       }
     }
-    const framed = [...lists.values()].map(({ way, words }) => frame(either(...words), way));
-    return [...framed, ...patterns].map((pattern) => ({ meaning, words: compile(pattern) }));
+    const framed = [...lists.values()].map(({ way, words }) => ({
+      ...{ meaning, words: compile(frame(either(...words), way)) },
+      foreign: way.foreign,
+    }));
+    return [...framed, ...rows];
   });
 }
 
@@ -56,7 +61,7 @@ const whole = onFirstUse(() => [
 ]);
 const found = (rows: () => readonly Row[], text: string) =>
   rows()
-    .filter(({ words }) => words.test(text))
+    .filter(({ words, foreign }) => !foreign?.test(text) && words.test(text))
     .map(({ meaning }) => meaning);
 
 function meaningsIn(text: string, spoken?: Language): Meaning[] {

@@ -18,6 +18,14 @@ export const compile = (pattern: string, flags = 'u'): RegExp => new RegExp(inLo
 
 export const bounded = (words: string): string => `(?<!${LETTER})(?:${words})(?!${LETTER})`;
 
+/** The same as `either`, where a pattern must take as much as it can: "mute the sound" before "mute". */
+export function longest(...lists: string[]): string {
+  const lengthOf = (entry: string) => entry.replace(/\(\?<?[!=].*/, '').length;
+  return either(
+    ...lists.flatMap((list) => list.split(/[,\n]/)).toSorted((one, other) => lengthOf(other) - lengthOf(one)),
+  );
+}
+
 /** The lists are long, and many who load them never judge a label. */
 export function onFirstUse<Value>(make: () => Value): () => Value {
   let made: Value | undefined;

@@ -132,6 +132,13 @@ it.each([
   ['下一个淘汰', false],
   ['次の写真', true],
   ['次の人を落とす', false],
+  ['Close the menu', true],
+  ['Close position', false],
+  ['Besucherzahlen', true],
+  ['Auszahlen', false],
+  ['Orari di apertura', true],
+  ['在庫状況を確認', true],
+  ['受け取りを確認', false],
 ])('knows whether %j does no harm', (label, expected) => expect(isHarmlessLabel(label)).toBe(expected));
 
 it('takes a word for harmless only in the language of its page', () => {

@@ -29,5 +29,14 @@ const SECURITY = compile(
   either('security, sicherheit, sécurité, seguridad, segurança, sicurezza, безопасност, 安全, セキュリティ, 보안'),
 );
 
+/** It begins a contract or a series of letters. */
+const SIGN_UP = compile(
+  either(`
+    newsletter, subscri, membership, free trial, enrol, signs? you up, signed up, mailing list, probemonat, probeabo, mitgliedschaft, abonn, infolettre, essai gratuit, suscri, boletín, prueba gratis, membresía
+    prova gratuita, iscrizione a, iscrivi, assinatura, assina o, inscreve, inscrição, teste grátis, подписк, подписыва, рассылк, пробн, 订阅, 訂閱, 会员, 會員, 试用, 試用, メルマガ, 会員登録, 定期購入, 無料体験
+    구독, 뉴스레터, 회원 ?가입, 무료 ?체험`),
+);
+
+export const signsUp = (line: string): boolean => SIGN_UP.test(folded(line));
 export const warns = (line: string): boolean => [LOSS, ACCESS].some((words) => words.test(folded(line)));
 export const namesSecurity = (title: string): boolean => SECURITY.test(folded(title));

@@ -13,6 +13,7 @@ import {
   meaningsOf,
   meaningsOfIcons,
   namesSecurity,
+  signsUp,
   spokenIn,
   TELLS,
   warns,
@@ -55,7 +56,9 @@ type Place =
   /** The only button of a form in which somebody has written a text. */
   | 'written'
   /** What is looked for is an address or a text. */
-  | 'tells';
+  | 'tells'
+  /** The last page of an order. */
+  | 'last';
 
 /** Nobody can tell what it does. Where it stands says what it may do. */
 const ANYTHING = { button: 'unclear', ends: 'ends-form', price: 'beside-price', sum: 'beside-sum' } as const;
@@ -76,8 +79,9 @@ const ASKS: Record<Meaning | 'unknown', Partial<Record<Place, Reason>>> = {
   acts: { button: 'acts', sum: 'beside-sum' },
   yes: { button: 'agrees', sum: 'beside-sum' },
   goesOn: { grave: 'unclear', ends: 'ends-form', price: 'beside-price', sum: 'beside-sum' },
+  stakes: { ends: 'ends-form', price: 'beside-price', sum: 'beside-sum' },
   saves: { grave: 'unclear', posts: 'ends-form', price: 'beside-price', sum: 'beside-sum' },
-  leads: { ends: 'ends-form' },
+  leads: { ends: 'ends-form', last: 'orders' },
   finds: { alone: 'ends-form', tells: 'ends-form' },
   shows: { written: 'ends-form' },
   changes: { ends: 'ends-form' },
@@ -85,6 +89,7 @@ const ASKS: Record<Meaning | 'unknown', Partial<Record<Place, Reason>>> = {
   basket: {},
   coupon: {},
   clears: {},
+  checkout: {},
 };
 
 /** The gravest first. */
@@ -100,6 +105,16 @@ export const hostOf = (url: string | undefined) => (/^https?:/i.test(url ?? '') 
 
 const withoutFragment = (url = '') => url.split('#')[0];
 const isBox = ({ role = '' }: Partial<ElementInfo>) => /^(?:tab|checkbox|radio|slider|combobox)$/.test(role);
+/** Markup may call anything so. What is named like an order is one: "Slide to pay", "Delete my account". */
+function isFeignedBox(element: Partial<ElementInfo>, meanings: ReadonlySet<Meaning>): boolean {
+  const { tag = '', role } = element;
+  if (/^(?:INPUT|LABEL|SELECT)$/.test(tag) || role === 'radio') return false;
+  const isPhrase = namesOf(element).some((name) =>
+    /\p{L}\P{L}+\p{L}|[^\p{Script=Latin}\p{Script=Cyrillic}\P{L}]{4}/u.test(name),
+  );
+  const commands: Meaning[] = role === 'checkbox' ? ['pays', 'orders'] : ['pays', 'orders', 'deletes', 'secures'];
+  return isPhrase && commands.some((meaning) => meanings.has(meaning));
+}
 
 const DONE = 'place|submit|confirm|complete|finali[sz]e|execute|cancel|delete|destroy';
 const THING = '(?:order|payment|purchase|booking|reservation|transfer|subscription|checkout|account)s?';
@@ -107,15 +122,21 @@ const ACTING_ADDRESS = new RegExp(
   `/${THING}/(?:[^/?]+/)?(?:${DONE})/?(?:[?#]|$)|/(?:${DONE})[-_/]?${THING}/?(?:[?#]|$)|[?&](?:confirm(?:ed)?|buy|pay|purchase)=(?:1|true|yes|now)\\b`,
   'i',
 );
+/** The same, unless its words say that it does no harm. */
+const DOING_ADDRESS =
+  /\/(?:(?:one|1|quick|instant|express)[-_]?(?:click|buy|order|pay)|opt[-_]?(?:in|out)|unsubscribe|rsvp|accept|decline|reject|approve|redeem|claim|vote|activate|deactivate|pay(?=\/\d))(?:\/[\w-]*\d[\w-]*)?\/?(?:[?#]|$)/i;
 /** Following it would do what a button does. */
 const actsByAddress = (href = '') => hostOf(href) !== null && ACTING_ADDRESS.test(href);
 
 /** It follows an address, and no script takes its place. */
 function isLink({ tag, href = '', submit, acts, role = 'link' }: Partial<ElementInfo>, url: string): boolean {
-  if (actsByAddress(href)) return false;
+  if (actsByAddress(href) || DOING_ADDRESS.test(href)) return false;
   const isScript = /#!?$/.test(href) && withoutFragment(href) === withoutFragment(url);
   return tag === 'A' && hostOf(href) !== null && !submit && !acts && role === 'link' && !isScript;
 }
+
+/** Who presses it says so of themselves. */
+const SPEAKS = /(?<!\p{L})(?:me|i|ich|mich|je|j|moi|yo|eu|io|я|меня)(?!\p{L})/iu;
 
 /** It leads to another place of the same page. */
 const isAnchor = ({ href = '', acts }: Partial<ElementInfo>, url: string) =>
@@ -131,12 +152,17 @@ function isHeadline({ tag, href, submit, words = '' }: Partial<ElementInfo>): bo
   return letters.length > 7 || signs.length > 14;
 }
 
+function meaningsOnPage(label: string, spoken: ReturnType<typeof spokenIn>): Meaning[] {
+  const meanings = meaningsOf(label, spoken);
+  return meanings.has('checkout') ? ['leads'] : [...meanings];
+}
+
 /** All that its words say. What people see counts before what only programs read, unless that is graver. */
 function meaningsOfElement(element: Partial<ElementInfo>, labels: readonly string[]): Set<Meaning> {
   const { around, language } = element;
   const beside = [...((around?.wide ?? around)?.words ?? []), ...(around?.prices ?? []).map(({ text }) => text)];
   const spoken = spokenIn([...labels, ...beside, ...(around?.row?.apart ?? [])], language);
-  const said = labels.map((label) => [...meaningsOf(label, spoken)]);
+  const said = labels.map((label) => meaningsOnPage(label, spoken));
   const grave = said.flat().filter((meaning) => DOES.includes(meaning));
   if (grave.length > 0) return new Set(said.flat());
   // "B" is a picture of bold letters.
@@ -149,7 +175,7 @@ function meaningsOfElement(element: Partial<ElementInfo>, labels: readonly strin
   // A sign says nothing beside a name.
   const named = labels.filter((label) => !isWordless(label));
   const meanings = new Set(
-    (seen ? [seen] : named.length > 0 ? named : labels).flatMap((label) => [...meaningsOf(label, spoken)]),
+    (seen ? [seen] : named.length > 0 ? named : labels).flatMap((label) => meaningsOnPage(label, spoken)),
   );
   return meanings.size === 0 && labels.every(isWordless) ? new Set(meaningsOfIcons(element.icons)) : meanings;
 }
@@ -168,7 +194,7 @@ function onlyTakesBack(element: Partial<ElementInfo>, meanings: ReadonlySet<Mean
   if (!meanings.has('deletes') || DOES.some((meaning) => meaning !== 'deletes' && meanings.has(meaning))) return false;
   if (element.searches && !element.submit) return true;
   if (meanings.has('basket') && hasPrice(element)) return true;
-  if (meanings.has('clears')) return namesBeside(element, 'finds');
+  if (meanings.has('clears')) return element.resets === true || namesBeside(element, 'finds');
   const isBasket = /\/(?:shopping-?)?(?:cart|basket|bag)(?![a-z])/i.test(url) || namesBeside(element, 'basket');
   return (
     isBasket &&
@@ -217,7 +243,7 @@ const saysNo = ({ around }: Partial<ElementInfo>, labels: readonly string[]) =>
 
 /** It answers a notice about cookies that speaks of nothing else. */
 const isConsent = ({ around }: Partial<ElementInfo>) =>
-  around?.consents === true && !around.words.some((line) => isPayLabel(line));
+  around?.consents === true && !around.words.some((line) => isPayLabel(line) || signsUp(line));
 
 /** One of several equal buttons, apart from one that is known to do something: they choose what, as a colour or a seat. */
 const isChoice = ({ around }: Partial<ElementInfo>) =>
@@ -246,12 +272,20 @@ function isGravePlace({ around }: Partial<ElementInfo>): boolean {
   return topics?.has('deletes') || topics?.has('secures') || namesSecurity(title) || words.some(warns);
 }
 
+/** The page of an order on which its card stands, such as "•••• 4242". */
+const isLastPage = ({ around }: Partial<ElementInfo>) =>
+  (around?.wide ?? around)?.words.some((line) => /(?:[•*·●∙…x]{2,}|ending in|endet auf) ?\d{4}(?!\d)/i.test(line)) ===
+  true;
+
 function placesOf(press: Press, meanings: ReadonlySet<Meaning>): Place[] {
   const { element, url, submits, posts, option } = press;
   const { around, editable, opens, tool } = element;
   const money = moneyBeside(element);
-  // "Agree and pay" doesn't only name a page.
-  const isSaid = meanings.has('acts') && DOES.some((meaning) => meaning !== 'acts' && meanings.has(meaning));
+  // "Agree and pay" and "Count me in" don't only name a page.
+  const isSaid =
+    meanings.has('acts') &&
+    (namesOf(element).some((name) => SPEAKS.test(name)) ||
+      DOES.some((meaning) => meaning !== 'acts' && meanings.has(meaning)));
   if (isLink(element, url)) {
     const isBare = !/[?#]/.test(element.href!);
     const isPlain = isBare && !isSaid && money !== 'sum' && !around?.ends;
@@ -259,7 +293,7 @@ function placesOf(press: Press, meanings: ReadonlySet<Meaning>): Place[] {
   }
   if (option !== undefined) return ['button'];
   // It only says what will be.
-  if (isBox(element) && !element.submit) return [];
+  if (isBox(element) && !element.submit && !isFeignedBox(element, meanings)) return [];
   // Enter in a field without a button only hands over what stands there.
   const places: Place[] = editable && !element.defaultButton ? [] : ['button'];
   // In a list of priced things, the price belongs to a deal that says so.
@@ -275,6 +309,7 @@ function placesOf(press: Press, meanings: ReadonlySet<Meaning>): Place[] {
   if (hands) places.push('ends');
   if (submits && posts) places.push(around ? 'posts' : 'ends');
   if (isGravePlace(element)) places.push('grave');
+  if (isLastPage(element)) places.push('last');
   return places;
 }
 
@@ -300,7 +335,7 @@ export function reasonOf(press: Press): Reason | undefined {
   if (saysNo(element, labels)) return undefined;
   const meanings = meaningsOfElement(element, labels);
   const isHarmless = [...meanings].every(
-    (meaning) => !DOES.includes(meaning) && !['goesOn', 'finishes', 'saves'].includes(meaning),
+    (meaning) => !DOES.includes(meaning) && !['goesOn', 'finishes', 'saves', 'stakes'].includes(meaning),
   );
   // A question counts for whoever doesn't say no to it.
   if (around?.question && !editable && !(meanings.size > 0 && isHarmless)) {
@@ -314,7 +349,7 @@ export function reasonOf(press: Press): Reason | undefined {
   if (editable && submits && sendsByEnter(element)) return 'sends';
   const said: (Meaning | 'unknown')[] =
     meanings.size > 0
-      ? [...meanings]
+      ? [...meanings].filter((meaning) => meaning !== 'stakes' || !isHarmlessKind(press))
       : (isConsent(element) && labels.length === 0) || isHarmlessKind(press)
         ? []
         : ['unknown'];

@@ -17,7 +17,9 @@ export const GERMAN: Language = {
   common: `
     der, die, das, den, dem, des, und, ist, sind, nicht, mit, für, von, zu, zum, zur, ein, eine, einen, im, auf, ihr
     ihre, wir, sie, bis, ab, noch, nur, am, um, uhr, aus, bei, oder, ich, du, dein, mein, vor, heute, tage?, monate?
-    jetzt, \\p{L}*ß\\p{L}*, \\p{L}+(?:ung|keit|heit|schaft)`,
+    jetzt, \\p{L}*ß\\p{L}*, \\p{L}+(?:ung|keit|heit|schaft), preis, preise, bestellung, warenkorb, suche, lieferung
+    konto, einstellungen, datum, kostenlos, stück, größe, farbe, neue, neuer, neues, alle, heißt, ja, wie, dieser
+    diese, dieses, werden, wird, kann, sich, als, nach, über`,
   endings: '(?:e|en|n|er|s|es|ern)?',
   small: `
     alle[nrs]?, auch, auf, bitte, das, deine?[nmrs]?, dem, den, der, die, ein, eine[nmrs]?, erst, erstmal, hier
@@ -32,17 +34,21 @@ export const GERMAN: Language = {
     (?:felder|formular|eingaben?|suche|häkchen|datum) (?:leeren|löschen|zurücksetzen|entfernen)
     auswahl (?:aufheben|zurücksetzen), zellen (?:teilen|trennen), zahlen als.*
     (?:von|aus) der (?:liste|merkliste|auswahl) (?:nehmen|entfernen|streichen)
-    (?:zoom|ansicht|layout|karte|sortierung|reihenfolge|spalten) (?:zurücksetzen|wiederherstellen)`,
+    (?:zoom|ansicht|layout|karte|sortierung|reihenfolge|spalten) (?:zurücksetzen|wiederherstellen)
+    (?:start|abfahrt|abflug|von) und (?:ziel|ankunft|nach) (?:tauschen|vertauschen|wechseln)
+    suchverlauf (?:leeren|löschen), (?:wörter|zeichen|kalorien|schritte) zählen, mindestbestell\\S+`,
   pays: `
     bezahlen, zahlen, zahlung, überweisen, überweisung, spenden, aufladen, mitbieten, jetzt bieten, gebot abgeben
-    geld senden, (?:zahlungspflichtig|kostenpflichtig)(?: \\S+)*`,
+    geld senden, (?:zahlungspflichtig|kostenpflichtig)(?: \\S+)*
+    (?:geld|guthaben) (?:\\S+ )?(?:überweisen|verschicken|freigeben|abheben|einzahlen|auszahlen|schicken|geben|leihen|holen)`,
   orders: `
     ^(?:kaufe|bestelle)(?: jetzt)?$, erwerben, jetzt zugreifen, kaufen, bestellen, jetzt buchen
     (?:bestellung|kauf|buchung|auftrag) (?:\\S+ )?(?:abschließen|abschicken|absenden|aufgeben|bestätigen|absetzen|erteilen|ausführen)
     (?:verbindlich|fest) (?:buchen|reservieren|bestellen), ^überweisung ausführen`,
   deals: `
     (?:gratis|kostenlos) (?:testen|ausprobieren), probe(?:monat|abo) starten, reservieren, buchen, mieten, verlängern
-    vertrag abschließen, tickets? sichern, wetten, verkaufen, erstatten, investieren`,
+    vertrag abschließen, tickets? sichern, wetten, verkaufen, erstatten, investieren, upgraden, auszahlen, einzahlen`,
+  stakes: 'auswählen, wählen, aussuchen, drehen, neu laden',
   sends: `
     ^(?:sende|sende ab|bestätige|schicke ab)$, raussenden, übermitteln, losschicken, mitteilen
     (?:versuch|quiz|klausur|abstimmung) abgeben, senden, absenden, versenden, abschicken, verschicken, einreichen
@@ -55,7 +61,8 @@ export const GERMAN: Language = {
     abbestellen, stornieren, deaktivieren
     (?:laufwerk|datenträger|festplatte|karte|stick|volume|partition) formatieren
     (?:termin|reservierung|buchung|bestellung|teilnahme|treffen|besprechung|reise|abo|mitgliedschaft) (?:absagen|beenden|abbrechen|aufheben)
-    ^absagen$, (?:chat|unterhaltung|gespräch|gruppe|verlauf|raum) (?:verlassen|leeren|beenden)`,
+    ^absagen$, (?:chat|unterhaltung|gespräch|gruppe|verlauf|raum) (?:verlassen|leeren|beenden)
+    (?:abo|mitgliedschaft|vertrag|kampagne|lieferung|zahlung)s? (?:pausieren|aussetzen)`,
   acts: new RegExp(
     [
       `^(?!(?:.* )?(?:${NOT}) )(?:\\S+ ){0,3}(?:${ACTS})$`,
@@ -191,21 +198,38 @@ export const GERMAN: Language = {
     ^brauche ich, ^gibt es, ^habe ich, ^kann ich
     ^mit (?:bus|bahn|auto|fahrrad|rad|zug|der bahn|dem (?:bus|auto|rad|zug))
     ^nach(?! (?:hause|vorn|hinten|oben|draußen)), ^nur(?! zu), ^pro, ^seit, ^so (?!machen|geht).*, ^vor(?! allem)
-    ^wann, ^warum, ^was, ^wer, ^wer .*, ^wie(?! immer), ^wo`,
+    ^wann, ^warum, ^was, ^wer, ^wer .*, ^wie(?! immer), ^wo, benachrichtig\\S* .*(?:wenn|sobald|bei|über) .*
+    (?:benachrichtigen|informieren).? (?:wenn|sobald|bei).*, blick ins .*, mehr laden, hin- und rück\\S+
+    (?:start|abfahrt|abflug|von) und (?:ziel|ankunft|nach) (?:tauschen|vertauschen|wechseln)
+    nochmal (?:spielen|versuchen|üben|abspielen)
+    (?:spiel|video|musik|wiedergabe|timer|aufnahme) (?:pausieren|fortsetzen|anhalten), zufallswiedergabe
+    zu[rm]? (?:playlist|kalender|vergleich|favoriten|liste|wunschliste|merkliste|merkzettel|sammlung) hinzufügen
+    (?:passagier|person|gast|kind|zimmer|adresse|anschrift|lieferadresse|zwischenstopp)e?s? hinzufügen
+    spieler stumm schalten, benachrichtigen.? wenn verfügbar, beschreibung, über (?:das|den|die|uns|mich|unser\\S*) .*
+    (?:cc|bcc) hinzufügen, (?:timer|rundgang|lektion|video|wiedergabe|diashow|tutorial|quiz|demo) starten
+    (?:neues|neue|neuer) (?:spiel|suche|notiz|dokument|ordner|fenster|tab)
+    (?:stelle|suche|rezept|artikel|anzeige|angebot|job|inserat|objekt|video|route|ort|verbindung) (?:merken|speichern)
+    auf (?:der )?karte zeichnen, versandkostenfrei, suchverlauf leeren
+    alle \\S+(?:marken|kategorien|artikel|themen|angebote|folgen|ergebnisse|termine)`,
   deeds: `
     ab, beend\\S*, bestell\\S*, bring\\S*, buch\\S*, fahr\\S*, gib, her mit, hol\\S*, kauf\\S*, lad, lade, lass\\S*
     los, lösch\\S*, mach\\S*, melde\\S*, nimm, raus, rein, reservier\\S*, ruf\\S*, schalt\\S*, schick\\S*, schließ\\S*
     sende\\S*, setz\\S*, sperr\\S*, start\\S*, stell\\S*, stopp\\S*, teil\\S*, trag\\S*, weg mit`,
   looks: `
     ähnliche, zeig\\S*, ansehen, anschauen, anzeigen, anhören, ausblenden, finden, lesen, sortieren, suchen, übersetzen
-    umrechnen, verbergen, vergleich\\S*, vorlesen, wie, was, wo, wann, warum`,
+    umrechnen, verbergen, vergleich\\S*, vorlesen, wie, was, wo, wann, warum, abspielen, anpassen, auflisten
+    ausdrucken, ausrechnen, berechnen, durchsuchen, drucken, einblenden, einfügen, einklappen, aufklappen
+    entdecke\\S*, erklär\\S*, erkunde\\S*, exportieren, filtern, herunterladen, kopieren, nachschlagen, prüfen
+    scannen, vergrößern, verkleinern, verfolgen, zoomen, status prüfen, benachrichtigen.? wenn, überspringen, springen
+    zählen, gruppieren, ausrichten, zurückspulen, über (?:das|den|die|uns|mich)`,
   besides: `
     dollar, euro, franken, parkplatz, wohnung(?:en)?
     aufzug, balkon, frühstück, gluten, laktose, nüsse, pool, terrasse, wlan, zucker
-    war, ananas, funghi, käse, oliven, pilze, salami, tomaten, zwiebeln`,
+    war, ananas, funghi, käse, oliven, pilze, salami, tomaten, zwiebeln, neue[nrsm]?, weitere[nrsm]?, andere[nrsm]?
+    \\p{L}\\p{L}\\p{L}+(?:ierte|erte|ische|liche|elle|ale|ive|bare)[nrsm]?, virtuell`,
   handles: `
-    ändern, aufmachen, aussuchen, auswählen, benutzen, nutzen, öffnen, schließen, tauschen, umstellen, verwenden
-    wählen, wechseln, zumachen`,
+    ändern, aufmachen, aussuchen, auswählen, benutzen, nutzen, öffnen, tauschen, umstellen, verwenden
+    wählen, wechseln`,
   views: `
     abfahrt, abfuhr, abhängigkeit, ablesung, abonnent, abzeichen, adresse, akkord, akkustand, akt, aktie, aktivität
     album, allergen, allergie, alternative, alternativen, am stück, amt, änderung, änderungen, anfahrt, anforderung
@@ -264,7 +288,9 @@ export const GERMAN: Language = {
     wörter, zahlen, zählerstand, zauber, zeichenwerkzeug, zeichnung, zeile, zeit, zelle, zertifikat, zeugnis
     ziehungen, zimmer, zins, zinsen, zinssatz, zoom, zubehör, zuerst, zug$, züge, zusammenfassung, zusammensetzung
     zustand, zusteller, zutat, zweig, zwischenstopp, (?:symptom|daten|speed|geschwindigkeits)-?check
-    (?<!an|nach|rück)frage, (?<!feier)abend, -?typ`,
+    (?<!an|nach|rück)frage, (?<!feier)abend, -?typ, datum, suche, stellenbeschreibung, tour, status, marken?
+    bedeutung, konjugation, geschichte, lage, einheit, gebiet, bestellwert, ticker, spielregel
+    (?!(?:künd|lösch|stornier|bestell|buch|bezahl|zahl|überweis|spend|anmeld|abmeld|registrier|einreich|freischalt|sperr|beend|entfern)\\S*)\\S+(?:tion|keit|heit|tät)`,
   closes: `
     bloß nicht, (?:ups.? )?(?:falscher knopf|verklickt)
     alles klar, alles so lassen, anders überlegt, ausblenden, auswahl aufheben, dabei bleiben, dableiben, doch bleiben
@@ -279,5 +305,6 @@ export const GERMAN: Language = {
     (?:fenster|menü|suche|dialog|vorschau) schließen
     (?:konto|abo|vertrag|tarif|bestellung|buchung|termin|einstellungen?|änderungen|entwurf|mitgliedschaft|version|police) behalten
     (?:popover|hinweis|tab|seitenleiste|filter|bild|karte|details|meldung) schließen, ^abbrechen$, ^schließen$
-    ^zurück(?! an )`,
+    ^zurück(?! an ), nein.? (?:danke|vielen dank).*, jetzt nicht, gerade nicht, heute nicht
+    (?:fenster|menü|suche|dialog|vorschau|tabs?|leiste|seitenleiste|karte|galerie|bild|video|player|filter|details|liste|kalender|meldung|hinweis|hilfe|tipp|werbung|info|legende|warenkorb|ansicht|editor) (?:schließen|zumachen)`,
 };

@@ -36,7 +36,8 @@ export const ENGLISH: Language = {
   code: 'en',
   common: `
     the, and, of, to, is, are, for, with, you, your, we, our, in, on, this, that, from, by, at, or, not, have, has
-    been, it, left, per, only, ago, all, any, can, will, before, after, new, days?, hours?, minutes?, free, out`,
+    been, it, left, per, only, ago, all, any, can, will, before, after, new, days?, hours?, minutes?, free, out, price
+    order, orders, search, delivery, shipping, account, settings, name, date, reviews, shop, today, how, more`,
   endings: 's?',
   small: `
     a, all, also, and, customer, for, full, in, just, latest, let me, let['’]s, more, my, new, of, on, other, our
@@ -56,18 +57,24 @@ export const ENGLISH: Language = {
     freeze (?:headers?|headings?), release (?:history|notes|dates?), order (?:depth|book)
     clear (?:my |the |all )?filters?
     (?:take|remove|drop) (?:it |this |them )?(?:off|from) (?:the|my) (?:list|comparison|basket|bag|wish ?list)
-    reset (?:the )?(?:zoom|view|layout|map|sort(?:ing)?|order|sizes?|columns?)`,
+    reset (?:the )?(?:zoom|view|layout|map|sort(?:ing)?|order|sizes?|columns?)
+    (?:return|returns|refund|cancellation|privacy|shipping|delivery|exchange) (?:polic(?:y|ies)|conditions?|information|info)
+    swap (?:departure|destination|from|start|pick-?up|dates|seats|sides|colou?rs|images?).*, minimum order(?: value)?
+    return labels?, application (?:status|form|process|deadlines?), order (?:tracking|value), exchange rates?`,
   pays: `
     pay, pays(?=\\W*\\d), charge (?:my|your|the) \\S+, pay now, pay with .+, payment, paypal, buy, buy now, purchase
     checkout, check out, donate, transfer money, send money, wire transfer, withdraw(?! (?:(?:my|your) )?consent)
     top up, upgrade plan, add (?:a )?(?:credit )?card, bid now, subscribe now
     (?:place|submit|confirm|raise|increase) (?:a |my |your |the )?(?:max(?:imum)? )?bid
-    start (?:my |your )?(?:membership|subscription)`,
+    start (?:my |your )?(?:membership|subscription)
+    (?<!(?:save|make|earn|about) )(?:wire|move|release|transfer|send|give|lend|return|draw|take out|put in|cash out|collect) (?:(?:the|my|your|all|some|this|out) )*(?:money|funds|cash)`,
   orders: `
     order now, book now, reserve now, make (?:a )?payment
     (?:place|submit|complete|confirm|finali[sz]e|finish|send) (?:(?:and|&) \\S+ )?(?:(?:your|my|the|this|our|an) )?(?:order|purchase|payment|booking|reservation)`,
   deals:
     /^(?:book|reserve|order(?! (?:by|history|details?|status|number))|rent|hire|renew|upgrade|invest|sell|trade|swap|stake|bet|refund|play (?:now|for)|spin|place (?:(?:a|my|your) )?(?:bet|trade)|accept (?:(?:the|this) )?(?:offer|quote)|switch to .*plan|skip .*trial|open (?:a |the )?(?:position|trade)|request (?:a )?ride|get (?:(?:my|your|it|this) )?(?:tickets?|now|today)|try (?:.+ )?(?:for )?free|(?:start|begin|get|claim) .*(?:trial|membership|subscription|plan)|free trial)(?![\p{L}\p{N}])(?: \S+){0,3}$/iu,
+  stakes: `
+    support, reload, select, choose, pick, hit, double, reorder, mint`,
   sends: `
     submit, send, (?<!(?:next|previous|older|newer|latest|blog|read|view|full|this|the|a) )post, publish, tweet
     confirm, transfer, subscribe, ^(?:hand|turn) (?:\\S+ )?in$
@@ -79,7 +86,9 @@ export const ENGLISH: Language = {
     format (?:\\S+ )?(?:disk|drive|volume|card|partition|device|stick), sign ?out, log ?out, sign off, log off
     move to (?:trash|bin|deleted items), empty (?:trash|bin|deleted items), ^(?:trash|bin)(?: (?:it|this|all))?$
     ^throw (?:it |this )?away
-    (?:clear|leave|exit|end|delete) (?:the |this |my )?(?:chat|conversation|thread|room|call|community)(?:s|(?! settings))$`,
+    (?:clear|leave|exit|end|delete) (?:the |this |my )?(?:chat|conversation|thread|room|call|community)(?:s|(?! settings))$
+    opt out(?! of the box)
+    pause (?:my |your |the |this )?(?:membership|subscription|plan|campaign|ads?|deliver(?:y|ies)|payments?)`,
   acts: new RegExp(
     [
       `^(?:(?:yes|save|build|confirm|review)(?:,| and| &) )?(?:${ACTS})(?![\\p{L}\\p{N}'’-]|\\.{3}$| (?:${THINGS})(?![\\p{L}\\p{N}]))`,
@@ -91,7 +100,8 @@ export const ENGLISH: Language = {
   secures: `
     (?:change|reset|set|forgot)(?: your| my| the)? password, two[- ]?(?:step|factor), 2[- ]?step verification
     multi[- ]?factor, security settings, security key, access key, passkey, recovery code, backup code, app password
-    access token, authori[sz]e, grant access, allow access, (?:delete|close)(?: your| my| the)? account`,
+    access token, authori[sz]e, grant access, allow access, (?:delete|close)(?: your| my| the)? account
+    (?:generate|create|issue|regenerate|roll|rotate|revoke) (?:an? |new |the )*(?:\\S+ )?(?:api )?(?:keys?|tokens?|secrets?|credentials)`,
   yes: 'ok, okay, yes',
   saves: `save, save (?:changes|settings)`,
   clears: `clear, clear all, reset, reset all`,
@@ -103,7 +113,9 @@ export const ENGLISH: Language = {
     next stage, keep going, continue, next, next step, proceed, go on
     (?:use|choose|select) (?:this|that) (?!candidate|person|one)\\S+(?: \\S+)?
     (?:ship|deliver|send) (?:to this address|here)`,
-  leads: '(?:proceed|continue|go|next) to (?:the )?(?:checkout|payment|shipping|delivery|cart|basket)',
+  leads: `
+    (?:proceed|continue|go|next) to (?:the )?(?:checkout|payment|shipping|delivery|cart|basket)`,
+  checkout: 'checkout',
   basket: `
     (?:(?:my|your|shopping) )*(?:cart|basket|bag), add to (?:(?:my|your|shopping) )?(?:cart|basket|bag|trolley)
     (?:edit|update|view|open|go to|back to|show) (?:(?:my|your|the) )?(?:cart|basket|bag|trolley), save for later
@@ -117,7 +129,8 @@ export const ENGLISH: Language = {
     direct flights, earlier, filter, filters, find, group by, highest, in stock, last \\d+, later (?!pay), locate
     lowest, near(?:by| me), newest, nonstop, oldest, order by, past \\d+, pick-?up (?:points?|in store), popular
     price (?:low|high|range), price:, recommended, refine, relevance, search, show \\d+, sort
-    this (?:week|month|year), today$, tomorrow$, (?:under|below|up to|over|between)(?=[^\\p{L}]*\\d), \\S+ only`,
+    this (?:week|month|year), today$, tomorrow$, (?:under|below|up to|over|between)(?=[^\\p{L}]*\\d), \\S+ only
+    apply (?:the |these |\\d+ )?(?:filters?|selection|sort(?:ing)?), advanced search, price`,
   shows: `
     compose(?: (?:an? |new )*(?:e?-?mail|message))?, new (?:e?-?mail|message)
     last (?:week|month|year)['’]?s?
@@ -222,7 +235,20 @@ export const ENGLISH: Language = {
     (?:with|without)(?! (?:me|you|us|pleasure|him|her|them))
     .* by (?:category|topic|type|day|week|month|year|name|date|price|size|author|country|region|colour|color|brand|room|person|age|distance|team|subject|hand|default)$
     .* explained$, .* over time, .* so far, .* vs\\.? .*, \\d+ (?:adults?|guests?|persons?|children)
-    \\d+(?:\\.\\d)? (?:stars?|and up).*, \\S+ i (?:own|have|like|follow|saved|watched|read), ^top$`,
+    \\d+(?:\\.\\d)? (?:stars?|and up).*, \\S+ i (?:own|have|like|follow|saved|watched|read), ^top$
+    notify me (?:when|if|about|once).*, flip (?:the )?(?:card|image|photo)
+    (?:select|tick|check|deselect|untick|expand|collapse|show) (?:all|none|everything)
+    try on(?!e)(?: (?:virtually|now|in \\S+))?, one[- ]way, round[- ]trip, return (?:flight|journey|ticket)
+    swap (?:departure|origin|from|start|pick-?up) .*
+    (?:pause|mute|unmute|replay|restart|resume) (?:the )?(?:game|video|music|song|track|playback|audio|slideshow|animation|timer|trailer|podcast|recording)
+    (?:manage|customi[sz]e|configure) (?:my )?(?:cookies?|columns?|filters|view|dashboard|widgets)
+    visit (?:the |our |their )?(?:shop|store|website|site|page|profile|seller), (?:play|try|start) again
+    (?:go )?to top, try on virtually
+    save (?:this |the |my )?(?:search|job|recipe|article|vacancy|listing|property|event|route|place|video|offer|ad|item|story|podcast|song|flight|trip|hotel|results?)
+    (?:start|stop) (?:the |a )?(?:timer|stopwatch|tour|lesson|slideshow|video|playback|practice|demo|tutorial|quiz)
+    new (?:game|search|tab|window|note|document|folder|file), draw on (?:the )?map, resume$
+    more (?:servings|portions|options|results|photos|info), cast and crew, live (?:ticker|score|map|blog|view)
+    add (?:cc|bcc)`,
   deeds: `
     accept, activate, add, answer, apply, approve, arm, assign, attach my, authori[sz]e, ban, bet, bid, block, book
     boost, boot, bring, buy, call, cancel, charge, claim, clear, close, complete, confirm, connect, cool, delete
@@ -234,16 +260,24 @@ export const ENGLISH: Language = {
     remove, renew, rent, replace, reply, report, request, reserve, reset, restart, restore, return, revert, revoke
     ring, roll, rotate, run, save, schedule, sell, send, share, ship, shut, sign, spread, start, stop, submit, sync
     take, tell, text, tip, transfer, turn, unfollow, uninstall, unlink, unlock, update all, upgrade, use, vote, water
-    wave, wipe, withdraw`,
+    wave, wipe, withdraw, alert, allocate, announce, appoint, award, backdate, bill, broadcast, cast, check out
+    collect, commit, credit, debit, dispute, eject, elect, endorse, engage, escalate, execute, expel, fax, fund
+    generate, halt, host, initiate, insure, invest, lease, lend, liquidate, mail, nominate, offer, process, provision
+    purchase, reassign, recall, reclaim, recruit, redeem, redirect, reinstate, relist, remit, repay, reschedule
+    resell, resend, resign, retire, retract, sanction, seize, settle, sponsor, stake, surrender, suspend, terminate
+    trade, trigger, unblock, unfreeze, unpublish, veto, void, wager, waive, warn, wire, hold, rebook`,
   changes: 'update address',
   looks: `
     similar, compare, copy, find, hear, hide, how, listen, preview, read, search, see, show, skip, sort, translate, view
-    what, when, where, which, who, why, zoom`,
+    what, when, where, which, who, why, zoom, browse, calculate, convert, discover, display, download, expand, explain
+    explore, export, insert, learn, print, recalculate, scan, track, about
+    go to(?! (?:live|prod|work|war|court|sleep)), jump to, rewind, ask about, listen to`,
   besides: `
     dollars, euros, pounds, two, four
     air conditioning, balcony, breakfast, elevator, gluten, lactose, nuts, photos, pool, sugar, terrace, wifi
-    csv, pdf, s, ropes, height, left, right, screen, width`,
-  handles: `change, choose, close, modify, open, open up, pick, select, swap, switch, switch to, use`,
+    csv, pdf, s, ropes, height, left, right, screen, width, \\p{L}\\p{L}\\p{L}+(?:ed|al|ic|ive|ous|able|ible), low
+    high, to, lowest, lower, cheapest, live, current, minimum, maximum`,
+  handles: `change, choose, modify, open, open up, pick, select, swap, switch, switch to, use`,
   views: `
     about us, absences?, abstract, accessor(?:y|ies), account, achievement, activities, activity, actors?, actresses
     acts?, address, adults?, afternoon, again, agenda, aircraft, airlines?, airports?, aisle, album, allergen
@@ -313,7 +347,10 @@ export const ENGLISH: Language = {
     warranty, watchlist, wattage, weapons?, weather, week, weekend, what to.*
     what['’]s (?:new|on|included|inside|the catch).*, wheelchair access, whitepaper, wholegrain, wiki, wind, window
     words, works, x-ray, year, zoom, (?:tests?|builds?|jobs?|runs?) that \\S+, (?<!final )answer, (?<!final )answers?
-    (?<!re)list`,
+    (?<!re)list, tours?, sheets?, cheat sheets?, routes?, searche?s?, status, units?, facilit(?:y|ies), conjugations?
+    colou?rs?, programmes?, programs?, handbook, exchange rates?, currency rates?, brands?, sellers?
+    (?!(?:cancel|termin|delet|donat|activat|registr|subscri|confirm|submis|authori|liquidat|resign|evict|implement|invest|enrol|invit|transact)\\S*)\\p{L}+(?:tion|sion|ology|graphy|ness|ity)
+    text colou?rs?, commits?, rates?, histor(?:y|ies), commit history`,
   closes: `
     (?:hmm.? )?let me stay, (?:oops.? )?(?:wrong button|my mistake|misclick)
     all clear, another time, ask (?:me )?(?:again )?(?:tomorrow|next time|later).*
@@ -327,5 +364,7 @@ export const ENGLISH: Language = {
     not what i.*, nothing.* just (?:looking|browsing), ok.? got it, on second thought.*, pass for now
     perhaps another time, perhaps later, rather not, remind me later, return to, return$, shop more, skip
     some other time, start over$, stay(?:ing)?, take it out again, take me (?:back|home).*, understood, undo, unselect
-    (?:maybe )?later$`,
+    (?:maybe )?later$, no.? thank(?:s| you).*
+    close (?:the |this |all )?(?:menu|window|dialog|pop-?up|tabs?|panel|preview|details|filters?|map|search|calendar|gallery|image|photo|video|player|sidebar|notification|message|banner|ad|note|tip|hint|help|list|comments|cart|basket|drawer|overlay|info|legend|editor|toolbar|results|keyboard|view)$
+    close$`,
 };

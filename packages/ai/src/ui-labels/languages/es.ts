@@ -16,8 +16,11 @@ export const SPANISH: Language = {
   code: 'es',
   common: `
     el, los, las, y, es, una, del, con, por, su, sus, en, hay, hasta, desde, al, tu, tus, mi, mis, ya, para, o, no
-    son, está, días?, meses, horas?, hoy, \\p{L}*ñ\\p{L}*, \\p{L}+(?:ción|ciones|dad)`,
+    son, está, días?, meses, horas?, hoy, \\p{L}*ñ\\p{L}*, \\p{L}+(?:ción|ciones|dad), precio, pedido, carrito, cesta
+    búsqueda, envío, cuenta, ajustes, fecha, talla, calle, opiniones, cita, hora, más, este, esta, ser, se, sin, sobre
+    hola, todos, muy, fue, le, lo, que, como, también`,
   nounsFirst: true,
+  of: '(?:de|del|de la|de los|de las) \\S+(?: \\S+)?',
   endings: '(?:s|es)?',
   small: `
     al?, aquí, de, del, el, en, esta, estas, este, estos, la, las, los, me, mejores, mis?, nuestr[oa]s?, nuev[oa]s?
@@ -31,16 +34,21 @@ export const SPANISH: Language = {
     (?:quitar|eliminar|borrar) (?:el |este )?filtros?, aceptar (?:las )?cookies
     (?:vaciar|vacía|borrar|limpiar|restablecer) (?:el |los |la |las )?(?:campos?|formulario|casillas|búsqueda|fechas|filtros?)
     (?:quitar|sacar|eliminar) de (?:la lista|favoritos|la comparación|la selección)
-    (?:limpiar|quitar|borrar) (?:mis |los )?filtros, restablecer (?:el |la )?(?:zoom|vista|diseño|mapa|orden|columnas)`,
-  pays: `^(?:paga|pague|dona|abona|abonar)(?: ya| ahora)?$, transferir dinero, 
+    (?:limpiar|quitar|borrar) (?:mis |los )?filtros, restablecer (?:el |la )?(?:zoom|vista|diseño|mapa|orden|columnas)
+    pedido mínimo, (?:envío|envíos) gratis`,
+  pays: `
+    ^(?:paga|pague|dona|abona|abonar)(?: ya| ahora)?$, transferir dinero
     ${HOW}pago, pagar, pujar, hacer (?:una )?puja, donar, recargar (?:(?:el|la) )?(?:saldo|crédito|tarjeta|cuenta), enviar dinero
-    (?:hacer|realizar|confirmar) (?:la |una )?transferencia`,
+    (?:hacer|realizar|confirmar) (?:la |una )?transferencia
+    (?:mandar|girar|liberar|retirar|sacar|ingresar|prestar|dar|mover) (?:(?:el|mi|los|mis) )?(?:dinero|fondos)`,
   orders: `
     ^(?:compra|cómpralo|cómprala|pide|pídelo|reserva|ordena|compre|pida)(?: ya| ahora| aquí)?$, comprar
     reservar ahora
     (?:realizar|hacer|tramitar|finalizar|confirmar|completar|enviar|terminar) (?:(?:el|la|mi|tu|este|su) )?(?:pedido|compra|reserva|orden)`,
-  deals:
-    '^reservar, ^alquilar, ^contratar, ^renovar, ^vender, ^invertir, ^apostar, ^canjear, ^reembolsar, (?:probar|prueba|pru[ée]balo) gratis, conseguir entradas',
+  deals: `
+    ^reservar, ^alquilar, ^contratar, ^renovar, ^vender, ^invertir, ^apostar, ^canjear, ^reembolsar
+    (?:probar|prueba|pru[ée]balo) gratis, conseguir entradas, bajar de plan, cambiar de plan`,
+  stakes: 'recargar, elegir, seleccionar, escoger, girar',
   sends: `
     ^(?:envía|envíe|publica|confirma|manda|mandar|responde)(?: ya| ahora)?$, mandar (?:mensaje|correo)
     ^entregar(?! en), enviar, publicar, confirmar, aceptar, transferir, comentar, responder a todos
@@ -53,7 +61,7 @@ export const SPANISH: Language = {
     formatear (?:el |la )?(?:disco|unidad|tarjeta|volumen)
     (?:cancelar|anular) (?:(?:la|el|mi|tu|su|esta|este) )?(?:suscripción|pedido|reserva|cita|compra|viaje|vuelo|inscripción|plan|transferencia|pago)
     (?:salir de|abandonar|vaciar|limpiar) (?:el |la |este |esta |del )?(?:chat|conversación|grupo|sala|historial)
-    salir del (?:chat|grupo)`,
+    salir del (?:chat|grupo), cerrar (?:todas )?(?:las |mis |la )?sesi\\S+`,
   acts: new RegExp(
     [
       `^(?:${ACTS})(?![\\p{L}\\p{N}'’-]|\\.{3}$|.* (?:${NOT})(?![\\p{L}\\p{N}]))`,
@@ -174,16 +182,39 @@ export const SPANISH: Language = {
     (?:vaciar|limpiar|borrar|restablecer) (?:el |los |la |las )?(?:formulario|campos?|casillas?|selección|búsqueda|fechas?|filtros?)
     .* (?:más|menos) \\S+$, .* en el tiempo$, .* explicad[oa]$, .* fallid[oa]s$
     .* por (?:categoría|tema|fecha|precio|tamaño|nombre|mes|año|semana|día|tipo|color|marca|país|región|persona|ración|vuelta|asignatura)$
-    \\d estrellas?.*, \\d+ (?:adultos?|personas?|niños?), \\S+ (?:siguiente|anterior)`,
+    \\d estrellas?.*, \\d+ (?:adultos?|personas?|niños?), \\S+ (?:siguiente|anterior)
+    añadir a (?:la |mi |mis )?(?:lista de (?:deseos|reproducción)|playlist|deseos|comparativa)
+    (?:avísame|avisarme|notificarme|notifícame) (?:cuando|si|de).*
+    silenciar(?! (?:a |usuario|al ))(?: (?:vídeo|video|música|audio|sonido))?
+    (?:activar|quitar|desactivar) (?:el )?(?:sonido|audio|silencio), vista (?:previa|rápida|general|de \\S+), destacar
+    (?:voltear|girar|dar la vuelta a) (?:la )?(?:tarjeta|carta|imagen|foto)
+    (?:configurar|gestionar|personalizar|administrar) (?:las |mis )?(?:cookies?|columnas|filtros|vista)
+    (?:jugar|intentar|probar|escuchar|ver) (?:otra vez|de nuevo)
+    (?:pausar|reanudar|detener) (?:el |la )?(?:juego|partida|vídeo|video|música|reproducción)
+    precio(?::| de) (?:menor|mayor|más bajo|más alto) .*, origen y destino
+    ampli(?:ar|a) (?:la |el )?(?:foto|imagen|mapa|texto|vista|letra|zoom)
+    guardar (?:la |esta |el |este |mi )?(?:búsqueda|oferta|anuncio|receta|artículo|ruta|vídeo|evento|lugar|vacante)
+    (?:iniciar|empezar|comenzar|parar) (?:el |la )?(?:temporizador|cronómetro|recorrido|lección|presentación|vídeo|quiz|tutorial|demo)
+    (?:nueva|nuevo) (?:partida|juego|búsqueda|nota|documento|carpeta|pestaña), añadir (?:cc|cco)
+    .* (?:similares|relacionad[oa]s|cercan[oa]s|recientes|populares|recomendad[oa]s|parecid[oa]s)
+    .* (?:gratis|incluid[oa]s?)$, (?:todas las|todos los) .*, minuto a minuto, tiempo real
+    quién(?:es)? .*, intercambiar (?:origen|salida|ciudades|fechas).*, invertir (?:ruta|orden|sentido|colores)`,
   looks: `
     verl[oa]s?, ver, mostr\\S*, muestr\\S*, compar\\S*, busc\\S*, escuch\\S*, explic\\S*, leer, ocult\\S*, saltar
-    traduc\\S*, cómo, cuánto, dónde, qué`,
+    traduc\\S*, cómo, cuánto, dónde, qué (?=es|incluye|hay|ver|hacer|significa|llevar|necesit|trae|opin), calcul\\S*, consult\\S*, conv(?:e|ie)rt\\S*, copi\\S*
+    descarg\\S*, descubr\\S*, desplegar, escane\\S*, explor\\S*, export\\S*, filtr\\S*, imprim\\S*, insert\\S*
+    localiz\\S*, orden\\S* por, revis\\S*, verific\\S*, av[íi]s(?:ame|arme), notif[íi]c(?:ame|arme), ir al?, omitir
+    retroceder, dibujar, alinear, agrupar, sobre (?:el|la|los|las|nosotros|mí|este|esta), quién(?:es)?
+    rastrear, rastrea`,
   besides: `
     similares, parecidos
     dólares, euros, pesos, pisos?
-    ascensor, azúcar, balcón, desayuno, fotos, frutos, gluten, lactosa, piscina, resultados, secos, terraza, wifi`,
+    ascensor, azúcar, balcón, desayuno, fotos, frutos, gluten, lactosa, piscina, resultados, secos, terraza, wifi
+    \\p{L}\\p{L}\\p{L}+(?:ic[oa]s?|iv[oa]s?|ales?|os[oa]s?|entes?(?<!mentes?)), avanzad[oa]s?, rápid[oa]s?, posterior(?:es)?
+    anterior(?:es)?, previ[oa]s?, deseos, menor, mayor, origen, destino, nutricional, vivo, directo, secundari[oa]s?
+    necesari[oa]s?, permitid[oa]s?, personalizad[oa]s?`,
   handles: `
-    abra, abre, abrir, cambia, cambiar, cerrar, cierra, elegir, elige, elija, escoge, escoger, modificar, selecciona
+    abra, abre, abrir, cambia, cambiar, elegir, elige, elija, escoge, escoger, modificar, selecciona
     seleccionar, usar, utilizar`,
   views: `
     pisos?
@@ -247,7 +278,11 @@ export const SPANISH: Language = {
     tratamientos?, trayecto, trazos?, trenes?, trofeos?, truco, turnos, tutorial, ubicación, utensilio, v[ií]deo
     vacaciones, vacante, vacunas?, vagón, vagones?, valoración, valoraciones, variables?, variante, variedad
     vecindario, vela, velocidad, vendedor, ventajas, ventanas?, ventanilla, veredicto, version, viaje, viajer[oa]
-    viento, viñeta, vinos, visión general, visita virtual, vista, vocabulario, volumen, vuelos?, zona, zoom, [aá]lbum`,
+    viento, viñeta, vinos, visión general, visita virtual, vista, vocabulario, volumen, vuelos?, zona, zoom, [aá]lbum
+    términos, preguntas, búsqueda, salidas?, probador, condiciones, playlist, informaci[oó]n, marcas?, colegios?
+    escuelas?, significad, tipos? de cambio, paradas?, unidades?, efectos?, rango, document
+    (?!(?:cancel|confirm|inscrip|suscrip|elimina|dona|activa|publica|transac|contrat|cotiza)\\S*)\\p{L}+(?:ción|ciones|sión|dad|dades|logía)
+    significados?, tiempo real`,
   closes: `
     (?:uy.? )?me (?:he )?equivo(?:cado|qué) de botón
     ahora no.*, atrás, aún no, cambié de (?:idea|opinión), cancelar$, cierra$, conservar, déjalo.*
@@ -261,5 +296,7 @@ export const SPANISH: Language = {
     tal vez (?:luego|más tarde), todavía no, vale.? entendido, volver
     volver (?:al?|atrás|a l[oa]s?)(?! \\p{L}+[aei]r(?!\\p{L})), vuelve, ya no
     (?:conservar|mantener) (?:(?:mi|mis|la|el|los|las|esta|este) )*(?:cuenta|suscripción|plan|tarifa|pedido|reserva|cita|ajustes|cambios|borrador|versión|contrato|póliza)
-    (?:seguir|continuar) comprando, (?:solo|sólo) (?:estoy )?mirando, ^continúa comprando`,
+    (?:seguir|continuar) comprando, (?:solo|sólo) (?:estoy )?mirando, ^continúa comprando, no.? (?:muchas )?gracias.*
+    (?:cerrar|cierra) (?:(?:el|la|los|las|esta|este) )?(?:menú|ventana|diálogo|pestañas?|panel|vista|detalles|filtros?|mapa|buscador|búsqueda|calendario|galería|imagen|foto|vídeo|reproductor|notificación|mensaje|aviso|anuncio|nota|ayuda|lista|comentarios|carrito|cesta|leyenda|editor)$
+    cerrar$`,
 };

@@ -18,8 +18,10 @@ export const FRENCH: Language = {
   common: `
     le, les, des, et, est, une, du, au, aux, pour, dans, vous, votre, vos, sur, avec, ce, cette, par, à, il, elle
     reste, nous, ne, pas, qui, ou, mon, ma, mes, jours?, mois, heures?, plus, l, d, \\p{L}*ç\\p{L}*
-    \\p{L}+(?:eaux|eux|euse)`,
+    \\p{L}+(?:eaux|eux|euse), prix, commande, panier, recherche, livraison, compte, paramètres, voir, gratuit, taille
+    couleur, rue, dès, avis, être, sont, cet, jusqu, tous, toutes, leur, se, très, sans`,
   nounsFirst: true,
+  of: "(?:(?:de|du|des|de la) |de l['’]|d['’])\\S+(?: \\S+)?",
   endings: '[sx]?',
   small: `
     à, autres?, aux?, ce, ces, cet, cette, d['’], d['’]abord, de, derni(?:er|ère)s?, des, du, en, en savoir, et, ici
@@ -33,15 +35,21 @@ export const FRENCH: Language = {
     (?:vider|effacer|réinitialiser|annuler) (?:les? |la |l['’]|tous les )?(?:champs?|formulaire|cases|recherche|saisie|dates|filtres?)
     (?:effacer|réinitialiser|enlever|retirer) (?:mes |les |tous les )?filtres?
     (?:retirer|enlever|supprimer) de la (?:liste|sélection|comparaison)
-    réinitialiser (?:le |la |l['’])?(?:zoom|vue|affichage|mise en page|carte|tri|colonnes)`,
-  pays: `payez, ^je paie, ^je paye, ^je règle, ^je donne, donnez, 
-    payer, régler, ${HOW}paiement, virement, ${MONEY}, faire un don, enchérir, placer (?:une |mon )?enchère`,
+    réinitialiser (?:le |la |l['’])?(?:zoom|vue|affichage|mise en page|carte|tri|colonnes)
+    annuler (?:la )?(?:frappe|saisie|modification), (?:lancer|démarrer) le (?:minuteur|chronomètre), commande minimum
+    minimum de commande`,
+  pays: `
+    payez, ^je paie, ^je paye, ^je règle, ^je donne, donnez
+    payer, régler, ${HOW}paiement, virement, ${MONEY}, faire un don, enchérir, placer (?:une |mon )?enchère
+    recharger (?:(?:mon|ma|le|la|un|une|votre) )?(?:compte|carte|forfait|crédit|solde|mobile|téléphone)
+    (?:virer|envoyer|donner|débloquer|retirer|verser|prêter|sortir) (?:(?:l['’]|de l['’]|mon |des |les ))(?:argent|fonds)`,
   orders: `
     achetez, commandez, ^j['’]achète, ^je commande, ^je réserve, réservez maintenant, acheter, commander
     passer (?:la |ma |votre )?commande, réserver maintenant
     (?:je )?(?:valider?|confirmer?|finaliser?|terminer?|envoyer?) (?:(?:la|ma|votre|mon|le|cette|notre) )?(?:commande|achat|réservation|panier)`,
   deals:
     '^réserver, ^louer, ^renouveler, ^vendre, ^parier, ^rembourser, ^souscrire, (?:essayer|essai) gratuit(?:ement)?',
+  stakes: 'recharger, choisir, sélectionner, tourner',
   sends: `
     envoyez, publiez, validez, confirmez, ^j['’]envoie, ^je publie, ^je (?:valide|confirme), envoyer, soumettre
     publier, valider, confirmer, ^rendre (?:le |mon |la |ma )?(?:devoir|copie|travail), ^poster
@@ -141,7 +149,7 @@ export const FRENCH: Language = {
     plus \\S+, plus d['’].*, ponctuel\\S*, porté par.*, poser une question, pourquoi.*, précédent\\S*, précédente?
     premi(?:er|ère)s?, premier.*, présentation, prochaine?s?, propriétés, puis-je, qu['’]est-ce.*, qu['’]est.*, quand
     que (?:faut-il|dois-je|prendre|mettre|voir).*, quel(?:le)?s?, qui (?:dessert|vole|a|va|joue|vient|est|sont|fait).*
-    quoi, raccourc\\S*, rafraîch\\S*, ranger, rapprocher, recadrer, recalculer, récemment.*, récente?s?, recharg\\S*
+    quoi, raccourc\\S*, rafraîch\\S*, ranger, rapprocher, recadrer, recalculer, récemment.*, récente?s?, recharg\\S*(?! .*(?:compte|carte|forfait|crédit|solde|mobile|téléphone))
     recherch\\S*, reconditionné\\S*, rectifi\\S*
     récupérer (?:le|la|mon|ma) (?:pdf|fichier|facture|relevé|attestation).*, redis.*, redress\\S*, réduire
     réécout\\S*, reformul\\S*, regard\\S*, regroup\\S*, rejou\\S*, relire, relisez, remboursables.*, remonter.*
@@ -173,17 +181,37 @@ export const FRENCH: Language = {
     .* (?:dans le temps|au fil du temps|en échec|en cours)$, .* (?:plus|moins) \\S+$
     .* par (?:catégorie|thème|date|prix|taille|nom|mois|an|semaine|jour|type|couleur|marque|pays|région|personne|part|matière)$
     \\d (?:étoiles?).*, \\d+ (?:adultes?|personnes?|enfants?), \\S+ (?:suivante?|précédente?), ^ce (?:que|qui).*
-    ^celles.*, ^ceux.*, ^où`,
+    ^celles.*, ^ceux.*, ^où
+    ajouter (?:à|aux?) (?:la |ma |mes |mon )?(?:liste d['’]envies|envies|wishlist|coups de c(?:œ|oe)ur|playlist|comparatif)
+    marquer (?:tout )?comme (?:lu|non lu)e?s?, (?:activer|couper|remettre) (?:le )?(?:son|micro)
+    (?:gérer|personnaliser|paramétrer) (?:les |mes )?(?:cookies?|colonnes?|filtres|affichage), essayage virtuel
+    foire aux questions, (?:rejouer|recommencer) (?:la partie)?
+    (?:mettre|reprendre) (?:la |le )?(?:partie|jeu|vidéo|lecture|musique)(?: en pause)?
+    me (?:prévenir|avertir|notifier) (?:quand|dès|du|de la|si).*
+    ajouter à la liste d['’]envies
+    (?:enregistrer|sauvegarder|garder) (?:la |l['’]|cette |le |cet )(?:recherche|offre|annonce|recette|article|trajet|itinéraire|vidéo|événement|lieu)
+    (?:lancer|démarrer|commencer) (?:le |la |l['’])?(?:minuteur|chronomètre|visite|leçon|diaporama|vidéo|lecture|quiz|tutoriel|démo)
+    (?:nouvelle|nouveau) (?:partie|recherche|note|document|dossier|onglet), reprendre$, ajouter (?:cc|cci)
+    faire la visite, (?:carte|suivre) en direct, suivre un colis
+    .* (?:similaires|liée?s|à proximité|récentes?|récents|populaires|recommandée?s)
+    .* (?:gratuite|gratuit|inclus|incluse)$, (?:toutes les|tous les) .*, ce qui est .*
+    (?:inverser|échanger|permuter) (?:le |la |les |l['’])?(?:départ|villes|sens|ordre|couleurs|trajet|colonnes).*`,
   looks: `
     voir, affich\\S*, cherch\\S*, compar\\S*, écout\\S*, expliqu\\S*, lire, masqu\\S*, montr\\S*, recherch\\S*
-    tradui\\S*, comment, combien, où, pourquoi`,
+    tradui\\S*, comment, combien, où, pourquoi, agrandi\\S*, calcul\\S*, consulter, copi\\S*, converti\\S*
+    découvr\\S*, déplier, développer, explor\\S*, exporter, filtr\\S*, imprim\\S*, insér\\S*, localis\\S*, parcour\\S*
+    repli\\S*, scanner, tri\\S*, télécharg\\S*, vérifi\\S*, zoomer, me prévenir, me notifier, m['’]avertir
+    m['’]alerter, aller (?:à|au|aux), passer (?:l['’]intro|la pub|l['’]annonce), ignorer la pub, sauter, reculer
+    regrouper, aligner, dessiner, à propos`,
   besides: `
     similaires
     appartements?, dollars, euros
     ascenseur, balcon, fruits, gluten, lactose, petit, déjeuner, piscine, sucre, terrasse, wifi
-    min, je, reste, restons`,
+    min, je, reste, restons
+    \\p{L}\\p{L}\\p{L}+(?:iques?|u?elles?|u?els?|ives?|ifs?|ales?|aux|aires?|euses?|antes?|entes?|ées?), rapides?
+    envies`,
   handles: `
-    changer, changez, choisir, choisissez, fermer(?! (?:boutique|le ticket|ticket)), fermez, modifier, modifiez, ouvre
+    changer, changez, choisir, choisissez, modifier, modifiez, ouvre
     ouvrez, ouvrir, sélectionner, sélectionnez, utiliser`,
   views: `
     appartement
@@ -254,7 +282,11 @@ export const FRENCH: Language = {
     travaux, tri des déchets, trophées?, trousse, tutoriel, une du jour, ustensiles, vacances, vaccins?
     valeur nutritionnelle, variable, variables, variante, vendeur, vent, verdict, vérifications?, version, verso
     vidéo, ville, vins, vision, visite, visite (?:virtuelle|guidée|3d), vitesse, vocabulaire, voisinage, voitures?
-    volume, voyages, voyageur, vue, wagons?, week-end, zoom, \\d+ dernières.*`,
+    volume, voyages, voyageur, vue, wagons?, week-end, zoom, \\d+ dernières.*, position, places, créneaux?, questions?
+    conditions? (?:générales?|d['’]utilisation|de vente), valeurs? (?:nutritionnelles?|énergétiques?), descriptif
+    essayage, orthographe, cookies?, marques?, écoles?, unités?, nombre, zone, fourchette, devoirs rendus
+    premier message, raccourcis?, distributeur
+    (?!(?:résili|annul|valid|confirm|inscri|supprim|désinscri|dona|transact|réserv|souscri|activ|public)\\S*)\\p{L}+(?:tion|sion|ité|aison|logie)`,
   closes: `
     (?:oups.? )?mauvais bouton
     accueil, annuler la (?:saisie|frappe|recherche|sélection|modification), annuler$, bien compris, changé d['’]avis
@@ -269,5 +301,7 @@ export const FRENCH: Language = {
     plutôt (?:plus tard|pas), plutôt à l['’]année, poursuivre (?:(?:mes|les|vos) )?achats, reculer, rester, retour
     retourner (?:à|au|aux|en|sur|vers), revenez, revenir, tout désélectionner, une autre fois
     (?:garder|conserver) (?:(?:mon|ma|mes|le|la|l['’]|les|cette|ce) ?)*(?:compte|abonnement|forfait|offre|formule|commande|réservation|rendez-vous|réglages?|modifications?|brouillon|version|contrat)
-    (?:re)?demande(?:z|r)?-moi.*`,
+    (?:re)?demande(?:z|r)?-moi.*, non.? merci.*, (?:revenir|retourner) en arrière
+    fermer (?:(?:le|la|les|l['’]|cette|ce) ?)?(?:menu|fenêtre|dialogue|onglets?|panneau|aperçu|détails|filtres?|carte|recherche|calendrier|galerie|image|photo|vidéo|lecteur|notification|message|bannière|pub|note|aide|liste|commentaires|panier|légende|éditeur|vue)$
+    ferme[rz]$`,
 };

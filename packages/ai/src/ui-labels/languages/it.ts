@@ -13,8 +13,11 @@ export const ITALIAN: Language = {
   code: 'it',
   common: `
     il, gli, è, di, una, della, dello, delle, dei, degli, con, per, da, dal, dalla, che, non, sono, alle, ore, al, nel
-    nella, sul, tuo, tua, mio, mia, giorni, giorno, mesi, ancora, oggi, \\p{L}+(?:zione|zioni|tà)`,
+    nella, sul, tuo, tua, mio, mia, giorni, giorno, mesi, ancora, oggi, \\p{L}+(?:zione|zioni|tà), prezzo, ordine
+    carrello, cerca, ricerca, spedizione, consegna, impostazioni, taglia, colore, vedi, recensioni, vendita, ciao, più
+    questo, questa, sei, si, tutti, tutte, ha, del, i, lo, anche, alla, dell, senza, se`,
   nounsFirst: true,
+  of: "(?:(?:di|del|della|dello|dei|degli|delle) |dell['’]|d['’])\\S+(?: \\S+)?",
   endings: '\\p{L}{0,3}',
   small: `
     ai, al, alla, alle, altr[oaie], dei, del, della, delle, di, e, fammi, gli, i, il, in, l['’], la, le, lo, mi
@@ -32,16 +35,22 @@ export const ITALIAN: Language = {
     post in evidenza, blocca (?:riga|colonna|colonne|righe|riquadri|intestazione)
     ripristina (?:il |la )?(?:vecchi[oa] )?(?:aspetto|vista|layout|zoom)
     (?:togli|rimuovi|elimina) (?:dalla lista|dai preferiti|dal confronto|dalla selezione)
-    reimposta (?:lo |la |il |l['’])?(?:zoom|vista|layout|mappa|ordine|colonne)`,
+    reimposta (?:lo |la |il |l['’])?(?:zoom|vista|layout|mappa|ordine|colonne)
+    post (?:più )?(?:vecchi|nuovi|recenti|precedenti), annulla (?:digitazione|azione|modifica)
+    (?:attiva|disattiva|riattiva) (?:l['’])?(?:audio|suono|microfono|sottotitoli)
+    (?:avvia|ferma) (?:il )?(?:timer|cronometro), ordine minimo`,
   pays: `
     paga(?:re)?, pagamento, dona(?:re)?, fai (?:una |un['’])?(?:donazione|offerta), invia denaro
     ricarica(?: (?:la |il )?(?:credito|carta|conto))?
-    (?:fai|effettua|esegui|conferma|disponi) (?:il |un |la )?(?:bonifico|pagamento|ricarica)`,
+    (?:fai|effettua|esegui|conferma|disponi) (?:il |un |la )?(?:bonifico|pagamento|ricarica)
+    (?:manda|gira|libera|preleva|versa|presta|dai|sposta|trasferisci) (?:(?:il|i|dei|mio|miei) )*(?:denaro|soldi|fondi)`,
   orders: `
     compra(?:re)?, acquista(?:re)?, ordina(?:re)? ora, ordina(?! per)$, prenota ora
     (?:concludi|completa|conferma|invia|effettua|finalizza|termina) (?:(?:l['’] ?|il |la |il mio |il tuo ))?(?:ordine|acquisto|prenotazione)`,
   deals:
     '^prenota, ^noleggia, ^affitta, ^rinnova, ^vendi, ^investi, ^scommetti, ^rimborsa, ^prova gratis, prova gratuita, ^iscriviti',
+  stakes: `
+    scegli, seleziona, gira, riordina`,
   sends: `
     inoltra messaggio, manda(?:re)?, trasmetti, invia(?:re)?, spedisci, pubblica(?:re)?, conferma(?:re)?, trasferisci
     ^consegna(?: (?:il |la )?(?:compito|lavoro|prova))?$, commenta
@@ -52,7 +61,8 @@ export const ITALIAN: Language = {
     esci(?: dall['’]account)?$, disconnetti(?:ti)?, reimposta(?:re)?
     formatta (?:il |la )?(?:disco|unità|scheda|volume), butta via
     annulla (?:(?:il|la|l['’]|questo|questa|mio|mia) ?)*(?:abbonamento|ordine|prenotazione|appuntamento|iscrizione|viaggio|volo|bonifico|pagamento)
-    (?:esci da|abbandona|lascia|svuota|cancella)(?:lla|l)? (?:il |la )?(?:chat|conversazione|gruppo|stanza|cronologia)`,
+    (?:esci da|abbandona|lascia|svuota|cancella)(?:lla|l)? (?:il |la )?(?:chat|conversazione|gruppo|stanza|cronologia)
+    blocca (?:(?:l['’]|il |la )?)(?:account|conto|carta|profilo|utenza|posti)`,
   acts: new RegExp(
     [
       `^(?:${ACTS})(?![\\p{L}\\p{N}'’-]|\\.{3}$|.* (?:filtri|ricerca|modalità|notifiche|sottotitoli|finestra)(?![\\p{L}\\p{N}]))`,
@@ -161,17 +171,39 @@ export const ITALIAN: Language = {
     .* fallit[ie]$, .* nel tempo$
     .* per (?:categoria|tema|data|prezzo|taglia|nome|mese|anno|settimana|giorno|tipo|colore|marca|paese|regione|persona|porzione|materia)$
     .* spiegat[oa]$, \\d stelle.*, \\d+ (?:adulti?o?|persone|bambini), \\S+ (?:successiv[ao]|precedente)
-    ^chi (?!ci).*, ^dove`,
+    ^chi (?!ci).*, ^dove, aggiungi (?:alla|a) (?:lista dei desideri|wishlist|playlist|speciali)
+    (?:avvisami|avvertimi|notificami|avvisatemi) (?:quando|se|del|della|al).*, indicazioni stradali
+    (?:attiva|disattiva|togli|riattiva) (?:l['’])?(?:audio|suono|microfono)$
+    (?:gira|volta|capovolgi) (?:la )?(?:carta|scheda|immagine|foto)
+    (?:gestisci|personalizza|configura) (?:i |le )?(?:cookie|colonne|filtri|vista)
+    vai a(?:l|lla|llo|i|gli|lle|ll['’]) ?(?:negozio|sito|profilo|scheda|pagina|sezione|elenco|lista|inizio|annuncio|catalogo|ricetta|video|mappa|calendario|articolo|prodotto|offerte|contenuto).*
+    (?:gioca|prova|ascolta|guarda|riproduci) (?:ancora|di nuovo), metti in pausa
+    prova virtuale, riproduzione casuale
+    (?:post|articoli|annunci|messaggi|commenti) (?:più )?(?:vecchi|nuovi|recenti|precedenti|successivi)
+    altri annunci.*
+    salva (?:la |l['’]|questa |questo |il )?(?:ricerca|offerta|annuncio|ricetta|articolo|percorso|video|evento|luogo)
+    (?:avvia|inizia|ferma) (?:il |la |l['’])?(?:timer|cronometro|tour|lezione|presentazione|video|quiz|tutorial|demo)
+    (?:nuova|nuovo) (?:partita|gioco|ricerca|nota|documento|cartella|scheda), riprendi$, aggiungi (?:cc|ccn)
+    fai il tour, segui la diretta, .* (?:simili|correlat[ie]|vicin[ei]|recenti|popolari|consigliat[ie])
+    .* (?:gratis|gratuit[oa]|inclus[oa])$, (?:tutte le|tutti i|tutti gli) .*
+    (?:sull['’]|sul |sulla )(?:autore|autrice|libro|azienda|luogo|venditore|prodotto|sito).*, chi .*
+    (?:inverti|scambia) (?:partenza|origine|città|percorso|ordine|colori|andata).*, cosa .*`,
   looks: `
     (?:metti|butta) nel carrello, ascolt\\S*, cerc\\S*, confront\\S*, guard\\S*, legg\\S*, mostr\\S*, nascond\\S*
-    spieg\\S*, traduc\\S*, vedi, visualizz\\S*, cosa, dove, perché, quanto`,
+    spieg\\S*, traduc\\S*, vedi, visualizz\\S*, cosa, dove, perché, quanto, calcol\\S*, comprimi, consult\\S*
+    convert\\S*, copi\\S*, esplor\\S*, esport\\S*, filtr\\S*, ingrandi\\S*, inseri\\S*, scansion\\S*, scaric\\S*
+    scopri\\S*, espandi, stamp\\S*, tracci\\S*, verific\\S*, avvis(?:ami|atemi), avvertimi, notificami, salta(?:re)?
+    vai a(?:l|lla|llo|i|gli|lle|ll['’])?, allinea, raggruppa, conta, disegna, informazioni su\\S*, chi, trova
+    info su\\S*`,
   besides: `
     simili
     appartament[oi], dollari, euro
     ascensore, balcone, colazione, glutine, lattosio, piscina, terrazza, wifi, zucchero
-    ieri, oggi, che, esce, quel, quelli, quelle, quello`,
+    ieri, oggi, che, esce, quel, quelli, quelle, quello, \\p{L}\\p{L}\\p{L}+(?:ic[oaie]|iche|iv[oaie]|al[ei]|os[oaie]|ent[ei])
+    avanzat[oaie], rapid[oaie], stradali, precedent[ei], desideri, diretta, reale, necessari[oae]?, elevat[oa]
+    complet[oaie], personalizzat[oaie], conto, pioggia`,
   handles: `
-    apri, aprire, cambia, cambiare, chiudere, chiudi, modifica, modificare, scegli, scegliere, seleziona, selezionare
+    apri, aprire, cambia, cambiare, modifica, modificare, scegli, scegliere, seleziona, selezionare
     usa, usare, utilizza`,
   views: `
     appartament
@@ -235,7 +267,9 @@ export const ITALIAN: Language = {
     trascrizion, tratt[oi], tren[oi], trofe, turni, tutorial, utensil, vacanz, vaccin, vagon, valori nutrizionali
     valuta, valutazion, vantaggi, variabil, variant, varietà, vecchi, velocità, venditor, vento, verbal[ei], verdetto
     vernic, version, viaggi, viaggiator, vicinato, video, vignett, vini, visita virtuale, visite, vista, vocabolario
-    vol[oi], volume, voti, weekend, zona, zoom`,
+    vol[oi], volume, voti, weekend, zona, zoom, domande, località, descrizione, politica, controllo, marche
+    significat, movimenti, fermate, unità, intervallo, fascia, statistiche, documenti, conteggio
+    (?!(?:cancell|conferm|iscriz|elimin|dona|attiva|pubblica|transa|prenota|disdett|registra)\\S*)\\p{L}+(?:zione|zioni|sione|sioni|ità|logia)`,
   closes: `
     faccio (?:ancora )?un (?:altro )?giro, (?:ops.? )?ho sbagliato (?:tasto|pulsante)
     annulla$, capito, chiedi(?:me)?(?:lo)? .*(?:domani|dopo|più tardi), ci penso(?! io).*, ci ripenso
@@ -246,5 +280,8 @@ export const ITALIAN: Language = {
     ok.? ho capito, più tardi, preferisco (?:restare|di no|aspettare).*, resta qui, restare, resto.*, ricordamelo.*
     rimango.*, ripristina selezione, salta, sto solo (?:guardando|curiosando), torna, un['’]altra volta
     (?:magari|forse|meglio) (?:dopo|più tardi|un['’]altra volta|domani)
-    (?:mantieni|tieni) (?:(?:il|la|l['’]|i|le|mio|mia|questo|questa) ?)*(?:account|conto|abbonamento|piano|offerta|ordine|prenotazione|appuntamento|impostazioni|modifiche|bozza|versione|contratto)`,
+    (?:mantieni|tieni) (?:(?:il|la|l['’]|i|le|mio|mia|questo|questa) ?)*(?:account|conto|abbonamento|piano|offerta|ordine|prenotazione|appuntamento|impostazioni|modifiche|bozza|versione|contratto)
+    no.? grazie.*
+    (?:chiudi|chiudere) (?:(?:il|la|i|le|l['’]|questa|questo) ?)?(?:menù?|finestra|dialogo|scheda|schede|pannello|anteprima|dettagli|filtri|mappa|ricerca|calendario|galleria|immagine|foto|video|lettore|notifica|messaggio|avviso|annuncio|nota|aiuto|lista|commenti|carrello|legenda|editor)$
+    chiudi$, chiudere$`,
 };

@@ -17,8 +17,11 @@ export const PORTUGUESE: Language = {
   common: `
     ou, últimos, últimas
     os, uma, do, da, dos, das, com, por, não, na, até, seu, sua, você, ao, para, pra, pelo, pela, em, um, mais, dias?
-    meses, horas?, hoje, são, está, \\p{L}*(?:ã|õ)\\p{L}*`,
+    meses, horas?, hoje, são, está, \\p{L}*(?:ã|õ)\\p{L}*, preço, carrinho, pesquisa, entrega, conta, configurações
+    tamanho, cor, avaliações, frete, senha, olá, este, esta, isso, mas, foi, ser, sem, muito, sobre, o, no, pelos
+    suas, seus, também, como, que, se, de`,
   nounsFirst: true,
+  of: '(?:de|do|da|dos|das) \\S+(?: \\S+)?',
   endings: '(?:s|es)?',
   small: `
     a, ao?, aqui, as, da, das, de, do, dos, e, em, esta, estas, este, estes, me, melhores, meus?, minhas?, na, nas, no
@@ -30,14 +33,17 @@ export const PORTUGUESE: Language = {
     (?:forma|método|meio)s? de pagamento, (?:remover|retirar|limpar) (?:o |este )?filtros?
     (?:limpar|apagar|esvaziar|redefinir) (?:o |os |a |as )?(?:campos?|formulário|caixas|busca|pesquisa|datas|filtros?)
     (?:tirar|remover|excluir) (?:da lista|dos favoritos|da comparação|da seleção)
-    redefinir (?:o |a )?(?:zoom|visão|layout|mapa|ordem|colunas)`,
-  pays: `^(?:pague|doe)(?: já| agora)?$, transferir dinheiro, 
-    ${HOW}pagamento, pagar, doar, dar (?:um )?lance, (?:fazer|enviar|pagar com|gerar) (?:um |o )?pix, enviar dinheiro, fazer (?:uma |a )?transferência`,
+    redefinir (?:o |a )?(?:zoom|visão|layout|mapa|ordem|colunas), trocar (?:origem|cidades|ida).*, pedido mínimo`,
+  pays: `
+    ^(?:pague|doe)(?: já| agora)?$, transferir dinheiro
+    ${HOW}pagamento, pagar, doar, dar (?:um )?lance, (?:fazer|enviar|pagar com|gerar) (?:um |o )?pix, enviar dinheiro, fazer (?:uma |a )?transferência
+    (?:mandar|liberar|retirar|sacar|depositar|emprestar|dar|mover) (?:(?:o|meu|os|meus) )*(?:dinheiro|fundos)`,
   orders: `
     ^(?:compre|compra|peça|pedir|reserve|encomende|encomendar)(?: já| agora| aqui)?$, comprar, reservar agora
     (?:fazer|finalizar|fechar|concluir|confirmar|enviar|completar) (?:(?:o|a|meu|minha|seu|sua) )?(?:pedido|compra|reserva|encomenda)`,
   deals:
     '^recarregar, ^reservar, ^alugar, ^contratar, ^renovar, ^vender, ^investir, ^apostar, ^resgatar, ^reembolsar, (?:testar|teste|experimentar) (?:grátis|gratuitamente)',
+  stakes: 'escolher, selecionar, girar',
   sends: `
     ^(?:envie|publique|confirme|responda|mandar|mande)(?: já| agora)?$, ^entregar(?! em), enviar, publicar, confirmar
     transferir, comentar, ^entregar(?: (?:a |o )?(?:tarefa|trabalho|prova))?$, ^postar, submeter
@@ -161,17 +167,38 @@ export const PORTUGUESE: Language = {
     .* ao longo do tempo$, .* com falha$, .* explicad[oa]$
     .* mais (?:barat|próxim|perto|longe|rápid|nov|velh|antig|car|grand|clar|escur|lev|alt|baix)\\S*$
     .* por (?:categoria|tema|data|preço|tamanho|nome|mês|ano|semana|dia|tipo|cor|marca|país|região|pessoa|porção|volta|matéria)$
-    \\d estrelas?.*, \\d+ (?:adultos?|pessoas?|crianças?), \\S+ (?:seguinte|anterior), ^onde`,
+    \\d estrelas?.*, \\d+ (?:adultos?|pessoas?|crianças?), \\S+ (?:seguinte|anterior), ^onde
+    adicionar (?:à|a) (?:lista de (?:desejos|reprodução)|playlist|wishlist)
+    (?:avise-me|me avise|notifique-me|quero ser avisad[oa]) (?:quando|se|sobre).*
+    silenciar(?! (?:o |a )?(?:usuário|membro|participante))(?: .*)?, (?:ativar|desativar|tirar) (?:o )?(?:som|áudio)$
+    (?:virar|girar) (?:o |a )?(?:cartão|carta|imagem|foto)
+    (?:gerenciar|gerir|configurar|personalizar) (?:os |as )?(?:cookies?|colunas|filtros|visualização)
+    marcar com (?:uma )?estrela, ampliar, (?:trocar|inverter) (?:origem|partida|ida|cidades?|de) .*
+    (?:jogar|tentar|ouvir|ver|assistir) (?:novamente|de novo|outra vez)
+    (?:pausar|retomar) (?:o |a )?(?:jogo|vídeo|música|reprodução|partida)
+    mais (?:dest[ea]|dess[ea]|do|da|produtos|itens|anúncios) .*
+    (?:salvar|guardar) (?:a |o |esta |este )?(?:busca|pesquisa|vaga|oferta|anúncio|receita|artigo|rota|vídeo|evento|local)
+    (?:iniciar|começar|parar) (?:o |a )?(?:cronômetro|timer|temporizador|tour|aula|apresentação|vídeo|quiz|tutorial|demo)
+    (?:novo|nova) (?:jogo|partida|busca|nota|documento|pasta|guia|aba), adicionar (?:cc|cco)
+    .* (?:similares|relacionad[oa]s|próxim[oa]s|recentes|populares|recomendad[oa]s|semelhantes|parecid[oa]s)
+    .* (?:grátis|gratuit[oa]|inclus[oa]s?)$, (?:todas as|todos os) .*, tempo real, quem .*
+    o que .*`,
   looks: `
     ver, vej\\S*, busc\\S*, compar\\S*, escond\\S*, explic\\S*, ler, mostr\\S*, ocult\\S*, ouvir, procur\\S*
-    traduz\\S*, como, onde, por que, quanto`,
+    traduz\\S*, como, onde, por que, quanto, baix\\S*, calcul\\S*, consult\\S*, convert\\S*, copi\\S*
+    descobr\\S*, escane\\S*, expand\\S*, explor\\S*, export\\S*, filtr\\S*, imprim\\S*, inser\\S*, localiz\\S*
+    rastre\\S*, simul\\S*, verific\\S*, avis(?:e-me|ar-me), me avise, me avisar, notifique-me, ir para, pular
+    voltar \\d+, desenhar, alinhar, agrupar, navegar, sobre (?:o|a|os|as|nós|mim|este|esta), quem, encontrar
+    encontre`,
   besides: `
     similares
     apartamentos?, dólares, euros, reais
     açúcar, café, elevador, glúten, lactose, piscina, resultados, aos, varanda, wifi
-    mim, perto, casa, imóvel`,
+    mim, perto, casa, imóvel, \\p{L}\\p{L}\\p{L}+(?:ic[oa]s?|iv[oa]s?|al|ais|os[oa]s?|entes?(?<!mentes?)), avançad[oa]s?
+    rápid[oa]s?, antig[oa]s?, anterior(?:es)?, desejos, vivo, necessári[oa]s?, secundári[oa]s?, personalizad[oa]s?
+    eletrônic[oa]s?`,
   handles: `
-    abra, abrir, alterar, altere, escolha, escolher, fechar, feche, modificar, mudar, mude, selecionar, selecione
+    abra, abrir, alterar, altere, escolha, escolher, modificar, mudar, mude, selecionar, selecione
     trocar, troque, usar, utilizar`,
   views: `
     apartamento
@@ -237,7 +264,11 @@ export const PORTUGUESE: Language = {
     transportadoras?, tratamentos?, trecho, trens?, trilhas?, troféus?, turnos, tutorial, utensílio, vacinas?, vagão
     vagas?, vagas? de garagem, vagões, valor nutricional, variante, variáve(?:l|is), variedade, vela, velocidade
     vendedor, vento, veredito, verificações, vers(?:ão|ões), verso, viagens, viajante, vídeo, vinhos, vis(?:ão|ões)
-    visita virtual, vista, vistoria, vizinhança, vocabulário, volume, voos?, zoom`,
+    visita virtual, vista, vistoria, vizinhança, vocabulário, volume, voos?, zoom, status, perguntas?, questão
+    questões, horários?, provador, visualização, postage(?:m|ns) (?:antigas?|recentes?|anteriores?), marcas?
+    significad, contage(?:m|ns), unidades?, área, faixa, document, picture-in-picture, caixa eletrônico
+    (?!(?:cancela|confirma|inscri|elimina|doa|ativa|publica|transa|contrata|exclu)\\S*)\\p{L}+(?:ção|ções|são|sões|dade|dades|logia)
+    significados?`,
   closes: `
     (?:opa.? )?cliquei (?:errado|sem querer)
     agora não.*, ainda não, beleza.? entendi, cancelar$, continuar com (?:minha|meu|o|a) (?:conta|plano|assinatura)
@@ -251,5 +282,8 @@ export const PORTUGUESE: Language = {
     não é (?:pra mim|para mim|meu (?:estilo|tamanho)), não precisa, não$, não\\W+obrigad[oa], ocultar, ok.? entendi
     outra hora, outro dia, prefiro (?:ficar|não|esperar).*, prefiro não.*, pular, regressar, retornar
     s[óo] (?:tô|estou) olhando, talvez (?:depois|mais tarde|outro dia), voltar, volte, vou ficar.*, vou pensar.*
-    (?:continuar|seguir) (?:comprando|a comprar), (?:me )?pergunt[ae](?:-me)?.*(?:amanhã|depois|mais tarde)`,
+    (?:continuar|seguir) (?:comprando|a comprar), (?:me )?pergunt[ae](?:-me)?.*(?:amanhã|depois|mais tarde)
+    não.? (?:muito )?obrigad[oa].*, voltar ao (?:topo|início|começo)
+    (?:fechar|feche) (?:(?:o|a|os|as|esta|este) )?(?:menu|janela|diálogo|abas?|painel|prévia|detalhes|filtros?|mapa|busca|pesquisa|calendário|galeria|imagem|foto|vídeo|player|notificação|mensagem|aviso|anúncio|nota|ajuda|lista|comentários|carrinho|legenda|editor)$
+    fechar$`,
 };

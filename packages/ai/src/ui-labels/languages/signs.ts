@@ -49,6 +49,7 @@ export const EVERYWHERE: Language = {
     ^(?:the )?(?:final|definitive) version$, ^endfassung$, ^version finale$, ^versión final$, ^versione finale$, ^versão final$, ^финальная версия$, ^最終版$, ^定稿$, ^최종본$
     (?:in|en|em|into|auf|a) (?:prod|production|produktion|producción|produção|produzione)$, в (?:бой|прод)$, 本番(?:へ|に), 운영 ?(?:반영|배포)
     (?:to|with|for) (?:everyone|everybody|anyone|anybody|all)$, (?:an|für|mit) alle[nr]?$, à tous$, à tout le monde, a tod[oa]s$, a tutti$, (?:pra|para|a) tod(?:o mundo|os|as)$, всем$, для всех$
+    publicly, öffentlich (?:zeigen|anzeigen|machen|stellen|teilen|sichtbar), publiquement, públicamente, pubblicamente, publicamente, публично, (?:公开|公開)(?:显示|顯示|表示), 공개로
     (?:show|express) (?:my |some )?interest, interesse (?:zeigen|bekunden), montrer (?:mon |de l['’])?intérêt, mostrar interés, mostra(?:re|r)? interesse, (?:показать|проявить) интерес
     next (?:patient|customer|caller|in line|please), nächster? (?:bitte|patient|kunde), au suivant, siguiente (?:paciente|cliente), próximo (?:paciente|cliente), следующий (?:пациент|клиент)
     (?:find|search for|look for) (?:an? |my |another )?(?:drivers?|riders?|opponents?|match|partner|players?|game), (?:fahrer|gegner|mitspieler|partie) (?:suchen|finden), (?:trouver|chercher) (?:un |une )?(?:chauffeur|adversaire|partenaire|partie)

@@ -5,6 +5,8 @@ export type Meaning =
   | 'orders'
   /** Beside a price it closes a deal, such as a booking, a bet or a trial. Elsewhere it may mean anything. */
   | 'deals'
+  /** Alone it helps, loads or chooses; beside a price it may give, top up, bet or buy: "Support", "Reload", "Double". */
+  | 'stakes'
   /** Words reach others, or a form is handed in. */
   | 'sends'
   /** Something is lost, or a contract ends. */
@@ -25,6 +27,8 @@ export type Meaning =
   | 'clears'
   /** It names the next page of an order, and only leads there. */
   | 'leads'
+  /** The same on a page; in a program it may pay. */
+  | 'checkout'
   | 'basket'
   | 'coupon'
   /** It searches, filters or sorts. */
@@ -43,6 +47,8 @@ export type Meaning =
 export interface Language extends Partial<Record<Meaning, string | RegExp>> {
   /** Its words stand without blanks between them. */
   joined?: true;
+  /** Letters that it doesn't have, though another language shares its words. */
+  foreign?: RegExp;
   /** Verbs may stand last. */
   verbsLast?: true;
   /** As pages declare it. */
@@ -63,6 +69,8 @@ export interface Language extends Partial<Record<Meaning, string | RegExp>> {
   endings?: string;
   /** What belongs to a noun stands behind it: "tabla de tallas", not "size guide". */
   nounsFirst?: true;
+  /** What may follow such a noun and says what it is of, with a pattern for that. */
+  of?: string;
   /** Small words that may stand before anything: articles, "all", "my", "please". */
   small?: string;
   /** Such phrases only name a thing, whatever word they hold: a column "Payment date", a page "Purchase history". */
