@@ -18,11 +18,11 @@ export default async function* measure() {
 
   async function sync(only?: string[]): Promise<number> {
     const before = process.cpuUsage();
-    const { last: _, ...state } = await states.read('key');
+    const kept = states.of('key', () => undefined);
     const [local, dav] = [nodeLocal(sandbox.library), new Dav(webRequest, server.settings)];
     const ports = { local, dav, remoteName: 'Server', merge: mergeSyncedFile, keepBase: needsBase };
-    const done = await syncOnce({ ...ports, state, only });
-    await states.change('key', () => done.state);
+    const done = await syncOnce({ ...ports, states: kept, only });
+    await kept.save(done.reached);
     const { user, system } = process.cpuUsage(before);
     return (user + system) / 1000;
   }

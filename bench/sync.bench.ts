@@ -6,7 +6,7 @@ import { Agent, type ClientRequest, request } from 'node:http';
 import { dirname, join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { Dav, mergeSyncedFile, needsBase, type SyncState, syncOnce, type WebRequest } from '@lumivane/core/sync';
+import { Dav, mergeSyncedFile, needsBase, type Reached, syncOnce, type WebRequest } from '@lumivane/core/sync';
 import { flushFolder } from '../src/main/save/index.ts';
 import { nodeLocal } from '../src/main/sync/local.ts';
 import { webRequest } from '../src/main/sync/web-request.ts';
@@ -98,7 +98,7 @@ function plainClient({ url, user, password, folder }: Settings, delay: number) {
 }
 
 /** One run, with what it asked of the server and how many files it read. */
-async function run(root: string, settings: Settings, delay = 0, state: SyncState = { files: {} }) {
+async function run(root: string, settings: Settings, delay = 0, { state }: Reached = { state: { files: {} } }) {
   const counts = { requests: 0, reads: 0 };
   const delayed: WebRequest = async (call) => {
     counts.requests++;
@@ -115,7 +115,8 @@ async function run(root: string, settings: Settings, delay = 0, state: SyncState
   const outcome = await syncOnce({
     local: { ...local, read: counted(local.read), hash: counted(local.hash) },
     dav: new Dav(delayed, settings),
-    ...{ state, remoteName: 'Server', merge: mergeSyncedFile, keepBase: needsBase },
+    states: { read: async () => state, save: async () => {} },
+    ...{ remoteName: 'Server', merge: mergeSyncedFile, keepBase: needsBase },
   });
   return { ...outcome, ...counts };
 }
@@ -185,10 +186,10 @@ export default async function* measure() {
   }
 
   await using server = await startServer();
-  const { state } = await run(sandbox.library, server.settings);
+  const { reached } = await run(sandbox.library, server.settings);
   const found = await readdir(server.folder, { recursive: true, withFileTypes: true });
   const baseline = found.filter((entry) => entry.isDirectory()).length + 1;
-  const { result, requests, reads } = await run(sandbox.library, server.settings, 0, state);
+  const { result, requests, reads } = await run(sandbox.library, server.settings, 0, reached);
   yield { name: 'a run without changes', value: result.ms, unit: 'ms' };
   yield { name: 'its requests, against one a folder', value: requests, baseline, unit: 'requests', aim: 1 };
   yield { name: 'files that it reads', value: reads, unit: 'files', aim: 0 };

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type CloudRemote, StatusError } from '@lumivane/core/sync';
@@ -51,6 +51,11 @@ async function setUp({ auto = false } = {}) {
     stopTransfers,
   });
   const states = () => JSON.parse(readFileSync(join(dataFolder, 'sync-state.json'), 'utf8'));
+  const recorded = () =>
+    readdirSync(join(dataFolder, 'sync-state'), { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .flatMap(({ parentPath, name }) => JSON.parse(readFileSync(join(parentPath, name), 'utf8')).files)
+      .map(([path]) => path);
   async function idle(): Promise<void> {
     while (driver.syncing()) await new Promise(setImmediate);
   }
@@ -65,7 +70,7 @@ async function setUp({ auto = false } = {}) {
     await idle();
     vi.useRealTimers();
   });
-  return { driver, drive, stored, remote, decrypt, library, tellWindows, stopTransfers, states, pass };
+  return { driver, drive, stored, remote, decrypt, library, tellWindows, stopTransfers, states, recorded, pass };
 }
 
 it('asks the keychain only for a run, and flags only a password that can never be read', async () => {
@@ -170,13 +175,13 @@ it.each([
   [503, { uploaded: 0, error: 'Refused' }, 3],
   [401, { uploaded: 0, error: 'Refused' }, 2],
 ])('keeps what was done before a %d, and tries again where that can help', async (status, last, uploads) => {
-  const { driver, drive, states, pass } = await setUp();
+  const { driver, drive, recorded, pass } = await setUp();
   drive.put.mockImplementationOnce(drive.put.getMockImplementation()!);
   drive.put.mockRejectedValueOnce(new StatusError('Refused', status));
   await driver.syncNow().catch(() => {});
   const expired = status === 401;
   expect(await driver.status()).toMatchObject({ last: { ok: false, ...last }, clouds: { dropbox: { expired } } });
-  expect(Object.values<{ files: object }>(states()).map(({ files }) => Object.keys(files).length)).toEqual([1]);
+  expect(recorded()).toEqual(['a.md']);
   await pass(900_000);
   expect(drive.put).toHaveBeenCalledTimes(uploads);
 });

@@ -320,7 +320,7 @@ export function createDriver(ports: DriverPorts) {
         settings.changeCloud(provider, { account: null, expired: false, expiresAt: undefined });
       }
       disconnectRun(key);
-      await states.change(key, () => undefined);
+      await states.forget(key);
       changed();
     },
 

@@ -246,9 +246,9 @@ it('replaces nothing of what was agreed on with the server while it can’t be r
   await expect(local.memory.read()).rejects.toThrow('.sync/last-run.json');
 
   const states = stateFile(join(root, 'states.json'));
-  await states.change('one', () => ({ files: {} }));
+  await states.of('one', () => undefined).save({ state: { files: {} } });
   makeUnreadable(join(root, 'states.json'));
-  await expect(states.change('other', () => ({ files: {} }))).rejects.toThrow('ELOOP');
+  await expect(states.of('other', () => undefined).save({ state: { files: {} } })).rejects.toThrow('ELOOP');
 });
 
 it('finds agreed versions again after their packs were gathered', async () => {

@@ -6,20 +6,20 @@ import {
   MassDeleteError,
   mergeSyncedFile,
   needsBase,
+  type Reached,
   type Remote,
   SyncAbort,
   type SyncOptions,
   type SyncResult,
-  type SyncState,
   syncOnce,
 } from '@lumivane/core/sync';
 import { toDiskPath } from '../disk-names/index.ts';
 import { pruneSyncTrash } from './folders.ts';
 import { nodeLocal } from './local.ts';
-import type { stateFile } from './state-file.ts';
+import type { StateFile } from './state-file.ts';
 
 export interface RunPorts {
-  states: ReturnType<typeof stateFile>;
+  states: StateFile;
   root: string;
   /** The id of this one. */
   computer?: string;
@@ -75,19 +75,25 @@ function failed(error: unknown): SyncRun {
 /** Runs the engine once and stores what came of it, also a failure. Null when there was no remote after all. */
 export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> {
   const { states, root, computer, key, remoteName, resolve, only, onProgress } = ports;
-  const { last: former, ...previous } = await states.read(key);
-  /** Without a state the stored one stays, which may be a checkpoint. */
-  const store = (state: SyncState | undefined, last: SyncRun | undefined) =>
-    states.change(key, (stored) => (ports.isDisconnected() ? undefined : { ...(state ?? stored ?? previous), last }));
+  await states.takeOver().catch(console.error);
+  const former = (await states.last(key)) ?? undefined;
+  let last = former;
+  const kept = states.of(key, () => (ports.isDisconnected() ? null : last));
+  /** Where nothing was reached, what was kept stays, which may be a checkpoint. */
+  async function store(run: SyncRun, reached?: Reached): Promise<void> {
+    last = run;
+    if (ports.isDisconnected()) await states.forget(key);
+    else await (reached ? kept.save(reached) : states.noteRun(key, run));
+  }
 
-  let outcome: { result: SyncResult; state: SyncState };
+  let outcome: Awaited<ReturnType<typeof syncOnce>>;
   try {
     const dav = await ports.remote();
     if (!dav) return null;
     outcome = await syncOnce({
       local: nodeLocal(root, computer),
       dav,
-      state: previous,
+      states: kept,
       remoteName,
       merge,
       keepBase: needsBase,
@@ -100,14 +106,12 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
       onSourceMoved: ports.sourceMoved,
       releaseSong: async (path) => ports.releaseSong?.(join(root, toDiskPath(path))),
       stopReason: ports.stopReason,
-      onCheckpoint: (state) => store(state, former),
     });
   } catch (error) {
-    const abort = error instanceof SyncAbort ? error : undefined;
-    await store(abort?.state, failed(error)).catch(console.error);
+    await store(failed(error), error instanceof SyncAbort ? error.reached : undefined).catch(console.error);
     throw error;
   }
-  void pruneSyncTrash(root, previous.time);
-  await store(outcome.state, succeeded(outcome.result));
+  void pruneSyncTrash(root, former?.time);
+  await store(succeeded(outcome.result), outcome.reached);
   return outcome.result;
 }

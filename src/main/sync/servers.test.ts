@@ -4,9 +4,10 @@ import { join, relative } from 'node:path';
 import { PassThrough } from 'node:stream';
 import {
   Dav,
+  type KeptState,
   mergeSyncedFile,
   needsBase,
-  type SyncState,
+  type Reached,
   syncOnce,
   type Upload,
   type WebRequest,
@@ -29,14 +30,18 @@ const LIBRARY = {
 
 function device(server: DavServer, files: Parameters<typeof folderWith>[0] = {}) {
   const root = folderWith(files);
-  let state: SyncState = { files: {} };
+  const kept: Reached = { state: { files: {} } };
+  const states: KeptState = {
+    read: async () => kept.state,
+    save: async (reached) => void Object.assign(kept, reached),
+  };
   return {
     at: (path: string) => join(root, path),
     contents: () => contentsOf(root),
     async sync(request: WebRequest = webRequest) {
       const ports = { local: nodeLocal(root), dav: new Dav(request, server.settings), remoteName: 'Server' };
-      const outcome = await syncOnce({ ...ports, state, merge: mergeSyncedFile, keepBase: needsBase });
-      state = outcome.state;
+      const outcome = await syncOnce({ ...ports, states, merge: mergeSyncedFile, keepBase: needsBase });
+      await states.save(outcome.reached);
       return outcome.result;
     },
   };

@@ -1,17 +1,54 @@
-import { readFile, stat } from 'node:fs/promises';
+import { hash as digest } from 'node:crypto';
+import { readdir, readFile, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { SyncRun } from '@lumivane/core/channels';
 import { isRecord, parseJson } from '@lumivane/core/formats';
-import type { SyncState } from '@lumivane/core/sync';
-import { inOrder } from '../save/index.ts';
+import {
+  type DividedState,
+  inParallel,
+  isDivided,
+  type KeptState,
+  keptState,
+  type PartFiles,
+  type SyncState,
+} from '@lumivane/core/sync';
+import { flushFolder, inOrder, makeFolder } from '../save/index.ts';
 
-/** Milliseconds. */
-const KEPT = 60_000;
+/**
+ * Of one library and remote. Earlier versions have all of it here. They take an empty one for none, and then go by what
+ * the last run has left in the library folder.
+ */
+type StoredState = SyncState & { divided?: DividedState; last?: SyncRun };
 
-export type StoredState = SyncState & { last?: SyncRun };
-
-function unlessMissing(error: NodeJS.ErrnoException): string {
-  if (error.code === 'ENOENT') return '';
+function unlessMissing(error: NodeJS.ErrnoException): null {
+  if (error.code === 'ENOENT') return null;
   throw error;
+}
+
+const WRITES_AT_ONCE = 16;
+
+/** The files of a folder that only this process uses. */
+function partFiles(folder: string): PartFiles {
+  const placeOf = (name: string) => join(folder, `${name}.json`);
+  return {
+    hash: (text) => digest('sha256', text).slice(0, 32),
+    read: (name) => readFile(placeOf(name), 'utf8').catch(unlessMissing),
+    async write(texts) {
+      if (texts.size === 0) return;
+      await makeFolder(folder);
+      await inOrder([folder], ({ save }) =>
+        inParallel([...texts], WRITES_AT_ONCE, ([name, text]) =>
+          save(placeOf(name), text, { mode: null, flushesFolder: false }),
+        ),
+      );
+      await flushFolder(folder);
+    },
+    async keepOnly(names) {
+      const kept = new Set(Array.from(names, (name) => `${name}.json`));
+      for (const name of await readdir(folder).catch(() => []))
+        if (!kept.has(name)) await rm(join(folder, name), { force: true }).catch(() => {});
+    },
+  };
 }
 
 /**
@@ -19,41 +56,59 @@ function unlessMissing(error: NodeJS.ErrnoException): string {
  * just now fails, as all states would be lost with the next change.
  */
 export function stateFile(file: string) {
-  /** As it was last read or saved. It holds a record for every library file, and a run asks for it several times. */
-  let known: { version: string; all: Record<string, StoredState> } | undefined;
   /** What the status needs of it, five times a second during a run. */
   let shown: { version: string; lasts: Map<string, SyncRun | undefined> } | undefined;
-  let forgetting: NodeJS.Timeout | undefined;
+
+  const folderOf = (key: string) => join(file.replace(/\.json$/, ''), digest('sha256', key).slice(0, 16));
 
   async function versionNow(): Promise<string> {
     const found = await stat(file).catch(() => null);
     return `${found?.ino} ${found?.size} ${found?.mtimeMs}`;
   }
 
-  function keep(version: string, all: Record<string, StoredState>): void {
-    known = { version, all };
-    clearTimeout(forgetting);
-    forgetting = setTimeout(() => {
-      known = undefined;
-    }, KEPT).unref();
-  }
-
   async function readAll(): Promise<Record<string, StoredState>> {
-    const version = await versionNow();
-    if (known?.version === version) return known.all;
-    const all = parseJson(await readFile(file, 'utf8').catch(unlessMissing));
+    const all = parseJson((await readFile(file, 'utf8').catch(unlessMissing)) ?? '');
     const states = Object.entries(isRecord(all) ? all : {});
     const sound = states.filter(([, state]) => isRecord(state) && isRecord(state.files));
-    keep(version, Object.fromEntries(sound) as Record<string, StoredState>);
-    return known!.all;
+    return Object.fromEntries(sound) as Record<string, StoredState>;
+  }
+
+  /** Replaces the key's record, in the file as it is now; undefined removes it. */
+  const change = (key: string, next: (stored?: StoredState) => StoredState | undefined): Promise<void> =>
+    inOrder([file], async ({ save }) => {
+      const { [key]: stored, ...others } = await readAll();
+      const state = next(stored);
+      await save(file, JSON.stringify({ ...others, ...(state && { [key]: state }) }));
+    });
+
+  /** `lastRun` is told with each state that is saved. Nothing is saved any more once it is null. */
+  function of(key: string, lastRun: () => SyncRun | undefined | null): KeptState {
+    return keptState(partFiles(folderOf(key)), {
+      async read() {
+        const { last: _, divided, ...state } = (await inOrder([file], readAll))[key] ?? { files: {} };
+        return isDivided(divided) ? divided : state;
+      },
+      replace: (divided) =>
+        change(key, () => {
+          const last = lastRun();
+          return last === null ? undefined : { files: {}, divided, last };
+        }),
+    });
   }
 
   return {
-    read: async (key: string): Promise<StoredState> => (await inOrder([file], readAll))[key] ?? { files: {} },
+    of,
+
+    /** Divides all states that an earlier version has left. */
+    async takeOver(): Promise<void> {
+      for (const [key, { divided, last }] of Object.entries(await inOrder([file], readAll)))
+        if (!isDivided(divided)) await of(key, () => last).read([]);
+    },
 
     /** By key, when something was last left in the library folder. */
     async memories(): Promise<[key: string, time: number | undefined][]> {
-      return Object.entries(await inOrder([file], readAll)).map(([key, { memory }]) => [key, memory]);
+      const all = Object.entries(await inOrder([file], readAll));
+      return all.map(([key, { divided, memory }]) => [key, (divided ?? { memory }).memory]);
     },
 
     async last(key: string): Promise<SyncRun | null> {
@@ -66,14 +121,13 @@ export function stateFile(file: string) {
       return shown.lasts.get(key) ?? null;
     },
 
-    /** Replaces the key's record, in the file as it is now; undefined removes it. */
-    change: (key: string, next: (stored?: StoredState) => StoredState | undefined): Promise<void> =>
-      inOrder([file], async ({ save }) => {
-        const { [key]: stored, ...others } = await readAll();
-        const state = next(stored);
-        const all = { ...others, ...(state && { [key]: state }) };
-        await save(file, JSON.stringify(all));
-        keep(await versionNow(), all);
-      }),
+    noteRun: (key: string, last: SyncRun): Promise<void> => change(key, (stored) => ({ files: {}, ...stored, last })),
+
+    async forget(key: string): Promise<void> {
+      await change(key, () => undefined);
+      await rm(folderOf(key), { recursive: true, force: true }).catch(console.error);
+    },
   };
 }
+
+export type StateFile = ReturnType<typeof stateFile>;

@@ -1,17 +1,17 @@
+import type { KeptState, Reached } from './kept-state.ts';
 import type { Local } from './local.ts';
-import type { SyncState } from './state.ts';
 
 const EVERY = 3000;
 
 interface Ports {
   local: Local;
-  state(): SyncState;
-  onCheckpoint?(state: SyncState): Promise<void>;
+  states: KeptState;
+  reached(): Reached;
   now(): number;
 }
 
 /** Keeps what a run has reached, one state after another, for the case that it is cut off. */
-export function createCheckpoints({ local, state, onCheckpoint, now }: Ports, start: number) {
+export function createCheckpoints({ local, states, reached, now }: Ports, start: number) {
   let next = start + EVERY;
   let saving: Promise<unknown> = Promise.resolve();
   return {
@@ -23,9 +23,9 @@ export function createCheckpoints({ local, state, onCheckpoint, now }: Ports, st
     save(): Promise<void> {
       next = Number.POSITIVE_INFINITY;
       const saved = saving.then(async () => {
-        const reached = state();
+        const present = reached();
         await Promise.all([local.flush(), local.bases.flush()]);
-        await onCheckpoint?.(reached);
+        await states.save(present);
         next = now() + EVERY;
       });
       saving = saved.catch(() => {});

@@ -934,7 +934,7 @@ it('takes what a restored backup holds for versions of the same sources, also wh
 
 it('goes on syncing a file after its conflict copy was corrected, wherever the run was cut off', async () => {
   let corrected = 0;
-  for (let after = 10; after < 40; after++) {
+  for (let after = 10; after < 50; after++) {
     const { one, other } = await inStep();
     one.save('B/cards/0.md', 'one');
     other.save('B/cards/0.md', 'other');

@@ -8,16 +8,17 @@ import { guardedPlan } from './deletions.ts';
 import { createFailures } from './failures.ts';
 import { fileSteps } from './files.ts';
 import { cardHomes } from './homes.ts';
+import type { Reached } from './kept-state.ts';
 import { isSetFile } from './merge.ts';
 import { movedNames } from './moved-names.ts';
 import { sourceOrigins } from './namesakes.ts';
-import { dividedState, lacksCards, mayBeNew, NeedsWholeRun, withConflicts } from './part.ts';
-import { isConflictCopy, keyOf } from './paths.ts';
+import { lacksCards, mayBeNew, NeedsWholeRun, withConflicts } from './part.ts';
+import { isConflictCopy, keyOf, topOf } from './paths.ts';
 import { type Entry, SIDES, unusableName, writtenUnderFormerCase } from './plan.ts';
 import { statusOf } from './remote.ts';
 import { sourceRenames } from './renames.ts';
 import { nameOfSet, startRound } from './round.ts';
-import type { Run, SyncOptions } from './run.ts';
+import type { Run, RunOptions, SyncOptions } from './run.ts';
 import { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';
 import { survey } from './survey.ts';
 
@@ -38,66 +39,73 @@ const noResult = (): SyncResult => ({
 
 interface Outcome {
   result: SyncResult;
-  state: SyncState;
+  /** What the next run must know. */
+  reached: Reached;
 }
 
 /** One run. Fails with `MassDeleteError` before it has changed anything, and in any other case with `SyncAbort`. */
 export async function syncOnce({ only, ...options }: SyncOptions): Promise<Outcome> {
-  const state = await startingState(options).catch((error) => {
-    throw new SyncAbort(error, options.state, noResult());
-  });
-  const isPlain = state === options.state && state.memory && !state.isCopy && !state.halves && !options.resolve;
-  if (!only || !isPlain || !options.dav.walkIn) return syncFrom({ ...options, state });
-  const part = await syncPart({ ...options, state }, only);
-  return part.isSettled ? part : syncFrom({ ...options, state: part.state }, part.result);
+  const { states } = options;
+  const part = only && (await syncPart(options, only));
+  if (part?.isSettled) return part;
+  const result = part?.result ?? noResult();
+  let state: SyncState;
+  try {
+    if (part) await states.save(part.reached);
+    state = await startingState({ ...options, state: await states.read() });
+  } catch (error) {
+    throw new SyncAbort(error, result, part?.reached);
+  }
+  return syncFrom({ ...options, state }, result);
 }
 
-/** A run over some folders. Where it can't settle them, it says so and leaves them to a whole one. */
-async function syncPart(options: SyncOptions, only: readonly string[]): Promise<Outcome & { isSettled: boolean }> {
-  const { state: before } = options;
+/** A run over some folders, of which alone the state is read. Where it can't settle them, it leaves them to a whole one. */
+async function syncPart(
+  options: SyncOptions,
+  only: readonly string[],
+): Promise<(Outcome & { isSettled: boolean }) | undefined> {
+  const { local, dav, states, resolve } = options;
   const folders = withConflicts(only);
-  const { part, join } = dividedState(before, folders);
-  if (mayBeNew(part, only)) return { result: noResult(), state: before, isSettled: false };
-  const onCheckpoint = async (reached: SyncState) => options.onCheckpoint?.(join(reached));
+  const state = await states.read(folders).catch((error) => {
+    throw new SyncAbort(error, noResult());
+  });
+  const isPlain = state.memory && !state.isCopy && !state.halves && !resolve && !mayBeNew(state, only);
+  if (!dav.walkIn || !isPlain || (await local.memory.read(state.memory).catch(() => null))) return undefined;
+  async function known(): Promise<SyncState['files']> {
+    const { files } = await states.read();
+    const others = Object.entries(files).filter(([path]) => !folders.map(keyOf).includes(topOf(path)));
+    return { ...Object.fromEntries(others), ...state.files };
+  }
   try {
-    const { result, state } = await syncFrom({
-      ...options,
-      state: part,
-      known: before.files,
-      only: folders,
-      onCheckpoint,
-    });
-    const isSettled = result.limited || !(await lacksCards(options.local, result.changed));
-    return { result, state: join(state), isSettled };
+    const outcome = await syncFrom({ ...options, state, known, only: folders });
+    const { result } = outcome;
+    return { ...outcome, isSettled: result.limited || !(await lacksCards(local, result.changed)) };
   } catch (error) {
-    if (error instanceof MassDeleteError) return { result: noResult(), state: before, isSettled: false };
-    if (!(error instanceof SyncAbort)) throw error;
-    const { cause, result } = error;
-    const state = join(error.state);
-    if (!(cause instanceof NeedsWholeRun)) throw new SyncAbort(cause, state, result);
-    return { result, state, isSettled: false };
+    if (error instanceof MassDeleteError) return undefined;
+    if (!(error instanceof SyncAbort && error.cause instanceof NeedsWholeRun)) throw error;
+    return { result: error.result, reached: error.reached!, isSettled: false };
   }
 }
 
 function startRun(
-  options: SyncOptions,
+  options: RunOptions,
   now: () => number,
   start: number,
   result: SyncResult,
 ): Run & { state(): SyncState } {
-  const { local, state: before } = options;
+  const { local, states, state: before, only: folders } = options;
   const records = new Map(Object.entries(before.files).map(([path, record]) => [keyOf(path), record]));
   const { server, isCopy, copied, hasDiverged, isAhead, memory } = before;
   const known: Run['known'] = { server, isCopy, copied, hasDiverged, isAhead, memory };
   const failures = createFailures(before.refused);
   const names = movedNames(before.renamed);
-  const checkpoints = createCheckpoints({ local, state, onCheckpoint: options.onCheckpoint, now }, start);
+  const checkpoints = createCheckpoints({ local, states, reached: () => ({ state: state(), folders }), now }, start);
   const origins = sourceOrigins(before.origins, { ...options, records, result, checkpoint: checkpoints.save });
   const sets = setDeletions(before.halves, now);
   const homes = cardHomes(before.homeless, { local, result, now, wasDeleted: sets.isKept });
   const { withOwnNames } = names;
   const steps = fileSteps(
-    { ...options, ...origins, known: options.known ?? before.files, withOwnNames, now },
+    { ...options, ...origins, known: options.known ?? (async () => before.files), withOwnNames, now },
     records,
     result,
   );
@@ -188,7 +196,7 @@ async function runRounds(run: Run): Promise<void> {
   }
 }
 
-async function syncFrom(options: SyncOptions, result = noResult()): Promise<Outcome> {
+async function syncFrom(options: RunOptions, result = noResult()): Promise<Outcome> {
   const { local, dav, only, now = Date.now } = options;
   const start = now();
   const run = startRun(options, now, start, result);
@@ -200,6 +208,11 @@ async function syncFrom(options: SyncOptions, result = noResult()): Promise<Outc
     known.memory = reached.time;
     if (!only) known.isAhead = undefined;
   }
+
+  const reachedBy = (state: SyncState): Reached => ({
+    state: { ...state, memory: known.memory, isAhead: known.isAhead },
+    folders: only,
+  });
 
   try {
     await runRounds(run).finally(run.tellWritten);
@@ -220,7 +233,7 @@ async function syncFrom(options: SyncOptions, result = noResult()): Promise<Outc
       const left = state();
       // An older backup that is put back now has to be known as one.
       if (hasWorked) await remember(left).catch(() => {});
-      throw new SyncAbort(error, { ...left, memory: known.memory, isAhead: known.isAhead }, result);
+      throw new SyncAbort(error, result, reachedBy(left));
     }
   }
   const hasWorked = result.uploaded + result.changed.length + result.deletedRemote > 0;
@@ -232,5 +245,5 @@ async function syncFrom(options: SyncOptions, result = noResult()): Promise<Outc
       : new Set([...Array.from(records.values(), ({ hash }) => hash), ...homes.versions(), ...sets.versions()]),
   );
   result.ms = now() - start;
-  return { result, state: { ...reached, memory: known.memory, isAhead: known.isAhead } };
+  return { result, reached: reachedBy(reached) };
 }

@@ -19,7 +19,7 @@ import type { FileRecord, SyncResult, SyncState } from './state.ts';
 
 export interface FilePorts {
   /** The records with which the run began. */
-  known: SyncState['files'];
+  known(): Promise<SyncState['files']>;
   local: Local;
   dav: Remote;
   merge(path: string, mine: Uint8Array, theirs: Uint8Array, preferTheirs: boolean, base: Uint8Array | null): Merged;
@@ -171,8 +171,10 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   }
 
   /** Whether the device has it under another name, from which it was moved or copied: that says nothing of its age. */
-  const isFromElsewhere = (path: string, { hash }: Version): boolean =>
-    Object.entries(ports.known).some(([key, record]) => record.hash === hash && key !== path && !isConflictCopy(key));
+  const isFromElsewhere = async (path: string, { hash }: Version): Promise<boolean> =>
+    Object.entries(await ports.known()).some(
+      ([key, record]) => record.hash === hash && key !== path && !isConflictCopy(key),
+    );
 
   /**
    * Without a record, as under another server. A version that this device once agreed on is taken for the older one. It
@@ -180,7 +182,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
    */
   async function mergeByAge(path: string, mine: Version, theirs: Version): Promise<Merged> {
     const isOld = async (version: Version) =>
-      (await local.bases.get(version.hash)) !== null && !isFromElsewhere(path, version);
+      (await local.bases.get(version.hash)) !== null && !(await isFromElsewhere(path, version));
     const dropped = { mine: await isOld(mine), theirs: await isOld(theirs) };
     if (dropped.mine === dropped.theirs) return null;
     const { bytes } = dropped.mine ? theirs : mine;

@@ -3,6 +3,14 @@ export { liesOn } from './adopt.ts';
 export { Dav } from './dav.ts';
 export { syncOnce } from './engine.ts';
 export { TIME_GRAIN } from './files.ts';
+export {
+  type DividedState,
+  isDivided,
+  type KeptState,
+  keptState,
+  type PartFiles,
+  type Reached,
+} from './kept-state.ts';
 export { type Bases, type Local, type LocalStat, type Memory, UNREACHABLE } from './local.ts';
 export { mergeSyncedFile, needsBase } from './merge.ts';
 export { CONFLICTS, conflictPath, ignored, isConfined, SYNC_TRASH, syncTrashAge, syncTrashPath } from './paths.ts';

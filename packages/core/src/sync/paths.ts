@@ -57,6 +57,9 @@ const WITH_CONTENT =
 /** Files that only a crash or a full disk leaves empty. What is written over a source may be undone to nothing. */
 export const isNeverEmpty = (path: string): boolean => WITH_CONTENT.test(path);
 
+/** The folder at the library's top that a path lies in; empty for a file there. */
+export const topOf = (path: string): string => path.slice(0, Math.max(0, path.indexOf('/')));
+
 export const isCanvas = (path: string): boolean => extOf(path) === 'inkcanvas';
 
 const timeName = (time: number): string => new Date(time).toISOString().replace(/[:.]/g, '-');

@@ -4,15 +4,14 @@ import type { setDeletions } from './deleted-sets.ts';
 import type { Failures } from './failures.ts';
 import type { FilePorts, fileSteps } from './files.ts';
 import type { cardHomes } from './homes.ts';
+import type { KeptState } from './kept-state.ts';
 import type { sourceOrigins } from './namesakes.ts';
 import type { Entry } from './plan.ts';
 import type { sourceRenames } from './renames.ts';
 import type { FileRecord, SyncResult, SyncState } from './state.ts';
 
 export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames'> {
-  state: SyncState;
-  /** All records, where the state has only those of some folders. */
-  known?: SyncState['files'];
+  states: KeptState;
   remoteName: string;
   /**
    * Folders at the library's top in which something was edited. The run looks only at them, unless what it finds there
@@ -24,7 +23,6 @@ export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom
   /** What the user was asked. Consent to these deletions is none to more, or to those of the other side. */
   asked?: Pick<SyncGuard, 'where' | 'n' | 'replaced'>;
   onProgress?(progress: SyncProgress): void;
-  onCheckpoint?(state: SyncState): Promise<void>;
   /**
    * What the run has written or removed since the last call, with the folders of sets that came or went. Comes every
    * second and when the run ends, however it does: what a window shows must not grow old.
@@ -37,9 +35,16 @@ export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom
   now?(): number;
 }
 
+export interface RunOptions extends SyncOptions {
+  /** With which it begins; that of some folders alone where it looks only at them. */
+  state: SyncState;
+  /** All records with which it begins, unless the state has them. */
+  known?: FilePorts['known'];
+}
+
 /** What all that a run does works on. */
 export interface Run {
-  options: SyncOptions;
+  options: RunOptions;
   now(): number;
   records: Map<string, FileRecord>;
   result: SyncResult;

@@ -1,6 +1,7 @@
 import { baseName, joinPath, parentOf } from '../library/index.ts';
 import { Dav } from './dav.ts';
 import { syncOnce } from './engine.ts';
+import { type KeptState, keptState } from './kept-state.ts';
 import type { Local, LocalStat } from './local.ts';
 import { mergeSyncedFile, needsBase } from './merge.ts';
 import { type Download, StatusError, type Upload, type WebRequest } from './remote.ts';
@@ -51,6 +52,9 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
   const bases = new Map<string, Uint8Array>();
   /** New files that a power cut would take away. */
   const unflushed = new Map<string, unknown>();
+  /** The files with what runs have reached, and the one that names them. */
+  const parts = new Map<string, string>();
+  let head: string | undefined;
   let memory: SyncState | undefined;
   let kind: 'own' | 'copy' | 'foreign' = 'own';
   let busy: Promise<unknown> | undefined;
@@ -91,6 +95,30 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
     news.add(path);
     if (keep) trash.push(files.get(path)!.text);
     return files.delete(path);
+  }
+
+  /** `step` comes before each change of a file. */
+  function statesKept(step: (act: () => unknown) => Promise<unknown>): KeptState {
+    return keptState(
+      {
+        hash: (text) => digest(new TextEncoder().encode(text)),
+        read: async (name) => parts.get(name) ?? null,
+        async write(texts) {
+          for (const [name, text] of texts) await step(() => parts.set(name, text));
+        },
+        async keepOnly(names) {
+          for (const name of parts.keys()) if (!names.has(name)) await step(() => parts.delete(name));
+        },
+      },
+      {
+        read: async () => head && JSON.parse(head),
+        async replace(state) {
+          await step(() => {
+            head = JSON.stringify(state);
+          });
+        },
+      },
+    );
   }
 
   function ports(cut?: Cut) {
@@ -269,22 +297,25 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
       ...options
     }: { cut?: Cut } & Pick<SyncOptions, 'resolve' | 'asked' | 'only'> = {}): Promise<SyncResult> {
       const { local, dav, step } = ports(cut);
-      const store = (state: SyncState) => step(() => void Object.assign(device, { state }));
+      const states = statesKept(step);
+      const atOnce = statesKept(async (act) => act());
+      await atOnce.save({ state: device.state });
       let hearing: Promise<void> | undefined;
       const onWritten = (paths: string[]) => {
         hearing = tellWindows(paths);
       };
       try {
         const merging = { merge: mergeSyncedFile, keepBase: needsBase };
-        const given = { local, dav, now, state: device.state, remoteName: 'Server', onCheckpoint: store, onWritten };
-        const { result, state } = await syncOnce({ ...given, ...merging, ...options });
-        await store(state);
+        const given = { local, dav, now, states, remoteName: 'Server', onWritten };
+        const { result, reached } = await syncOnce({ ...given, ...merging, ...options });
+        await states.save(reached);
         return result;
       } catch (error) {
-        if (error instanceof SyncAbort) await store(error.state);
+        if (error instanceof SyncAbort && error.reached) await states.save(error.reached);
         if (cut?.by === 'kill') windows.clear();
         throw error;
       } finally {
+        device.state = await atOnce.read();
         await hearing;
       }
     },

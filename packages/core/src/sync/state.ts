@@ -2,6 +2,7 @@ import type { SyncGuard } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
 import type { HalfSet } from './deleted-sets.ts';
 import type { Homeless } from './homes.ts';
+import type { Reached } from './kept-state.ts';
 import type { Origins } from './namesakes.ts';
 import { type RemoteStat, type ServerTraits, statusOf } from './remote.ts';
 
@@ -98,15 +99,15 @@ export class MassDeleteError extends Error implements SyncGuard {
   }
 }
 
-/** The run was interrupted; `state` tells how far it came and must be kept. */
+/** The run was interrupted; `reached` tells how far it came and must be kept. It is missing where that is kept already. */
 export class SyncAbort extends Error {
-  readonly state: SyncState;
+  readonly reached: Reached | undefined;
   readonly result: SyncResult;
   readonly status: number | undefined;
 
-  constructor(cause: unknown, state: SyncState, result: SyncResult) {
+  constructor(cause: unknown, result: SyncResult, reached?: Reached) {
     super(cause instanceof Error ? cause.message : String(cause), { cause });
-    this.state = state;
+    this.reached = reached;
     this.result = result;
     this.status = statusOf(cause);
   }
