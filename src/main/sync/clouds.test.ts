@@ -83,7 +83,7 @@ async function connected(id: CloudId) {
 describe.each<CloudId>(['dropbox', 'gdrive', 'onedrive'])('%s', (id) => {
   it('carries edits and deletions between two devices, and notices them', async () => {
     const { drive, one, remote } = await connected(id);
-    expect(drive.folders()).toEqual(['/lumivane', '/lumivane/读书', '/lumivane/读书/Cards']);
+    expect(drive.folders()).toEqual(['/lumivane', '/lumivane/.sync', '/lumivane/读书', '/lumivane/读书/Cards']);
     const two = device(drive);
     await two.connect(id);
     await one.driver.syncNow();
@@ -98,6 +98,7 @@ describe.each<CloudId>(['dropbox', 'gdrive', 'onedrive'])('%s', (id) => {
     await one.driver.syncNow();
     expect(drive.files()).toEqual({
       '/elsewhere/other.txt': '',
+      '/lumivane/.sync/rules-1': '1\n',
       '/lumivane/读书/.set.json': '{"name":"读书"}',
       '/lumivane/读书/Cards/甲 #1.md': '乙\n\n二\n\n三，改过\n',
       '/lumivane/读书/Cards/C.md': 'C\n\n二\n\n三\n',

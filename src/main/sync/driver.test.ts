@@ -29,7 +29,7 @@ async function setUp({ auto = false } = {}) {
   await secrets.saveToken('dropbox', 'token');
 
   const stat = { size: 4, mtime: 0, etag: 'tag' };
-  const stored = new Map<string, typeof stat>();
+  const stored = new Map([['.sync/rules-1', stat]]);
   const drive = {
     concurrency: 1,
     walk: vi.fn(async () => new Map(stored)),
@@ -153,7 +153,7 @@ it('looks only where something was edited, and everywhere every five minutes, on
   await edit('A/new.md');
   expect([runs(), walkIn.mock.calls[0]![0]]).toEqual([
     [1, 1],
-    ['A', '.conflicts'],
+    ['A', '.conflicts', '.sync'],
   ]);
   expect(drive.put.mock.calls.at(-1)![0]).toBe('A/new.md');
   // A file that is gone may have been deleted, or have moved.

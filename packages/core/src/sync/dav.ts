@@ -16,6 +16,7 @@ import {
   type WebReply,
   type WebRequest,
 } from './remote.ts';
+import { tellsRules } from './rules.ts';
 
 const LOCK =
   '<?xml version="1.0" encoding="utf-8"?><lockinfo xmlns="DAV:"><lockscope><exclusive/></lockscope><locktype><write/></locktype></lockinfo>';
@@ -139,7 +140,7 @@ export class Dav implements Remote {
       for (const { name, dir, stat, age } of children) {
         const path = folder ? `${folder}/${name}` : name;
         if (!dir && isTemporary(name) && age > DAY) await this.drop(path);
-        if (ignored(path) || name.includes('/') || !isConfined(name)) continue;
+        if ((ignored(path) && !tellsRules(path)) || name.includes('/') || !isConfined(name)) continue;
         if (dir && path.split('/').length > DEEPEST)
           throw new Error(tx('读网盘目录失败（{status}）：{v1}', { status: 508, v1: folder }));
         if (dir) folders.push(path);

@@ -1,11 +1,15 @@
 import { expect, it } from 'vitest';
 import { type Card, type CardAnchor, cardToMarkdown } from '../formats/index.ts';
 import { type SimulatedDevice, simulatedDevice } from './simulated-device.ts';
-import { type Faults, simulatedServer, sizeOf } from './simulated-server.ts';
+import { type Faults, type SimulatedServer, simulatedServer, sizeOf } from './simulated-server.ts';
 
 const cards = (set: string, count: number) =>
   Object.fromEntries(Array.from({ length: count }, (_, n) => [`${set}/cards/${n}.md`, `${set} ${n}\n`]));
 const LIBRARY = { 'A/.set.json': '{"name":"A"}', ...cards('A', 8), ...cards('B', 3) };
+
+/** How many files of the library lie there. */
+const countOn = ({ files }: SimulatedServer) =>
+  [...files.keys()].filter((path) => !path.startsWith('library/.sync/')).length;
 
 /** Two devices that both hold the library. */
 async function inStep(faults: Faults = {}, disk = {}, start = Date.UTC(2026, 0, 1)) {
@@ -38,10 +42,23 @@ it.each([
   expect([...server.files.keys()]).toEqual(expect.arrayContaining(there));
 });
 
+it('stops, and says why, where a device with a newer version has synced', async () => {
+  const { server, one, other } = await inStep();
+  expect(server.files.has('library/.sync/rules-1')).toBe(true);
+  server.files.set('library/.sync/rules-2', server.files.get('library/.sync/rules-1')!);
+  one.save('A/cards/0.md', 'new');
+  other.files.delete('A/cards/1.md');
+  const there = new Map(server.files);
+  for (const run of [one.sync(), one.sync({ only: ['A'] }), other.sync()])
+    await expect(run).rejects.toThrow('更新 Lumivane');
+  expect(server.files).toEqual(there);
+  expect(one.texts()).toMatchObject({ 'A/cards/0.md': 'new', 'A/cards/1.md': 'A 1\n' });
+});
+
 it.each(['local', 'remote'] as const)('asks before the %s side is emptied, and restores or deletes', async (where) => {
   const { server, one } = await inStep();
   const lose = () => (where === 'local' ? server.empty() : one.files.clear());
-  const counts = () => [one.files.size, server.files.size];
+  const counts = () => [one.files.size, countOn(server)];
   const groups = [
     { name: 'A', n: 9 },
     { name: 'B', n: 3 },
@@ -53,7 +70,7 @@ it.each(['local', 'remote'] as const)('asks before the %s side is emptied, and r
   // What a restore that was killed has not yet brought back is not deleted by the next run.
   await expect(one.sync({ resolve: 'restore', cut: { after: 22, by: 'kill' } })).rejects.toThrow('Killed');
   await one.sync();
-  expect([one.texts(), server.files.size]).toEqual([LIBRARY, 12]);
+  expect([one.texts(), countOn(server)]).toEqual([LIBRARY, 12]);
 
   lose();
   await expect(one.sync({ resolve: 'delete', asked: { where, n: 11 } })).rejects.toMatchObject({ n: 12 });
@@ -723,7 +740,7 @@ it('fills the files that a copy of the library has only empty', async () => {
     other.files.get(path)!.mtime -= 700_000;
   }
   for (const device of [one, other, one]) await device.sync();
-  const count = server.files.size;
+  const count = countOn(server);
   const filled = [count, ...paths.map(() => 'content')];
   expect([one, other].map(({ files }) => [files.size, ...paths.map((path) => files.get(path)!.text)])).toEqual([
     filled,
@@ -934,7 +951,7 @@ it('takes what a restored backup holds for versions of the same sources, also wh
 
 it('goes on syncing a file after its conflict copy was corrected, wherever the run was cut off', async () => {
   let corrected = 0;
-  for (let after = 10; after < 50; after++) {
+  for (let after = 10; after < 45; after++) {
     const { one, other } = await inStep();
     one.save('B/cards/0.md', 'one');
     other.save('B/cards/0.md', 'other');

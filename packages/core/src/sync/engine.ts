@@ -18,6 +18,7 @@ import { type Entry, SIDES, unusableName, writtenUnderFormerCase } from './plan.
 import { statusOf } from './remote.ts';
 import { sourceRenames } from './renames.ts';
 import { nameOfSet, startRound } from './round.ts';
+import { followedRules } from './rules.ts';
 import type { Run, RunOptions, SyncOptions } from './run.ts';
 import { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';
 import { survey } from './survey.ts';
@@ -109,6 +110,7 @@ function startRun(
     records,
     result,
   );
+  const rules = followedRules(options.dav);
   const renames = sourceRenames(names, { ...origins, ...steps, local, records });
 
   function state(): SyncState {
@@ -131,7 +133,22 @@ function startRun(
   let told = result.changed.length;
   let nextTelling = start + TELL_EVERY;
   return {
-    ...{ options, now, records, result, known, failures, checkpoints, origins, sets, homes, steps, renames, state },
+    ...{
+      options,
+      now,
+      records,
+      result,
+      known,
+      failures,
+      checkpoints,
+      origins,
+      sets,
+      homes,
+      steps,
+      rules,
+      renames,
+      state,
+    },
     tellWritten(isDue = false) {
       if (isDue && now() < nextTelling) return;
       const paths = result.changed.slice(told);
@@ -154,7 +171,7 @@ function startRun(
 
 /** Looks and works until nothing changes under its hands any more. */
 async function runRounds(run: Run): Promise<void> {
-  const { options, records, known, failures, sets, homes, steps } = run;
+  const { options, records, known, failures, sets, homes, steps, rules } = run;
   let times = new Map<string, number | undefined>();
   let stuck: Entry[] = [];
   for (let number = 1; ; number++) {
@@ -177,6 +194,7 @@ async function runRounds(run: Run): Promise<void> {
         entries.filter((entry) => !overtaken.has(entry)),
       );
       for (const { key, local, remote } of entries) if (!local && !remote) records.delete(key);
+      await rules.tell();
       await carryOut(run, round, plan, entries);
     }
     for (const path of failures.unusable()) if (!isConflictCopy(path)) run.report(unusableName(path));

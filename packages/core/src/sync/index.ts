@@ -15,5 +15,6 @@ export { type Bases, type Local, type LocalStat, type Memory, UNREACHABLE } from
 export { mergeSyncedFile, needsBase } from './merge.ts';
 export { CONFLICTS, conflictPath, ignored, isConfined, SYNC_TRASH, syncTrashAge, syncTrashPath } from './paths.ts';
 export * from './remote.ts';
+export { tellsRules } from './rules.ts';
 export type { SyncOptions } from './run.ts';
 export { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';

@@ -8,6 +8,7 @@ import type { KeptState } from './kept-state.ts';
 import type { sourceOrigins } from './namesakes.ts';
 import type { Entry } from './plan.ts';
 import type { sourceRenames } from './renames.ts';
+import type { followedRules } from './rules.ts';
 import type { FileRecord, SyncResult, SyncState } from './state.ts';
 
 export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames'> {
@@ -56,6 +57,7 @@ export interface Run {
   sets: ReturnType<typeof setDeletions>;
   homes: ReturnType<typeof cardHomes>;
   steps: ReturnType<typeof fileSteps>;
+  rules: ReturnType<typeof followedRules>;
   renames: ReturnType<typeof sourceRenames>;
   /** Tells of what was written: now, or once that is due. */
   tellWritten(isDue?: boolean): void;

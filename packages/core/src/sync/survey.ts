@@ -17,6 +17,7 @@ import {
   unusableName,
 } from './plan.ts';
 import type { Round } from './round.ts';
+import { RULES_FOLDER } from './rules.ts';
 import { type Run, requireWanted } from './run.ts';
 
 /** Where this disk takes both for one, a set gets the letters under which another device has begun or renamed it. */
@@ -50,7 +51,7 @@ async function respellSets(run: Run, entries: readonly Entry[]): Promise<boolean
 
 /** All files of both sides, and what is known of how they came to differ. */
 export async function survey(run: Run, round: Round): Promise<Entry[]> {
-  const { records, result, known, sets, homes, origins, steps, report, forget } = run;
+  const { records, result, known, sets, homes, origins, steps, rules, report, forget } = run;
   const { local, dav, onProgress, only } = run.options;
   function listing(done: number): void {
     requireWanted(run);
@@ -64,7 +65,8 @@ export async function survey(run: Run, round: Round): Promise<Entry[]> {
   };
   // The run fails with it at its end, if no write has done so before.
   dav.traits?.().then(keepTraits, () => {});
-  const there = await (only ? dav.walkIn!(only, listing) : dav.walk(listing));
+  const there = await (only ? dav.walkIn!([...only, RULES_FOLDER], listing) : dav.walk(listing));
+  rules.requireKnown(there);
   const found = joinTrees(here, there, records);
   run.checkpoints.begin();
   if (only && found.entries.some(({ record, local, remote }) => record && !(local && remote)))

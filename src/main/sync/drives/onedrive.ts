@@ -8,6 +8,7 @@ import {
   type RemoteStat,
   type StagedFile,
   StatusError,
+  tellsRules,
   type Upload,
   type WebCall,
   type WebReply,
@@ -120,7 +121,7 @@ export class OneDriveRemote implements CloudRemote {
         if (reply.status !== 200 || !page.value) throw unreadable(reply);
         for (const item of page.value) {
           const path = folder ? `${folder}/${item.name}` : item.name;
-          if (ignored(path)) continue;
+          if (ignored(path) && !tellsRules(path)) continue;
           this.ids.add(item.id);
           if (item.folder) folders.push(path);
           else if (item.file) files.set(path, statOf(item));

@@ -88,6 +88,8 @@ export default {
     'This address answers with a web page, not WebDAV. Check the address, and whether the network wants you to sign in first',
   '这个 WebDAV 服务器不列出以点开头的文件，书库没法在它上面安全地同步。请换一个服务器':
     'This WebDAV server does not list files whose names begin with a dot, so the library can’t be synced with it safely. Please use another server',
+  '别的设备上有更新版本的 Lumivane 在同步这个书库，它的同步规则这个版本还不认识。为了不弄丢内容，这台设备先不同步：更新 Lumivane 后会接着同步':
+    'A newer version of Lumivane syncs this library on another device, by rules that this version doesn’t know. So that nothing is lost, this device has stopped syncing. It goes on once you have updated Lumivane',
   '网盘上「{v0}」里的文件太多（{length} 个），网盘一次列不全。为了不误删文件，这次同步先停下。':
     '“{v0}” on the cloud drive has too many files ({length}) to list at once. To avoid deleting anything by mistake, this sync has stopped.',
   '读不到网盘上的同步文件夹（{status}）': 'Can’t read the sync folder on the cloud drive ({status})',
