@@ -1,6 +1,7 @@
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Dav, mergeSyncedFile, needsBase, syncOnce } from '@lumivane/core/sync';
+import { keptUnder } from '../src/main/sync/kept-states.ts';
 import { nodeLocal } from '../src/main/sync/local.ts';
 import { stateFile } from '../src/main/sync/state-file.ts';
 import { webRequest } from '../src/main/sync/web-request.ts';
@@ -18,7 +19,7 @@ export default async function* measure() {
 
   async function sync(only?: string[]): Promise<number> {
     const before = process.cpuUsage();
-    const kept = states.of('key', () => undefined);
+    const kept = keptUnder(states, 'key', () => undefined);
     const [local, dav] = [nodeLocal(sandbox.library), new Dav(webRequest, server.settings)];
     const ports = { local, dav, remoteName: 'Server', merge: mergeSyncedFile, keepBase: needsBase };
     const done = await syncOnce({ ...ports, states: kept, only });

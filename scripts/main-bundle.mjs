@@ -24,6 +24,7 @@ const entries = {
   'music-separator': `${engine}/separation/separator.ts`,
   'program-launcher': 'src/main/launcher/program.ts',
   'folder-watcher': 'src/main/watching/worker.ts',
+  'sync-run': 'src/main/sync/run-worker.ts',
   'new-files': 'src/main/sync/new-files-worker.ts',
   'script-sandbox': 'src/main/agent/workflows/sandbox-worker.ts',
   'ad-filters': 'src/main/browser/filter-worker.ts',

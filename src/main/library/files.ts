@@ -4,11 +4,18 @@ import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Splice } from '@lumivane/core/ink';
 import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
-import { patiently, readPromptly, readRegular, versionOf, WrittenMeanwhile } from '../regular-files/index.ts';
+import {
+  patiently,
+  readPromptly,
+  readRegular,
+  requireFolder,
+  versionOf,
+  WrittenMeanwhile,
+} from '../regular-files/index.ts';
 import type { SaveOptions, Writing } from '../save/index.ts';
 import { type TextFile, textFile, withText } from '../text-file/index.ts';
 import { readPacked } from './read.ts';
-import { type PageLoad, type Roots, requireFolder } from './roots.ts';
+import type { PageLoad, Roots } from './roots.ts';
 
 export type WriteKind = 'write' | 'remove' | 'rename';
 /** Runs after the write that it was returned for. */

@@ -4,6 +4,7 @@ import { allWindows, getFolder, type Sender, showInFolder, showOpenDialog, windo
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
+import { noteDisk, requireFolder } from '../regular-files/index.ts';
 import { inOrder, makeFolder, neverMakeAnew, setAside } from '../save/index.ts';
 import { markOwn, watchSources } from '../watching/index.ts';
 import { isUnseen } from '../window-list/index.ts';
@@ -13,9 +14,10 @@ import { askWhichLibrary } from './choice.ts';
 import { type AfterWrite, libraryFiles, type WriteKind } from './files.ts';
 import { standIn } from './missing.ts';
 import { createNews, type LibraryChange } from './news.ts';
-import { createRoots, noteDisk, requireFolder } from './roots.ts';
+import { createRoots } from './roots.ts';
 
-export { plainPathIn, requireFolder } from './roots.ts';
+export { plainPathIn } from './roots.ts';
+export { requireFolder };
 
 /** A source or a folder of them, by its set and its path there. */
 const SOURCE = /^([^/]+)\/(sources(?:\/[^./][^/]*)+)$/;

@@ -16,14 +16,14 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { readRegular } from '../regular-files/index.ts';
+import { noteDisk, readRegular, requireFolder } from '../regular-files/index.ts';
 import { disk, diskNow } from '../save/disk.ts';
 import { makeFolder, neverMakeAnew, setAside } from '../save/index.ts';
 import { createSaving } from '../save/saving.ts';
 import { createChanges } from './changes.ts';
 import { libraryNear } from './choice.ts';
 import { libraryFiles } from './files.ts';
-import { createRoots, noteDisk, plainPathIn, requireFolder } from './roots.ts';
+import { createRoots, plainPathIn } from './roots.ts';
 
 vi.mock('../regular-files/index.ts', { spy: true });
 

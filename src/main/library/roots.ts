@@ -1,7 +1,7 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
-import { isMounted, namesIn, statOf } from '../regular-files/index.ts';
+import { isAway, isFolder, isMounted, namesIn, requireFolder } from '../regular-files/index.ts';
 
 export interface RootPorts {
   /** The folder that the user chose, from the settings. */
@@ -40,9 +40,6 @@ const LONGEST_NAME = 255;
 
 const isWithin = (path: string, root: string) =>
   path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
-
-/** False also for the folder of a network drive whose server is gone. */
-const isFolder = (path: string) => statOf(path)?.isDirectory() === true;
 
 export const hasSets = (root: string) =>
   namesIn(root)?.some((name) => existsSync(join(root, name, '.set.json'))) === true;
@@ -140,21 +137,5 @@ export function createRoots(ports: RootPorts) {
 }
 
 export type Roots = ReturnType<typeof createRoots>;
-
-/** Libraries that are the root of a disk. */
-const mounted = new Set<string>();
-
-/** While the disk of such a library is away, the empty folder in its place is not taken for it. */
-export function noteDisk(root: string): boolean {
-  if (isFolder(root) && isMounted(root)) mounted.add(root);
-  return mounted.has(root);
-}
-
-const isAway = (root: string) => !isFolder(root) || (mounted.has(root) && !isMounted(root));
-
-/** Throws for a library whose folder was renamed or deleted, or whose disk is away. */
-export function requireFolder(root: string): void {
-  if (isAway(root)) throw new Error(tx('找不到书库文件夹 {path}。它所在的磁盘接上了吗？', { path: root }));
-}
 
 const outside = (rel: string) => new Error(tx('路径越界：{rel}', { rel }));

@@ -170,6 +170,25 @@ export function statOf(path: string): Stats | undefined {
 /** Whether another disk shows in this place than in the folder above. While it is away, an empty folder often stays. */
 export const isMounted = (path: string): boolean => statOf(path)?.dev !== statOf(dirname(path))?.dev;
 
+/** False also for the folder of a network drive whose server is gone. */
+export const isFolder = (path: string): boolean => statOf(path)?.isDirectory() === true;
+
+/** Libraries that are the root of a disk. */
+const mounted = new Set<string>();
+
+/** While the disk of such a library is away, the empty folder in its place is not taken for it. */
+export function noteDisk(root: string): boolean {
+  if (isFolder(root) && isMounted(root)) mounted.add(root);
+  return mounted.has(root);
+}
+
+export const isAway = (root: string) => !isFolder(root) || (mounted.has(root) && !isMounted(root));
+
+/** Throws for a library whose folder was renamed or deleted, or whose disk is away. */
+export function requireFolder(root: string): void {
+  if (isAway(root)) throw new Error(tx('找不到书库文件夹 {path}。它所在的磁盘接上了吗？', { path: root }));
+}
+
 /** Nothing for what is no readable folder. */
 export function namesIn(folder: string): string[] | undefined {
   try {

@@ -9,6 +9,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createClouds } from './clouds.ts';
 import { createDriver } from './driver.ts';
 import { fakeDrive } from './drives/fake-drives.ts';
+import { runsInThread } from './run-in-thread.ts';
 import { createSecrets, tokenFile } from './secrets.ts';
 import { createSettings } from './settings.ts';
 
@@ -53,6 +54,7 @@ function device({ request }: Drive, inBrowser: (address: URL) => Promise<unknown
     root: () => inLibrary(''),
     missingRoot: () => undefined,
     tellWindows() {},
+    run: runsInThread(dataFolder),
     stopTransfers() {},
   };
   const driver = createDriver({ ...host, ...ports });

@@ -10,7 +10,7 @@ import {
   type SyncStatus,
 } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { Dav, liesOn, type Remote, SyncAbort, statusOf } from '@lumivane/core/sync';
+import { Dav, liesOn, type Remote, statusOf } from '@lumivane/core/sync';
 import type { CloudAccess, CloudHost } from './cloud-access.ts';
 import { countConflicts } from './folders.ts';
 import { nodeLocal } from './local.ts';
@@ -32,6 +32,8 @@ export interface DriverPorts extends CloudHost {
   tellWindows(paths: string[]): void;
   sourceMoved?(set: string, from: string, to: string): void;
   releaseSong?(path: string): Promise<void>;
+  /** Does a run, on this thread unless it is given. */
+  run?: typeof runAndRecord;
   /** Cuts off the files that are on their way. */
   stopTransfers(): void;
 }
@@ -49,7 +51,13 @@ const LONGEST_LOOK = 15_000;
 export function createDriver(ports: DriverPorts) {
   const { settings, secrets, clouds, changed } = ports;
   const states = stateFile(join(ports.dataFolder, 'sync-state.json'));
-  let current: { key: string; progress: SyncProgress; isDisconnected?: boolean; stopReason?: string } | null = null;
+  let current: {
+    key: string;
+    progress: SyncProgress;
+    isDisconnected?: boolean;
+    stopReason?: string;
+    onStop?(): void;
+  } | null = null;
   let isQueued = false;
   /** Folders at the library's top with edits since the last run began; the empty name stands for any. */
   let edited = new Set<string>();
@@ -121,7 +129,7 @@ export function createDriver(ports: DriverPorts) {
     edited = new Set();
     const lastWhole = whole;
     whole = undefined;
-    const result = await runAndRecord({
+    const result = await (ports.run ?? runAndRecord)({
       states,
       root,
       computer: await ports.computer?.(),
@@ -137,6 +145,9 @@ export function createDriver(ports: DriverPorts) {
       },
       isDisconnected: () => own.isDisconnected === true,
       stopReason: () => own.stopReason,
+      onStop(changed) {
+        own.onStop = changed;
+      },
       onProgress(progress) {
         own.progress = progress;
         progressed();
@@ -147,7 +158,7 @@ export function createDriver(ports: DriverPorts) {
     }).catch((error) => {
       const status = statusOf(error);
       if (status === 401 && !own.isDisconnected && stateKey() === own.key) markRefused(chosen, true);
-      if (error instanceof SyncAbort && (status === 429 || status === 503)) retry(RETRY_DELAY);
+      if (status === 429 || status === 503) retry(RETRY_DELAY);
       throw error;
     });
     if (!result) isQueued = true;
@@ -184,6 +195,7 @@ export function createDriver(ports: DriverPorts) {
     current.stopReason = reason;
     isQueued = false;
     ports.stopTransfers();
+    current.onStop?.();
   }
 
   function disconnectRun(key: string): void {

@@ -16,9 +16,10 @@ import { dirname, join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { syncTrashPath, TIME_GRAIN, UNREACHABLE } from '@lumivane/core/sync';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { noteDisk } from '../library/roots.ts';
+import { noteDisk } from '../regular-files/index.ts';
 import { disk } from '../save/disk.ts';
 import { pruneSyncTrash } from './folders.ts';
+import { keptUnder } from './kept-states.ts';
 import { nodeLocal } from './local.ts';
 import { stateFile } from './state-file.ts';
 
@@ -246,9 +247,9 @@ it('replaces nothing of what was agreed on with the server while it can’t be r
   await expect(local.memory.read()).rejects.toThrow('.sync/last-run.json');
 
   const states = stateFile(join(root, 'states.json'));
-  await states.of('one', () => undefined).save({ state: { files: {} } });
+  await keptUnder(states, 'one', () => undefined).save({ state: { files: {} } });
   makeUnreadable(join(root, 'states.json'));
-  await expect(states.of('other', () => undefined).save({ state: { files: {} } })).rejects.toThrow('ELOOP');
+  await expect(keptUnder(states, 'other', () => undefined).save({ state: { files: {} } })).rejects.toThrow('ELOOP');
 });
 
 it('finds agreed versions again after their packs were gathered', async () => {

@@ -14,8 +14,7 @@ import {
   UNREACHABLE,
 } from '@lumivane/core/sync';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
-import { requireFolder } from '../library/index.ts';
-import { patiently, readMany, WrittenMeanwhile } from '../regular-files/index.ts';
+import { patiently, readMany, requireFolder, WrittenMeanwhile } from '../regular-files/index.ts';
 import { flushFolder, inOrder, makeFolder, type Writing } from '../save/index.ts';
 import { packedBases } from './bases.ts';
 import { folderMemory, LAST_RUN } from './memory.ts';
@@ -82,9 +81,20 @@ async function listFiles(root: string, files: Map<string, LocalStat>, folders: s
   }
 }
 
-/** The library folder for one run, on the computer of this id. */
-export function nodeLocal(root: string, computer?: string): Local {
-  let identity: string | undefined;
+/** What two threads that share a run tell each other of the library folder. */
+export interface SharedLook {
+  /** Which folder it is; fails when it can't be found. */
+  identity(): string;
+  /** The folders that the last walk has met. */
+  folders(): string[];
+  noteFolders(found: readonly string[]): void;
+}
+
+/**
+ * The library folder for one run, on the computer of this id. `identity` is that of the folder where another thread has
+ * found it.
+ */
+export function nodeLocal(root: string, computer?: string, identity?: string): Local & { shared: SharedLook } {
   let trashTime = Date.now();
   /** Known to be real ones, but for this moment only: another program may put a link in a folder's place. */
   const realFolders = new Set<string>();
@@ -198,6 +208,11 @@ export function nodeLocal(root: string, computer?: string): Local {
 
   const writeNew = newFiles(root, requireSameRoot);
 
+  function noteFolders(found: readonly string[]): void {
+    folders = Map.groupBy(found, foldName);
+    made.clear();
+  }
+
   return {
     async walk(only) {
       requireSameRoot();
@@ -209,9 +224,8 @@ export function nodeLocal(root: string, computer?: string): Local {
         if (folder) found.push(folder);
         await listFiles(root, files, found, folder);
       }
-      folders = Map.groupBy(found, foldName);
       requireSameRoot();
-      made.clear();
+      noteFolders(found);
       await rm(join(root, INCOMING), { recursive: true, force: true });
       return files;
     },
@@ -315,5 +329,13 @@ export function nodeLocal(root: string, computer?: string): Local {
     uploader: (path, expected) => uploader(placeOf(path), expected),
     memory: folderMemory(root, placeOf, () => folderFor(LAST_RUN), computer),
     bases: packedBases(join(root, BASES), () => folderFor(`${BASES}/pack`)),
+    shared: {
+      identity() {
+        requireSameRoot();
+        return identity!;
+      },
+      folders: () => [...folders.values()].flat(),
+      noteFolders,
+    },
   };
 }

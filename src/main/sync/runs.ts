@@ -3,6 +3,7 @@ import { mergeMemoryFiles } from '@lumivane/ai/bots/files';
 import type { SyncProgress, SyncResolve, SyncRun } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import {
+  type Local,
   MassDeleteError,
   mergeSyncedFile,
   needsBase,
@@ -15,11 +16,16 @@ import {
 } from '@lumivane/core/sync';
 import { toDiskPath } from '../disk-names/index.ts';
 import { pruneSyncTrash } from './folders.ts';
+import { keptUnder, takeOver } from './kept-states.ts';
 import { nodeLocal } from './local.ts';
 import type { StateFile } from './state-file.ts';
 
+export type RunStates = Omit<StateFile, 'memories'>;
+
 export interface RunPorts {
-  states: StateFile;
+  states: RunStates;
+  /** Made for the run unless it is given. */
+  local?: Local;
   root: string;
   /** The id of this one. */
   computer?: string;
@@ -30,6 +36,8 @@ export interface RunPorts {
   /** The user has disconnected meanwhile: the run ends, and the key's state must not come back. */
   isDisconnected(): boolean;
   stopReason(): string | undefined;
+  /** Calls back each time that what these two tell has changed. */
+  onStop?(changed: () => void): void;
   resolve?: SyncResolve;
   only?: readonly string[];
   onProgress(progress: SyncProgress): void;
@@ -72,13 +80,17 @@ function failed(error: unknown): SyncRun {
   return { ...run, guard: { where, n, total, groups: groups.slice(0, MOST_GROUPS), replaced, versions } };
 }
 
+/** For a run that could not do so itself. */
+export const noteFailure = ({ states, key }: RunPorts, error: unknown): Promise<void> =>
+  states.noteRun(key, failed(error)).catch(console.error);
+
 /** Runs the engine once and stores what came of it, also a failure. Null when there was no remote after all. */
 export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> {
-  const { states, root, computer, key, remoteName, resolve, only, onProgress } = ports;
-  await states.takeOver().catch(console.error);
+  const { states, root, computer, key, remoteName, resolve, only, onProgress, local } = ports;
+  await takeOver(states).catch(console.error);
   const former = (await states.last(key)) ?? undefined;
   let last = former;
-  const kept = states.of(key, () => (ports.isDisconnected() ? null : last));
+  const kept = keptUnder(states, key, () => (ports.isDisconnected() ? null : last));
   /** Where nothing was reached, what was kept stays, which may be a checkpoint. */
   async function store(run: SyncRun, reached?: Reached): Promise<void> {
     last = run;
@@ -91,7 +103,7 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
     const dav = await ports.remote();
     if (!dav) return null;
     outcome = await syncOnce({
-      local: nodeLocal(root, computer),
+      local: local ?? nodeLocal(root, computer),
       dav,
       states: kept,
       remoteName,

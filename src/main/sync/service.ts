@@ -7,6 +7,7 @@ import { keychain } from '../keychain/index.ts';
 import { broadcastChanged, missingLibrary, resolvedVaultRoot } from '../library/index.ts';
 import { createClouds } from './clouds.ts';
 import { createDriver } from './driver.ts';
+import { runsInThread } from './run-in-thread.ts';
 import { createSecrets } from './secrets.ts';
 import { createSettings } from './settings.ts';
 import { stopTransfers, webRequest } from './web-request.ts';
@@ -29,6 +30,7 @@ export function createSyncService(quietly: (tell: () => void) => void, releaseSo
     computer: async () => (await dataHome()).id,
     root: resolvedVaultRoot,
     missingRoot: missingLibrary,
+    run: runsInThread(dataFolder),
     stopTransfers,
     releaseSong,
     sourceMoved: (...move) => broadcast('vault:sourceMoved', ...move),

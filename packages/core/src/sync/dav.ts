@@ -41,6 +41,7 @@ export class Dav implements Remote {
   readonly concurrency = 32;
   private readonly request: WebRequest;
   private readonly client: ReturnType<typeof davClient>;
+  readonly settings: DavSettings;
   private readonly folder: string;
   private trial: Promise<ServerTraits> | undefined;
   /** Folders that exist or are being made, by their paths from the server's address on. */
@@ -48,6 +49,7 @@ export class Dav implements Remote {
 
   constructor(request: WebRequest, settings: DavSettings) {
     this.request = request;
+    this.settings = settings;
     this.client = davClient(request, settings);
     this.folder = settings.folder;
   }

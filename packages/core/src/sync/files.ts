@@ -331,7 +331,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
         own.changed = (await local.hash(own.path)) !== record.hash;
         if (!own.changed) renew({ mtime });
       }
-      if (remote?.changed && record.remote && dav.hasSameContent?.(record.remote, remote.stat)) {
+      if (remote?.changed && record.remote && (await dav.hasSameContent?.(record.remote, remote.stat))) {
         remote.changed = false;
         renew({ remote: remote.stat });
       }

@@ -1,6 +1,7 @@
 export { inParallel } from '../library/index.ts';
 export { liesOn } from './adopt.ts';
 export { Dav } from './dav.ts';
+export type { DavSettings } from './dav-client.ts';
 export { syncOnce } from './engine.ts';
 export { TIME_GRAIN } from './files.ts';
 export {

@@ -82,7 +82,7 @@ export interface Remote {
   /** Asks for one file by name. Where offered, a file is trashed locally only after this has said no. */
   has?(path: string): Promise<boolean>;
   /** Whether two listings of a file surely show the same content, where its tag may also change without that. */
-  hasSameContent?(one: RemoteStat, other: RemoteStat): boolean;
+  hasSameContent?(one: RemoteStat, other: RemoteStat): boolean | Promise<boolean>;
   /** Comes first in each run, with the traits from an earlier one. Rejects for a server that can't be trusted. */
   probe?(known?: ServerTraits): Promise<void>;
   /** What `probe` has begun to find out; reading need not wait for it. */
