@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import type { PdfJob, PdfJobResult } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import type { PdfPages, PdfPageText } from '@lumivane/core/semantic';
+import { joinPath, type SourceEntry } from '@lumivane/core/library';
+import { type IndexItem, noteItems, type PdfPages, type PdfPageText, pageItems } from '@lumivane/core/semantic';
 import { digestOf } from '@lumivane/downloads';
 import { requireRegular } from '../regular-files/index.ts';
 import { saveFile } from '../save/index.ts';
@@ -118,3 +119,15 @@ export function createDocuments(folder: string, run: (job: PdfJob) => Promise<Pd
 }
 
 export type Documents = ReturnType<typeof createDocuments>;
+
+/** The items of a source that needs a reader. */
+export async function itemsOfDocument(
+  documents: Pick<Documents, 'pdfPages' | 'documentText'>,
+  source: SourceEntry,
+  placeOf: (path: string) => string,
+): Promise<Iterable<IndexItem>> {
+  const path = joinPath(source.set, source.path);
+  return source.kind === 'pdf'
+    ? pageItems(source, await documents.pdfPages(path, placeOf(path)))
+    : noteItems(source, await documents.documentText(path, placeOf(path)));
+}

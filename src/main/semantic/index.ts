@@ -1,12 +1,22 @@
+import { existsSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SemCfg } from '@lumivane/core/channels';
+import { getFolder } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { loadConfig } from '../config/index.ts';
+import { onLibraryChange } from '../library/index.ts';
+import { outdatedIn } from '../regular-files/index.ts';
 import type { SemanticService } from './service.ts';
 
 /** Milliseconds after the start, so that neither competes with the opening window. */
 const RESUME_DOWNLOAD = 5000;
 const FIRST_PASS = 15_000;
+
+const DAY = 86_400_000;
+/** As the sync's trash keeps what other devices have deleted. */
+const KEPT_DAYS = 30;
 
 let loading: Promise<SemanticService> | undefined;
 
@@ -29,6 +39,20 @@ function service(): Promise<SemanticService> {
 export const semanticQueryVector = async (query: string) => (await service()).semanticQueryVector(query);
 export const semanticWarm = async (): Promise<void> => (await service()).semanticWarm();
 
+/** The index that outlasts the application holds no word for longer than the trash does, also while nobody searches. */
+function forgetDeleted(): void {
+  const folder = join(getFolder('userData'), 'semantic/cache/words');
+  const removeOld = async () => {
+    for (const name of outdatedIn(folder, KEPT_DAYS)) await rm(join(folder, name), { force: true }).catch(() => {});
+  };
+  setTimeout(removeOld, FIRST_PASS).unref();
+  setInterval(removeOld, DAY).unref();
+  onLibraryChange(({ paths }) => {
+    const isTrashed = !loading && paths.some((path) => path.startsWith('.trash/'));
+    if (isTrashed && existsSync(folder)) service().then(({ trashed }) => trashed(paths), console.error);
+  });
+}
+
 export function registerSemantic(): void {
   handle('semantic:status', async () => (await service()).status());
   handle('semantic:enable', async (_, on) => (await service()).enable(on === true));
@@ -44,6 +68,7 @@ export function registerSemantic(): void {
   // Every card that is shown asks, which must load nothing while the feature is off.
   handle('semantic:related', async (_, target, k) => (isOn() ? (await service()).semanticRelated(target, k) : []));
   handle('sempdf:done', async (sender, id, result) => (await service()).pdfDone(sender, id, result));
+  forgetDeleted();
   if (!isOn()) return;
   const resume = async () => (await service()).resume(FIRST_PASS - RESUME_DOWNLOAD);
   setTimeout(() => resume().catch(console.error), RESUME_DOWNLOAD).unref();

@@ -1,11 +1,12 @@
 import { join } from 'node:path';
 import type { SemStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { joinPath, type SourceEntry } from '@lumivane/core/library';
-import { gather, noteItems, pageItems } from '@lumivane/core/semantic';
-import type { Documents } from './documents.ts';
+import type { SourceEntry } from '@lumivane/core/library';
+import { gather } from '@lumivane/core/semantic';
+import { type Documents, itemsOfDocument } from './documents.ts';
 import type { EmbedHelper } from './embed-helper.ts';
 import { createSetEmbedder } from './embed-set.ts';
+import { lastingThread } from './lasting-thread.ts';
 import { createPace, libraryFiles } from './library-files.ts';
 import { createLibraryIndex } from './library-index.ts';
 import { createOutsideChanges } from './outside-changes.ts';
@@ -33,14 +34,7 @@ export function openLibrary(root: string, { cache, status, changed, documents, h
   /** The set whose failure the status shows. */
   let failedSet: string | undefined;
 
-  async function readDocument(source: SourceEntry) {
-    const path = joinPath(source.set, source.path);
-    const items =
-      source.kind === 'pdf'
-        ? pageItems(source, await documents.pdfPages(path, fs.place(path)))
-        : noteItems(source, await documents.documentText(path, fs.place(path)));
-    return gather(items, pace);
-  }
+  const readDocument = async (source: SourceEntry) => gather(await itemsOfDocument(documents, source, fs.place), pace);
 
   function failed(set: string, error: unknown): void {
     failedSet = set;
@@ -98,9 +92,12 @@ export function openLibrary(root: string, { cache, status, changed, documents, h
     },
   });
 
+  const lasting = lastingThread(root, cache);
+
   function touch(paths: readonly string[]): void {
     index.touch(paths);
     passes.touch(paths);
+    lasting.touch(paths);
   }
 
   const outsideChanges = createOutsideChanges(files);
@@ -121,7 +118,7 @@ export function openLibrary(root: string, { cache, status, changed, documents, h
     return catchingUp;
   }
 
-  return { root, index, passes, touch, catchUp };
+  return { root, index, lasting, passes, touch, catchUp };
 }
 
 export type OpenLibrary = ReturnType<typeof openLibrary>;

@@ -1,6 +1,7 @@
 import type { SearchAnswer, SearchOptions, SemStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import {
+  hitKey,
   MODEL_KEY,
   otherWordings,
   queryInput,
@@ -28,10 +29,22 @@ const LONGEST_QUERY = 2000;
 
 const countOf = (k: unknown, usual: number): number => Math.min(MOST_HITS, Math.ceil(Number(k)) || usual);
 
-function atMost(ms: number, work: Promise<void>): Promise<void> {
-  const { promise, resolve } = Promise.withResolvers<void>();
+function atMost<Result>(ms: number, work: Promise<Result>): Promise<Result | undefined> {
+  const { promise, resolve } = Promise.withResolvers<undefined>();
   const timer = setTimeout(resolve, ms);
   return Promise.race([work, promise]).finally(() => clearTimeout(timer));
+}
+
+const joined = (hits: readonly SemHit[]): SemHit[] => [
+  ...Map.groupBy(hits, ({ id, item }) => hitKey({ ...item, id }))
+    .values()
+    .map(([first]) => first!),
+];
+
+/** What is known from earlier is followed at once. Else it is written down when nobody waits for the library any more. */
+async function keepUp({ index, lasting }: OpenLibrary): Promise<void> {
+  if (!lasting.isThere()) await index.settle();
+  await lasting.follow();
 }
 
 /** Answers searches. None fails for want of the model: it goes on by keywords and says why. */
@@ -55,17 +68,32 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
     return status.installed ? tx('还没有索引，只用了关键词') : tx('模型还没下载好，只用了关键词');
   }
 
+  /** Resolves when all can be found; with true where the index that outlasts the application knows it sooner. */
+  async function allRead({ index, catchUp, lasting }: OpenLibrary, set?: string): Promise<boolean> {
+    const read = catchUp(set)
+      .then(index.settle)
+      .then(() => false);
+    // It knows words alone.
+    if (status.enabled || index.isSettled() || !lasting.isThere()) return read;
+    return Promise.race([read, lasting.follow().then((isWhole) => isWhole || read)]);
+  }
+
   async function semanticSearch(asked: string, options: SearchOptions = {}): Promise<SearchAnswer> {
     const { mode, k, set, cards, quick } = options;
     const query = asked.trim().slice(0, LONGEST_QUERY);
-    const { index, catchUp } = library();
-    await (quick
-      ? atMost(PATIENCE.typing, index.load(set))
-      : atMost(PATIENCE.otherwise, catchUp(set).then(index.settle)));
+    const opened = library();
+    const { index, lasting } = opened;
+    const most = countOf(k, 20);
+    const alt = otherWordings(query, options.alt);
+    const fromBefore = () => lasting.search([query, ...alt].join(' '), { k: most, set, cards });
+    const known = quick && !index.isSettled() ? fromBefore() : undefined;
+    const isWhole = quick
+      ? await atMost(PATIENCE.typing, index.load(set))
+      : await atMost(PATIENCE.otherwise, allRead(opened, set));
+    void keepUp(opened);
     if (mode !== 'keyword') await examined;
     const start = performance.now();
     const { engine } = index;
-    const alt = otherWordings(query, options.alt);
     let found: Float32Array[] = [];
     let note: string | undefined;
     if (mode !== 'keyword' && query && hasModel() && engine.vectors > 0) {
@@ -80,7 +108,8 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
     const [vec = null, ...others] = found;
     const used = !vec ? 'keyword' : mode === 'semantic' ? mode : 'hybrid';
     const wordings = alt.map((q, at) => ({ q, vec: others[at] ?? null }));
-    const hits = engine.search(query, vec, { mode: used, k: countOf(k, 20), set, cards, alt: wordings });
+    const read = engine.search(query, vec, { mode: used, k: most, set, cards, alt: wordings });
+    const hits = index.isSettled() ? read : joined([...(await (known ?? fromBefore())), ...read]).slice(0, most);
     status.stats.searchMs = Math.round(performance.now() - embedded);
     changed();
     return {
@@ -91,7 +120,7 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
       embedMs: vec ? Math.round(embedded - start) : 0,
       cross: engine.crossLangs(query),
       alt,
-      partial: !index.isSettled(),
+      partial: !(index.isSettled() || isWhole),
       unreadable: status.unreadable.slice(0, 20),
     };
   }
@@ -114,7 +143,9 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
 
     /** Reads the library and loads the model while the user types. */
     async semanticWarm(): Promise<void> {
-      void library().catchUp();
+      const opened = library();
+      void opened.catchUp();
+      void keepUp(opened);
       await examined;
       if (hasModel()) helper.ensure('text').catch(() => {});
     },

@@ -89,6 +89,7 @@ export function createSemanticService() {
   function closeLibrary(): void {
     open?.passes.abort();
     open?.index.close();
+    void open?.lasting.close();
     pdfWindow.close();
   }
 
@@ -191,6 +192,9 @@ export function createSemanticService() {
       return current();
     },
 
+    /** Something has come into the library's trash, or has gone from it. */
+    trashed: (paths: readonly string[]): void => library().lasting.touch(paths),
+
     reindex(): void {
       const { index, passes } = library();
       index.touchAll(true);
@@ -203,6 +207,7 @@ export function createSemanticService() {
       status.installed = false;
       stopModel();
       documents.forget();
+      await open?.lasting.close();
       await rm(folder, { recursive: true, force: true, maxRetries: 5 });
       changed();
       return examine();

@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads';
 import { getLang, tx } from '@lumivane/core/i18n';
 import { Dav, type Remote, type RemoteStat, type SyncResult } from '@lumivane/core/sync';
-import { type Calls, callsOver } from './calls.ts';
+import { type Calls, callsOver } from '../thread-calls/index.ts';
 import { nodeLocal } from './local.ts';
 import type { GivenRemote, GivenRun } from './run-worker.ts';
 import { noteFailure, type RunPorts } from './runs.ts';

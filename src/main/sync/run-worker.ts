@@ -1,8 +1,9 @@
 import { parentPort } from 'node:worker_threads';
-import type { Lang } from '@lumivane/core/i18n';
+import { type Lang, loadEnglish } from '@lumivane/core/i18n';
 import { Dav, type DavSettings, type Local, type Remote, type RemoteStat, type Upload } from '@lumivane/core/sync';
 import { useLang } from '../language-choice/index.ts';
-import { callsOver } from './calls.ts';
+import { listFolders } from '../save/index.ts';
+import { callsOver } from '../thread-calls/index.ts';
 import { nodeLocal } from './local.ts';
 import { type RunPorts, type RunStates, runAndRecord } from './runs.ts';
 import { stopTransfers, webRequest } from './web-request.ts';
@@ -19,6 +20,8 @@ export type GivenRemote = DavSettings | { concurrency?: number; has: boolean; ha
 
 let stopReason: string | undefined;
 let isDisconnected = false;
+/** Where this thread saves, for the case that it is killed. */
+let isListing: string | undefined;
 
 const { call, tell } = callsOver(parentPort!, {
   run,
@@ -82,6 +85,8 @@ function cloudDrive(given: Exclude<GivenRemote, DavSettings>, sources: WeakMap<U
 }
 
 async function run(given: GivenRun) {
+  isListing ??= listFolders(given.dataFolder);
+  await loadEnglish().catch(() => {});
   useLang(given.dataFolder, given.lang);
   stopReason = undefined;
   isDisconnected = false;

@@ -35,7 +35,7 @@ export { cleanName, foldName, freeFileName, isSameName, nameWithEnding } from '.
 export { addChildNode, moveNode, moveNodes, nodesToFloats, setCollapsedByDepth } from './node-edits.ts';
 export type { RepeatableChange } from './optimistic-edits.ts';
 export { EditOverlay, type OverlayBase } from './overlay.ts';
-export { baseName, extOf, joinPath, parentOf } from './paths.ts';
+export { baseName, extOf, joinPath, parentOf, setOf } from './paths.ts';
 export { pictureFolders } from './pictures.ts';
 export { mergeRuns, type Run } from './runs.ts';
 export { renamedIn } from './set-meta.ts';

@@ -50,7 +50,7 @@ const REMOVED_BEFORE_REBUILD = 5000;
 /** In a PDF and in a wrapped text, the end of a line tears words apart. */
 const TORN = /\p{Script=Han}\r?\n[ \t]*\p{Script=Han}|\b[A-Za-z]+-\n[a-z]+/gu;
 
-function wordsOf({ title, text, extra = '', image, card }: IndexItem): string {
+export function wordsOf({ title, text, extra = '', image, card }: IndexItem): string {
   if (image) return '';
   const words = `${title}\n\n${text}\n\n${extra}`;
   return card ? words : `${words} ${(words.match(TORN) ?? []).join(' ').replace(/-?\r?\n[ \t]*/g, '')}`;
@@ -59,7 +59,7 @@ function wordsOf({ title, text, extra = '', image, card }: IndexItem): string {
 const sameWords = (a: IndexItem, b: IndexItem): boolean =>
   a === b || (a.text === b.text && a.title === b.title && a.extra === b.extra);
 /** The items of one card, and text and picture of one page, are the same hit. */
-const hitKey = ({ id, set, card, source, page }: Candidate['item']): string =>
+export const hitKey = ({ id, set, card, source, page }: ItemPlace & { id: string }): string =>
   card ?? (page ? `${set}/${source}#${page}` : id);
 
 /** Search by keywords and by vectors over all loaded sets. */

@@ -1,4 +1,12 @@
-export { type Pace, type RelatedTarget, type SearchMode, SemanticEngine, type SemHit } from './engine.ts';
+export {
+  hitKey,
+  type Pace,
+  type RelatedTarget,
+  type SearchMode,
+  SemanticEngine,
+  type SemHit,
+  wordsOf,
+} from './engine.ts';
 export { type ImageRequest, indexSet } from './index-set.ts';
 export {
   cardImageItems,
@@ -14,7 +22,7 @@ export {
 } from './items.ts';
 export { itemHash, MODEL_KEY, queryInput } from './model.ts';
 export { otherWordings, rememberVector } from './query.ts';
-export { gather, type ReadingFS, setChunks } from './set-chunks.ts';
+export { gather, itemsOfCard, itemsOfNote, type ReadingFS, setChunks } from './set-chunks.ts';
 export {
   encodeShard,
   type Manifest,
@@ -24,4 +32,5 @@ export {
   type Shard,
   usableShard,
 } from './shard.ts';
-export { wordPattern } from './tokens.ts';
+export { placeOf, snippet } from './snippet.ts';
+export { isCharacter, tokenize, wordPattern } from './tokens.ts';

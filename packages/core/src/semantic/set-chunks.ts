@@ -3,6 +3,8 @@ import { decodeText } from '../text/index.ts';
 import type { Pace } from './engine.ts';
 import { cardImageItems, cardItems, type IndexItem, isNoteLike, needsReader, noteItems, noteText } from './items.ts';
 
+type NoteSource = Pick<SourceEntry, 'set' | 'path' | 'name' | 'kind'>;
+
 export type ReadingFS = Pick<VaultFS, 'list' | 'readText' | 'readTexts' | 'readBinary'>;
 
 export interface ChunkOptions {
@@ -16,6 +18,15 @@ export interface ChunkOptions {
 }
 
 const CARDS_AT_ONCE = 64;
+
+export function itemsOfCard(path: string, text: string): IndexItem[] {
+  const card = cardIn(path, text);
+  return card ? [...cardItems(card), ...cardImageItems(card)] : [];
+}
+
+/** Of a source whose file is its text. */
+export const itemsOfNote = (source: NoteSource, bytes: Uint8Array): Iterable<IndexItem> =>
+  noteItems(source, noteText(source.kind, decodeText(bytes)));
 
 /** Takes the items one by one, with room for other work between them. */
 export async function gather(items: Iterable<IndexItem>, pace: Pace): Promise<IndexItem[]> {
@@ -39,8 +50,7 @@ async function readCards(fs: ReadingFS, set: string, { known, pace }: ChunkOptio
     const texts = await (fs.readTexts?.(batch) ?? Promise.all(batch.map((path) => fs.readText(path))));
     for (const [at, text] of texts.entries()) {
       if (text === null) continue;
-      const card = cardIn(batch[at]!, text);
-      known.set(batch[at]!, card ? [...cardItems(card), ...cardImageItems(card)] : []);
+      known.set(batch[at]!, itemsOfCard(batch[at]!, text));
       await pace();
     }
   }
@@ -57,7 +67,7 @@ export async function setChunks(fs: ReadingFS, set: string, options: ChunkOption
     paths.push(path);
     if (!known.has(path) && needsReader(source.kind)) onDocument(source);
     const bytes = !known.has(path) && isNoteLike(source.kind) && (await readNote(path));
-    if (bytes) known.set(path, await gather(noteItems(source, noteText(source.kind, decodeText(bytes))), pace));
+    if (bytes) known.set(path, await gather(itemsOfNote(source, bytes), pace));
     if (!known.has(path)) unread.add(source.path);
   }
   return { items: paths.flatMap((path) => known.get(path) ?? []), unread };

@@ -1,5 +1,4 @@
 import type { TransferListItem } from 'node:worker_threads';
-import { StatusError, statusOf } from '@lumivane/core/sync';
 
 /** A thread, or its way back. */
 interface Port {
@@ -19,15 +18,12 @@ type Message =
   /** Without an id nobody waits for an answer. */
   { id?: number; name: string; args: unknown[] } | { id: number; value: unknown } | { id: number; failure: Failure };
 
-const failureOf = (error: unknown): Failure => ({
-  message: error instanceof Error ? error.message : String(error),
-  status: statusOf(error),
-  code: (error as { code?: string } | null)?.code,
-});
-
-function errorOf({ message, status, code }: Failure): Error {
-  return status === undefined ? Object.assign(new Error(message), code && { code }) : new StatusError(message, status);
+function failureOf(error: unknown): Failure {
+  const { message = String(error), status, code } = Object(error) as Partial<Failure>;
+  return { message, status, code };
 }
+
+const errorOf = ({ message, ...marks }: Failure): Error => Object.assign(new Error(message), marks);
 
 /** Gives the function that calls what the other side of the port answers. Bytes are copied once, and no more of them. */
 export function callsOver(port: Port, answers: Answers) {
@@ -81,6 +77,7 @@ export function callsOver(port: Port, answers: Answers) {
     tell(name: string, ...args: unknown[]): void {
       send({ name, args: args.map(own) });
     },
+    isWaiting: (): boolean => waiting.size > 0,
     /** The other side has gone. */
     end(error: Error): void {
       for (const { reject } of waiting.values()) reject(error);

@@ -1,0 +1,78 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { expect, it, onTestFinished } from 'vitest';
+import { createSandbox } from '../../../tests/harness/index.ts';
+import { lastingIndex } from './lasting-index.ts';
+import { libraryFiles } from './library-files.ts';
+
+const card = (id: string, note: string) => `---\nid: ${id}\ntitle: Card\n---\n\n${note}\n`;
+
+function setUp(files: Record<string, string>) {
+  const sandbox = createSandbox();
+  const write = (more: Record<string, string>) =>
+    sandbox.write(Object.fromEntries(Object.entries(more).map(([path, text]) => [`data/Library/${path}`, text])));
+  write({ 'A/.set.json': '{}', 'B/.set.json': '{}', ...files });
+  const place = sandbox.path('words.db');
+  return {
+    ...{ place, write },
+    remove: (path: string) => rmSync(sandbox.path('data/Library', path), { recursive: true }),
+    open(identity = 'library') {
+      const ports = { files: libraryFiles(sandbox.library), identity, readDocument: () => Promise.reject() };
+      const index = lastingIndex(place, ports);
+      onTestFinished(index.close);
+      return {
+        ...index,
+        find: async (query: string, options = {}) =>
+          (await index.search(query, { k: 9, ...options })).map(({ id }) => id),
+      };
+    },
+  };
+}
+
+const FILES = {
+  'A/cards/a.md': card('a', 'apple tree 苹果树'),
+  'A/cards/b.md': card('b', 'apple'),
+  'A/sources/n.md': 'An apple a day keeps the doctor away, they say.',
+  'B/cards/c.md': card('c', 'plum'),
+};
+
+it('finds after a restart what was known, then what has changed, and nothing that is gone', async () => {
+  const { open, write, remove } = setUp(FILES);
+  const first = open();
+  expect(await first.find('apple')).toEqual([]);
+  await first.update();
+  expect(await first.find('apple tree')).toEqual(['card:A/a#0', 'card:A/b#0', 'src:A/sources/n.md#0']);
+  expect([await first.find('苹果'), await first.find('docto')]).toEqual([['card:A/a#0'], ['src:A/sources/n.md#0']]);
+  expect([await first.find('apple', { cards: true }), await first.find('apple', { set: 'B' })]).toEqual([
+    ['card:A/a#0', 'card:A/b#0'],
+    [],
+  ]);
+  first.close();
+
+  const later = open();
+  write({ 'A/cards/b.md': card('b', 'quince'), 'B/cards/d.md': card('d', 'apple') });
+  remove('A/sources/n.md');
+  expect(await later.find('apple')).toEqual(['card:A/a#0', 'card:A/b#0']);
+  await later.update();
+  expect([await later.find('apple'), await later.find('quince')]).toEqual([
+    ['card:A/a#0', 'card:B/d#0'],
+    ['card:A/b#0'],
+  ]);
+  remove('B');
+  await later.update(['B']);
+  expect([await later.find('plum'), await later.find('apple')]).toEqual([[], ['card:A/a#0']]);
+});
+
+it('begins anew where its file is damaged or of another library', async () => {
+  const { open, place } = setUp(FILES);
+  const first = open();
+  await first.update();
+  first.close();
+  const other = open('other');
+  expect(await other.find('apple')).toEqual([]);
+  await other.update();
+  other.close();
+  writeFileSync(place, 'x'.repeat(9000));
+  const damaged = open('other');
+  await damaged.update();
+  expect(await damaged.find('plum')).toEqual(['card:B/c#0']);
+});

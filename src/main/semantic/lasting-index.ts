@@ -1,0 +1,301 @@
+import { rmSync, statSync, utimesSync } from 'node:fs';
+import { DatabaseSync } from 'node:sqlite';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { SET_FILE } from '@lumivane/core/formats';
+import { baseName, joinPath, type SourceEntry, setOf, sourceKindOf } from '@lumivane/core/library';
+import {
+  hitKey,
+  type IndexItem,
+  isCharacter,
+  isNoteLike,
+  itemsOfCard,
+  itemsOfNote,
+  placeOf,
+  type SemHit,
+  setChunks,
+  snippet,
+  tokenize,
+  wordPattern,
+  wordsOf,
+} from '@lumivane/core/semantic';
+import type { LibraryFiles } from './library-files.ts';
+
+/** Counts up with each change of the tables, or of how a text becomes words. */
+const VERSION = 1;
+
+/**
+ * The index holds which items have a word, and no text: that is read from the library's own files. Marks for its
+ * set, and for a card, are words that no text has: they begin with a sign for private use.
+ */
+const TABLES = `
+  create table origin (library text);
+  create table files (id integer primary key, path text unique, stamp text);
+  create table items (id integer primary key, file integer, place integer);
+  create index items_by_file on items (file);
+  create virtual table words using fts5 (tokens, content = '', contentless_delete = 1, detail = none,
+    tokenize = "unicode61 remove_diacritics 0 categories 'L* N* M* Co' tokenchars '+#\\'");
+  create virtual table vocabulary using fts5vocab (words, row);
+  create table purges (since integer);
+`;
+const PRIVATE = '\ue000';
+const CARD = `${PRIVATE}card`;
+
+/** Words of deleted texts stay in the file until its parts are merged. */
+const PURGE_AFTER = 7 * 86_400_000;
+const PAGES_MERGED_AT_ONCE = 500;
+
+/** Some disks note the time no more exactly: a file that has just changed may do so again unseen. */
+const CLOCK_STEP = 2000;
+
+const MOST_WORDS = 60;
+/** Letters of an unfinished word that are enough to look for it. */
+const PREFIX = 3;
+/** A card has several items, and gives one hit. */
+const SPARE = 4;
+
+export interface LastingPorts {
+  files: LibraryFiles;
+  /** Tells this library from any other that may come to lie in its place. */
+  identity: string;
+  /** The items of a source that needs a reader, if they are known; fails otherwise. */
+  readDocument(source: SourceEntry): Promise<IndexItem[]>;
+}
+
+export interface LastingOptions {
+  k: number;
+  set?: string;
+  cards?: boolean;
+}
+
+interface KnownFile {
+  id: number;
+  path: string;
+  stamp: string;
+}
+
+const UNCHANGED: IndexItem[] = [];
+const quoted = (token: string) => `"${token.replaceAll('"', '')}"`;
+
+function sourceAt(path: string): SourceEntry {
+  const set = setOf(path);
+  return { set, path: path.slice(set.length + 1), name: baseName(path), kind: sourceKindOf(path)! };
+}
+
+function stampOf(place: string): string | null {
+  try {
+    const { size, mtimeMs, ctimeMs } = statSync(place);
+    return Date.now() - Math.max(mtimeMs, ctimeMs) < CLOCK_STEP ? '' : `${size} ${mtimeMs} ${ctimeMs}`;
+  } catch {
+    return null;
+  }
+}
+
+function open(place: string, identity: string): DatabaseSync {
+  const opened = new DatabaseSync(place);
+  try {
+    opened.exec('pragma journal_mode = wal; pragma synchronous = normal; pragma secure_delete = on');
+    const version = opened.prepare('pragma user_version').get()?.user_version;
+    if (version === VERSION && opened.prepare('select library from origin').get()?.library === identity) return opened;
+    if (version === 0 && !opened.prepare('select 1 from sqlite_schema').get()) {
+      opened.exec(`begin; ${TABLES} pragma user_version = ${VERSION}`);
+      opened.prepare('insert into origin values (?)').run(identity);
+      opened.exec('commit');
+      return opened;
+    }
+  } catch (error) {
+    opened.close();
+    throw error;
+  }
+  opened.close();
+  throw new Error('Another version or library');
+}
+
+export function removeLastingIndex(place: string): void {
+  for (const ending of ['', '-wal', '-shm']) rmSync(place + ending, { force: true });
+}
+
+/**
+ * Which words the library's cards and sources have, in a file that outlasts the application. It is a cache: where anything
+ * is wrong with it, it begins anew.
+ */
+export function lastingIndex(place: string, { files, identity, readDocument }: LastingPorts) {
+  let database = openAnew();
+
+  function openAnew(): DatabaseSync {
+    try {
+      return open(place, identity);
+    } catch {
+      removeLastingIndex(place);
+      return open(place, identity);
+    }
+  }
+
+  /** A damaged file shows itself at any step. */
+  function using<Result>(act: () => Result): Result {
+    try {
+      return act();
+    } catch (error) {
+      if ((error as { code?: string }).code !== 'ERR_SQLITE_ERROR') throw error;
+      database.close();
+      removeLastingIndex(place);
+      database = openAnew();
+      throw error;
+    }
+  }
+
+  const all = <Row>(sql: string, ...values: (string | number)[]) => database.prepare(sql).all(...values) as Row[];
+  const filesIn = (set: string) =>
+    all<KnownFile>('select id, path, stamp from files where path >= ? and path < ?', `${set}/`, `${set}0`);
+
+  function remove({ id }: KnownFile): void {
+    for (const item of all<{ id: number }>('select id from items where file = ?', id))
+      database.prepare('delete from words where rowid = ?').run(item.id);
+    database.prepare('delete from items where file = ?').run(id);
+    database.prepare('delete from files where id = ?').run(id);
+  }
+
+  function add(path: string, stamp: string, items: readonly IndexItem[]): void {
+    const file = database.prepare('insert into files (path, stamp) values (?, ?)').run(path, stamp).lastInsertRowid;
+    const addItem = database.prepare('insert into items (file, place) values (?, ?)');
+    const addWords = database.prepare('insert into words (rowid, tokens) values (?, ?)');
+    for (const [at, item] of items.entries()) {
+      const tokens = new Set(tokenize(wordsOf(item)));
+      if (tokens.size === 0) continue;
+      const marks = [PRIVATE + hexOf(item.set), ...(item.card ? [CARD] : [])];
+      addWords.run(addItem.run(file, at).lastInsertRowid, [...marks, ...tokens].join(' '));
+    }
+  }
+
+  /** False where a document has yet to be read. */
+  async function updateSet(set: string): Promise<boolean> {
+    const stored = using(() => filesIn(set));
+    const known = new Map<string, IndexItem[]>();
+    for (const { path, stamp } of stored) if (stamp && stampOf(files.place(path)) === stamp) known.set(path, UNCHANGED);
+    const documents: SourceEntry[] = [];
+    const isSet = set !== 'skills' && (await files.readText(joinPath(set, SET_FILE)));
+    if (isSet)
+      await setChunks(files, set, {
+        known,
+        onDocument: (source) => documents.push(source),
+        readNote: (path) => files.readNote(path).catch(() => undefined),
+        pace: () => {},
+      });
+    else known.clear();
+    let isWhole = true;
+    for (const source of documents) {
+      const items = await readDocument(source).catch(() => null);
+      if (items) known.set(joinPath(set, source.path), items);
+      else isWhole = false;
+    }
+    const gone = stored.filter(({ path }) => known.get(path) !== UNCHANGED);
+    const fresh = [...known].filter(([, items]) => items !== UNCHANGED);
+    if (gone.length + fresh.length === 0) return isWhole;
+    using(() => {
+      database.exec('begin');
+      gone.forEach(remove);
+      for (const [path, items] of fresh) add(path, stampOf(files.place(path)) ?? '', items);
+      if (gone.length > 0)
+        database.exec(`insert into purges select ${Date.now()} where not exists (select 1 from purges)`);
+      database.exec('commit');
+    });
+    return isWhole;
+  }
+
+  /** Merges the index's parts, step by step, which leaves the words of deleted texts behind. */
+  async function purge(isUrgent: boolean): Promise<void> {
+    const [due] = using(() => all<{ since: number }>('select since from purges'));
+    if (!due || !(isUrgent || Date.now() - due.since > PURGE_AFTER)) return;
+    for (let pages = -PAGES_MERGED_AT_ONCE; ; pages = PAGES_MERGED_AT_ONCE) {
+      const changed = using(() => {
+        const count = () => all<{ count: number }>('select total_changes() as count')[0]!.count;
+        const before = count();
+        database.prepare("insert into words (words, rank) values ('merge', ?)").run(pages);
+        return count() - before;
+      });
+      if (changed < 2) break;
+      await nextTurn();
+    }
+    using(() => database.exec('delete from purges; pragma wal_checkpoint(truncate)'));
+  }
+
+  /** A word that no text has stands for those that begin with it. */
+  function weighted(token: string): { word: string; weight: number }[] {
+    const [{ count }] = all<{ count: number }>('select count(*) as count from items') as [{ count: number }];
+    const [found] = all<{ doc: number }>('select doc from vocabulary where term = ?', token);
+    if (found) return [{ word: quoted(token), weight: Math.log(1 + count / found.doc) }];
+    return token.length >= PREFIX || isCharacter(token) ? [{ word: `${quoted(token)} *`, weight: 1 }] : [];
+  }
+
+  async function itemsAt(path: string): Promise<IndexItem[]> {
+    const [, folder] = path.split('/');
+    if (folder === 'cards') return itemsOfCard(path, (await files.readText(path)) ?? '');
+    const source = sourceAt(path);
+    return isNoteLike(source.kind) ? [...itemsOfNote(source, await files.readNote(path))] : readDocument(source);
+  }
+
+  return {
+    /**
+     * Follows the files of these sets, or of all. With `isUrgent` no word of what was deleted stays. False where documents
+     * have yet to be read.
+     */
+    async update(sets?: readonly string[], isUrgent = false): Promise<boolean> {
+      const listed =
+        sets ?? (await files.list('')).flatMap(({ name, dir }) => (dir && !name.startsWith('.') ? name : []));
+      const stored = sets
+        ? []
+        : using(() => all<{ path: string }>('select path from files')).map(({ path }) => setOf(path));
+      let isWhole = true;
+      for (const set of new Set([...listed, ...stored])) {
+        isWhole = (await updateSet(set)) && isWhole;
+        await nextTurn();
+      }
+      await purge(isUrgent);
+      // By which it is known how old the index is.
+      if (!sets) utimesSync(place, new Date(), new Date());
+      return isWhole;
+    },
+
+    async search(query: string, { k, set, cards }: LastingOptions): Promise<SemHit[]> {
+      const marks = [...(set ? [PRIVATE + hexOf(set)] : []), ...(cards ? [CARD] : [])].map(quoted);
+      const tokens = [...new Set(tokenize(query))].slice(0, MOST_WORDS);
+      const rows = using(() => {
+        const words = tokens.flatMap(weighted);
+        if (words.length === 0) return [];
+        // What has more of the query's words comes before what has one that is rare.
+        const matches = words.map(() => 'select rowid as item, ? as weight from words where words match ?');
+        return all<{ path: string; place: number }>(
+          `select path, place from (
+             select item, sum(weight) * count(*) as score from (${matches.join(' union all ')})
+             group by item order by score desc, item limit ?
+           ) join items on items.id = item join files on files.id = items.file order by score desc, item`,
+          ...words.flatMap(({ word, weight }) => [weight, [...marks, word].join(' AND ')]),
+          k * SPARE,
+        );
+      });
+
+      const known = new Map<string, Promise<IndexItem[]>>();
+      const pattern = wordPattern(query);
+      const hits = new Map<string, SemHit>();
+      for (const { path, place: at } of rows) {
+        if (hits.size === k) break;
+        if (!known.has(path))
+          known.set(
+            path,
+            itemsAt(path).catch(() => []),
+          );
+        const item = (await known.get(path)!)[at];
+        // The file has changed since, or is gone.
+        if (!item || hits.has(hitKey(item))) continue;
+        hits.set(hitKey(item), { id: item.id, item: { ...placeOf(item), preview: snippet(item, pattern) } });
+      }
+      return [...hits.values()];
+    },
+
+    close(): void {
+      if (database.isOpen) database.close();
+    },
+  };
+}
+
+/** A set's name as one word. */
+const hexOf = (name: string): string => Buffer.from(name.normalize('NFC')).toString('hex');
