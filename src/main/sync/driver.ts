@@ -145,9 +145,7 @@ export function createDriver(ports: DriverPorts) {
       },
       isDisconnected: () => own.isDisconnected === true,
       stopReason: () => own.stopReason,
-      onStop(changed) {
-        own.onStop = changed;
-      },
+      onStop: (changed) => void Object.assign(own, { onStop: changed }),
       onProgress(progress) {
         own.progress = progress;
         progressed();

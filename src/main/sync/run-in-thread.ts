@@ -71,7 +71,7 @@ export function runsInThread(dataFolder: string): (ports: RunPorts) => Promise<S
   };
 
   function start() {
-    const worker = new Worker(new URL('./run-worker.ts', import.meta.url));
+    const worker = new Worker(new URL('./run-worker.ts', import.meta.url), { workerData: dataFolder });
     const calls = callsOver(worker, answers);
     let reason = new Error(tx('同步停下了。已经传好的都在，下次从这里接着来'));
     worker.on('error', (error) => {
@@ -93,7 +93,7 @@ export function runsInThread(dataFolder: string): (ports: RunPorts) => Promise<S
     local = nodeLocal(root, computer);
     const run: GivenRun = {
       ...{ root, computer, key, remoteName, resolve, only },
-      ...{ stateFile: states.file, dataFolder, lang: getLang() },
+      ...{ stateFile: states.file, lang: getLang() },
     };
     given.onStop?.(() => void calls.call('stop', given.stopReason(), given.isDisconnected()).catch(() => {}));
     let hasEnded = false;

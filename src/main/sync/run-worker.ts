@@ -1,4 +1,4 @@
-import { parentPort } from 'node:worker_threads';
+import { parentPort, workerData } from 'node:worker_threads';
 import { type Lang, loadEnglish } from '@lumivane/core/i18n';
 import { Dav, type DavSettings, type Local, type Remote, type RemoteStat, type Upload } from '@lumivane/core/sync';
 import { useLang } from '../language-choice/index.ts';
@@ -11,17 +11,19 @@ import { stopTransfers, webRequest } from './web-request.ts';
 /** What of a run's ports can be handed to another thread. */
 export interface GivenRun extends Pick<RunPorts, 'root' | 'computer' | 'key' | 'remoteName' | 'resolve' | 'only'> {
   stateFile: string;
-  dataFolder: string;
   lang: Lang;
 }
 
 /** A WebDAV server is asked from here. A cloud drive also waits for changes, and stays where it is. */
 export type GivenRemote = DavSettings | { concurrency?: number; has: boolean; hasSameContent: boolean };
 
+const dataFolder: string = workerData;
+// For the case that this thread is killed.
+listFolders(dataFolder);
+const texts = loadEnglish().catch(() => {});
+
 let stopReason: string | undefined;
 let isDisconnected = false;
-/** Where this thread saves, for the case that it is killed. */
-let isListing: string | undefined;
 
 const { call, tell } = callsOver(parentPort!, {
   run,
@@ -85,9 +87,8 @@ function cloudDrive(given: Exclude<GivenRemote, DavSettings>, sources: WeakMap<U
 }
 
 async function run(given: GivenRun) {
-  isListing ??= listFolders(given.dataFolder);
-  await loadEnglish().catch(() => {});
-  useLang(given.dataFolder, given.lang);
+  await texts;
+  useLang(dataFolder, given.lang);
   stopReason = undefined;
   isDisconnected = false;
   const sources = new WeakMap<Upload, unknown[]>();
