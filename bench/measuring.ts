@@ -44,6 +44,19 @@ export async function timed(work: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
+/** Milliseconds for which this thread did nothing else at the most. */
+export async function longestStall(work: () => Promise<unknown>): Promise<number> {
+  let longest = 0;
+  let last = performance.now();
+  const watch = setInterval(() => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  }, 1);
+  await work().finally(() => clearInterval(watch));
+  return longest;
+}
+
 /** Milliseconds from the click or key press that `act` makes until the last such element is painted with the text. */
 export async function timeToText(
   page: Page,

@@ -1,40 +1,50 @@
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { Dav, mergeSyncedFile, needsBase, syncOnce } from '@lumivane/core/sync';
-import { keptUnder } from '../src/main/sync/kept-states.ts';
-import { nodeLocal } from '../src/main/sync/local.ts';
+import { Dav } from '@lumivane/core/sync';
+import { runsInThread } from '../src/main/sync/run-in-thread.ts';
 import { stateFile } from '../src/main/sync/state-file.ts';
 import { webRequest } from '../src/main/sync/web-request.ts';
 import { startDav } from '../tests/harness/webdav.ts';
 import { sandboxWithSets } from './libraries.ts';
-import { median, orSkip } from './measuring.ts';
+import { longestStall, median, orSkip } from './measuring.ts';
 
 const SET = 'Set 5';
 
-/** What a run costs after one card of 100,000 was edited, with reading and saving what is known of all files. */
+/** What a run costs after one card of 100,000 was edited, and how long it holds up the process that all windows ask. */
 export default async function* measure() {
   await using server = await startDav(orSkip);
   const sandbox = sandboxWithSets(1000);
-  const states = stateFile(sandbox.path('states.json'));
+  const run = runsInThread(sandbox.data);
 
-  async function sync(only?: string[]): Promise<number> {
+  async function sync(only?: string[]) {
     const before = process.cpuUsage();
-    const kept = keptUnder(states, 'key', () => undefined);
-    const [local, dav] = [nodeLocal(sandbox.library), new Dav(webRequest, server.settings)];
-    const ports = { local, dav, remoteName: 'Server', merge: mergeSyncedFile, keepBase: needsBase };
-    const done = await syncOnce({ ...ports, states: kept, only });
-    await kept.save(done.reached);
+    const stall = await longestStall(() =>
+      run({
+        states: stateFile(sandbox.path('states.json')),
+        ...{ root: sandbox.library, key: 'key', remoteName: 'Server', only },
+        remote: async () => new Dav(webRequest, server.settings),
+        isDisconnected: () => false,
+        stopReason: () => undefined,
+        onProgress() {},
+        tellWindows() {},
+        sourceMoved() {},
+      }),
+    );
     const { user, system } = process.cpuUsage(before);
-    return (user + system) / 1000;
+    return { stall, time: (user + system) / 1000 };
   }
 
   await sync();
-  const times: number[] = [];
+  const edits: Awaited<ReturnType<typeof sync>>[] = [];
   for (let edit = 0; edit < 5; edit++) {
     appendFileSync(join(sandbox.library, SET, 'cards/card7.md'), 'One more thought.\n');
-    times.push(await sync([SET]));
+    edits.push(await sync([SET]));
   }
-  yield { name: 'processor time after one card of 100,000 was edited', value: median(times), unit: 'ms', aim: 1500 };
-  yield { name: 'of a run over the whole library', value: await sync(), unit: 'ms' };
+  const [time, stall] = [edits.map((edit) => edit.time), edits.map((edit) => edit.stall)].map(median);
+  yield { name: 'processor time after one card of 100,000 was edited', value: time!, unit: 'ms', aim: 1500 };
+  yield { name: 'the longest stall of the main process meanwhile', value: stall!, unit: 'ms', aim: 50 };
+  const whole = await sync();
+  yield { name: 'of a run over the whole library', value: whole.time, unit: 'ms' };
+  yield { name: 'its longest stall', value: whole.stall, unit: 'ms', aim: 50 };
   await sandbox.remove();
 }
