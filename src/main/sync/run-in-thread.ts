@@ -88,6 +88,7 @@ export function runsInThread(dataFolder: string): (ports: RunPorts) => Promise<S
     thread ??= start();
     const { worker, calls, idle } = thread;
     clearTimeout(idle);
+    worker.ref();
     ports = given;
     const { root, computer, key, remoteName, resolve, only, states } = given;
     local = nodeLocal(root, computer);
@@ -107,6 +108,7 @@ export function runsInThread(dataFolder: string): (ports: RunPorts) => Promise<S
       if (hasEnded) await noteFailure(given, error);
       throw error;
     } finally {
+      worker.unref();
       if (thread) thread.idle = setTimeout(() => worker.terminate(), IDLE).unref();
     }
   };
