@@ -35,7 +35,11 @@ export function lastingThread(root: string, cache: string) {
       if (thread?.worker === worker) thread = undefined;
       calls.end(new Error('The thread has ended'));
     });
-    const idle = setTimeout(() => (calls.isWaiting() ? idle.refresh() : worker.terminate()), IDLE).unref();
+    const idle = setTimeout(() => {
+      if (calls.isWaiting()) return void idle.refresh();
+      thread = undefined;
+      void worker.terminate();
+    }, IDLE).unref();
     worker.unref();
     return { worker, calls, idle };
   }

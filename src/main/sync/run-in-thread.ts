@@ -11,12 +11,19 @@ const IDLE = 60_000;
 /** So many files of a cloud drive take a millisecond to hand over. */
 const LISTED_AT_ONCE = 2000;
 
+interface Thread {
+  worker: Worker;
+  calls: Calls;
+  hasEnded: boolean;
+  idle?: NodeJS.Timeout;
+}
+
 /**
  * Gives the function that runs the engine on a thread of its own: for a large library it works for seconds, in which no
  * window would get an answer. Files are changed here, each in its turn.
  */
 export function runsInThread(dataFolder: string): (ports: RunPorts) => Promise<SyncResult | null> {
-  let thread: { worker: Worker; calls: Calls; idle: NodeJS.Timeout } | undefined;
+  let thread: Thread | undefined;
   let ports: RunPorts;
   let local: ReturnType<typeof nodeLocal>;
   let cloud: Remote;
@@ -70,24 +77,27 @@ export function runsInThread(dataFolder: string): (ports: RunPorts) => Promise<S
       cloud.putWith(path, local.uploader(...source), expected, size),
   };
 
-  function start() {
+  function start(): Thread {
     const worker = new Worker(new URL('./run-worker.ts', import.meta.url), { workerData: dataFolder });
     const calls = callsOver(worker, answers);
     let reason = new Error(tx('同步停下了。已经传好的都在，下次从这里接着来'));
     worker.on('error', (error) => {
       reason = error as Error;
     });
+    const started: Thread = { worker, calls, hasEnded: false };
     worker.on('exit', () => {
-      if (thread?.worker === worker) thread = undefined;
+      started.hasEnded = true;
+      if (thread === started) thread = undefined;
       calls.end(reason);
     });
-    return { worker, calls, idle: setTimeout(() => {}, 0) };
+    return started;
   }
 
   return async (given) => {
     thread ??= start();
-    const { worker, calls, idle } = thread;
-    clearTimeout(idle);
+    const used = thread;
+    const { worker, calls } = used;
+    clearTimeout(used.idle);
     worker.ref();
     ports = given;
     const { root, computer, key, remoteName, resolve, only, states } = given;
@@ -97,19 +107,18 @@ export function runsInThread(dataFolder: string): (ports: RunPorts) => Promise<S
       ...{ stateFile: states.file, lang: getLang() },
     };
     given.onStop?.(() => void calls.call('stop', given.stopReason(), given.isDisconnected()).catch(() => {}));
-    let hasEnded = false;
-    worker.once('exit', () => {
-      hasEnded = true;
-    });
     try {
       return await calls.call<SyncResult | null>('run', run);
     } catch (error) {
       // Else the thread has noted it.
-      if (hasEnded) await noteFailure(given, error);
+      if (used.hasEnded) await noteFailure(given, error);
       throw error;
     } finally {
       worker.unref();
-      if (thread) thread.idle = setTimeout(() => worker.terminate(), IDLE).unref();
+      used.idle = setTimeout(() => {
+        thread = undefined;
+        void worker.terminate();
+      }, IDLE).unref();
     }
   };
 }
