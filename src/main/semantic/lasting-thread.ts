@@ -37,7 +37,7 @@ export function lastingThread(root: string, cache: string) {
     });
     const idle = setTimeout(() => {
       if (calls.isWaiting()) return void idle.refresh();
-      thread = undefined;
+      if (thread?.worker === worker) thread = undefined;
       void worker.terminate();
     }, IDLE).unref();
     worker.unref();

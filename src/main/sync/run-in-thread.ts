@@ -116,7 +116,7 @@ export function runsInThread(dataFolder: string): (ports: RunPorts) => Promise<S
     } finally {
       worker.unref();
       used.idle = setTimeout(() => {
-        thread = undefined;
+        if (thread === used) thread = undefined;
         void worker.terminate();
       }, IDLE).unref();
     }
