@@ -1,5 +1,5 @@
 import { handle } from '../channels/index.ts';
-import { chatFileOf, composeChatFile } from '../chat-list/index.ts';
+import { chatFileOf, saveChatFile } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault, writeInVault } from '../library/index.ts';
@@ -94,11 +94,15 @@ export function registerTurnRequests(): void {
   );
   // The file's place is settled before anything is awaited: the window may open another library meanwhile.
   handle('chat:save', (sender, sid, path, chat) =>
-    writeInVault(sender, path, async (file) => {
-      const read = async () => (await withEngine(sid)).transcriptJson(sid, chat.question);
-      // The history is the model's memory: when it can't be had, the one in the file stays.
-      return composeChatFile(file, chat, chat.keepHistory ? undefined : await read().catch(() => undefined));
-    }),
+    saveChatFile(
+      (compose) => writeInVault(sender, path, compose),
+      chat,
+      async () => {
+        const read = async () => (await withEngine(sid)).transcriptJson(sid, chat.question);
+        // The history is the model's memory: when it can't be had, the one in the file stays.
+        return chat.keepHistory ? undefined : read().catch(() => undefined);
+      },
+    ),
   );
   handle('agent:transcript', async (_, sid) => (await withEngine(sid)).transcript(sid));
   handle('agent:context', async ({ window }, sid) => {

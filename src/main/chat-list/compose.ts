@@ -20,6 +20,10 @@ async function storedHistory(file: string): Promise<Uint8Array[] | null> {
   return history?.length ? [Buffer.from(JSON.stringify(history))] : null;
 }
 
+/**
+ * The new content of a chat file. Without a `history` the one in the file stays. Null where the file is not of the version
+ * that the chat goes on from.
+ */
 export async function composeChatFile(
   file: string,
   { fields, kept, messages }: ChatToSave,

@@ -1,4 +1,4 @@
-import type { ChatHead, ChatToSave } from '@lumivane/core/channels';
+import type { ChatHead } from '@lumivane/core/channels';
 import { handle } from '../channels/index.ts';
 import { resolveInVault } from '../library/index.ts';
 
@@ -12,15 +12,10 @@ export function chatFileOf(sid: string): string {
 export const readChatTranscript = async (file: string): Promise<unknown[]> =>
   (await import('./front.ts')).readChatTranscript(file);
 
-/**
- * The new content of a chat file. Without a `history` the one in the file stays. Null where the file is not of the
- * version that the chat goes on from.
- */
-export const composeChatFile = async (
-  file: string,
-  chat: ChatToSave,
-  history: Uint8Array[] | null | undefined,
-): Promise<Uint8Array[] | null> => (await import('./compose.ts')).composeChatFile(file, chat, history);
+type SaveChatFile = typeof import('./save.ts').saveChatFile;
+
+export const saveChatFile = async (...args: Parameters<SaveChatFile>): ReturnType<SaveChatFile> =>
+  (await import('./save.ts')).saveChatFile(...args);
 
 export const readChatHeads = async (files: string[]): Promise<(ChatHead | 'damaged' | null)[]> =>
   (await import('./heads.ts')).readChatHeads(files);

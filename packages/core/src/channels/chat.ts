@@ -64,10 +64,21 @@ export interface ChatToSave {
   kept?: { count: number; version: string };
   /** All others, as a JSON list. */
   messages: Uint8Array;
+  /**
+   * What the page knows of the file, where it sends all messages: when that was saved, and the questions in it. What other
+   * pages have saved since then is joined with its own.
+   */
+  base?: { updated?: string | undefined; known: string[]; running: boolean };
   /** Added to the history where that lacks its turn. */
   question?: TranscriptEntry;
   /** Leaves the history as it is in the file. */
   keepHistory?: boolean;
+}
+
+/** What the file says now, since another page had saved it too. */
+export interface JoinedChat {
+  version: string;
+  messages: unknown[];
 }
 
 /** Each of the first three reaches every other window. */
@@ -88,7 +99,7 @@ export interface ChatRequests {
   /** The last messages of a very large chat file, to show while all of it is read; else null. */
   'chat:end': (path: string) => ChatPart | null;
   /** Writes the chat file, the history included, and gives its version. Null when it holds no longer what it should. */
-  'chat:save': (key: string, path: string, chat: ChatToSave) => string | null;
+  'chat:save': (key: string, path: string, chat: ChatToSave) => string | JoinedChat | null;
 }
 
 export const rights: Rights<ChatRequests> = {

@@ -1,6 +1,15 @@
 // For tests: a main process of which nothing is real but the library, and pages that each have their own modules.
 import { type Message, withQuestion } from '@lumivane/ai/messages';
-import type { Approval, ChatToSave, Decision, PendingApproval, PromptOptions } from '@lumivane/core/channels';
+import type {
+  Approval,
+  ChatToSave,
+  Decision,
+  JoinedChat,
+  PendingApproval,
+  PromptOptions,
+} from '@lumivane/core/channels';
+import { joinTalks } from '@lumivane/core/conversations';
+import { parseJson } from '@lumivane/core/formats';
 import { MemoryFS } from '@lumivane/core/library';
 import { vi } from 'vitest';
 import type { ChatEvent } from './events/index.ts';
@@ -49,6 +58,8 @@ export function fakeHost(file: object | string = SAVED) {
   const fs = new Disk();
   void fs.writeText(PATH, typeof file === 'string' ? file : JSON.stringify(file));
   const pages = new Set<Handlers>();
+  /** What a page has saved last. */
+  let written: string | undefined;
   const state = { history: null as unknown[] | null, running: false, pending: [] as PendingApproval[] };
   const agent = {
     configure: vi.fn(async (_key: string, _config: object) => {}),
@@ -60,21 +71,26 @@ export function fakeHost(file: object | string = SAVED) {
       if (replace || !state.history) state.history = JSON.parse(new TextDecoder().decode(json));
     }),
     transcript: vi.fn(async (key: string) => (key === KEY ? state.history : null)),
-    saveChat: vi.fn(async (_key: string, path: string, chat: ChatToSave) => {
-      const { fields, kept, messages, question, keepHistory } = chat;
+    saveChat: vi.fn(async (_key: string, path: string, chat: ChatToSave): Promise<string | JoinedChat | null> => {
+      const { fields, kept, messages, question, keepHistory, base } = chat;
       const former = (await fs.readText(path)) ?? '{}';
       if (kept && kept.version !== former) return null;
-      const file = JSON.parse(former);
+      const file = parseJson(former) as typeof SAVED & { updated?: string };
+      const isOthers = base && former !== '{}' && file?.updated !== base.updated;
+      if (isOthers ? former !== written : !file) return null;
       const history = keepHistory
         ? file.transcript
         : withQuestion(state.history as Message[] | null, question as Message);
-      const list = [
+      const own = [
         ...(kept ? file.messages.slice(0, kept.count) : []),
         ...JSON.parse(new TextDecoder().decode(messages)),
       ];
+      const list = isOthers ? joinTalks(file.messages, { messages: own, ...base }) : own;
+      if (!list) return null;
       const text = `${JSON.stringify({ ...JSON.parse(fields), messages: list, transcript: history ?? undefined })}\n`;
       await fs.writeText(path, text);
-      return text;
+      written = text;
+      return list === own ? text : { version: text, messages: JSON.parse(JSON.stringify(list)) };
     }),
     chatFront: async () => null,
     chatEnd: async () => null,

@@ -18,6 +18,20 @@ export interface ChatFile {
   foreignLevel?: boolean;
 }
 
+const withAllParts = (messages: ChatMessage[]): ChatMessage[] =>
+  messages.map((message) =>
+    typeof message.text === 'string' && Array.isArray(message.tools)
+      ? message
+      : { ...message, text: String(message.text ?? ''), tools: Array.isArray(message.tools) ? message.tools : [] },
+  );
+
+/** Messages as a file has them, in the form in which pages show them. */
+export function mendMessages(messages: unknown[]): ChatMessage[] {
+  const chat = { messages };
+  mendChat(chat);
+  return withAllParts(chat.messages as ChatMessage[]);
+}
+
 const utf8 = new TextDecoder('utf-8', { fatal: true });
 
 /** Null for what is not the chat file of that id. */
@@ -38,11 +52,7 @@ export function parseChatFile(content: Uint8Array | ChatPart, chatId: string): C
   if (transcript != null && !(Array.isArray(transcript) && transcript.every(isRecord))) return null;
 
   mendChat(stored);
-  const messages = (stored.messages as unknown as ChatMessage[]).map((message) =>
-    typeof message.text === 'string' && Array.isArray(message.tools)
-      ? message
-      : { ...message, text: String(message.text ?? ''), tools: Array.isArray(message.tools) ? message.tools : [] },
-  );
+  const messages = withAllParts(stored.messages as unknown as ChatMessage[]);
   const others = Object.entries(stored).filter(([name]) => !(SAVED_FIELDS as string[]).includes(name));
   const fields = {
     ...pickFields(stored, SAVED_FIELDS),

@@ -1,4 +1,5 @@
 import type { Message } from '@lumivane/ai/messages';
+import { isSameTalk } from '@lumivane/core/conversations';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import {
@@ -28,15 +29,7 @@ import { loadHooks, runHooks } from './hooks.ts';
 import { caughtUp } from './hub.ts';
 import { requestState, savedElsewhereJustNow, withoutPublishing } from './mirror.ts';
 import { claimLeftQueue } from './queue.ts';
-import {
-  deletedKeys,
-  isSameTalk,
-  lastSaveFailed,
-  saveBeforeClosing,
-  saveChat,
-  saveInFlight,
-  storedMessages,
-} from './save.ts';
+import { deletedKeys, lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight, storedMessages } from './save.ts';
 import { withUnsavedReports } from './widgets.ts';
 
 // The model's own history of a conversation lives in the main process, and comes back to it from the chat file.
@@ -153,10 +146,8 @@ async function readIntoStore(key: string): Promise<void> {
     : { messages: settleMessages(fields.messages), running: false, isNewer: false };
   if (!isStillWanted()) return;
 
-  if (front) {
-    storedMessages.set(key, { version: front.version, messages: fields.messages });
-    restoreHistory(key, 'in the file');
-  }
+  if (filed) storedMessages.set(key, { version: front?.version, messages: fields.messages });
+  if (front) restoreHistory(key, 'in the file');
   if (!front && transcript && !running) restoreHistory(key, transcript);
   const queued = fields.queued.filter(({ id }) => !messages.some(({ cp }) => cp === id));
   const queuePaused = (isHubChat(fields) && queued.length > 0) || undefined;

@@ -174,6 +174,21 @@ it.each([
   expect([chats.length, texts.join().includes(question.text)]).toEqual([2, true]);
 });
 
+it('joins in one file, and shows, what two windows have said that did not hear of each other', async () => {
+  const host = fakeHost();
+  const [first, second] = [await host.openChat(), await host.openChat()];
+  second.close();
+  for (const [page, text] of [[first, 'from one'] as const, [second, 'from the other'] as const]) {
+    const { ended } = await host.begin(page, text);
+    page.emit({ type: 'delta', text: `Yes, ${text}` }, { type: 'done' });
+    await ended;
+  }
+  const texts = ['one', 'first', ...['one', 'the other'].flatMap((each) => [`from ${each}`, `Yes, from ${each}`])];
+  const stored = (await host.file()).messages.map(({ text }: { text: string }) => text);
+  expect([stored, second.texts()]).toEqual([texts, texts]);
+  expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
+});
+
 function actAsPhone(page: Awaited<ReturnType<ReturnType<typeof fakeHost>['openChat']>>, agent: object = {}) {
   const { platform } = page.useAppStore.getState();
   page.useAppStore.setState({

@@ -1,5 +1,7 @@
 import { userMessage } from '@lumivane/ai/messages';
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
+import type { ChatToSave } from '@lumivane/core/channels';
+import { changeBetween, holdsAll, withChange } from '@lumivane/core/conversations';
 import { tx } from '@lumivane/core/i18n';
 import { isChangingLibrary, keepSaving, noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
 import {
@@ -10,6 +12,7 @@ import {
   dropBeginning,
   encodeList,
   joinParagraphs,
+  mendMessages,
   newChatId,
   patchSession,
   platform,
@@ -18,7 +21,6 @@ import {
   sessionOf,
   shortFields,
   splitKey,
-  type ToolCall,
   turns,
 } from '../state/index.ts';
 import { fileHooks, runHooks } from './hooks.ts';
@@ -31,8 +33,11 @@ const PAUSE_PER_SAVE_TIME = 10;
 /** No save writes these again. */
 export const deletedKeys = new Set<string>();
 
-/** What the files hold. These messages need not pass through the page again, so long as they stay the same objects. */
-export const storedMessages = new Map<string, { version: string; messages: readonly ChatMessage[] }>();
+/**
+ * What the files hold. Where the version is known too, these messages need not pass through the page again, so long as
+ * they stay the same objects.
+ */
+export const storedMessages = new Map<string, { version?: string; messages: readonly ChatMessage[] }>();
 
 interface Saves {
   current?: Promise<boolean>;
@@ -67,21 +72,38 @@ function openQuestion({ running, messages }: ChatSession) {
   return userMessage(question.sent ?? question.text, [], { turn: question.cp });
 }
 
-/** Gives the new file's version, or nothing where it may no longer be written. */
+/** Shows what another page has saved too, with what this one says since its own save on top. */
+function showJoined(key: string, saved: readonly ChatMessage[], joined: ChatMessage[]): void {
+  const { messages } = sessionOf(key);
+  patchSession(key, { messages: withChange(joined, changeBetween(saved, messages)) });
+}
+
+/** Gives the new file's version and its messages, or nothing where it may no longer be written. */
 async function write(key: string, session: ChatSession, keepHistory: boolean, mayWrite: () => boolean) {
   const { messages } = session;
   const stored = storedMessages.get(key);
   const changed = messages.findIndex((message, index) => message !== stored?.messages[index]);
   const count = changed < 0 ? messages.length : changed;
   const rest = { fields: JSON.stringify(shortFields(session)), question: openQuestion(session), keepHistory };
-  const whole = [undefined, undefined];
-  for (const kept of stored && count > 0 ? [{ count, version: stored.version }, ...whole] : whole) {
-    // Something else may have written the file meanwhile.
-    if (!kept && !(await setAside(key))) return null;
-    const json = await encodeList(messages.slice(kept?.count));
-    if (!mayWrite()) return null;
-    const version = await platform().agent.saveChat(key, chatPath(key), { ...rest, kept, messages: json });
-    if (version) return version;
+  const save = async (more: Pick<ChatToSave, 'kept' | 'base'>) => {
+    const json = await encodeList(messages.slice(more.kept?.count));
+    return mayWrite() ? platform().agent.saveChat(key, chatPath(key), { ...rest, ...more, messages: json }) : undefined;
+  };
+  if (stored?.version && count > 0) {
+    const version = await save({ kept: { count, version: stored.version } });
+    if (version !== null) return version && { version: version as string, messages };
+  }
+  const known = (stored?.messages ?? []).flatMap(({ role, cp }) => (role === 'user' && cp ? cp : []));
+  for (let tries = 0; tries < 3; tries++) {
+    // The main process joins what pages say. Something else may have written the file meanwhile.
+    if (tries > 0 && !(await setAside(key))) return undefined;
+    const { updated } = sessionOf(key);
+    const saved = await save(tries > 0 ? {} : { base: { updated, known, running: turns.has(key) } });
+    if (saved === undefined || typeof saved === 'string') return saved && { version: saved, messages };
+    if (!saved) continue;
+    const joined = mendMessages(saved.messages);
+    showJoined(key, messages, joined);
+    return { version: saved.version, messages: joined };
   }
   throw new Error(tx('这个文件正在被别处不断改动'));
 }
@@ -103,12 +125,12 @@ async function saveChatFile(key: string): Promise<boolean> {
   const updated = new Date().toISOString();
   const stamps = { created: session.created ?? updated, updated };
   const title = session.title || deriveTitle(session);
-  const version = await write(key, { ...session, ...stamps, title }, keepHistory, mayWrite);
-  if (!version) return false;
+  const saved = await write(key, { ...session, ...stamps, title }, keepHistory, mayWrite);
+  if (!saved) return false;
   if (!session.created) dropBeginning(key);
   const now = sessionOf(key);
   if (!now.loaded) return true;
-  storedMessages.set(key, { version, messages: session.messages });
+  storedMessages.set(key, saved);
   patchSession(key, { ...stamps, title: now.title || title || undefined });
   void runHooks(fileHooks, { key, kind: 'saved' });
   return true;
@@ -180,23 +202,6 @@ export const saveInFlight = (key: string): Promise<boolean> | undefined =>
   (saves.get(key)?.next ?? saves.get(key)?.current)?.catch(() => false);
 
 export const lastSaveFailed = (key: string): boolean => saves.get(key)?.failed === true;
-
-/** What the user has set in a widget counts as well. */
-const holdsCall = (own: ToolCall | undefined, { widget }: ToolCall): boolean =>
-  own !== undefined &&
-  (widget?.state === undefined || JSON.stringify(own.widget?.state) === JSON.stringify(widget.state));
-
-/** Whether all that the file says stands in the window too, as when another window of this computer has just saved it. */
-const holdsAll = (own: readonly ChatMessage[], stored: readonly ChatMessage[]): boolean =>
-  stored.every(({ role, cp, text, tools }, index) => {
-    const message = own[index];
-    const isSame = message?.role === role && message.cp === cp;
-    return isSame && message.text.startsWith(text) && tools.every((call, at) => holdsCall(message.tools[at], call));
-  });
-
-/** The same for a file that says no less either, as it would after a rewind. */
-export const isSameTalk = (own: readonly ChatMessage[], stored: readonly ChatMessage[]): boolean =>
-  own.length === stored.length && holdsAll(own, stored);
 
 /**
  * Makes room for a save where something else wrote the file meanwhile. A conversation that went on elsewhere becomes

@@ -1,3 +1,4 @@
+import { isSameTalk } from '@lumivane/core/conversations';
 import { codedError, hasCode } from '@lumivane/core/failures';
 import { mt, tx } from '@lumivane/core/i18n';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
@@ -44,7 +45,7 @@ import {
   unqueueMessage,
 } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
-import { isSameTalk, lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight } from './save.ts';
+import { lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight } from './save.ts';
 import { endIfOver, endTurn } from './turn-end.ts';
 import { dropUnsent, keepUnsent, saveSent } from './unsent.ts';
 import { withUnsavedReports } from './widgets.ts';
