@@ -27,7 +27,7 @@ export function phoneExtras(
   { ipc, cid, reportUnsaved, isOver }: Pick<Connection, 'ipc' | 'cid' | 'reportUnsaved' | 'isOver'>,
   first: Hello,
   now: () => Hello,
-  { hash, place }: { hash: URLSearchParams; place: string | undefined },
+  { hash, place, renewed }: { hash: URLSearchParams; place: string | undefined; renewed: boolean },
   post: PageLogin['post'],
 ): PhoneExtras {
   async function isThere(path: string): Promise<boolean> {
@@ -85,6 +85,7 @@ export function phoneExtras(
     isOver,
     openNtfy: (link: string) => tellApp('remote-open-ntfy', { link }),
     place,
+    renewed,
     ...(hash.has('modes') && { phoneNav: phoneNav(hash) }),
   };
 }

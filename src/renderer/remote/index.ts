@@ -39,6 +39,20 @@ function readPlace(): string | undefined {
   return place ?? undefined;
 }
 
+const RENEWED = 'kq:renewed';
+
+/** Whether this page was loaded because the computer no longer knew the last one. */
+function isRenewed(): boolean {
+  const renewed = sessionStorage.getItem(RENEWED) !== null;
+  sessionStorage.removeItem(RENEWED);
+  return renewed;
+}
+
+function renewPage(): void {
+  sessionStorage.setItem(RENEWED, '');
+  location.reload();
+}
+
 async function ownLogin(): Promise<PageLogin> {
   const login = storedLogin();
   if (login) return login;
@@ -68,6 +82,7 @@ function prepareInterface(): void {
 async function boot(): Promise<void> {
   const hash = readHash();
   const place = readPlace();
+  const renewed = isRenewed();
   installShellAnswers();
   document.documentElement.classList.add('mobile', 'remote', ...(hash.has('modes') ? ['in-app'] : []));
   prepareInterface();
@@ -79,7 +94,7 @@ async function boot(): Promise<void> {
     tellApp,
     forgetLogin,
     permChanged: () => dispatchEvent(new Event('lumivane:remote-permission')),
-    reload: () => location.reload(),
+    reload: renewPage,
   });
   const [hello, { phoneExtras }] = await Promise.all([
     connection.firstConnection(() => pairAnewIfRefused(login)),
@@ -89,7 +104,13 @@ async function boot(): Promise<void> {
   // Asked while the interface's modules still arrive, which then need not wait for the answer.
   const library = api.vault.current();
   page.kq = { ...api, vault: { ...api.vault, current: () => library } };
-  page.kqRemote = phoneExtras(connection, hello, () => connection.hello() ?? hello, { hash, place }, login.post);
+  page.kqRemote = phoneExtras(
+    connection,
+    hello,
+    () => connection.hello() ?? hello,
+    { hash, place, renewed },
+    login.post,
+  );
   if (import.meta.env.DEV) page.__kqDrop = connection.drop;
   const { JxHaptics } = page;
   if (JxHaptics) {

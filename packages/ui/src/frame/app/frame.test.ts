@@ -200,15 +200,16 @@ describe('opening a library', () => {
     registerView('main', { id: 'first', label: () => '', component: () => null, when: () => false });
   });
 
-  it('stays with the bots on a phone’s page that is loaded anew, and with nothing else', async () => {
+  it('stays with the bots on a phone’s page that is loaded anew, and with a book only where it renews itself', async () => {
     registerMode({ id: 'bot', label: () => '', icon: () => null });
-    for (const [left, found] of [
-      ['bot', 'bot'],
-      ['reading', 'zarize'],
+    for (const [left, found, renewed] of [
+      ['bot', 'bot', false],
+      ['reading', 'zarize', false],
+      ['reading', 'reading', true],
     ] as const) {
       const open = async () => {
         const show = vi.fn();
-        const end = startFrame(platform({ shell: 'mobile', viaRemote: {} as never }), show);
+        const end = startFrame(platform({ shell: 'mobile', viaRemote: { renewed } as never }), show);
         await vi.waitFor(() => expect(show).toHaveBeenCalled());
         return end;
       };

@@ -48,12 +48,18 @@ const installers = [
 /** The mode of a phone's page, for as long as its tab is open. */
 const TAB_MODE = 'kq:tab-mode';
 
-/** A phone that is connected to a computer starts with the conversations there, and a renewed page stays with its bots. */
+/**
+ * A phone that is connected to a computer starts with the conversations there. A page that is loaded again stays with its
+ * bots, and one that had to renew itself, as after minutes without a line, also with the book that was open.
+ */
 function startPhone(platform: Platform): void {
   const app = useAppStore.getState();
   const isOffered = (mode: AppMode) => availableModes(app).some(({ id }) => id === mode);
-  const staysWithBots = platform.viaRemote?.phoneNav === undefined && sessionStorage.getItem(TAB_MODE) === 'bot';
-  const first = staysWithBots && isOffered('bot') ? 'bot' : 'zarize';
+  const { phoneNav, renewed } = platform.viaRemote ?? {};
+  const staysWith = (['bot', ...(renewed ? ['reading'] : [])] as AppMode[]).find(
+    (mode) => phoneNav === undefined && sessionStorage.getItem(TAB_MODE) === mode && isOffered(mode),
+  );
+  const first = staysWith ?? 'zarize';
   if (isOffered(first) && app.mode !== first) switchMode(first);
   app.patch({ screen: 'library', ...(isNarrow() && { sidebarOpen: false }) });
   if (useAppStore.getState().mode !== 'zarize') loadDeferredLibrary().catch(() => {});

@@ -20,6 +20,8 @@ export interface PhoneExtras {
   readonly phoneNav?: PhoneNav;
   /** What the page's address asks for, such as `zarize/ID`. */
   readonly place?: string | undefined;
+  /** This page stands in for one that the computer no longer knew, after minutes without a line or a new start. */
+  readonly renewed?: boolean;
   /**
    * Writes a file of handwriting by what has changed since `expected`, for the computer to merge. False when the file
    * holds more than this text now; undefined when it has to be written another way.
