@@ -18,8 +18,8 @@ const RATE = 44_100;
 const count = ['one', 'n'];
 const frames = ['one', 'frames'];
 
-/** Hears each sound as its number. */
-const linguistic = (length: 'word_dur' | 'ph_dur') =>
+/** Hears each sound as its number, and how long it is or the stretch that it belongs to. */
+export const linguistic = (length: 'word_dur' | 'ph_dur') =>
   model(
     cast('tokens', 'numbers', 'float32'),
     node('Unsqueeze', ['numbers', 'last'], 'encoder_out'),

@@ -120,9 +120,11 @@ export function assetTools(context: Context): Tool[] {
   ) {
     const { vocal } = song.tables.tracks[trackId ?? ''] ?? {};
     const { voicebank: own } = vocal ?? {};
+    const present = trackId && bankOf(context, song, trackId);
     // Who changes only a number names the singer as the track does.
-    const isSame = own !== undefined && (path === own.path || path === `${own.packId}:`);
-    const place = (isSame && trackId && bankOf(context, song, trackId)) || placeOfSinger(song, path);
+    const isNamed = own !== undefined && (path === own.path || path === `${own.packId}:`);
+    const place = present && isNamed ? present : placeOfSinger(song, path);
+    const isSame = place === present;
     const voice = await describeVoice(place);
     if (voice?.type !== type)
       throw refusal(REFUSALS.fileMissing, `这里没有这种歌手：${path}`, `There is no such singer here: ${path}`);

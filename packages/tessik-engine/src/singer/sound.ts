@@ -41,9 +41,11 @@ const keyOf = (asked: unknown[], bank: string | undefined): string =>
     .digest('hex')
     .slice(0, 32);
 
-/** Where the pitch lies that networks have found for a phrase: whatever else is changed, it stays. */
-export function pitchStemOf({ lanes, ...phrase }: SungPhrase, folder: string): string {
-  return join(folder, keyOf(['pitch', phrase, lanes.pitch_abs], phrase.bank));
+/** Where the pitch lies that networks have found for a phrase. It stays when only the voice's strength or colour changes. */
+export function pitchStemOf({ bank, speaker, language, effort, notes, lanes }: SungPhrase, folder: string): string {
+  const { soundSteps: _, ...own } = effort ?? {};
+  const pitched = notes.map(({ velocity: _, ...note }) => note);
+  return join(folder, keyOf(['pitch', bank, speaker, language, own, pitched, lanes.pitch_abs], bank));
 }
 
 /** What of a song is about to be heard is sung before all else. */

@@ -11,6 +11,8 @@ export interface Sound {
   name: string;
   start: number;
   end: number;
+  /** A vowel or a silence, with which a stretch begins. */
+  isFirst?: boolean;
 }
 
 /** What is sung from one vowel to the next. */
@@ -103,18 +105,18 @@ export async function layOut(
 ): Promise<Sound[]> {
   const words = wordsOf(phrase, readings, dictionary);
   const end = phrase.notes.reduce((last, { off }) => Math.max(last, off), 0);
-  if (words.length === 0) return [{ name: SILENCE, start: -LEAD, end: end + TAIL }];
+  if (words.length === 0) return [{ name: SILENCE, start: -LEAD, end: end + TAIL, isFirst: true }];
   const stretches = stretchesOf(words);
   const lengths = [...(await guess(stretches))].map((length) => Math.max(0, length));
 
   const sounds: Sound[] = [];
-  const add = (names: readonly string[], own: readonly number[], from: number, to: number) => {
+  const add = (names: readonly string[], own: readonly number[], from: number, to: number, isStretch = true) => {
     const whole = own.reduce((sum, length) => sum + length, 0);
     let start = from;
     for (const [index, name] of names.entries()) {
       const share = whole > 0 ? own[index] / whole : 1 / names.length;
       const next = index === names.length - 1 ? to : start + (to - from) * share;
-      sounds.push({ name, start, end: next });
+      sounds.push({ name, start, end: next, ...(isStretch && index === 0 && { isFirst: true }) });
       start = next;
     }
   };
@@ -125,7 +127,7 @@ export async function layOut(
   const vowel = on + late;
   const start = vowel - Math.min(wanted, phrase.room + late);
   add([SILENCE], [1], -LEAD, start);
-  add(before, first, start, vowel);
+  add(before, first, start, vowel, false);
   for (const [index, { sounds: names }] of stretches.slice(1).entries()) {
     const word = words[index];
     add(names, lengths.splice(0, names.length), index === 0 ? vowel : word.on, word.off);

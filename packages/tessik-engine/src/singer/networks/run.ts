@@ -82,8 +82,21 @@ async function encoded(use: string, part: Part, count: number, feeds: Feeds): Pr
   return { encoder_out: { data: out, shape: [1, count, out.length / count] }, x_masks: row(masks) };
 }
 
+/** Some networks hear how long each sound is, others only how long the stretches are. */
 export function wordsFor(use: string, part: Part, sounds: readonly Sound[], { lengths }: Frames): Promise<Feeds> {
-  return encoded(use, part, sounds.length, { ...soundsFor(part, sounds), ph_dur: row(lengths) });
+  const stretches: { count: number; frames: number }[] = [];
+  for (const [index, { isFirst }] of sounds.entries()) {
+    if (isFirst) stretches.push({ count: 0, frames: 0 });
+    const last = stretches.at(-1)!;
+    last.count++;
+    last.frames += lengths[index];
+  }
+  return encoded(use, part, sounds.length, {
+    ...soundsFor(part, sounds),
+    ph_dur: row(lengths),
+    word_div: row(stretches.map(({ count }) => count)),
+    word_dur: row(stretches.map(({ frames }) => frames)),
+  });
 }
 
 /** How long each sound would be, in seconds. */

@@ -57,7 +57,7 @@ async function failed({ bank = '' }: SungPhrase, error: unknown): Promise<Refusa
   return refusal(SINGING_FAILED, `歌手“${name}”唱不了：${zh}`, `The singer “${name}” can’t sing: ${en}`);
 }
 
-async function answered(job: Job, rank: number | (() => number), isWanted?: () => boolean) {
+async function answered(job: Job, rank: number | (() => number), isWanted: () => boolean) {
   const answer = await jobs.ask(job, rank, isWanted).catch(async (error) => {
     throw await failed(job.phrase, error);
   });
@@ -68,6 +68,6 @@ async function answered(job: Job, rank: number | (() => number), isWanted?: () =
 export const singWithNetworks = (job: Singing, rank: () => number, isWanted: () => boolean) =>
   answered(job, rank, isWanted) as Promise<Material | undefined>;
 
-/** Has the pitch of a phrase found and kept. False for a singer who has no network for it. */
-export const findPitchWithNetworks = async (job: Pitching): Promise<boolean> =>
-  (await answered(job, Number.POSITIVE_INFINITY)) === true;
+/** Has the pitch of a phrase found and kept, unless it is wanted no more before that has begun. */
+export const findPitchWithNetworks = async (job: Pitching, isWanted: () => boolean): Promise<void> =>
+  void (await answered(job, Number.POSITIVE_INFINITY, isWanted));

@@ -2,7 +2,7 @@ import { readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { folderWith } from '../../../../../tests/harness/folder.ts';
-import { writeSinger } from '../../../../../tests/harness/network-singer.ts';
+import { linguistic, writeSinger } from '../../../../../tests/harness/network-singer.ts';
 import { input, model, node, output } from '../../networks/testing.ts';
 import type { SungNote, SungPhrase } from '../phrase.ts';
 import { pitchAround } from '../testing.ts';
@@ -64,6 +64,11 @@ test.each<Way>([
   { what: 'no expression', phrase: effort(0), pitches: [60, 64, 62] },
   { what: 'more expression than networks know', phrase: effort(2), pitches: [62, 66, 64] },
   { what: 'no network for the pitch', changes: { 'dspitch/dsconfig.yaml': null }, pitches: [60, 64, 62] },
+  {
+    what: 'a pitch that hears stretches',
+    changes: { 'dspitch/words.onnx': linguistic('word_dur') },
+    pitches: [61, 65, 63],
+  },
   { what: 'no network for lengths', changes: { 'dsdur/dsconfig.yaml': null }, pitches: [61, 65, 63] },
 ])('sings with $what', async ({ phrase = {}, changes = {}, pitches }) => {
   expect(await sing(writeSinger(folderWith(), changes), phrase)).toMatchObject({ pitches });

@@ -65,7 +65,7 @@ test('a singer of networks is found, put on a track, heard twice alike, and name
   expect((await exported()).equals(first)).toBe(true);
   // The inspector changes one number, and names the singer as the track does.
   await mount({ trackId, speaker: 'loud' });
-  await mount({ trackId, pitchExpr: 0 });
+  await mount({ trackId, path: bank, pitchExpr: 0 });
   const { tables } = await call<ProjectSnapshot>('project.snapshot');
   expect(tables.tracks[trackId]).toMatchObject({
     ...{ kind: 'vocal', vocalBackend: 'diffsinger' },
@@ -113,5 +113,7 @@ test('a singer who lacks something says so once, and sings when it is there', as
   const whole = writeSinger(join(bank, '..', 'whole'));
   cpSync(join(whole, 'dsvocoder'), join(bank, 'dsvocoder'), { recursive: true });
   rmSync(whole, { recursive: true });
-  expect(pitchesIn(await exported())).toEqual([61, 62, 63, 65, 66, 67]);
+  // A phrase that was begun before that still fails.
+  const heard = () => exported().then(pitchesIn, () => []);
+  await expect.poll(heard, { timeout: 20_000 }).toEqual([61, 62, 63, 65, 66, 67]);
 });

@@ -1,6 +1,6 @@
-import { type Command, type NewPoint, thinDrawnPoints } from '@lumivane/core/music';
+import { type Command, type NewPoint, REFUSALS, thinDrawnPoints } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, toolOf } from '../../engine/index.ts';
+import { type Context, refusal, toolOf } from '../../engine/index.ts';
 import { centreOf, sampledPitch } from './curve.ts';
 import { pitchFinder } from './found-pitch.ts';
 import { expressionPoints, type ScoreNote, vocalScore } from './score.ts';
@@ -18,7 +18,7 @@ function bakedNote({ ticks, model }: Sampled, { start, end }: ScoreNote): NewPoi
   return points.map((point, index) => ({ ...point, interp: index === points.length - 1 ? 'gap' : 'linear' }));
 }
 
-export const bakePitchTool = (context: Pick<Context, 'options' | 'ports'>) =>
+export const bakePitchTool = (context: Pick<Context, 'options' | 'ports' | 'songs'>) =>
   toolOf({
     name: 'tessik_bake_pitch',
     category: 'edit',
@@ -48,6 +48,7 @@ export const bakePitchTool = (context: Pick<Context, 'options' | 'ports'>) =>
       } else {
         const target = { kind: 'expression', trackId, param: 'pitch_abs' } as const;
         const phrases = [...Map.groupBy(notes, ({ placed }) => placed)];
+        const { version } = song;
         const find = pitchFinder(context, song, trackId);
         for (const [index, [placed, own]] of phrases.entries()) {
           progress(index / phrases.length);
@@ -57,6 +58,13 @@ export const bakePitchTool = (context: Pick<Context, 'options' | 'ports'>) =>
             commands.push({ cmd: 'replaceLaneRange', target, ...range, points: bakedNote(sampled, note) });
           }
         }
+        // Networks take seconds, and the notes may have moved meanwhile.
+        if (song.version !== version)
+          throw refusal(
+            REFUSALS.versionConflict,
+            '歌刚刚改过，请再试一次',
+            'The song has just been changed: try again',
+          );
       }
       if (commands.length > 0) song.transact(commands, { actor, label });
       return { ok: true, notes: notes.length, issues: [] };

@@ -40,7 +40,7 @@ export function sampledPitch(
   return { ticks: places.map((seconds) => tickAt(start + seconds)), model: valuesOf(model), sung: valuesOf(sung) };
 }
 
-export const pitchCurveTool = (context: Pick<Context, 'options' | 'ports' | 'lang'>) =>
+export const pitchCurveTool = (context: Pick<Context, 'options' | 'ports' | 'songs' | 'lang'>) =>
   toolOf({
     name: 'tessik_pitch_curve',
     category: 'read',

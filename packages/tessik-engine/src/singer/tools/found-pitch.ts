@@ -12,8 +12,13 @@ export interface FoundPitch {
   isPending: boolean;
 }
 
-/** Asks the singer of a track for the pitch of phrases. `cachedOnly` doesn't wait for networks that haven't found it yet. */
-export function pitchFinder(context: Pick<Context, 'options' | 'ports'>, song: Song, trackId: string) {
+/**
+ * Asks the singer of a track for the pitch of phrases, as long as the song stays as it is. `cachedOnly` doesn't wait for
+ * networks that haven't found it yet.
+ */
+export function pitchFinder(context: Pick<Context, 'options' | 'ports' | 'songs'>, song: Song, trackId: string) {
+  const { version } = song;
+  const isSame = () => song.version === version && context.songs.all().includes(song);
   const track = song.tables.tracks[trackId];
   const bank = track && bankOf(context, song, trackId);
   const singer = bank && isNetworkBank(bank) ? singerOf(track, bank, languageOf(song)) : undefined;
@@ -28,8 +33,8 @@ export function pitchFinder(context: Pick<Context, 'options' | 'ports'>, song: S
     };
     const kept = await find();
     if (kept || cachedOnly) return kept ?? { isPending: true };
-    await findPitchWithNetworks({ phrase: sung, pitchStem });
-    return (await find()) ?? { isPending: false };
+    await findPitchWithNetworks({ phrase: sung, pitchStem }, isSame);
+    return (await find()) ?? { isPending: !isSame() };
   };
 }
 

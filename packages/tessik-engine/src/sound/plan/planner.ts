@@ -140,6 +140,7 @@ export class Planner {
   ): { song: SongPlan; waits: string[] } {
     const project = tables.project[PROJECT_ROW];
     this.layTime(project);
+    this.singers.keepOnly(project.trackOrder);
     const laneRows = (owner: string): unknown[] =>
       rowsOf('lanes', owner).flatMap((lane) => [lane, ...rowsOf('controlPoints', lane.id)]);
     const lanesOf = (owner: string): Lane[] =>

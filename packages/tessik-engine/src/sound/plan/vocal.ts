@@ -50,6 +50,11 @@ export class Singers {
     this.playhead = playhead;
   }
 
+  /** What other tracks than these were to sing needn't be sung any more. */
+  keepOnly(tracks: readonly string[]): void {
+    for (const id of this.voices.keys()) if (!tracks.includes(id)) this.voices.delete(id);
+  }
+
   /** Nobody waits any more for what is still to be sung. */
   end(): void {
     this.voices.clear();
