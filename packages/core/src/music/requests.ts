@@ -255,7 +255,15 @@ export interface Requests {
   ];
   'project.info': [Project, OpenProject];
   /** What can't be heard, since its files are gone or hold no sound. */
-  'project.missing': [Project, { recordings: string[]; instruments: { track: string; files: string[] }[] }];
+  'project.missing': [
+    Project,
+    {
+      recordings: string[];
+      instruments: { track: string; files: string[] }[];
+      /** Sounds that instruments want generated, such as `*sine`, and that stay silent. */
+      unmade?: { track: string; sounds: string[] }[];
+    },
+  ];
   'project.close': [Project, object];
   'project.save': [Project, { path: string }];
   'project.saveCopy': [Project<{ path: string }>, { path: string }];

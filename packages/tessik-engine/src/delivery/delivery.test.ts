@@ -114,6 +114,24 @@ test('what is louder than its target has the ceiling for that', async () => {
   expect((await report(-5)).maxTruePeak).toBe(-1);
 });
 
+test('without a target, a master is only made quieter, and only where it would clip', async () => {
+  const report = () =>
+    tool<{ clips: boolean; gainDb: number; truePeak: number }>('tessik_export_master', {
+      preset: 'master',
+      normalize: 'gain',
+      dryRun: true,
+    });
+  expect(await report()).toMatchObject({ clips: false, gainDb: 0 });
+  await music.edit(
+    { cmd: 'setStrip', stripId: 'flute', faderDb: 12 },
+    { cmd: 'setStrip', stripId: 'master', faderDb: 12 },
+  );
+  const loud = await report();
+  expect(loud.truePeak).toBeGreaterThan(0);
+  expect(loud.clips).toBe(false);
+  expect(loud.truePeak + loud.gainDb).toBeCloseTo(-1, 1);
+});
+
 test('the master’s ceiling holds the peaks between samples, too, and changes neither time nor sound below it', async (context) => {
   const ffmpeg = needPeer(context, 'ffmpeg');
   const before = await exportMix({ bitDepth: '32f' });

@@ -7,7 +7,7 @@ import { freezeTool } from './freeze.ts';
 import { masterTool } from './master.ts';
 import { midiFile } from './midi.ts';
 import { probeTool } from './probe.ts';
-import { incompleteIn, tellMissingSounds, withRendered } from './rendering.ts';
+import { incompleteIn, tellMissingSounds, unmadeIn, withRendered } from './rendering.ts';
 import { stemsTool } from './stems.ts';
 import { syncTool } from './sync.ts';
 import { vocalLevelTool } from './vocal-level.ts';
@@ -29,7 +29,12 @@ export const makeDelivery: MakePart = (context) => ({
       const song = context.songs.get(project);
       const plan = await unsungPlan(context, song, signal);
       const recordings = new Set(plan.tracks.flatMap(({ lost = [] }) => lost.map(({ path }) => path)));
-      return { recordings: [...recordings], instruments: incompleteIn(plan, song) };
+      const unmade = unmadeIn(context, song);
+      return {
+        recordings: [...recordings],
+        instruments: incompleteIn(plan, song),
+        ...(unmade.length > 0 && { unmade }),
+      };
     },
     'export.mix': async ({ project, path, options = {} }, call) => {
       const song = context.songs.get(project);

@@ -33,9 +33,11 @@ function ceilingFor({ loudness }: DeliveryPreset, integrated: number): number | 
 /** How much louder it becomes: as asked for, but never so much that its peaks pass the ceiling. */
 function gainFor(preset: DeliveryPreset, { integrated, truePeak }: Loudness): { gainDb: number; held: boolean } {
   const { targetLufs } = preset.loudness;
-  if (targetLufs === undefined || !Number.isFinite(integrated)) return { gainDb: 0, held: false };
+  if (!Number.isFinite(integrated)) return { gainDb: 0, held: false };
+  const most = (ceilingFor(preset, targetLufs ?? integrated) ?? -1) - truePeak;
+  // Without a target only what is too loud changes.
+  if (targetLufs === undefined) return { gainDb: Math.min(0, most), held: false };
   const wanted = targetLufs - integrated;
-  const most = (ceilingFor(preset, targetLufs) ?? -1) - truePeak;
   return { gainDb: Math.min(wanted, most), held: most < wanted };
 }
 
@@ -96,8 +98,8 @@ export const masterTool = (context: Context) =>
     name: 'tessik_export_master',
     category: 'heavy',
     description: {
-      zh: `按交付预设导出整首歌，并量响度（LUFS）和真峰值。preset：${DELIVERY_PRESETS.map(({ id, name }) => `${id}（${name.zh}）`).join('、')}；或者 custom，自己给 outputs 和 loudness。metadata.cover 是封面图片的路径，只有 FLAC 和 Opus 放得下。normalize 为 gain 时只整体调音量到目标响度，真峰值不超上限。`,
-      en: `Writes the whole song as a delivery preset says, and measures its loudness (LUFS) and true peak. preset: ${DELIVERY_PRESETS.map(({ id, name }) => `${id} (${name.en})`).join(', ')}; or custom, with outputs and loudness of your own. metadata.cover is the path of a picture, which only FLAC and Opus can hold. normalize gain changes the volume as a whole to reach the target, without peaks above the ceiling.`,
+      zh: `按交付预设导出整首歌，并量响度（LUFS）和真峰值。preset：${DELIVERY_PRESETS.map(({ id, name }) => `${id}（${name.zh}）`).join('、')}；或者 custom，自己给 outputs 和 loudness。metadata.cover 是封面图片的路径，只有 FLAC 和 Opus 放得下。normalize 为 gain 时只整体调音量到目标响度，真峰值不超上限；没有目标时只把太响的调低。`,
+      en: `Writes the whole song as a delivery preset says, and measures its loudness (LUFS) and true peak. preset: ${DELIVERY_PRESETS.map(({ id, name }) => `${id} (${name.en})`).join(', ')}; or custom, with outputs and loudness of your own. metadata.cover is the path of a picture, which only FLAC and Opus can hold. normalize gain changes the volume as a whole to reach the target, without peaks above the ceiling; where there is no target it only lowers what is too loud.`,
     },
     pathParams: ['outDir', 'metadata.cover'],
     fields: {

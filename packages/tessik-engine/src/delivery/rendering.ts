@@ -1,10 +1,12 @@
+import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
 import { type Call, type Context, refusal, type Song, tellRefusal } from '../engine/index.ts';
 import { isWhole, type Material, materialsOf } from '../material/index.ts';
+import { unmadeSounds } from '../samplers/index.ts';
 import type { Loudness, Spectrum } from '../signal/index.ts';
-import { lostIn, type Output, render, type SongPlan, songPlan } from '../sound/index.ts';
+import { locatorOf, lostIn, type Output, render, type SongPlan, songPlan } from '../sound/index.ts';
 
 /** Echoes and long notes may sound on for so long after the last bar. */
 const TAIL_SECONDS = 15;
@@ -97,6 +99,17 @@ export function incompleteIn({ tracks, strips }: SongPlan, { tables }: Pick<Song
     const files = [...(instruments.get(id) ?? []), ...responses];
     const name = tables.tracks[id]?.name ?? tables.strips[id]?.name ?? id;
     return files.length > 0 && !mute ? { track: name, files } : [];
+  });
+}
+
+/** Tracks whose instruments ask for sounds that no file holds and nothing here makes. */
+export function unmadeIn(context: Context, song: Song): { track: string; sounds: string[] }[] {
+  const locate = locatorOf(context, song);
+  return Object.values(song.tables.tracks).flatMap(({ name, kind, instrument }) => {
+    if (kind !== 'instrument' || instrument?.engine !== 'sfz' || !instrument.asset) return [];
+    const file = locate(instrument.asset);
+    const sounds = existsSync(file) ? unmadeSounds(file) : [];
+    return sounds.length > 0 ? [{ track: name, sounds }] : [];
   });
 }
 

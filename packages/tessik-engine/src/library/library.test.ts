@@ -48,6 +48,18 @@ test('an instrument in which nothing can sound is refused, whoever mounts it', a
   await expect(music.edit({ cmd: 'updateTrack', trackId: 'flute', instrument })).rejects.toThrow('No sample');
 });
 
+test('an instrument of which a part is to be generated says so', async () => {
+  const { folder } = music;
+  await writeFile(
+    join(folder, 'Organ.sfz'),
+    '<region> sample=a.wav key=60 <region> sample=*sine <region> sample=*silence',
+  );
+  const args = { trackId: 'flute', type: 'sfz', path: 'Organ.sfz' };
+  const mounted = await music.call('project.tool', { name: 'tessik_mount_asset', args });
+  expect(mounted).toEqual({ trackId: 'flute', warnings: [expect.stringMatching(/: \*sine$/)] });
+  expect(await music.call('project.missing')).toMatchObject({ unmade: [{ track: 'Flute', sounds: ['*sine'] }] });
+});
+
 test('a drum kit names its keys', async () => {
   const args = { trackId: 'flute', type: 'synth', bank: 128 };
   expect(await music.call('instrument.noteNames', { track: 'flute' })).toEqual({ names: {} });

@@ -3,6 +3,7 @@ import { basename, resolve } from 'node:path';
 import { type Command, type InstrumentSetting, REFUSALS, type TrackRow } from '@lumivane/core/music';
 import Type from 'typebox';
 import { type Context, issueOf, oneOf, refusal, type Song, type Tool, type ToolCall, toolOf } from '../engine/index.ts';
+import { unmadeSounds } from '../samplers/index.ts';
 import {
   BUILT_IN_VOICE_FOLDER,
   bankOf,
@@ -99,6 +100,7 @@ export function assetTools(context: Context): Tool[] {
       if (isSinger(type)) return mountSinger(song, trackId, { type, path, speaker, effort }, { actor, label });
       const numbers = { ...(program !== undefined && { program }), ...(bank !== undefined && { bank }) };
       let instrument: InstrumentSetting = { engine: 'synth', ...numbers };
+      let unmade: string[] = [];
       let name = readPresets().find((one) => one.program === (program ?? 0) && one.bank === (bank ?? 0))?.name;
       if (type !== 'synth') {
         if (!path) throw refusal(REFUSALS.badRequest, '要给出 path', 'path is missing');
@@ -107,8 +109,15 @@ export function assetTools(context: Context): Tool[] {
           throw refusal(REFUSALS.fileMissing, `找不到文件：${path}`, `The file is not there: ${path}`);
         instrument = { engine: type, ...numbers, asset: namedFor({ folder: song.folder, libraryRoot }, file) };
         name = basename(file).replace(/\.[^.]+$/, '');
+        if (type === 'sfz') unmade = unmadeSounds(file);
       }
-      return assign(song, trackId, { kind: 'instrument', instrument }, name, { actor, label });
+      const mounted = assign(song, trackId, { kind: 'instrument', instrument }, name, { actor, label });
+      if (unmade.length === 0) return mounted;
+      const warning = {
+        zh: `这件乐器里有合成的波形，放不出声音：${unmade.join('、')}`,
+        en: `Generated waves of this instrument can’t be played and stay silent: ${unmade.join(', ')}`,
+      };
+      return { ...mounted, warnings: [warning[context.lang()]] };
     },
   });
 

@@ -15,4 +15,5 @@ export {
   type Wave,
 } from './region.ts';
 export { type Sampled, Samplers } from './samplers.ts';
+export { unmadeSounds } from './sfz/index.ts';
 export type { Tempo } from './slices.ts';

@@ -75,6 +75,7 @@ export default {
     'It clips: lower the master’s volume, or let the volume be changed as a whole.',
   '有削波：{names}。把这些轨的音量调低再导出。': 'These clip: {names}. Lower their tracks and export again.',
   '有削波：把总线音量调低，或选 32 bit float。': 'It clips: lower the master’s volume, or choose 32 bit float.',
+  '整体调低，再导出一次': 'Lower the whole and export again',
   '真峰值超过了上限。': 'The true peak is above the ceiling.',
   '再响真峰值就超过上限了，所以没有到目标响度。':
     'It stays below the loudness target, since its peaks would pass the ceiling.',

@@ -44,6 +44,8 @@ export default {
   播放或停止: 'Play or stop',
   '有 {count} 个录音找不到了，放不出声音：{names}':
     '{count} {count|recording is|recordings are} missing and can’t be heard: {names}',
+  '这些轨的乐器里有合成的波形（{sounds}），放不出声音：{names}':
+    'Generated waves ({sounds}) of these tracks’ instruments can’t be played and stay silent: {names}',
   '这些轨的乐器或效果缺了文件，听起来会不一样：{names}':
     'The instruments or effects of these tracks lack files, so they sound different: {names}',
   '工具⟨音乐⟩': 'Tool',

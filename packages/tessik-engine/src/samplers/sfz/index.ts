@@ -64,3 +64,10 @@ export function readSfz(path: string): Patch {
     ...(curves.length > 0 && { curves: Object.fromEntries(curves.map(([index, own]) => [index, curveOf(own)])) }),
   };
 }
+
+/** Sounds that a file wants made rather than read, such as `*sine`. Nothing here makes them, so their regions are silent. */
+export function unmadeSounds(path: string): string[] {
+  const text = textOf(path, locatorIn(dirname(path)));
+  const names = [...text.matchAll(/(?<!\S)sample=(\*\w+)/g)].map(([, name]) => name);
+  return [...new Set(names)].filter((name) => name !== '*silence');
+}

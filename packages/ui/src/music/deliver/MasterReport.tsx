@@ -4,9 +4,10 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { TriangleAlert } from 'lucide-react';
 import { ExportPathLine } from '../dialogs/index.ts';
 import { useTable } from '../mirror/index.ts';
-import { type DeliveryReport, useDeliverView } from '../state/index.ts';
+import { canRunMusicTools } from '../session/index.ts';
+import { type DeliveryReport, setDelivery, useDeliverView } from '../state/index.ts';
 import { type DiffusionCredits, useDiffusionRecord } from './diffusion.ts';
-import { deliveryMarker } from './master.ts';
+import { deliverMaster, deliveryMarker } from './master.ts';
 
 const lastOf = (path: string) => path.split(/[/\\]/).at(-1) ?? path;
 
@@ -60,15 +61,16 @@ const level = (value: number | undefined, unit: string) =>
   value === undefined ? tx('没有声音') : `${decimalText(value, 1, { exact: true })} ${unit}`;
 
 function Checks({ report }: { report: DeliveryReport }) {
-  const { settings } = useDeliverView();
+  const { settings, exporting } = useDeliverView();
   const preset = DELIVERY_PRESETS.find(({ id }) => id === settings.preset);
   const target = settings.targetLufs ?? preset?.loudness.targetLufs;
   const ceiling = report.maxTruePeak ?? settings.truePeak ?? preset?.loudness.maxTruePeakDbtp;
   const loudest = Math.max(...(report.files ?? []).map(({ truePeak }) => truePeak ?? -Infinity));
   const [loudness] = (report.files ?? []).flatMap((file) => file.loudness ?? []);
+  const isTooLoud = ceiling !== undefined && loudest > ceiling;
   const warnings = [
     report.clips && tx('有削波：把总线音量调低，或选“静态增益”。'),
-    ceiling !== undefined && loudest > ceiling && tx('真峰值超过了上限。'),
+    isTooLoud && tx('真峰值超过了上限。'),
     report.heldBy === 'truePeak' && tx('再响真峰值就超过上限了，所以没有到目标响度。'),
     target !== undefined &&
       loudness !== undefined &&
@@ -79,14 +81,31 @@ function Checks({ report }: { report: DeliveryReport }) {
       }),
   ].filter((one): one is string => typeof one === 'string');
   if (warnings.length === 0) return null;
+  const again = () => {
+    setDelivery({ normalize: 'gain' });
+    void deliverMaster();
+  };
   return (
-    <ul className="mu-dl-checks">
-      {warnings.map((text) => (
-        <li key={text}>
-          <TriangleAlert size={14} aria-hidden /> {text}
-        </li>
-      ))}
-    </ul>
+    <>
+      <ul className="mu-dl-checks">
+        {warnings.map((text) => (
+          <li key={text}>
+            <TriangleAlert size={14} aria-hidden /> {text}
+          </li>
+        ))}
+      </ul>
+      {(report.clips || isTooLoud) && settings.normalize === 'off' && (
+        <button
+          type="button"
+          className="btn s"
+          data-act="lower-and-export"
+          disabled={exporting || !canRunMusicTools()}
+          onClick={again}
+        >
+          {tx('整体调低，再导出一次')}
+        </button>
+      )}
+    </>
   );
 }
 
