@@ -22,3 +22,20 @@ it('names the tracks on one line, and shows every path whole', () => {
   expect(musicCard(tool, { outDir: path, references: [{ path }] }).detail.split(JSON.stringify(path))).toHaveLength(3);
   expect(musicCallSummary({ commands })).toBe('新建轨道、写片段、放入声音 Pad');
 });
+
+it('shows changes of meter and tempo as musicians write them', () => {
+  const commands = [
+    { cmd: 'setMeters', changes: [{ bar: 1, numerator: 3, denominator: 4 }] },
+    {
+      cmd: 'setTempo',
+      points: [
+        { position: { bar: 1 }, bpm: 96 },
+        { position: { bar: 5, tickInBar: 960 }, bpm: 80, curve: 'linear' },
+      ],
+    },
+  ];
+  expect(musicCard(tool, { commands }).detail.split('\n')).toEqual([
+    '1. 修改拍号 · 第 1 小节 3/4',
+    '2. 修改速度 · points: 第 1 小节 96 BPM, { position: { bar: 5, tickInBar: 960 }, bpm: 80, curve: linear }',
+  ]);
+});

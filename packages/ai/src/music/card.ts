@@ -115,6 +115,15 @@ function barsText({ startBar, endBar }: Args): string | undefined {
   return tx('第 {from}–{to} 小节', { from: startBar, to: endBar });
 }
 
+/** A change of meter or tempo, as musicians write it. */
+function timelineText({ bar, numerator, denominator, position, bpm, ...others }: Args): string | undefined {
+  if (Object.keys(others).length > 0) return undefined;
+  const from = isRecord(position) && Object.keys(position).length === 1 ? position.bar : bar;
+  const change = typeof bpm === 'number' ? `${bpm} BPM` : `${numerator}/${denominator}`;
+  const isWhole = typeof bpm === 'number' || (typeof numerator === 'number' && typeof denominator === 'number');
+  return isWhole && typeof from === 'number' ? `${barsText({ startBar: from, endBar: from })} ${change}` : undefined;
+}
+
 /** How many notes the bars of a clip hold. */
 const notesIn = (bars: unknown[]): number =>
   bars.reduce<number>((sum, bar) => sum + (isRecord(bar) && Array.isArray(bar.notes) ? bar.notes.length : 0), 0);
@@ -162,14 +171,18 @@ class Describer {
       if (name === 'bars' && value.some(isRecord)) return tx('{n} 个音符', { n: notesIn(value) });
       return value.map((item) => this.value(name, item)).join(', ');
     }
-    if (isRecord(value)) return (name === 'instrument' && this.sound(value)) || `{ ${this.fields(value)} }`;
+    if (isRecord(value))
+      return (name === 'instrument' && this.sound(value)) || timelineText(value) || `{ ${this.fields(value)} }`;
     return String(value);
   }
 
   /** What speaks for itself needs no name of its argument. */
   field(name: string, value: unknown): string {
     const shown = this.value(name, value);
-    const isPlain = name === 'name' || name === 'trackId' || (name === 'bars' && Array.isArray(value));
+    const isPlain =
+      name === 'name' ||
+      name === 'trackId' ||
+      (Array.isArray(value) && (name === 'bars' || value.every((one) => isRecord(one) && timelineText(one))));
     return isPlain ? shown : `${nameText(name)}: ${shown}`;
   }
 

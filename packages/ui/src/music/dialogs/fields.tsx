@@ -1,5 +1,4 @@
-import { typedNumber } from '@lumivane/core/i18n';
-import { useEffect, useState } from 'react';
+import { NumberInput } from './NumberInput.tsx';
 
 interface SelectFieldProps<T extends number | string> {
   label: string;
@@ -62,43 +61,25 @@ interface NumberFieldProps {
   min?: number;
   max?: number;
   step?: number;
+  /** What is typed counts to the nearest multiple of this. */
+  grid?: number;
   unit?: string;
   f?: string;
   disabled?: boolean;
   placeholder?: string;
 }
 
-export function DialogNumberField(props: NumberFieldProps) {
-  const { label, value, onChange, min = -Infinity, max = Infinity, step, unit, f, disabled, placeholder } = props;
-  const shown = value === null ? '' : String(value);
-  const [text, setText] = useState(shown);
-  useEffect(() => setText(shown), [shown]);
-  const commit = () => {
-    if (text.trim() === '') {
-      if (placeholder === undefined) setText(shown);
-      else if (value !== null) onChange(null);
-      return;
-    }
-    const number = typedNumber(text);
-    if (!Number.isFinite(number) || number < min || number > max) setText(shown);
-    else if (number !== value) onChange(number);
-  };
-  return (
-    <label className="mu-dl-field" data-f={f}>
-      <span>{label}</span>
-      <input
-        className="mu-mx-num"
-        inputMode="decimal"
-        aria-label={label}
-        value={text}
-        step={step}
-        disabled={disabled}
-        placeholder={placeholder}
-        onChange={(event) => setText(event.target.value)}
-        onBlur={commit}
-        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
-      />
-      {unit && <span className="mu-dl-unit">{unit}</span>}
-    </label>
-  );
-}
+export const DialogNumberField = ({ label, unit, f, placeholder, onChange, ...number }: NumberFieldProps) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the field is inside
+  <label className="mu-dl-field" data-f={f}>
+    <span>{label}</span>
+    <NumberInput
+      {...number}
+      label={label}
+      placeholder={placeholder}
+      whenEmpty={placeholder === undefined ? undefined : null}
+      onCommit={(value) => void onChange(value)}
+    />
+    {unit && <span className="mu-dl-unit">{unit}</span>}
+  </label>
+);

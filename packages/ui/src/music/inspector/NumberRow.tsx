@@ -1,5 +1,4 @@
-import { useEffect, useState } from 'react';
-import { clamp } from '../state/index.ts';
+import { NumberInput } from '../dialogs/index.ts';
 
 interface NumberRowProps {
   label: string;
@@ -13,34 +12,19 @@ interface NumberRowProps {
   commit: (value: number) => unknown;
 }
 
-const SAME = 0.000_001;
-
 /** A number that is stored when its field is left. */
-export function NumberRow({ label, unit, value, min, max, step, disabled, commit }: NumberRowProps) {
-  const shown = String(Math.round(value * 10) / 10);
-  const [text, setText] = useState(shown);
-  useEffect(() => setText(shown), [shown]);
-  const leave = async () => {
-    const next = clamp(Number(text.trim().replace('−', '-')), min, max);
-    const changed = Number.isFinite(next) && text !== shown && Math.abs(next - value) > SAME;
-    if (!changed || !(await commit(next))) setText(shown);
-  };
-  return (
-    <label className="mu-insp-row">
-      <span>{label}</span>
-      <input
-        type="number"
-        className="mu-mx-num"
-        value={text}
-        min={min}
-        max={max}
-        step={step}
-        disabled={disabled}
-        onChange={(event) => setText(event.target.value)}
-        onBlur={() => void leave()}
-        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
-      />
-      {unit && <small>{unit}</small>}
-    </label>
-  );
-}
+export const NumberRow = ({ label, unit, value, commit, ...number }: NumberRowProps) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the field is inside
+  <label className="mu-insp-row">
+    <span>{label}</span>
+    <NumberInput
+      {...number}
+      label={label}
+      value={Math.round(value * 10) / 10}
+      clamps
+      whenEmpty={0}
+      onCommit={async (next) => next !== null && !!(await commit(next))}
+    />
+    {unit && <small>{unit}</small>}
+  </label>
+);

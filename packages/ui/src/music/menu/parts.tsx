@@ -83,7 +83,6 @@ const songItems = (): MenuItem[] => [
   ...opens('deliver', tx('交付…')),
   ...opens('history', tx('历史')),
   ...opens('blueprint', tx('歌曲骨架…'), 'blueprint'),
-  ...(missingCapability('stages') === null ? opens('backtrack', tx('退回前面的阶段…')) : []),
   { separator: true },
   ...opens('probe', tx('测量响度…'), 'probe'),
   ...opens('analyze', tx('分析音频…'), 'analyze'),

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import { DialogSelectField, MusicDialog } from '../dialogs/index.ts';
 import { canRunMusicTools, reportMusicError } from '../session/index.ts';
 import { useProducePanel } from '../state/index.ts';
-import { refreshStage, stageOptions } from './stages.ts';
+import { earlierStages, refreshStage } from './stages.ts';
 
 /** Hands the song back to an earlier stage of the agents' work. */
 export function BacktrackDialog({ project, onClose }: { project: ProjectClient; onClose: () => void }) {
@@ -13,9 +13,7 @@ export function BacktrackDialog({ project, onClose }: { project: ProjectClient; 
   const [reason, setReason] = useState('');
   const [busy, setBusy] = useState(false);
   useEffect(() => void refreshStage(), []);
-  const stages = stageOptions();
-  const at = stages.findIndex(([id]) => id === current);
-  const earlier = at > 0 ? stages.slice(0, at) : [];
+  const earlier = earlierStages(current);
   const back = async () => {
     setBusy(true);
     try {

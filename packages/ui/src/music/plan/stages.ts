@@ -11,6 +11,12 @@ export const stageLabel = (stage: string): string => {
 /** In the order in which agents go through them. */
 export const stageOptions = (): [StageName, string][] => STAGES.map((stage) => [stage, stageLabel(stage)]);
 
+/** Those to which the agents' work can be sent back from one. */
+export function earlierStages(current: StageName | null | undefined): [StageName, string][] {
+  const at = STAGES.indexOf(current as StageName);
+  return stageOptions().slice(0, Math.max(at, 0));
+}
+
 const remarksOf = (value: unknown) =>
   listOf(value).map(({ code, message, fixHint }) => ({
     code: textOf(code),

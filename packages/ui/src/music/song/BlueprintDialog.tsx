@@ -2,22 +2,16 @@ import { LANGS, tx } from '@lumivane/core/i18n';
 import type { SectionType, TrackKind } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { X } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { IconButton } from '../../kit/controls/index.ts';
 import { SCALES, SECTION_LABELS, sectionLabel } from '../arrange/ruler/labels.ts';
-import { DialogNumberField, DialogSelectField, MusicDialog } from '../dialogs/index.ts';
+import { DialogNumberField, DialogSelectField, MusicDialog, NumberInput } from '../dialogs/index.ts';
 import { canRunMusicTools, runProjectTool } from '../session/index.ts';
-import { clamp } from '../state/index.ts';
+import { languageLabel } from '../sounds/index.ts';
 import { type BlueprintForm, type BlueprintSection, blueprintChanges, blueprintForm } from './blueprint.ts';
 
 const ROOTS = ['C', 'C#', 'Db', 'D', 'Eb', 'E', 'F', 'F#', 'Gb', 'G', 'Ab', 'A', 'Bb', 'B'];
-const LANGUAGES = (): [string, string][] => [
-  ['zh', tx('中文')],
-  ['en', tx('英语')],
-  ['ja', tx('日语')],
-  ['ko', tx('韩语')],
-  ...LANGS.slice(4).map(({ id, name }): [string, string] => [id, name]),
-];
+const LANGUAGES = () => LANGS.map(({ id }): [string, string] => [id, languageLabel(id)]);
 const KINDS = (): [TrackKind, string][] => [
   ['instrument', tx('乐器')],
   ['audio', tx('音频')],
@@ -36,30 +30,9 @@ interface CellProps {
   onChange: (value: number) => void;
 }
 
-/** A whole number, taken when its field is left; what is no number stays as it was. */
-function NumberCell({ label, value, min, max, onChange }: CellProps) {
-  const [text, setText] = useState(String(value));
-  useEffect(() => setText(String(value)), [value]);
-  const leave = () => {
-    const typed = text.trim() === '' ? value : Math.round(Number(text));
-    const next = Number.isFinite(typed) ? clamp(typed, min, max) : value;
-    setText(String(next));
-    if (next !== value) onChange(next);
-  };
-  return (
-    <input
-      type="number"
-      className="mu-mx-num"
-      aria-label={label}
-      value={text}
-      min={min}
-      max={max}
-      onChange={({ target }) => setText(target.value)}
-      onBlur={leave}
-      onKeyDown={(event) => event.key === 'Enter' && leave()}
-    />
-  );
-}
+const NumberCell = ({ onChange, ...number }: CellProps) => (
+  <NumberInput {...number} grid={1} clamps onCommit={(value) => void (value !== null && onChange(value))} />
+);
 
 interface SectionRowProps {
   section: BlueprintSection;

@@ -10,6 +10,8 @@ export interface SoundFamily {
   id: string;
   label: () => string;
   first: number;
+  /** What people mean by the family's name, where that isn't the first one. */
+  usual?: number;
   bank?: number;
 }
 
@@ -23,7 +25,7 @@ export const FAMILIES: readonly SoundFamily[] = [
   { id: 'solo-strings', label: () => tx('弦乐独奏'), first: 40 },
   { id: 'brass', label: () => tx('铜管'), first: 56 },
   { id: 'reed', label: () => tx('簧管'), first: 64 },
-  { id: 'pipe', label: () => tx('笛'), first: 72 },
+  { id: 'pipe', label: () => tx('笛'), first: 72, usual: 73 },
   { id: 'mallets', label: () => tx('钟琴与木琴'), first: 8 },
   { id: 'lead', label: () => tx('合成主音'), first: 80 },
   { id: 'pad', label: () => tx('合成铺底'), first: 88 },
@@ -70,11 +72,9 @@ export async function soundsOf(project: ProjectClient, family: SoundFamily): Pro
   );
 }
 
-export const firstSound = ({ label, first, bank }: SoundFamily): Sound => ({
-  name: label(),
-  program: first,
-  ...(bank && { bank }),
-});
+export const usualSound = ({ label, first, usual = first, bank }: SoundFamily, sounds: readonly Sound[] = []): Sound =>
+  sounds.find(({ program }) => program === usual) ??
+  sounds[0] ?? { name: label(), program: usual, ...(bank && { bank }) };
 
 export const settingOf = ({ name, program, bank }: Sound): InstrumentSetting => ({
   engine: 'synth',

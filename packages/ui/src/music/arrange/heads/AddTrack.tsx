@@ -7,7 +7,7 @@ import { useState } from 'react';
 import { type MenuItem, mayTakeFocus, PopupMenu } from '../../../kit/controls/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { sidePanels } from '../../places/index.ts';
-import { FAMILIES, firstSound, type SoundFamily, settingOf, soundsOf } from '../../sounds/index.ts';
+import { FAMILIES, type SoundFamily, settingOf, soundsOf, usualSound } from '../../sounds/index.ts';
 import { currentArrangement, showPanelPage, useArrangeView } from '../../state/index.ts';
 
 async function addTrack(track: Partial<TrackRow> & Pick<TrackRow, 'name' | 'kind'>): Promise<void> {
@@ -19,9 +19,9 @@ async function addTrack(track: Partial<TrackRow> & Pick<TrackRow, 'name' | 'kind
   if (mayTakeFocus()) document.querySelector<HTMLElement>('.mu-heads')?.focus({ preventScroll: true });
 }
 
-/** With the first sound of its family; the head offers the others. */
+/** With the usual sound of its family; the head offers the others. */
 async function addInstrument(project: ProjectClient, family: SoundFamily): Promise<void> {
-  const [sound = firstSound(family)] = await soundsOf(project, family);
+  const sound = usualSound(family, await soundsOf(project, family));
   await addTrack({ name: family.label(), kind: 'instrument', role: family.id, instrument: settingOf(sound) });
 }
 

@@ -7,11 +7,11 @@ import { commitEdit } from '../../edits/index.ts';
 import {
   FAMILIES,
   familyOf,
-  firstSound,
   instrumentText,
   type SoundFamily,
   settingOf,
   soundsOf,
+  usualSound,
 } from '../../sounds/index.ts';
 
 interface InstrumentButtonProps {
@@ -27,7 +27,7 @@ export function InstrumentButton({ project, track, disabled }: InstrumentButtonP
 
   const open = async (family: SoundFamily, x: number, y: number) => {
     const listed = await soundsOf(project, family);
-    const sounds = listed.length > 0 ? listed : [firstSound(family)];
+    const sounds = listed.length > 0 ? listed : [usualSound(family)];
     const items = sounds.map((sound): MenuItem => {
       const setting = settingOf(sound);
       return {

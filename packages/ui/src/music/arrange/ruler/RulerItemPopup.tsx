@@ -184,7 +184,7 @@ export function RulerItemPopup({ project, item, canEdit, map, onClose }: PopupPr
   const box = useRef<HTMLDivElement>(null);
   useRow(project.mirror, 'project', PROJECT_ROW);
   useTable(project.mirror, 'sections');
-  const { kind, id, x, y } = item;
+  const { kind, id } = item;
   const tempo = kind === 'tempo' ? findTempo(id) : undefined;
   const meter = kind === 'meter' ? findMeter(id) : undefined;
   const exists = tempo ?? meter ?? (kind === 'chord' ? findChord(id) : project.mirror.getRow('sections', id));
@@ -193,6 +193,7 @@ export function RulerItemPopup({ project, item, canEdit, map, onClose }: PopupPr
   useLayoutEffect(() => {
     const element = box.current;
     if (!element) return;
+    const { x, y } = item;
     const { offsetWidth: width, offsetHeight: height } = element;
     const within = (at: number, size: number, room: number) => Math.max(MARGIN, Math.min(at, room - size - MARGIN));
     element.style.left = `${within(x, width, innerWidth)}px`;
@@ -201,7 +202,7 @@ export function RulerItemPopup({ project, item, canEdit, map, onClose }: PopupPr
     const field = element.querySelector<HTMLInputElement | HTMLSelectElement>('input, select');
     field?.focus();
     if (field instanceof HTMLInputElement) field.select();
-  }, [x, y]);
+  }, [item]);
 
   useEffect(() => {
     if (!exists) onClose();
