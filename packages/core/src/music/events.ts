@@ -1,4 +1,5 @@
 import type { Issue } from './errors.ts';
+import type { LibraryEvent } from './library-verbs.ts';
 import type { Actor, RecordingStatus, SongOutline } from './requests.ts';
 import type { MeterKind, RowPatch } from './rows.ts';
 
@@ -105,6 +106,6 @@ export type EngineEvent =
   | { ev: 'project'; project: string; state: 'closed' | 'saveFailed' | 'saved' | 'conflict'; message?: string }
   /** How far the stages are, or the brief, has changed: `stages` or `brief`. */
   | { ev: 'record'; project: string; record: string }
-  | { ev: 'library'; event: { event: string } & Record<string, unknown> }
+  | { ev: 'library'; event: LibraryEvent }
   | { ev: 'separate'; event: { event: string; jobId: string } & Record<string, unknown> }
   | { ev: 'engine'; state: 'stopping' | 'stopped' };

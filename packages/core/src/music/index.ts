@@ -15,6 +15,7 @@ export * from './gestures.ts';
 export * from './grid.ts';
 export * from './library-args.ts';
 export type * from './library-rows.ts';
+export type * from './library-verbs.ts';
 export { LYRIC_REMARKS, lyricRemark } from './lyric-remarks.ts';
 export { isSameSong, lacksChanges, mergeSongs, mergeSongTexts } from './merge-songs.ts';
 export * from './motifs.ts';

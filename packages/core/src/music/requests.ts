@@ -217,9 +217,6 @@ export interface MidiStep {
   tie?: boolean;
 }
 
-/** The answer of a `library.` verb, which never fails by itself. */
-export type LibraryReply = { ok: true; result: unknown } | { ok: false; error: { code: string; message: string } };
-
 export interface LibraryRequest {
   args?: Record<string, unknown>;
   project?: string;
@@ -229,8 +226,8 @@ export interface LibraryRequest {
 type Project<Params = object> = { project: string } & Params;
 
 /**
- * Requests with their parameters and replies. The `library.` verbs are not listed: they all take `args`, `project` and
- * `actor`, and answer a `LibraryReply`.
+ * Requests with their parameters and replies. The `library.` verbs have a table of their own, `LibraryVerbs`: they all
+ * take `args`, `project` and `actor`, and answer a `LibraryReply`.
  */
 export interface Requests {
   'host.ping': [object, { clockMs: number }];

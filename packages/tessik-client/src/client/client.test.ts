@@ -160,19 +160,19 @@ describe('the connection', () => {
     const heard = vi.fn();
     client.onLibrary(heard);
     answers['library.list'] = () => ({ ok: true, result: { items: [] } });
-    expect(await client.library('list', { a: 1 }, { lang: 'en', actor: 'agent:1' })).toEqual({
+    expect(await client.library('list', { limit: 1 }, { lang: 'en', actor: 'agent:1' })).toEqual({
       ok: true,
       result: { items: [] },
     });
     expect(host.asked).toEqual([
       { method: 'library.subscribe', params: {} },
-      { method: 'library.list', params: { args: { lang: 'en', a: 1 }, actor: 'agent:1' } },
+      { method: 'library.list', params: { args: { lang: 'en', limit: 1 }, actor: 'agent:1' } },
     ]);
-    host.emit({ ev: 'library', event: { event: 'changed' } });
+    host.emit({ ev: 'library', event: { event: 'catalogUpdated' } });
     await settled();
-    expect(heard).toHaveBeenCalledWith({ event: 'changed' });
+    expect(heard).toHaveBeenCalledWith({ event: 'catalogUpdated' });
     client.markFailed('No engine');
-    expect(await client.library('list')).toEqual({
+    expect(await client.library('list', {})).toEqual({
       ok: false,
       error: { code: 'engine.disconnected', message: 'No engine' },
     });

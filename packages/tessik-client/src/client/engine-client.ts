@@ -6,6 +6,8 @@ import {
   type EngineInfo,
   type ErrorRecord,
   type LibraryReply,
+  type LibraryVerb,
+  type LibraryVerbs,
   type NeutralMessage,
   type OpenProject,
   type Params,
@@ -241,11 +243,11 @@ export class EngineClient {
   }
 
   /** A request to the instrument library. It never rejects: a failure is an answer too. */
-  async library(
-    verb: string,
-    args: Record<string, unknown> = {},
+  async library<Verb extends LibraryVerb>(
+    verb: Verb,
+    args: LibraryVerbs[Verb][0],
     { lang, project, actor }: { lang?: string; project?: string; actor?: string } = {},
-  ): Promise<LibraryReply> {
+  ): Promise<LibraryReply<LibraryVerbs[Verb][1]>> {
     try {
       await this.whenReady();
       const { result } = await this.callRaw(`library.${verb}`, {
@@ -253,7 +255,7 @@ export class EngineClient {
         ...(project && { project }),
         ...(actor && { actor }),
       });
-      return result as LibraryReply;
+      return result as LibraryReply<LibraryVerbs[Verb][1]>;
     } catch (error) {
       const { code = 'engine', message } = error as TessikError;
       return { ok: false, error: { code, message } };

@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import type { LibraryVerb, LibraryVerbs } from '@lumivane/core/music';
 import {
   type Command,
   ENGINE_ERRORS,
@@ -205,8 +206,11 @@ export class ProjectClient extends ProjectRequests {
     return answer;
   }
 
-  library = (verb: string, args?: Record<string, unknown>, options?: { lang?: string; actor?: string }) =>
-    this.#client.library(verb, args, { ...options, project: this.handle });
+  library = <Verb extends LibraryVerb>(
+    verb: Verb,
+    args: LibraryVerbs[Verb][0],
+    options?: { lang?: string; actor?: string },
+  ) => this.#client.library(verb, args, { ...options, project: this.handle });
 
   separate = (args: Record<string, unknown>, options: SeparateOptions = {}) =>
     startSeparation(this.#client, this.tool, args, options);

@@ -5,6 +5,7 @@ import {
   type EngineInfo,
   type HostOptions,
   type LibraryReply,
+  type LibraryVerbs,
   type OpenProject,
   REFUSALS,
   type Reply,
@@ -139,9 +140,12 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
 
   /** Instruments go on arriving when nobody looks. */
   async function isDownloading(): Promise<boolean> {
-    const reply = (await ask('library.jobs', { args: {} }).catch(() => undefined)) as LibraryReply | undefined;
-    const { jobs = [] } = (reply?.ok ? reply.result : {}) as { jobs?: { state: string }[] };
-    return jobs.some(({ state }) => ['queued', 'downloading', 'installing'].includes(state));
+    const reply = (await ask('library.jobs', { args: {} }).catch(() => undefined)) as
+      | LibraryReply<LibraryVerbs['jobs'][1]>
+      | undefined;
+    return (
+      !!reply?.ok && reply.result.jobs.some(({ state }) => ['queued', 'downloading', 'installing'].includes(state))
+    );
   }
 
   function watchIdle(): void {

@@ -141,7 +141,7 @@ it('sends each port what it holds or has asked for', async () => {
   emit({ ...frame, ...layout }, new Uint8Array([1]));
   emit({ ...frame, ...layout }, new Uint8Array([2]));
   emit({ ev: 'lint', project, track: 'a', version: 1, issues: [] });
-  emit({ ev: 'library', event: { event: 'scan' } });
+  emit({ ev: 'library', event: { event: 'catalogUpdated' } });
   await other.ask('host.subscribe', { project, topics: ['meters'] });
   emit({ ...frame, layout: 1 }, new Uint8Array([3]));
   // A mixer that opens later on the same port needs the strips too.
@@ -160,7 +160,7 @@ it('sends each port what it holds or has asked for', async () => {
     { t: 'ev', ...frame, ...layout, bin: new Uint8Array([3]) },
     { t: 'ev', ...frame, layout: 1, bin: new Uint8Array([4]) },
   ]);
-  expect(stranger.events()).toEqual([{ t: 'ev', ev: 'library', event: { event: 'scan' } }]);
+  expect(stranger.events()).toEqual([{ t: 'ev', ev: 'library', event: { event: 'catalogUpdated' } }]);
 });
 
 it('tells only the asker of a request’s progress, and cancels what a lost port still waits for', async () => {

@@ -1,10 +1,10 @@
 import type { LibraryReply } from '@lumivane/core/music';
 import Type from 'typebox';
 import { type Context, oneOf, type Tool, toolOf } from '../engine/index.ts';
-import { answerOf, type LibraryVerbs } from './verbs/index.ts';
+import { answerOf, type LibraryHandlers } from './verbs/index.ts';
 
 /** The two tools by which agents ask the library; they change nothing in it. */
-export function catalogueTools(context: Context, verbs: LibraryVerbs): Tool[] {
+export function catalogueTools(context: Context, verbs: LibraryHandlers): Tool[] {
   const ask = (verb: string, args: Record<string, unknown>, project: string, call: Parameters<typeof answerOf>[4]) =>
     answerOf(context, verbs, verb, { args, project, actor: 'agent:' }, call);
   const wish = {

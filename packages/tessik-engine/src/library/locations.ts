@@ -2,21 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
 import { copyFile, lstat, mkdir, open, readdir, readlink, rename, rm, stat, statfs, symlink } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import type { LibraryEvent, LibraryLocation } from '@lumivane/core/music';
 import { liesIn } from '@lumivane/core/music';
 import { type Context, leadsInto } from '../engine/index.ts';
 import { Refused } from './refused.ts';
 import { linkedPacks, shelfOf } from './shelf.ts';
-
-export interface Location {
-  id: string;
-  path: string;
-  /** The library's own folder, which can't be taken away. */
-  primary: boolean;
-  default: boolean;
-  /** False while its disk is not connected. */
-  available: boolean;
-  freeBytes: number | null;
-}
 
 const MAIN = 'main';
 /** Beginnings of names that stand for a pack in between. */
@@ -72,11 +62,11 @@ export class Locations {
     return shelfOf(this.context);
   }
 
-  private tell(event: { event: string } & Record<string, unknown>): void {
+  private tell(event: LibraryEvent): void {
     this.context.ports.emit({ ev: 'library', event });
   }
 
-  async all(): Promise<Location[]> {
+  async all(): Promise<LibraryLocation[]> {
     const { locations, defaultLocation } = await this.shelf.read();
     const known = [{ id: MAIN, path: this.root }, ...locations];
     const standard = known.some(({ id }) => id === defaultLocation) ? defaultLocation : MAIN;
@@ -102,7 +92,7 @@ export class Locations {
     return locations.find(({ path }) => target === join(path, pack))?.id ?? MAIN;
   }
 
-  private async changed(): Promise<Location[]> {
+  private async changed(): Promise<LibraryLocation[]> {
     const locations = await this.all();
     this.tell({ event: 'locationsChanged', locations });
     return locations;
@@ -115,7 +105,7 @@ export class Locations {
       throw new Refused('protected', path);
   }
 
-  async add(folder: string): Promise<Location> {
+  async add(folder: string): Promise<LibraryLocation> {
     const { locations } = await this.shelf.read();
     if (!isAbsolute(folder)) throw new Refused('io', 'The path is not absolute');
     const { locationDirName: own } = this.context.options.library ?? {};
@@ -137,7 +127,7 @@ export class Locations {
     return (await this.changed()).find((one) => one.id === id)!;
   }
 
-  async remove(id: string): Promise<Location[]> {
+  async remove(id: string): Promise<LibraryLocation[]> {
     const { locations } = await this.shelf.read();
     const gone = locations.find((one) => one.id === id);
     if (!gone) throw new Refused(id === MAIN ? 'conflict' : 'not_found', id);
@@ -148,7 +138,7 @@ export class Locations {
     return this.changed();
   }
 
-  async setDefault(id: string): Promise<Location[]> {
+  async setDefault(id: string): Promise<LibraryLocation[]> {
     if (!(await this.all()).some((one) => one.id === id)) throw new Refused('not_found', id);
     await this.shelf.change(() => ({ defaultLocation: id }));
     return this.changed();

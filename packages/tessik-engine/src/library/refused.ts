@@ -1,21 +1,10 @@
+import type { LibraryError } from '@lumivane/core/music';
 import { TessikError, type Texts } from '@lumivane/core/music';
 import { isFull } from '@lumivane/downloads';
 import { errorRecord } from '../engine/index.ts';
 
 /** What a refusal or a failure tells beside its code. */
-export interface RefusalFacts {
-  detail?: Record<string, unknown>;
-  /** Where the user can download it by hand. */
-  pageUrl?: string;
-  homepage?: string;
-  /** Those that have to be confirmed first. */
-  terms?: object;
-}
-
-export interface LibraryError extends RefusalFacts {
-  code: string;
-  message: string;
-}
+type RefusalFacts = Omit<LibraryError, 'code' | 'message'>;
 
 /** A refusal of the library, which is an answer like any other. */
 export class Refused extends Error {

@@ -1,4 +1,4 @@
-import type { LibraryPack } from '@lumivane/core/music';
+import type { LibraryFinds, LibraryPack } from '@lumivane/core/music';
 import { isSinger } from './assets.ts';
 import { type Bilingual, versionOf } from './catalogue/catalogue.ts';
 import type { Instrument, Pack } from './packs.ts';
@@ -139,7 +139,7 @@ function entriesOf(pack: Pack, row: PackRow, lang: Lang, level: string): Entry[]
 }
 
 /** The answer to `list`: packs, or the sounds in them. */
-export function listed(packs: readonly Pack[], query: Row, lang: Lang, { favorites, recents }: Shelved): Row {
+export function listed(packs: readonly Pack[], query: Row, lang: Lang, { favorites, recents }: Shelved): LibraryFinds {
   const level = query.level === 'instrument' ? 'instrument' : 'pack';
   const words = String(query.query ?? '')
     .toLowerCase()
@@ -192,5 +192,5 @@ export function listed(packs: readonly Pack[], query: Row, lang: Lang, { favorit
       kinds: counted(entries.map(({ row }) => row.kind)),
       states: counted(entries.map(({ state }) => state)),
     },
-  };
+  } as LibraryFinds;
 }

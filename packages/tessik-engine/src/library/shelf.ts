@@ -1,30 +1,13 @@
 import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { isRecord } from '@lumivane/core/formats';
+import type { Fingerprint, PendingRequest } from '@lumivane/core/music';
 import type { Context } from '../engine/index.ts';
-import type { InstallRequest } from './catalogue/plan.ts';
 
 export interface Mount {
   id: string;
   path: string;
   name: string;
-}
-
-/** An installation that an agent has proposed, and that only the user can start. */
-export interface PendingRequest {
-  id: string;
-  request: Pick<InstallRequest, 'pack' | 'instruments' | 'location'>;
-  /** Every file of the pack is to be compared with its digest. */
-  repair?: boolean;
-  /** Why the agent wants it. */
-  note: string;
-  createdAt: number;
-}
-
-/** Which content of a pack was verified last. */
-export interface Fingerprint {
-  version: string;
-  sha256: string;
 }
 
 interface Stored {

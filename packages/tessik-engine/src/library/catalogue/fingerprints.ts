@@ -1,7 +1,5 @@
-import type { Texts } from '@lumivane/core/music';
+import type { Fingerprint, LibraryError, Texts } from '@lumivane/core/music';
 import { refusal } from '../../engine/index.ts';
-import type { LibraryError } from '../refused.ts';
-import type { Fingerprint } from '../shelf.ts';
 import { type CataloguePack, versionOf } from './catalogue.ts';
 import { fingerprintOf } from './contents.ts';
 

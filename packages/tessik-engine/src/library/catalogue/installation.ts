@@ -1,8 +1,9 @@
 import { mkdir, rename, rm, statfs } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { InstallProgress, InstallSummary, LibraryLocation } from '@lumivane/core/music';
 import { paceOf, sizeOf } from '@lumivane/downloads';
 import type { Context } from '../../engine/index.ts';
-import type { Location, Locations } from '../locations.ts';
+import type { Locations } from '../locations.ts';
 import { Refused } from '../refused.ts';
 import { addressOf, type CatalogueFile, type CataloguePack, readFiles } from './catalogue.ts';
 import { isWhole, Turns } from './digest.ts';
@@ -17,34 +18,14 @@ export interface Installation {
   table: string;
   /** Entries, or null for the whole pack. */
   instruments: string[] | null;
-  location: Location;
+  location: LibraryLocation;
   /** Where the pack is installed already. */
   folder: string | undefined;
   source?: FileSource;
   signal: AbortSignal;
-  onProgress(progress: Progress): void;
+  onProgress(progress: InstallProgress): void;
   /** Everything has arrived. */
   onArrived(): void;
-}
-
-export interface Progress {
-  bytesDone: number;
-  bytesTotal: number;
-  filesDone: number;
-  filesTotal: number;
-  bytesPerSec: number;
-}
-
-export interface Summary {
-  files: number;
-  bytes: number;
-  reusedFiles: number;
-  fetchedBytes: number;
-  resumedBytes: number;
-  path: string;
-  alreadyInstalled: boolean;
-  /** Where files of the user's own went that stood in the way. */
-  kept?: string;
 }
 
 /** In the folder of what arrives: a new pack, while it is put together. */
@@ -80,7 +61,7 @@ export async function install(
   { options, ports }: Pick<Context, 'options' | 'ports'>,
   locations: Locations,
   { pack, table, instruments, location, folder, source, signal, onProgress, onArrived }: Installation,
-): Promise<Summary> {
+): Promise<InstallSummary> {
   const staging = join(location.path, FETCHING + pack.id);
   const target = join(location.path, pack.id);
   // A crash may have kept the library from being told of it.

@@ -2,13 +2,12 @@ import { existsSync } from 'node:fs';
 import { lstat, mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import type { Asset, EngineEvent } from '@lumivane/core/music';
+import type { Asset, EngineEvent, LibraryJob } from '@lumivane/core/music';
 import { sizeOf } from '@lumivane/downloads';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { askLibrary, startCatalogue, type TinyPack } from '../../../../../tests/harness/catalogue.ts';
 import type { Mishap } from '../../../../../tests/harness/fake-hub.ts';
 import { startMusicEngine } from '../../../../../tests/harness/music-engine.ts';
-import type { LibraryJob } from './jobs.ts';
 
 const soon = { timeout: 15_000 };
 const SAMPLE = Buffer.alloc(200_000, 'ring');

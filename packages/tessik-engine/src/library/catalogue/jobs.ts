@@ -1,28 +1,25 @@
 import { lstat, readdir, readlink, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import type {
+  InstallPlan,
+  InstallRequest,
+  LibraryError,
+  LibraryJob,
+  LibraryJobState,
+  LibraryLocation,
+  LibraryTerms,
+} from '@lumivane/core/music';
 import { sizeOf } from '@lumivane/downloads';
 import { type Context, refusal } from '../../engine/index.ts';
-import type { Location, Locations } from '../locations.ts';
-import { errorOf, type LibraryError, Refused } from '../refused.ts';
+import type { Locations } from '../locations.ts';
+import { errorOf, Refused } from '../refused.ts';
 import { type StoredJob, shelfOf } from '../shelf.ts';
 import { type Catalogue, type CataloguePack, readFiles } from './catalogue.ts';
 import type { FileSource } from './download.ts';
 import { changeOf, listedFingerprint } from './fingerprints.ts';
-import { install, type Progress, type Summary } from './installation.ts';
+import { install } from './installation.ts';
 import { FETCHING, readInstalled } from './installed.ts';
-import { entriesIn, type InstallPlan, type InstallRequest, type LibraryTerms, planOf, termsOf } from './plan.ts';
-
-export type JobState = 'queued' | 'downloading' | 'paused' | 'installing' | 'failed' | 'done' | 'canceled';
-
-/** One installation, update or repair. Without `instruments` it is the whole pack's. */
-export interface LibraryJob extends StoredJob {
-  state: JobState;
-  tier: 1 | 2 | 3;
-  progress: Progress;
-  error: LibraryError | null;
-  attempts: number;
-  summary: Summary | null;
-}
+import { entriesIn, planOf, termsOf } from './plan.ts';
 
 export interface QueueOptions {
   /** Nobody is asked for the terms again. */
@@ -32,8 +29,8 @@ export interface QueueOptions {
 }
 
 const JOBS_AT_ONCE = 2;
-const ENDED: readonly JobState[] = ['done', 'canceled'];
-const BUSY: readonly JobState[] = ['downloading', 'installing'];
+const ENDED: readonly LibraryJobState[] = ['done', 'canceled'];
+const BUSY: readonly LibraryJobState[] = ['downloading', 'installing'];
 
 /** How much of a pack has arrived, in files that are whole and altogether. */
 async function arrivedIn(folder: string): Promise<{ whole: number; all: number }> {
@@ -95,7 +92,7 @@ export class Jobs {
   private async placeFor(
     { pack, location }: Pick<InstallRequest, 'pack' | 'location'>,
     folder: string | undefined,
-  ): Promise<Location> {
+  ): Promise<LibraryLocation> {
     const all = await this.locations.all();
     const id = folder ? await this.locations.of(pack) : location;
     const place = all.find((one) => (id === undefined ? one.default : one.id === id));
@@ -104,7 +101,7 @@ export class Jobs {
   }
 
   /** A folder of the user's own that stands where the pack would go. */
-  private async strangerAt(pack: string, { path }: Location): Promise<LibraryError | null> {
+  private async strangerAt(pack: string, { path }: LibraryLocation): Promise<LibraryError | null> {
     for (const place of [join(this.context.options.libraryRoot, pack), join(path, pack)])
       if ((await lstat(place).catch(() => undefined)) && (await readInstalled(place))?.id !== pack) {
         const { code, texts } = refusal('io', `那里已经有别的文件夹：${place}`, `There is another folder: ${place}`);
@@ -165,7 +162,7 @@ export class Jobs {
     }
   }
 
-  private add(stored: StoredJob, { tier }: Pick<CataloguePack, 'tier'>, state: JobState): LibraryJob {
+  private add(stored: StoredJob, { tier }: Pick<CataloguePack, 'tier'>, state: LibraryJobState): LibraryJob {
     const progress = { bytesDone: 0, bytesTotal: 0, filesDone: 0, filesTotal: 0, bytesPerSec: 0 };
     const job: LibraryJob = { ...stored, state, tier, progress, error: null, attempts: 0, summary: null };
     this.jobs.set(job.id, job);
@@ -191,7 +188,7 @@ export class Jobs {
     this.context.ports.emit({ ev: 'library', event: { event, job: structuredClone(job) } });
   }
 
-  private become(job: LibraryJob, state: JobState, error: LibraryError | null = null): void {
+  private become(job: LibraryJob, state: LibraryJobState, error: LibraryError | null = null): void {
     job.state = state;
     job.error = error;
     job.progress.bytesPerSec = 0;

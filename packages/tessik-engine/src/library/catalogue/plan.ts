@@ -1,54 +1,10 @@
 import { createHash } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Location } from '../locations.ts';
-import { type LibraryError, Refused } from '../refused.ts';
-import { type Bilingual, type CatalogueFile, type CataloguePack, filesFor, versionOf } from './catalogue.ts';
+import type { InstallPlan, LibraryError, LibraryLocation, LibraryTerms } from '@lumivane/core/music';
+import { Refused } from '../refused.ts';
+import { type CatalogueFile, type CataloguePack, filesFor, versionOf } from './catalogue.ts';
 import { FETCHING, type Installed, readInstalled } from './installed.ts';
-
-export interface InstallRequest {
-  pack: string;
-  /** Entries; the whole pack when there are none. */
-  instruments?: string[];
-  /** The `termsId` that the user has agreed to. */
-  acceptedTerms?: string;
-  /** Where a pack goes that isn't installed yet. */
-  location?: string;
-}
-
-export interface LibraryTerms {
-  /** Names one version of one pack's terms. */
-  termsId: string;
-  summary: Bilingual;
-  url: string;
-  restrictions: string[];
-  license: string;
-}
-
-export interface InstallPlan {
-  pack: string;
-  name: Bilingual;
-  version: string;
-  tier: 1 | 2 | 3;
-  license: string;
-  instruments: string[] | null;
-  location: string;
-  locationPath: string;
-  homepage: string;
-  steps: string[];
-  downloads: { kind: 'archive'; from: 'original-author'; urls: string[]; bytes: number; files: number }[];
-  downloadBytes: number;
-  installBytes: number;
-  reuseFiles: number;
-  reuseBytes: number;
-  wholeArchive: boolean;
-  /** Those that still have to be agreed to. */
-  terms: LibraryTerms | null;
-  alreadyInstalled: boolean;
-  /** Why it can't start. */
-  blocked: LibraryError | null;
-  notes: string[];
-}
 
 export function termsOf({ id, terms, license, restrictions = [] }: CataloguePack): LibraryTerms | null {
   if (!terms) return null;
@@ -96,7 +52,7 @@ export async function goalOf(
 }
 
 interface Place {
-  location: Location;
+  location: LibraryLocation;
   /** Where the pack is installed. */
   folder: string | undefined;
 }

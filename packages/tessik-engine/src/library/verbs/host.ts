@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { dirname, isAbsolute } from 'node:path';
+import type { LibraryEvent, LibraryVerb, LibraryVerbs } from '@lumivane/core/music';
 import type { Call, Context, Song } from '../../engine/index.ts';
 import { Catalogue } from '../catalogue/catalogue.ts';
 import { Jobs } from '../catalogue/jobs.ts';
@@ -9,16 +10,28 @@ import { Refused } from '../refused.ts';
 import { type Shelf, shelfOf } from '../shelf.ts';
 
 export type Args = Record<string, unknown>;
-export type Verb = (args: Args, call: Call, song?: Song) => unknown;
-export type Verbs = Record<string, Verb>;
+/** What agents may ask has answers of its own. */
+export type Verbs = Record<string, (args: Args, call: Call, song?: Song) => unknown>;
 
-export const textIn = (args: Args, ...names: string[]): string => {
-  const value = names.map((name) => args[name]).find((one) => typeof one === 'string' && one !== '');
+/** Arguments by their names; whoever has sent them, their values may be anything. */
+export type Given<Verb extends LibraryVerb> = { readonly [Name in keyof LibraryVerbs[Verb][0]]?: unknown };
+
+/** What answers the user. */
+export type Handlers = {
+  [Verb in LibraryVerb]: (
+    args: Given<Verb>,
+    call: Call,
+    song?: Song,
+  ) => LibraryVerbs[Verb][1] | Promise<LibraryVerbs[Verb][1]>;
+};
+
+export const textIn = (args: object, ...names: string[]): string => {
+  const value = names.map((name) => (args as Args)[name]).find((one) => typeof one === 'string' && one !== '');
   if (typeof value === 'string') return value;
   throw new Refused('bad_request', `${names[0]} is missing`);
 };
 
-export function placeIn(args: Args, ...names: string[]): string {
+export function placeIn(args: object, ...names: string[]): string {
   const path = textIn(args, ...names);
   if (!isAbsolute(path)) throw new Refused('io', 'The path is not absolute');
   if (!existsSync(path)) throw new Refused('not_found', path);
@@ -49,7 +62,7 @@ export class Host {
     return this.context.lang();
   }
 
-  async packNamed(args: Args): Promise<Pack> {
+  async packNamed(args: object): Promise<Pack> {
     const id = textIn(args, 'pack');
     const pack = (await this.packs.all()).find((one) => one.id === id);
     if (pack) return pack;
@@ -61,7 +74,7 @@ export class Host {
     return (await this.packs.all()).filter(({ location }) => location !== null);
   }
 
-  tell(event: { event: string } & Args): void {
+  tell(event: LibraryEvent): void {
     this.context.ports.emit({ ev: 'library', event });
   }
 

@@ -1,7 +1,7 @@
 import { cleanLibraryArgs, type LibraryReply, type LibraryRequest, USER_ONLY_COMMANDS } from '@lumivane/core/music';
 import { type Call, type Context, isAgent, type Methods } from '../../engine/index.ts';
 import { errorOf, Refused } from '../refused.ts';
-import { Host, type Verbs } from './host.ts';
+import { type Handlers, Host, type Verbs } from './host.ts';
 import { installVerbs } from './install.ts';
 import { placeVerbs } from './places.ts';
 import { recogniseVerbs } from './recognise.ts';
@@ -13,8 +13,8 @@ import { upkeepVerbs } from './upkeep.ts';
 export { Host };
 
 /** What can be asked of the library. */
-export interface LibraryVerbs {
-  users: Verbs;
+export interface LibraryHandlers {
+  users: Handlers;
   /** Questions and proposals. */
   agents: Verbs;
   locationIds(): Promise<string[]>;
@@ -23,8 +23,8 @@ export interface LibraryVerbs {
 /** Beside those that any host of a library keeps from agents. */
 const ALSO_USER_ONLY = new Set(['subscribe', 'forgetFingerprint', 'restoreFingerprint']);
 
-export function libraryVerbs(host: Host): LibraryVerbs {
-  const users: Verbs = {
+export function libraryVerbs(host: Host): LibraryHandlers {
+  const users: Handlers = {
     subscribe: () => ({ subscribed: true }),
     ...shelfVerbs(host),
     ...placeVerbs(host),
@@ -47,14 +47,14 @@ export function libraryVerbs(host: Host): LibraryVerbs {
 /** Runs a verb; what it refuses is an answer. */
 export async function answerOf(
   context: Context,
-  { users, agents, locationIds }: LibraryVerbs,
+  { users, agents, locationIds }: LibraryHandlers,
   verb: string,
   { args = {}, project, actor = 'human' }: LibraryRequest,
   call: Call,
 ): Promise<LibraryReply> {
   try {
     if (!Object.hasOwn(users, verb)) throw new Refused('unsupported', verb);
-    const verbs = isAgent(actor) ? agents : users;
+    const verbs = isAgent(actor) ? agents : (users as Verbs);
     if (!Object.hasOwn(verbs, verb)) throw new Refused('needs_user', verb);
     const given = isAgent(actor) ? cleanLibraryArgs('tessik_library', args, await locationIds()) : args;
     const song = project === undefined ? undefined : context.songs.get(project);
@@ -67,7 +67,7 @@ export async function answerOf(
   }
 }
 
-export const libraryMethods = (context: Context, verbs: LibraryVerbs): Methods =>
+export const libraryMethods = (context: Context, verbs: LibraryHandlers): Methods =>
   Object.fromEntries(
     Object.keys(verbs.users).map((verb) => [
       `library.${verb}`,

@@ -1,8 +1,8 @@
-import type { InstallRequest } from '../catalogue/plan.ts';
+import type { InstallRequest } from '@lumivane/core/music';
 import { Refused } from '../refused.ts';
-import { type Args, type Host, textIn, type Verbs } from './host.ts';
+import { type Args, type Given, type Handlers, type Host, textIn } from './host.ts';
 
-export const requestIn = (args: Args): InstallRequest => {
+export const requestIn = (args: Given<'install'>): InstallRequest => {
   const { instruments, acceptedTerms, location } = args;
   return {
     pack: textIn(args, 'pack'),
@@ -18,7 +18,9 @@ function jobIn({ job }: Args): number {
 }
 
 /** Plans and downloads. */
-export const installVerbs = (host: Host): Verbs => ({
+export const installVerbs = (
+  host: Host,
+): Pick<Handlers, 'plan' | 'install' | 'jobs' | 'pause' | 'resume' | 'cancel' | 'clearFinished'> => ({
   plan: async (args) => ({ plans: [await host.jobs.plan(requestIn(args))] }),
   install: async (args) => ({ result: 'queued', jobs: [await host.jobs.queue(requestIn(args))] }),
   jobs: async () => ({ jobs: await host.jobs.list() }),

@@ -4,11 +4,25 @@ import { discard, leftoversIn } from '../catalogue/leftovers.ts';
 import type { Pack } from '../packs.ts';
 import { previewsBytes } from '../phrase.ts';
 import { Refused } from '../refused.ts';
-import { type Host, placeIn, textIn, type Verbs } from './host.ts';
+import { type Handlers, type Host, placeIn, textIn } from './host.ts';
 
 const sum = (some: readonly { bytes: number }[]) => some.reduce((total, { bytes }) => total + bytes, 0);
 
-export const placeVerbs = (host: Host): Verbs => ({
+export const placeVerbs = (
+  host: Host,
+): Pick<
+  Handlers,
+  | 'locations'
+  | 'addLocation'
+  | 'removeLocation'
+  | 'setDefaultLocation'
+  | 'migrate'
+  | 'cancelMigration'
+  | 'recoverMigrations'
+  | 'abortMigration'
+  | 'usage'
+  | 'clean'
+> => ({
   locations: async () => ({
     locations: await host.locations.all(),
     pendingMigrations: await host.locations.unfinished(),

@@ -1,13 +1,14 @@
 import { statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { LibraryTerms, Recognition } from '@lumivane/core/music';
 import { soundsIn } from '../assets.ts';
 import { type Contents, contentsOf, fingerprintOf } from '../catalogue/contents.ts';
-import { type LibraryTerms, termsOf } from '../catalogue/plan.ts';
+import { termsOf } from '../catalogue/plan.ts';
 import { type Match, recognise, resembling, sourceOf } from '../catalogue/recognition.ts';
 import { readPack } from '../packs.ts';
 import { Refused } from '../refused.ts';
-import { type Host, placeIn, textIn, type Verbs } from './host.ts';
+import { type Handlers, type Host, placeIn, textIn } from './host.ts';
 
 async function hasSounds(path: string): Promise<boolean> {
   const { files, voices } = await soundsIn(path);
@@ -34,7 +35,9 @@ function refuseFaulty({ pack, same, changed, missing }: Match): void {
     });
 }
 
-export const recogniseVerbs = (host: Host): Verbs => {
+export const recogniseVerbs = (
+  host: Host,
+): Pick<Handlers, 'identify' | 'scanFolder' | 'ingest' | 'mount' | 'unmount'> => {
   /** The archive that was read last, which is mostly taken in right after. */
   let last: { path: string; state: string; seen: Awaited<ReturnType<typeof read>> } | undefined;
 
@@ -62,7 +65,7 @@ export const recogniseVerbs = (host: Host): Verbs => {
     return terms && !acceptedTerms.includes(terms.termsId) ? terms : null;
   }
 
-  async function recognition(path: string) {
+  async function recognition(path: string): Promise<Recognition> {
     const { matches } = await lookAt(path);
     return {
       path,

@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import type { InstallRequest } from '../catalogue/plan.ts';
+import type { InstallRequest, PendingRequest } from '@lumivane/core/music';
 import { errorOf, Refused } from '../refused.ts';
-import type { PendingRequest } from '../shelf.ts';
-import { type Args, type Host, textIn, type Verbs } from './host.ts';
+import { type Args, type Handlers, type Host, textIn, type Verbs } from './host.ts';
 import { requestIn } from './install.ts';
 import { missingIn } from './song.ts';
 import { repair } from './upkeep.ts';
@@ -46,7 +45,9 @@ export function proposals(host: Host): Verbs {
 }
 
 /** The user's answers. */
-export function requestVerbs(host: Host): Verbs {
+export function requestVerbs(
+  host: Host,
+): Pick<Handlers, 'requests' | 'confirmRequest' | 'rejectRequest' | 'installMissing'> {
   const confirming = new Set<string>();
 
   async function take(id: string): Promise<void> {

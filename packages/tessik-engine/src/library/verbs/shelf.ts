@@ -7,7 +7,7 @@ import type { Pack } from '../packs.ts';
 import { clearPreviews, previewOf, previewsBytes } from '../phrase.ts';
 import { Refused } from '../refused.ts';
 import { instrumentsOf, licenseOf, listed, packRow } from '../rows.ts';
-import { type Host, textIn, type Verbs } from './host.ts';
+import { type Handlers, type Host, textIn } from './host.ts';
 
 const LARGEST_PICTURE = 2 ** 20;
 
@@ -26,7 +26,12 @@ const attributionOf = ({ names, authors, license, tier }: CataloguePack, lang: '
 /** So many singers of a pack are listened to while somebody waits for its details. */
 const MOST_HEARD = 8;
 
-export const shelfVerbs = (host: Host): Verbs => ({
+export const shelfVerbs = (
+  host: Host,
+): Pick<
+  Handlers,
+  'list' | 'details' | 'favorite' | 'favorites' | 'touch' | 'recents' | 'preview' | 'clearPreviews'
+> => ({
   list: async (args) => ({
     ...listed(await host.packs.all(), args, host.lang, await host.shelf.read()),
     catalog: await host.catalogue.about(),
@@ -39,7 +44,7 @@ export const shelfVerbs = (host: Host): Verbs => ({
     const pack = unheard.length > 0 ? await host.packNamed(args) : found;
     const { favorites } = await host.shelf.read();
     const { voices, listing } = pack;
-    const terms = listing && termsOf(listing.pack);
+    const terms = listing ? termsOf(listing.pack) : null;
     return {
       ...packRow(pack, host.lang, favorites),
       licenseDetail: {

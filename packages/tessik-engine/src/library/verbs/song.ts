@@ -1,16 +1,16 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
+import type { InstallPlan, MissingItem } from '@lumivane/core/music';
 import { recordedSounds } from '../../delivery/index.ts';
 import type { Song } from '../../engine/index.ts';
 import { creditOf } from '../../singer/index.ts';
 import { locatorOf } from '../../sound/index.ts';
-import type { InstallPlan } from '../catalogue/plan.ts';
 import { termsOf } from '../catalogue/plan.ts';
 import { creditsFor } from '../credits.ts';
 import { BUILT_IN, type Pack } from '../packs.ts';
 import { Refused } from '../refused.ts';
 import { instrumentsOf, licenseOf, nameOf, rightsOf } from '../rows.ts';
-import type { Host, Verbs } from './host.ts';
+import type { Handlers, Host } from './host.ts';
 
 const LIMITS = {
   'non-commercial': { zh: '不许商用的声音', en: 'Not for commercial use' },
@@ -55,7 +55,7 @@ async function usedBy(host: Host, song: Song | undefined, { recorded = false } =
 
 const tierOf = ({ listing }: Pack) => listing?.pack.tier ?? 1;
 
-function reasonOf({ pack, isInstalled }: Use): string {
+function reasonOf({ pack, isInstalled }: Use): MissingItem['reason'] {
   if (!pack) return 'unknown-pack';
   return isInstalled ? 'instrument-missing' : 'not-installed';
 }
@@ -90,7 +90,7 @@ export async function missingIn(host: Host, song: Song | undefined) {
   return { items, requests };
 }
 
-export const songVerbs = (host: Host): Verbs => {
+export const songVerbs = (host: Host): Pick<Handlers, 'missing' | 'audit' | 'credits'> => {
   /** Of every pack with which nothing is forbidden its first instrument of the same kind; those that are there first. */
   async function alternativesFor(family: string) {
     const found = (await host.packs.all()).flatMap((pack) => {

@@ -1,15 +1,14 @@
 import { readdir, rename, rm, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { Fingerprint, LibraryJob, LibraryVerbs } from '@lumivane/core/music';
 import { filesFor, readFiles } from '../catalogue/catalogue.ts';
 import { rewritten } from '../catalogue/download.ts';
 import { INSTALLED_FILE, type Installed, LISTING_FILE, readInstalled, readListing } from '../catalogue/installed.ts';
-import type { LibraryJob } from '../catalogue/jobs.ts';
 import { REMOVED } from '../catalogue/leftovers.ts';
 import { ownFilesIn, rewrittenIn, setAside } from '../catalogue/own-files.ts';
 import { verify } from '../catalogue/verification.ts';
 import { Refused } from '../refused.ts';
-import type { Fingerprint } from '../shelf.ts';
-import { type Host, textIn, type Verbs } from './host.ts';
+import { type Handlers, type Host, textIn } from './host.ts';
 
 async function installedFor(host: Host, id: string) {
   const folder = await host.jobs.folderOf(id);
@@ -85,7 +84,12 @@ const fingerprintIn = (value: unknown): Fingerprint | undefined => {
   throw new Refused('bad_request', 'This is no fingerprint');
 };
 
-export const upkeepVerbs = (host: Host): Verbs => ({
+export const upkeepVerbs = (
+  host: Host,
+): Pick<
+  Handlers,
+  'verify' | 'repair' | 'remove' | 'forgetFingerprint' | 'restoreFingerprint' | 'catalog' | 'updateCatalog'
+> => ({
   async verify(args, { signal }) {
     const id = textIn(args, 'pack');
     const { folder, installed, listing } = await installedFor(host, id);
@@ -139,7 +143,7 @@ export const upkeepVerbs = (host: Host): Verbs => ({
     // Without one, nothing that is fetched could be believed.
     if (url !== '' && keys.length === 0) throw new Refused('unsupported', 'updateCatalog');
     const { serial, version } = await host.catalogue.about();
-    const answer = { result: 'up-to-date', version, reason: null };
+    const answer: LibraryVerbs['updateCatalog'][1] = { result: 'up-to-date', version, reason: null };
     // Without an address only the built-in catalogue counts.
     if (url === '') await dropRelease(host.context);
     else {

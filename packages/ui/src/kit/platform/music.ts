@@ -6,7 +6,7 @@ import type {
   MusicStatus,
   ReferencePick,
 } from '@lumivane/core/channels';
-import type { LibraryReply } from '@lumivane/core/music';
+import type { LibraryPort } from '@lumivane/core/music';
 import type { EngineClient } from '@lumivane/tessik-client/client';
 
 /** Music files, the microphone and the instrument library, beside what travels over the engine's own port. */
@@ -34,10 +34,7 @@ export interface MusicBridge {
     reveal(path: string): Promise<void>;
     previewUrl(path: string): Promise<string>;
     /** A library of the page's own, in place of the engine's. */
-    port?(): {
-      call(command: string, args?: Record<string, unknown>, options?: { project?: boolean }): Promise<LibraryReply>;
-      subscribe(handler: (event: never) => void): () => void;
-    };
+    port?(): LibraryPort;
   };
   mic: {
     status(): Promise<MicStatus>;

@@ -1,13 +1,13 @@
 import { tx } from '@lumivane/core/i18n';
+import type { LibraryInstrument } from '@lumivane/core/music';
 import { LoaderCircle, Play, Square } from 'lucide-react';
 import { unusable } from './assign.ts';
 import { toggleAudition } from './audition.ts';
 import { useInstrumentBrowser } from './browser.ts';
-import type { Instrument } from './protocol.ts';
 
 const ICONS = { idle: Play, rendering: LoaderCircle, playing: Square };
 
-export function AuditionButton({ instrument }: { instrument: Instrument }) {
+export function AuditionButton({ instrument }: { instrument: LibraryInstrument }) {
   const { pack, entry, preview, installed } = instrument;
   const state = useInstrumentBrowser(({ auditioning }) =>
     auditioning?.pack === pack && auditioning.entry === entry ? auditioning.state : 'idle',

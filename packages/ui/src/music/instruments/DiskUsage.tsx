@@ -1,14 +1,15 @@
 import { tx } from '@lumivane/core/i18n';
+import type { LibraryUsage } from '@lumivane/core/music';
 import { useState } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { ConfirmDialog, Row, Section } from '../../kit/controls/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
-import { changeStorage, reclaimableIn, type Usage } from './storage.ts';
+import { changeStorage, reclaimableIn } from './storage.ts';
 
 const BUSY = new Set(['queued', 'downloading', 'installing']);
 
 /** What the library takes up, and what of it can go. */
-export function DiskUsage({ usage }: { usage: Usage }) {
+export function DiskUsage({ usage }: { usage: LibraryUsage }) {
   const isBusy = useInstrumentBrowser(({ jobs }) => Object.values(jobs).some(({ state }) => BUSY.has(state)));
   const [isAsking, setAsking] = useState(false);
   const { locations, totalBytes, previewsBytes } = usage;

@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import type { LibraryError, LibraryJob } from '@lumivane/core/music';
 import { useEffect, useState } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
@@ -6,7 +7,6 @@ import { type Spot, useInstrumentBrowser } from './browser.ts';
 import { type ErrorAction, libraryErrorView, mayRetry } from './errors.ts';
 import { installPack, openManualPage, steerJob } from './install.ts';
 import { libraryBridge, openPage, revealLabel } from './port.ts';
-import type { LibraryError, LibraryJob } from './protocol.ts';
 import { addPlace, changeStorage, loadStorage, reclaimableIn, useLibraryStorage } from './storage.ts';
 
 interface FailureActionsProps {

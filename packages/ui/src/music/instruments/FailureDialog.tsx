@@ -1,9 +1,9 @@
 import { fromEnglish, tx } from '@lumivane/core/i18n';
+import type { LibraryError } from '@lumivane/core/music';
 import { ConfirmDialog, Modal } from '../../kit/controls/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
 import { libraryErrorText } from './errors.ts';
 import { FailureActions } from './FailureActions.tsx';
-import type { LibraryError } from './protocol.ts';
 import { recheckChangedSource } from './recheck.ts';
 
 const { setState: set } = useInstrumentBrowser;

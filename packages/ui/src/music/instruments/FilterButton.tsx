@@ -1,10 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
+import type { Tier } from '@lumivane/core/music';
 import { ListFilter } from 'lucide-react';
 import { useState } from 'react';
 import { IconButton, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
 import { languageLabel } from '../sounds/index.ts';
 import { type Filter, hasCatalog, isFiltered, NO_FILTERS, useInstrumentBrowser } from './browser.ts';
-import type { Tier } from './protocol.ts';
 import { tierText } from './rights.tsx';
 
 const { getState: get, setState: set } = useInstrumentBrowser;

@@ -1,18 +1,18 @@
 import { tx } from '@lumivane/core/i18n';
+import type { LibraryInstrument } from '@lumivane/core/music';
 import { sizeText } from '../../frame/updates/index.ts';
 import { jobAt, type Spot, useInstrumentBrowser } from './browser.ts';
 import { libraryErrorText, mayRetry } from './errors.ts';
 import { installPack, showFailure, steerJob } from './install.ts';
 import { installCellState } from './install-cell.ts';
 import { toggleExpanded } from './keys.ts';
-import type { Instrument } from './protocol.ts';
 
 const UNDER_WAY = new Set(['queued', 'installing', 'downloading', 'paused']);
 
 interface InstallButtonProps {
   spot: Spot;
   /** One of several in the pack. */
-  instrument?: Instrument;
+  instrument?: LibraryInstrument;
   /** With its size on it. */
   large?: boolean;
 }

@@ -1,4 +1,5 @@
 import { fromEnglish, translated, tx } from '@lumivane/core/i18n';
+import type { LibraryJob } from '@lumivane/core/music';
 import { Pause, Play, X } from 'lucide-react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
@@ -7,7 +8,6 @@ import { libraryErrorText } from './errors.ts';
 import { FailureActions } from './FailureActions.tsx';
 import { InstallButton } from './InstallButton.tsx';
 import { clearFinishedJobs, confirmAgentRequest, rejectAgentRequest, steerJob } from './install.ts';
-import type { LibraryJob } from './protocol.ts';
 import { Rights } from './rights.tsx';
 
 const STATES: Record<LibraryJob['state'], () => string> = {

@@ -1,4 +1,5 @@
 import { translated, tx } from '@lumivane/core/i18n';
+import type { LibraryPack, PackDetails } from '@lumivane/core/music';
 import { useEffect } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { ConfirmDialog, Modal } from '../../kit/controls/index.ts';
@@ -9,7 +10,6 @@ import { removeConfirmed } from './install.ts';
 import { LicenseDialog } from './LicenseDialog.tsx';
 import { startInstrumentLibrary } from './library.ts';
 import { isSecure, openPage } from './port.ts';
-import type { PackDetails, PackRow } from './protocol.ts';
 import { hostedText, Rights } from './rights.tsx';
 
 const { setState: set } = useInstrumentBrowser;
@@ -47,7 +47,7 @@ function TermsDialog({ consent }: { consent: Consent }) {
 }
 
 /** Whether a pack could only be had again by hand. */
-const isByHand = ({ status, manual, source }: PackRow & Partial<PackDetails>): boolean =>
+const isByHand = ({ status, manual, source }: LibraryPack & Partial<PackDetails>): boolean =>
   status.state === 'manual' || !!manual || !source.available;
 
 function RemovePackDialog() {

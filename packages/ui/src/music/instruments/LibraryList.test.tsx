@@ -1,9 +1,9 @@
+import type { LibraryPack } from '@lumivane/core/music';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { expect, it, vi } from 'vitest';
 import { useInstrumentBrowser } from './browser.ts';
 import { LibraryList } from './LibraryList.tsx';
-import type { PackRow } from './protocol.ts';
 
 it('goes to a new pack also when the list has it later', async () => {
   vi.stubGlobal(
@@ -14,7 +14,7 @@ it('goes to a new pack also when the list has it later', async () => {
     },
   );
   const { setState: set } = useInstrumentBrowser;
-  const pack = (id: string) => ({ id, name: id, status: { state: 'installed' } }) as PackRow;
+  const pack = (id: string) => ({ id, name: id, status: { state: 'installed' } }) as LibraryPack;
   const entries = { old: Array.from({ length: 100 }, (_, at) => `sound ${at}`), new: ['pad'] };
   set({ order: ['old'], expanded: new Set(['old']), entries, packs: { old: pack('old'), new: pack('new') } });
   const page = document.createElement('div');

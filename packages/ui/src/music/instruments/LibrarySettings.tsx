@@ -1,3 +1,4 @@
+import type { LibraryUsage, UsedLocation } from '@lumivane/core/music';
 import './instruments.css';
 import { tx } from '@lumivane/core/i18n';
 import { Ellipsis, HardDrive, House } from 'lucide-react';
@@ -17,7 +18,7 @@ import { LibraryDialogs } from './LibraryDialogs.tsx';
 import { startInstrumentLibrary } from './library.ts';
 import { PackPlaces, UnfinishedMoves } from './PackPlaces.tsx';
 import { libraryBridge, revealLabel } from './port.ts';
-import { addPlace, changeStorage, loadStorage, type Usage, type UsedLocation, useLibraryStorage } from './storage.ts';
+import { addPlace, changeStorage, loadStorage, useLibraryStorage } from './storage.ts';
 
 const LOW_SPACE = 5e9;
 
@@ -78,7 +79,7 @@ function openLibrary(): void {
 }
 
 /** How much is installed, and the way to more. */
-function Summary({ usage }: { usage: Usage }) {
+function Summary({ usage }: { usage: LibraryUsage }) {
   const canInstall = useInstrumentBrowser(hasCatalog);
   const { locations, totalBytes } = usage;
   const count = locations.reduce((sum, { packs }) => sum + packs.length, 0);

@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import type { Alternative, AuditResult } from '@lumivane/core/music';
 import { Fragment, useEffect, useState } from 'react';
 import { copyText, Modal } from '../../kit/controls/index.ts';
 import { assignInstrument } from './assign.ts';
@@ -6,7 +7,6 @@ import { useInstrumentBrowser } from './browser.ts';
 import { libraryErrorText } from './errors.ts';
 import { InstallButton } from './InstallButton.tsx';
 import { callLibrary } from './port.ts';
-import type { Alternative, AuditResult } from './protocol.ts';
 import { Rights } from './rights.tsx';
 
 const MOST_OFFERED = 4;
@@ -70,7 +70,7 @@ export function LicenseDialog() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: other sounds in the song, other credits
   useEffect(() => {
     let isCurrent = true;
-    void callLibrary<{ text: string }>('credits', {}, { project: true }).then((answer) => {
+    void callLibrary('credits', {}, { project: true }).then((answer) => {
       if (!isCurrent) return;
       setCredits(answer.ok ? answer.result.text : null);
       setFailure(answer.ok ? null : libraryErrorText(answer.error));

@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import type { InstallPlan, InstallRequest, MissingItem, MissingReply, Tier } from '@lumivane/core/music';
 import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
@@ -7,7 +8,6 @@ import { currentProject } from '../session/index.ts';
 import { currentArrangement, useArrangeView } from '../state/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
 import { install, installMissing } from './install.ts';
-import type { InstallPlan, InstallRequest, MissingItem, MissingReply, Tier } from './protocol.ts';
 
 export interface MissingGroup {
   pack: string;

@@ -1,4 +1,5 @@
 import { translated, tx } from '@lumivane/core/i18n';
+import type { LibraryInstrument } from '@lumivane/core/music';
 import { ArrowLeft } from 'lucide-react';
 import { useEffect } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
@@ -11,7 +12,6 @@ import { JobRow } from './InstallQueue.tsx';
 import { loadPackDetails } from './library.ts';
 import { isFromCatalog } from './pack-menu.ts';
 import { isSecure, openPage } from './port.ts';
-import type { Instrument } from './protocol.ts';
 import { hostedText, Rights, tierText } from './rights.tsx';
 import { packTitle } from './rows.ts';
 import { Verified } from './Verified.tsx';
@@ -21,7 +21,7 @@ import { verifyPack } from './verify.ts';
 const NOTES = ['C', 'C♯', 'D', 'D♯', 'E', 'F', 'F♯', 'G', 'G♯', 'A', 'A♯', 'B'];
 const noteName = (pitch: number) => `${NOTES[pitch % 12]}${Math.floor(pitch / 12) - 1}`;
 
-function UseButton({ instrument }: { instrument: Instrument }) {
+function UseButton({ instrument }: { instrument: LibraryInstrument }) {
   const why = unusable(instrument);
   if (why !== null && !instrument.installed) return null;
   return (
@@ -40,7 +40,7 @@ function UseButton({ instrument }: { instrument: Instrument }) {
 const MOST_LISTED = 20;
 
 /** What a pack holds, each to be installed or used by itself. */
-function Sounds({ instruments }: { instruments: readonly Instrument[] }) {
+function Sounds({ instruments }: { instruments: readonly LibraryInstrument[] }) {
   return (
     <ul className="mu-lib-sounds" aria-label={tx('乐器')}>
       {instruments.slice(0, MOST_LISTED).map((one) => {

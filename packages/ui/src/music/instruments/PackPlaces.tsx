@@ -1,17 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
+import type { UsedLocation } from '@lumivane/core/music';
 import { useState } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { PopupMenu, Row, Section } from '../../kit/controls/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
 import { libraryErrorText } from './errors.ts';
-import {
-  cancelMigration,
-  changeStorage,
-  finishMoves,
-  migratePack,
-  type UsedLocation,
-  useLibraryStorage,
-} from './storage.ts';
+import { cancelMigration, changeStorage, finishMoves, migratePack, useLibraryStorage } from './storage.ts';
 import { Verified } from './Verified.tsx';
 import { useVerifying, verifyAll } from './verify.ts';
 

@@ -1,12 +1,11 @@
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import type { InstrumentSetting, TrackRow } from '@lumivane/core/music';
+import type { InstrumentSetting, LibraryInstrument, TrackRow } from '@lumivane/core/music';
 import { commitEdit } from '../edits/index.ts';
 import { currentProject, missingCapability, tellLostSounds } from '../session/index.ts';
 import { currentArrangement, type DropTarget, useArrangeView } from '../state/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
 import { callLibrary } from './port.ts';
-import type { Instrument } from './protocol.ts';
 
 export type TrackSource = Pick<TrackRow, 'kind' | 'instrument' | 'vocalBackend' | 'vocal'>;
 
@@ -21,7 +20,7 @@ function placeIn(folder: string, path: string): string {
 
 /** What a track is told to play. A folder of the user's own is named by its place, everything else by its pack. */
 export function trackSourceOf(
-  instrument: Instrument,
+  instrument: LibraryInstrument,
   path = instrument.path,
   folder?: string | null,
 ): TrackSource | null {
@@ -39,7 +38,7 @@ export function trackSourceOf(
   return { kind: 'instrument', instrument: setting };
 }
 
-const sourceOf = (instrument: Instrument) => {
+const sourceOf = (instrument: LibraryInstrument) => {
   const pack = useInstrumentBrowser.getState().packs[instrument.pack];
   return trackSourceOf(instrument, instrument.path, pack?.userSupplied ? pack.path : null);
 };
@@ -47,20 +46,20 @@ const sourceOf = (instrument: Instrument) => {
 const suits = (source: TrackSource, track: TrackRow | undefined): boolean => track?.kind === source.kind;
 
 /** Why a track can't play it now; null when it can. */
-export function unusable({ installed, type }: Instrument): string | null {
+export function unusable({ installed, type }: LibraryInstrument): string | null {
   if (!installed) return tx('还没有安装');
   return type === 'utau' || type === 'diffsinger' ? missingCapability('singing') : null;
 }
 
 /** Where a dragged instrument would land: on a track that suits it, or on a new one. */
-export function landingOf(instrument: Instrument, target: DropTarget | null): DropTarget | null {
+export function landingOf(instrument: LibraryInstrument, target: DropTarget | null): DropTarget | null {
   if (target?.kind !== 'track') return target;
   const source = sourceOf(instrument);
   return source && suits(source, currentProject()?.mirror.getRow('tracks', target.trackId)) ? target : null;
 }
 
 /** Lets a track play an instrument; `auto` takes the selected one when it suits, else a new one. */
-export async function assignInstrument(instrument: Instrument, target: DropTarget | 'auto'): Promise<boolean> {
+export async function assignInstrument(instrument: LibraryInstrument, target: DropTarget | 'auto'): Promise<boolean> {
   const project = currentProject();
   const source = sourceOf(instrument);
   if (!project || !source || unusable(instrument) !== null) return false;

@@ -1,10 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
+import type { LibraryInstrument } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { useMusicSession } from '../session/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
 import { showLibraryError } from './errors.ts';
 import { callLibrary, libraryBridge } from './port.ts';
-import type { Instrument } from './protocol.ts';
 
 let turn = 0;
 let audio: HTMLAudioElement | null = null;
@@ -16,13 +16,13 @@ export function stopAudition(): void {
 }
 
 /** Plays a short phrase on an instrument; pressed again, it stops. */
-export async function toggleAudition({ pack, entry }: Pick<Instrument, 'pack' | 'entry'>): Promise<void> {
+export async function toggleAudition({ pack, entry }: Pick<LibraryInstrument, 'pack' | 'entry'>): Promise<void> {
   const { auditioning } = useInstrumentBrowser.getState();
   stopAudition();
   if (auditioning?.pack === pack && auditioning.entry === entry) return;
   const mine = turn;
   useInstrumentBrowser.setState({ auditioning: { pack, entry, state: 'rendering' } });
-  const answer = await callLibrary<{ path: string }>('preview', { pack, entry });
+  const answer = await callLibrary('preview', { pack, entry });
   if (mine !== turn) return;
   const address =
     answer.ok &&

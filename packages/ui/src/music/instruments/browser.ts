@@ -1,21 +1,22 @@
-import type { Texts } from '@lumivane/core/music';
-import { create } from 'zustand';
-import { preference } from '../../kit/preferences/index.ts';
 import type {
   AuditResult,
   CatalogInfo,
   InstallPlan,
-  Instrument,
   LibraryError,
+  LibraryInstrument,
   LibraryJob,
+  LibraryPack,
+  LibraryQuery,
   LibraryTerms,
   MissingReply,
   PackDetails,
-  PackRow,
   PendingRequest,
   Resemblance,
+  Texts,
   Tier,
-} from './protocol.ts';
+} from '@lumivane/core/music';
+import { create } from 'zustand';
+import { preference } from '../../kit/preferences/index.ts';
 
 export type Tab = 'inst' | 'vocal' | 'mine';
 /** Entries in the list of families that are no families. */
@@ -57,7 +58,7 @@ export interface Consent {
   license: string;
   terms: LibraryTerms;
   downloadBytes: number;
-  from?: PackRow['source']['hosted'];
+  from?: LibraryPack['source']['hosted'];
   answer: (agreed: boolean) => void;
 }
 
@@ -67,12 +68,12 @@ export interface Spot {
 }
 
 export interface InstrumentBrowser {
-  packs: Readonly<Record<string, PackRow & Partial<PackDetails>>>;
+  packs: Readonly<Record<string, LibraryPack & Partial<PackDetails>>>;
   order: readonly string[];
   /** By pack, in its own order. */
   entries: Readonly<Record<string, readonly string[]>>;
   /** By pack and entry, see `soundKey`. */
-  sounds: ReadonlyMap<string, Instrument>;
+  sounds: ReadonlyMap<string, LibraryInstrument>;
   /** What a search or a family finds in each pack; null while nothing is sought. */
   found: Readonly<Record<string, readonly string[]>> | null;
   families: readonly string[];
@@ -205,7 +206,7 @@ export function jobAt(
   return own.findLast((job) => !hasEnded(job)) ?? own.at(-1);
 }
 
-export function libraryListQuery(tab: Tab, filter: Filter, family: string | null): Record<string, unknown> {
+export function libraryListQuery(tab: Tab, filter: Filter, family: string | null): LibraryQuery {
   const kinds = KINDS[tab];
   const query = filter.query.trim();
   const { status, tiers, quality, languages, tags } = filter;

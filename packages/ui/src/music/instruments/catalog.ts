@@ -4,7 +4,6 @@ import { preference } from '../../kit/preferences/index.ts';
 import { useInstrumentBrowser } from './browser.ts';
 import { reloadLibrary } from './library.ts';
 import { callLibrary } from './port.ts';
-import type { CatalogInfo } from './protocol.ts';
 
 const LONGEST_ADDRESS = 2000;
 
@@ -37,7 +36,7 @@ export const useCatalogSign = create<{ sign: CatalogSign | null }>()(() => ({ si
 const countOf = (value: unknown): number => (Array.isArray(value) ? value.length : 0);
 
 export async function loadCatalogInfo(): Promise<void> {
-  const answer = await callLibrary<CatalogInfo & { officialKeys: unknown; trustedKeys: unknown }>('catalog');
+  const answer = await callLibrary('catalog');
   if (!answer.ok) return;
   const { serial, version, source, packs, officialKeys, trustedKeys } = answer.result;
   useInstrumentBrowser.setState({ catalog: { serial, version, source, packs } });
@@ -61,14 +60,14 @@ const STATES: Record<string, UpdateResult['state']> = {
 export async function checkCatalogUpdate(): Promise<UpdateResult> {
   const url = catalogAddress.get();
   if (url === '') return { state: 'none' };
-  const answer = await callLibrary<{ result: string; version?: string; reason?: string }>('updateCatalog', { url });
+  const answer = await callLibrary('updateCatalog', { url });
   if (!answer.ok) {
     const { code, message } = answer.error;
     return { state: 'failed', reason: code === 'unsupported' ? code : message || code };
   }
   await Promise.all([reloadLibrary(), loadCatalogInfo()]);
   const { result, version, reason } = answer.result;
-  return { state: STATES[result] ?? 'failed', version, reason };
+  return { state: STATES[result] ?? 'failed', version, ...(reason && { reason }) };
 }
 
 /** Without an address for updates only the catalogue that comes with the engine counts. */

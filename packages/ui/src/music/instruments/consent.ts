@@ -1,5 +1,5 @@
+import type { InstallPlan, LibraryTerms } from '@lumivane/core/music';
 import { type Consent, useInstrumentBrowser } from './browser.ts';
-import type { InstallPlan, LibraryTerms } from './protocol.ts';
 
 const { getState: get, setState: set } = useInstrumentBrowser;
 

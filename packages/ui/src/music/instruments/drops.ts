@@ -1,31 +1,13 @@
 import { translated, tx } from '@lumivane/core/i18n';
-import type { Texts } from '@lumivane/core/music';
+import type { LibraryError, LibraryTerms, Recognition } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { type Drop, useInstrumentBrowser } from './browser.ts';
 import { askConsent } from './consent.ts';
 import { showLibraryError } from './errors.ts';
 import { loadList, loadPackDetails, takeJobs } from './library.ts';
 import { callLibrary, libraryBridge } from './port.ts';
-import type { LibraryError, LibraryJob, LibraryTerms, Resemblance } from './protocol.ts';
 
 const { getState: get, setState: set } = useInstrumentBrowser;
-
-interface Recognition {
-  path: string;
-  matches: {
-    pack: string;
-    name: Texts;
-    confidence: 'hash' | 'name-and-size' | 'name-only';
-    complete: boolean;
-    missingCount: number;
-    terms: LibraryTerms | null;
-  }[];
-}
-
-type Ingested =
-  | { result: 'recognized'; packs: string[]; jobs: LibraryJob[] }
-  | { result: 'user-library'; id: string; name: string; instruments: unknown[]; resembles?: Resemblance[] }
-  | { result: 'voice-model'; id: string; name: string };
 
 const change = (id: number, fields: Partial<Drop>) =>
   set(({ drops }) => ({ drops: drops.map((drop) => (drop.id === id ? { ...drop, ...fields } : drop)) }));
@@ -81,7 +63,7 @@ async function agreeAndIngest(drop: Drop & { terms: LibraryTerms }, options: Ing
 const withTerms = (drop: Drop): drop is Drop & { terms: LibraryTerms } => !!drop.terms;
 
 export async function ingestDrop(drop: Drop, options: IngestOptions = {}): Promise<void> {
-  const answer = await callLibrary<Ingested>('ingest', { path: drop.path, ...options });
+  const answer = await callLibrary('ingest', { path: drop.path, ...options });
   if (!answer.ok) {
     const { error } = answer;
     if (error.code === 'consent_required' && error.terms && !options.acceptedTerms)
@@ -123,7 +105,7 @@ async function takeRecognition(drop: Drop, recognition: Recognition): Promise<vo
 
 async function identify(path: string): Promise<void> {
   const drop = addDrop(path);
-  const answer = await callLibrary<Recognition>('identify', { path });
+  const answer = await callLibrary('identify', { path });
   if (answer.ok) await takeRecognition(drop, answer.result);
   else change(drop.id, { kind: answer.error.code === 'not_found' ? 'notlib' : 'failed', error: answer.error });
 }
@@ -133,7 +115,7 @@ export async function findInDownloads(pack: string): Promise<void> {
   const dir = await libraryBridge()
     ?.downloadsDir()
     .catch(() => undefined);
-  const answer = dir ? await callLibrary<{ found: Recognition[] }>('scanFolder', { dir }) : undefined;
+  const answer = dir ? await callLibrary('scanFolder', { dir }) : undefined;
   if (answer?.ok === false) {
     showLibraryError(answer.error);
     return;
@@ -158,7 +140,7 @@ export async function resolveDrop(id: number, choice: 'install' | 'mount'): Prom
     await (withTerms(drop) ? agreeAndIngest(drop, allowed) : ingestDrop(drop, allowed));
     return;
   }
-  const answer = await callLibrary<{ id: string; name: string; instruments: unknown[] }>('mount', { path: drop.path });
+  const answer = await callLibrary('mount', { path: drop.path });
   if (!answer.ok) {
     change(id, { kind: 'failed', error: answer.error });
     return;

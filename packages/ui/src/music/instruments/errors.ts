@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
+import type { LibraryError } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { sizeText } from '../../frame/updates/index.ts';
-import type { LibraryError } from './protocol.ts';
 
 export type ErrorAction =
   'retry' | 'location' | 'clean' | 'reveal' | 'homepage' | 'forget' | 'wholePack' | 'consent' | 'openPage';

@@ -1,4 +1,4 @@
-import type { Instrument, LibraryError, LibraryJob, PackRow } from './protocol.ts';
+import type { LibraryError, LibraryInstrument, LibraryJob, LibraryPack } from '@lumivane/core/music';
 
 export interface InstallCell {
   state:
@@ -20,7 +20,11 @@ export interface InstallCell {
 }
 
 /** What an install cell shows: the running job first, then what is there. Null where there is no cell. */
-export function installCellState(pack: PackRow, job?: LibraryJob, instrument?: Instrument): InstallCell | null {
+export function installCellState(
+  pack: LibraryPack,
+  job?: LibraryJob,
+  instrument?: LibraryInstrument,
+): InstallCell | null {
   const { state } = pack.status;
   const isOneOfMany = instrument !== undefined && pack.instrumentCount > 1;
   if (isOneOfMany && !instrument.installableAlone && !instrument.installed) return null;

@@ -1,11 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
+import type { InstallPlan, InstallRequest, LibraryError, LibraryReply } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { hasEnded, type Spot, useInstrumentBrowser } from './browser.ts';
 import { askConsent } from './consent.ts';
 import { showLibraryError } from './errors.ts';
 import { loadRequests, takeJobs, tellKept } from './library.ts';
 import { callLibrary, libraryBridge } from './port.ts';
-import type { InstallPlan, InstallRequest, LibraryError, LibraryJob, Reply } from './protocol.ts';
 
 const { getState: get, setState: set } = useInstrumentBrowser;
 
@@ -29,9 +29,9 @@ export const isManual = ({ code }: LibraryError): boolean => code === 'manual_do
 /** Sends what may need the user's agreement: again with it when the host asks, and null when the user refuses. */
 async function withConsent<T>(
   pack: string,
-  send: (acceptedTerms?: string) => Promise<Reply<T>>,
+  send: (acceptedTerms?: string) => Promise<LibraryReply<T>>,
   plan?: InstallPlan,
-): Promise<Reply<T> | null> {
+): Promise<LibraryReply<T> | null> {
   let agreed: string | undefined;
   if (plan?.terms) {
     const first = await askConsent(pack, plan.terms, plan);
@@ -52,8 +52,7 @@ async function sendInstall(request: InstallRequest, plan?: InstallPlan): Promise
   const spot = spotOf(request);
   const answer = await withConsent(
     request.pack,
-    (acceptedTerms) =>
-      callLibrary<{ jobs: LibraryJob[] }>('install', { ...request, ...(acceptedTerms && { acceptedTerms }) }),
+    (acceptedTerms) => callLibrary('install', { ...request, ...(acceptedTerms && { acceptedTerms }) }),
     plan,
   );
   if (answer?.ok) takeJobs(answer.result.jobs);
@@ -74,7 +73,7 @@ export const installPack = ({ pack, entry }: Spot, location?: string): Promise<b
 export async function install(request: InstallRequest): Promise<boolean> {
   const spot = spotOf(request);
   set({ failNote: null });
-  const answer = await callLibrary<{ plans: InstallPlan[] }>('plan', { ...request });
+  const answer = await callLibrary('plan', { ...request });
   if (!answer.ok) {
     showFailure(spot, answer.error);
     return false;
@@ -98,8 +97,7 @@ export async function confirmAgentRequest(id: string): Promise<void> {
   const { pack } = request.request;
   const answer = await withConsent(
     pack,
-    (acceptedTerms) =>
-      callLibrary<{ jobs: LibraryJob[] }>('confirmRequest', { id, ...(acceptedTerms && { acceptedTerms }) }),
+    (acceptedTerms) => callLibrary('confirmRequest', { id, ...(acceptedTerms && { acceptedTerms }) }),
     request.plans?.find(({ terms }) => terms),
   );
   if (answer?.ok) {
@@ -108,16 +106,10 @@ export async function confirmAgentRequest(id: string): Promise<void> {
   } else if (answer) showFailure({ pack }, answer.error);
 }
 
-interface Outcome {
-  pack: string;
-  jobs: LibraryJob[] | null;
-  error: LibraryError | null;
-}
-
 /** Brings back what the open song lacks, each pack on its own: some may need an agreement, others can't be had. */
 export async function installMissing(): Promise<void> {
   const requests = get().missing?.requests ?? [];
-  const answer = await callLibrary<{ outcomes: Outcome[] }>('installMissing', {}, { project: true });
+  const answer = await callLibrary('installMissing', {}, { project: true });
   if (!answer.ok) {
     showLibraryError(answer.error);
     return;
@@ -142,7 +134,7 @@ export async function rejectAgentRequest(id: string): Promise<void> {
 }
 
 export async function steerJob(verb: 'pause' | 'resume' | 'cancel', job: number): Promise<void> {
-  const answer = await callLibrary<{ job: LibraryJob }>(verb, { job });
+  const answer = await callLibrary(verb, { job });
   if (answer.ok) takeJobs([answer.result.job]);
   else showLibraryError(answer.error);
 }
@@ -169,14 +161,14 @@ export async function removeConfirmed(): Promise<void> {
   const { pack, entry, unmount, dependents } = removing;
   set({ removing: null });
   const answer = unmount
-    ? await callLibrary<{ kept?: string }>('unmount', { id: pack })
-    : await callLibrary<{ kept?: string }>('remove', {
+    ? await callLibrary('unmount', { id: pack })
+    : await callLibrary('remove', {
         pack,
         ...(entry !== undefined && { entry }),
         ...(dependents.length > 0 && { force: true }),
       });
   if (answer.ok) {
-    if (answer.result.kept) tellKept(answer.result.kept);
+    if ('kept' in answer.result && answer.result.kept) tellKept(answer.result.kept);
     return;
   }
   const { error } = answer;

@@ -1,3 +1,4 @@
+import type { LibraryError, LibraryInstrument } from '@lumivane/core/music';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import { landingOf, trackSourceOf } from './assign.ts';
@@ -10,7 +11,6 @@ import { moveLibraryCursor } from './keys.ts';
 import { refreshProjectLibrary, startInstrumentLibrary } from './library.ts';
 import { groupMissing } from './MissingInstruments.tsx';
 import { createLibraryFixture } from './preview/host.ts';
-import type { Instrument, LibraryError } from './protocol.ts';
 import { recheckChangedSource } from './recheck.ts';
 import { flattenLibraryRows, visibleRange } from './rows.ts';
 
@@ -189,8 +189,8 @@ it.each([-1, 1])('begins with the first row, whichever arrow is pressed (%i)', (
   expect(get().cursor).toEqual({ pack: get().order[0] });
 });
 
-const sound = (fields: Partial<Instrument>) =>
-  ({ pack: 'p', entry: 'e', name: 'N', type: 'sfz', gmProgram: null, path: 'a/e.sfz', ...fields }) as Instrument;
+const sound = (fields: Partial<LibraryInstrument>) =>
+  ({ pack: 'p', entry: 'e', name: 'N', type: 'sfz', gmProgram: null, path: 'a/e.sfz', ...fields }) as LibraryInstrument;
 
 it.each([
   [sound({}), null, { engine: 'sfz', asset: { packId: 'p', path: 'a/e.sfz' } }],
@@ -226,7 +226,7 @@ it('asks for what the filters say, and reads only valid ones from the storage', 
 });
 
 it('moves a pack to another place, unless that is called off', async () => {
-  const added = await port.call<{ id: string }>('addLocation', { path: '/second' });
+  const added = await port.call('addLocation', { path: '/second' });
   const to = added.ok ? added.result.id : '';
   const pack = 'fixture.orchestra';
   const moved = port.call('migrate', { pack, to });
@@ -236,7 +236,7 @@ it('moves a pack to another place, unless that is called off', async () => {
   ctl.advance(14_000);
   expect(await moved).toMatchObject({ ok: true, result: { pack, to } });
   expect(await other).toMatchObject({ ok: false, error: { code: 'cancelled' } });
-  const usage = await port.call<{ locations: { id: string; packs: { id: string }[] }[] }>('usage');
+  const usage = await port.call('usage');
   const there = usage.ok && usage.result.locations.find(({ id }) => id === to)?.packs.map(({ id }) => id);
   expect(there).toEqual([pack]);
 });

@@ -1,4 +1,13 @@
 import { tx } from '@lumivane/core/i18n';
+import type {
+  LibraryEvent,
+  LibraryInstrument,
+  LibraryJob,
+  LibraryList,
+  LibraryPack,
+  LibraryQuery,
+  LibraryReply,
+} from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { useMusicSession } from '../session/index.ts';
 import { usePanelPages, usePanels } from '../state/index.ts';
@@ -13,42 +22,34 @@ import {
 } from './browser.ts';
 import { libraryErrorText, showLibraryError } from './errors.ts';
 import { callLibrary, libraryPort } from './port.ts';
-import type {
-  AuditResult,
-  CatalogInfo,
-  InstallPlan,
-  Instrument,
-  LibraryEvent,
-  LibraryJob,
-  MissingReply,
-  PackDetails,
-  PackRow,
-  PendingRequest,
-} from './protocol.ts';
 import { applyStorageEvent } from './storage.ts';
 
 const { getState: get, setState: set } = useInstrumentBrowser;
 
 const MOST_SOUNDS = 20_000;
-const grouped = (instruments: readonly Instrument[]): Record<string, string[]> => {
+const grouped = (instruments: readonly LibraryInstrument[]): Record<string, string[]> => {
   const groups = Map.groupBy(instruments, ({ pack }) => pack);
   return Object.fromEntries([...groups].map(([pack, own]) => [pack, own.map(({ entry }) => entry)]));
 };
 
-const merged = (known: InstrumentBrowser['packs'], rows: readonly PackRow[]): InstrumentBrowser['packs'] => ({
+const merged = (known: InstrumentBrowser['packs'], rows: readonly LibraryPack[]): InstrumentBrowser['packs'] => ({
   ...known,
   ...Object.fromEntries(rows.map((pack) => [pack.id, { ...known[pack.id], ...pack }])),
 });
 
+const listPacks = async (query: LibraryQuery) => {
+  const answer = await callLibrary('list', { ...query, level: 'pack' });
+  return answer as LibraryReply<LibraryList & { level: 'pack' }>;
+};
+
+const listInstruments = async (query: LibraryQuery) => {
+  const answer = await callLibrary('list', { ...query, level: 'instrument', limit: MOST_SOUNDS });
+  return answer as LibraryReply<LibraryList & { level: 'instrument' }>;
+};
+
 /** Every pack and instrument there is, once for each change of the library. */
 async function loadSounds(): Promise<void> {
-  const [packs, answer] = await Promise.all([
-    callLibrary<{ items: PackRow[] }>('list', { level: 'pack', limit: MOST_SOUNDS }),
-    callLibrary<{ items: Instrument[]; facets: { families: Record<string, number> } }>('list', {
-      level: 'instrument',
-      limit: MOST_SOUNDS,
-    }),
-  ]);
+  const [packs, answer] = await Promise.all([listPacks({ limit: MOST_SOUNDS }), listInstruments({})]);
   if (packs.ok) set(({ packs: known }) => ({ packs: merged(known, packs.result.items) }));
   if (!answer.ok) return;
   const { items, facets } = answer.result;
@@ -69,11 +70,9 @@ export async function loadList(): Promise<void> {
   const query = libraryListQuery(tab, filter, family);
   const isSearch = query.query !== undefined || (family !== null && family !== FAVORITES);
   const [packs, hits, recents] = await Promise.all([
-    callLibrary<{ items: PackRow[]; catalog: CatalogInfo }>('list', query),
-    isSearch
-      ? callLibrary<{ items: Instrument[] }>('list', { ...query, level: 'instrument', limit: MOST_SOUNDS })
-      : undefined,
-    family === RECENT ? callLibrary<{ recents: { key: string }[] }>('recents') : undefined,
+    listPacks(query),
+    isSearch ? listInstruments(query) : undefined,
+    family === RECENT ? callLibrary('recents') : undefined,
   ]);
   if (turn !== listing) return;
   if (!packs.ok) {
@@ -83,7 +82,7 @@ export async function loadList(): Promise<void> {
   const { items, catalog } = packs.result;
   const mine = tab === 'mine' ? items.filter(({ userSupplied }) => userSupplied) : items;
   const used = recents?.ok ? new Set(recents.result.recents.map(({ key }) => key)) : null;
-  const isUsed = (one: Instrument) => !used || used.has(soundKey(one)) || used.has(one.pack);
+  const isUsed = (one: LibraryInstrument) => !used || used.has(soundKey(one)) || used.has(one.pack);
   const found = hits?.ok ? grouped(hits.result.items.filter(isUsed)) : null;
   const shown = used ? mine.filter(({ id }) => found?.[id]) : mine;
   set(({ packs: known, expanded, ready }) => ({
@@ -98,9 +97,9 @@ export async function loadList(): Promise<void> {
 }
 
 export async function loadPackDetails(pack: string): Promise<void> {
-  const answer = await callLibrary<PackDetails>('details', { pack });
+  const answer = await callLibrary('details', { pack });
   if (answer.ok) {
-    const keep = (known?: PackRow) => known?.resembles && { resembles: known.resembles };
+    const keep = (known?: LibraryPack) => known?.resembles && { resembles: known.resembles };
     set(({ packs }) => ({ packs: { ...packs, [pack]: { ...keep(packs[pack]), ...answer.result } } }));
     return;
   }
@@ -120,8 +119,8 @@ export async function refreshProjectLibrary(): Promise<void> {
   refreshing += 1;
   const turn = refreshing;
   const [missing, audit] = await Promise.all([
-    callLibrary<MissingReply>('missing', {}, { project: true }),
-    callLibrary<AuditResult>('audit', {}, { project: true }),
+    callLibrary('missing', {}, { project: true }),
+    callLibrary('audit', {}, { project: true }),
   ]);
   if (turn !== refreshing) return;
   const items = missing.ok ? [...missing.result.missing, ...missing.result.unresolvable] : [];
@@ -152,14 +151,12 @@ export function takeJobs(jobs: readonly LibraryJob[]): void {
 }
 
 export async function loadRequests(): Promise<void> {
-  const answer = await callLibrary<{ requests: { request: PendingRequest; plans: InstallPlan[] | null }[] }>(
-    'requests',
-  );
+  const answer = await callLibrary('requests');
   if (answer.ok) set({ requests: answer.result.requests.map(({ request, plans }) => ({ ...request, plans })) });
 }
 
 async function loadJobs(): Promise<void> {
-  const answer = await callLibrary<{ jobs: LibraryJob[] }>('jobs');
+  const answer = await callLibrary('jobs');
   if (!answer.ok) return;
   set({ jobs: {}, jobByPack: {} });
   takeJobs(answer.result.jobs);

@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import type { LibraryPack } from '@lumivane/core/music';
 import type { MenuItem } from '../../kit/controls/index.ts';
 import { capability } from '../session/index.ts';
 import { openMusicDialog } from '../state/index.ts';
@@ -7,7 +8,6 @@ import { showLibraryError } from './errors.ts';
 import { installPack } from './install.ts';
 import { loadList, loadPackDetails } from './library.ts';
 import { callLibrary, isSecure, libraryBridge, openPage, revealLabel } from './port.ts';
-import type { PackRow } from './protocol.ts';
 import { verifyPack } from './verify.ts';
 
 const { setState: set } = useInstrumentBrowser;
@@ -18,11 +18,11 @@ const VOICE_MODEL = 'voice-model';
  * Whether a pack's files came from the catalogue, and can be checked, removed and had again. What comes with the engine
  * or was put into the library's folder by hand can't.
  */
-export const isFromCatalog = ({ id, status, source, userSupplied }: PackRow): boolean =>
+export const isFromCatalog = ({ id, status, source, userSupplied }: LibraryPack): boolean =>
   status.installed && !userSupplied && !id.startsWith('builtin') && (source.available || source.verified);
 
 /** Installed on a disk that is not connected now: nobody can read which version it is. */
-export const isAway = (pack: PackRow): boolean => isFromCatalog(pack) && pack.status.installedVersion === null;
+export const isAway = (pack: LibraryPack): boolean => isFromCatalog(pack) && pack.status.installedVersion === null;
 
 async function setFavorite(pack: string, on: boolean): Promise<void> {
   const answer = await callLibrary('favorite', { pack, on });
@@ -31,7 +31,7 @@ async function setFavorite(pack: string, on: boolean): Promise<void> {
 }
 
 /** What can be done with a pack. */
-export function packRowMenu(pack: PackRow): MenuItem[] {
+export function packRowMenu(pack: LibraryPack): MenuItem[] {
   const { id, favorite, homepage, path, tags = [], status } = pack;
   const { state, installed } = status;
   const isOwn = state === 'mounted' || state === 'user';

@@ -1,20 +1,19 @@
 import { getLang, tx } from '@lumivane/core/i18n';
+import type { LibraryCallOptions, LibraryPort } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { isMac } from '../../kit/shortcuts/index.ts';
 import { currentProject, musicClient } from '../session/index.ts';
-import { asReply, type LibraryEvent, type LibraryPort } from './protocol.ts';
 
 /** The library over the window's connection to the engine. */
 export function createEngineLibraryPort(): LibraryPort {
   return {
-    async call<T>(command: string, args: Record<string, unknown> = {}, { project = false } = {}) {
-      const handle = project ? currentProject()?.handle : undefined;
-      if (project && !handle) return { ok: false, error: { code: 'no_project', message: 'no project' } };
-      return asReply<T>(
-        await musicClient().library(command, args, { lang: getLang(), ...(handle && { project: handle }) }),
-      );
+    async call(verb, ...rest) {
+      const [args = {}, options] = rest as [args?: (typeof rest)[0], options?: LibraryCallOptions];
+      const handle = options?.project ? currentProject()?.handle : undefined;
+      if (options?.project && !handle) return { ok: false, error: { code: 'no_project', message: 'no project' } };
+      return musicClient().library(verb, args, { lang: getLang(), ...(handle && { project: handle }) });
     },
-    subscribe: (handler) => musicClient().onLibrary((event) => handler(event as unknown as LibraryEvent)),
+    subscribe: (handler) => musicClient().onLibrary(handler),
   };
 }
 
@@ -32,7 +31,7 @@ let port: LibraryPort | null = null;
 
 /** The window's way to the library: the platform's own, or the engine's. */
 export function libraryPort(): LibraryPort {
-  port ??= (libraryBridge()?.port?.() as LibraryPort | undefined) ?? createEngineLibraryPort();
+  port ??= libraryBridge()?.port?.() ?? createEngineLibraryPort();
   return port;
 }
 

@@ -1,10 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
+import type { LibraryJob } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { type Spot, useInstrumentBrowser } from './browser.ts';
 import { showLibraryError } from './errors.ts';
 import { installPack, showFailure } from './install.ts';
 import { callLibrary } from './port.ts';
-import type { Fingerprint, LibraryJob } from './protocol.ts';
 
 const { getState: get, subscribe } = useInstrumentBrowser;
 
@@ -29,7 +29,7 @@ function endOf(job: number): Promise<boolean> {
  */
 export async function recheckChangedSource(spot: Spot): Promise<void> {
   const { pack } = spot;
-  const forgotten = await callLibrary<{ previous: Fingerprint | null }>('forgetFingerprint', { pack });
+  const forgotten = await callLibrary('forgetFingerprint', { pack });
   if (!forgotten.ok) {
     showFailure(spot, forgotten.error);
     return;

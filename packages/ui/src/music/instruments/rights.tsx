@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
-import type { PackRow, Restriction, Tier } from './protocol.ts';
+import type { LibraryPack, SoundRestriction, Tier } from '@lumivane/core/music';
 
-export const restrictionText = (restriction: Restriction): string =>
+export const restrictionText = (restriction: SoundRestriction): string =>
   ({
     'non-commercial': () => tx('非商业'),
     'share-alike': () => tx('相同方式共享'),
@@ -13,12 +13,12 @@ export const tierText = (tier: Tier): string =>
   ({ 1: () => tx('没有要求'), 2: () => tx('要署名'), 3: () => tx('有条款') })[tier]?.() ?? '';
 
 /** From where a pack's files come. */
-export const hostedText = (hosted: PackRow['source']['hosted']): string =>
+export const hostedText = (hosted: LibraryPack['source']['hosted']): string =>
   hosted === 'official-mirror' ? tx('官方镜像') : tx('原作者');
 
-interface RightsProps extends Pick<PackRow, 'license'> {
+interface RightsProps extends Pick<LibraryPack, 'license'> {
   tier: Tier | null;
-  restrictions?: readonly Restriction[];
+  restrictions?: readonly SoundRestriction[];
   /** Of the user's own folders nobody knows the rights. */
   userSupplied?: boolean;
   /** Leaves the restrictions to the tooltip, where there is little room. */

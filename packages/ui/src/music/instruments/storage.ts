@@ -1,24 +1,16 @@
 import { tx } from '@lumivane/core/i18n';
+import type {
+  LibraryError,
+  LibraryEvent,
+  LibraryLocation,
+  LibraryUsage,
+  LibraryVerb,
+  LibraryVerbs,
+} from '@lumivane/core/music';
 import { create } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
 import { showLibraryError } from './errors.ts';
 import { callLibrary, libraryBridge } from './port.ts';
-import type { LibraryError, LibraryEvent, LibraryLocation } from './protocol.ts';
-
-export type UsedLocation = LibraryLocation & {
-  packsBytes: number;
-  downloadsBytes: number;
-  stagingBytes: number;
-  reclaimableBytes: number;
-  packs: { id: string; bytes: number }[];
-};
-
-export interface Usage {
-  locations: UsedLocation[];
-  totalBytes: number;
-  previewsBytes: number;
-  mounts: { id: string; path: string; name: string }[];
-}
 
 /** A pack on its way to another place, or left where it was when that failed. */
 export interface Move {
@@ -30,7 +22,7 @@ export interface Move {
 }
 
 interface LibraryStorage {
-  usage: Usage | null;
+  usage: LibraryUsage | null;
   /** Packs whose move a crash has broken off, and whose new disk is away. */
   unfinished: readonly { pack: string; to: string }[];
   error: LibraryError | null;
@@ -47,20 +39,19 @@ export const useLibraryStorage = create<LibraryStorage>()(() => ({
 const { setState: set } = useLibraryStorage;
 
 export async function loadStorage(): Promise<void> {
-  const [answer, places] = await Promise.all([
-    callLibrary<Usage>('usage'),
-    callLibrary<{ pendingMigrations?: LibraryStorage['unfinished'] }>('locations'),
-  ]);
-  set({ unfinished: (places.ok && places.result.pendingMigrations) || [] });
+  const [answer, places] = await Promise.all([callLibrary('usage'), callLibrary('locations')]);
+  set({ unfinished: places.ok ? places.result.pendingMigrations : [] });
   set(answer.ok ? { usage: answer.result, error: null } : { error: answer.error });
 }
 
-export const reclaimableIn = (usage: Usage | null): number =>
+export const reclaimableIn = (usage: LibraryUsage | null): number =>
   (usage?.locations ?? []).reduce((sum, { reclaimableBytes }) => sum + reclaimableBytes, 0);
 
 /** Changes something about the places, and shows how they are then. */
-export async function changeStorage<T>(command: string, args?: Record<string, unknown>): Promise<T | null> {
-  const answer = await callLibrary<T>(command, args);
+export async function changeStorage<Verb extends LibraryVerb>(
+  ...request: Parameters<typeof callLibrary<Verb>>
+): Promise<LibraryVerbs[Verb][1] | null> {
+  const answer = await callLibrary(...request);
   if (!answer.ok) showLibraryError(answer.error);
   await loadStorage();
   return answer.ok ? answer.result : null;
@@ -70,7 +61,7 @@ export async function changeStorage<T>(command: string, args?: Record<string, un
 export async function addPlace(): Promise<LibraryLocation | null> {
   const picked = await libraryBridge()?.pickFolder();
   if (!picked) return null;
-  if ('path' in picked) return changeStorage<LibraryLocation>('addLocation', { path: picked.path });
+  if ('path' in picked) return changeStorage('addLocation', { path: picked.path });
   useAppStore.getState().showToast(tx('这个文件夹不能放乐器库'));
   return null;
 }
@@ -106,6 +97,6 @@ export const cancelMigration = (pack: string): Promise<unknown> => callLibrary('
 
 /** Ends broken off moves, now that their disks may be back. */
 export async function finishMoves(): Promise<void> {
-  const answer = await changeStorage<{ results: { done: boolean }[] }>('recoverMigrations');
+  const answer = await changeStorage('recoverMigrations');
   if (answer?.results.some(({ done }) => !done)) useAppStore.getState().showToast(tx('未连接'));
 }

@@ -1,8 +1,8 @@
+import type { LibraryError } from '@lumivane/core/music';
 import { create } from 'zustand';
 import { useInstrumentBrowser } from './browser.ts';
 import { takeJobs } from './library.ts';
 import { callLibrary } from './port.ts';
-import type { LibraryError, LibraryJob } from './protocol.ts';
 
 export type Check =
   | { state: 'running' }
@@ -14,7 +14,7 @@ export const useVerifying = create<Readonly<Record<string, Check | undefined>>>(
 
 async function verify(pack: string): Promise<void> {
   useVerifying.setState({ [pack]: { state: 'running' } });
-  const answer = await callLibrary<{ missing: string[]; corrupted: string[] }>('verify', { pack });
+  const answer = await callLibrary('verify', { pack });
   const check: Check = answer.ok
     ? { state: 'done', missing: answer.result.missing.length, corrupted: answer.result.corrupted.length }
     : { state: 'failed', error: answer.error };
@@ -33,7 +33,7 @@ export async function verifyAll(packs: readonly string[]): Promise<void> {
 }
 
 export async function repairPack(pack: string): Promise<void> {
-  const answer = await callLibrary<{ jobs: LibraryJob[] }>('repair', { pack });
+  const answer = await callLibrary('repair', { pack });
   if (answer.ok) takeJobs(answer.result.jobs);
   useVerifying.setState({ [pack]: answer.ok ? undefined : { state: 'failed', error: answer.error } });
 }

@@ -88,7 +88,7 @@ export async function loadVoiceModel(): Promise<void> {
   if (!path) return;
   const { phase } = get();
   set({ error: null, phase: 'busy', status: tx('载入模型') });
-  const answer = await callLibrary<Record<string, unknown>>('ingest', { path });
+  const answer = await callLibrary('ingest', { path });
   set({ phase, status: '' });
   if (!answer.ok && answer.error.code !== 'no_library') {
     set({ error: answer.error.message || answer.error.code });

@@ -1,11 +1,11 @@
-import type { Instrument, PackRow, PackState, Restriction, Tier } from '../protocol.ts';
+import type { LibraryInstrument, LibraryPack, LibraryPackState, SoundRestriction, Tier } from '@lumivane/core/music';
 
 export const MB = 1_000_000;
 
 export interface FixtureInstrument {
   entry: string;
   name: string;
-  type: Instrument['type'];
+  type: LibraryInstrument['type'];
   family: string;
   range?: [low: number, high: number];
   arts?: string[];
@@ -19,15 +19,15 @@ export interface FixtureInstrument {
 export interface FixturePack {
   id: string;
   name: string;
-  kind: PackRow['kind'];
+  kind: LibraryPack['kind'];
   tier: Tier;
   license: string;
   family: string[];
   size: number;
-  state: PackState;
+  state: LibraryPackState;
   insts: FixtureInstrument[];
   quality?: 'draft';
-  restrictions?: Restriction[];
+  restrictions?: SoundRestriction[];
   terms?: string;
   attribution?: string;
   manualUrl?: string;
@@ -51,7 +51,7 @@ const LICENSES = ['夹具许可 0', '夹具署名许可', '夹具非商业许可
 
 type Extra = Partial<Omit<FixturePack, 'insts'>> & { inst?: Partial<FixtureInstrument> };
 
-const OWNED = new Set<PackState>(['installed', 'update', 'user', 'mounted']);
+const OWNED = new Set<LibraryPackState>(['installed', 'update', 'user', 'mounted']);
 
 /** A pack of one instrument. */
 function single(
@@ -60,7 +60,7 @@ function single(
   family: string,
   [tier, license]: [Tier, number],
   size: number,
-  state: PackState,
+  state: LibraryPackState,
   { inst, ...extra }: Extra = {},
 ): FixturePack {
   const title = `夹具 · ${name}`;
@@ -197,7 +197,7 @@ export const basePacks = (): FixturePack[] => [
 ];
 
 const FAMILIES = 'piano strings brass woodwind synth guitar bass drums percussion ethnic'.split(' ');
-const STATES: PackState[] = ['installed', 'available', 'unavailable', 'available', 'manual'];
+const STATES: LibraryPackState[] = ['installed', 'available', 'unavailable', 'available', 'manual'];
 
 /** Enough packs to see whether the list stays fast. */
 export const bigPacks = (): FixturePack[] =>

@@ -1,14 +1,13 @@
 import type { LocationPick } from '@lumivane/core/channels';
 import type {
   InstallPlan,
-  InstallRequest,
   LibraryError,
   LibraryEvent,
   LibraryJob,
+  LibraryPackState,
   LibraryPort,
-  PackState,
   PendingRequest,
-} from '../protocol.ts';
+} from '@lumivane/core/music';
 import { basePacks, bigPacks, type FixturePack, MB, pageOf } from './catalog.ts';
 import { createLocations } from './locations.ts';
 import { detailsOf, listOf, termsOf } from './rows.ts';
@@ -143,9 +142,17 @@ export function createLibraryFixture(big = false) {
       tier,
       license,
       downloadBytes,
-      downloads: [{ from: tier === 3 ? 'original-author' : 'official-mirror' }],
+      downloads: [
+        {
+          ...{ kind: 'archive', urls: [], bytes: downloadBytes, files: 1 },
+          from: tier === 3 ? 'original-author' : 'official-mirror',
+        },
+      ],
       terms: terms && accepted.has(terms.termsId) ? null : terms,
       blocked: blockOf(pack, downloadBytes),
+      ...{ version: FINGERPRINT.version, instruments: null, homepage: pageOf(id), steps: [], notes: [] },
+      ...{ location: places.main().id, locationPath: places.main().path, installBytes: downloadBytes },
+      ...{ reuseFiles: 0, reuseBytes: 0, wholeArchive: false, alreadyInstalled: false },
     };
   }
 
@@ -166,8 +173,9 @@ export function createLibraryFixture(big = false) {
       pack: pack.id,
       instruments: Array.isArray(instruments) && instruments.length > 0 ? instruments.map(String) : null,
       state: 'queued',
-      progress: { bytesDone: 0, bytesTotal, bytesPerSec: 0 },
+      progress: { bytesDone: 0, bytesTotal, filesDone: 0, filesTotal: 1, bytesPerSec: 0 },
       error: null,
+      ...{ repair: false, location: places.main().id, tier: pack.tier, createdAt: now, attempts: 1, summary: null },
     };
     jobs.push(job);
     emit({ event: 'jobState', job });
@@ -330,13 +338,13 @@ export function createLibraryFixture(big = false) {
       if (!request) throw new Refused('not_found', '没有这个请求');
       const started = install({ ...request.request, acceptedTerms });
       requests = requests.filter((one) => one !== request);
-      emit({ event: 'requestResolved', id: request.id });
+      emit({ event: 'requestResolved', id: request.id, approved: true, jobs: started.jobs.map((job) => job.id) });
       return { jobs: started.jobs };
     },
     rejectRequest({ id }) {
       const before = requests.length;
       requests = requests.filter((one) => one.id !== id);
-      if (requests.length < before) emit({ event: 'requestResolved', id: String(id) });
+      if (requests.length < before) emit({ event: 'requestResolved', id: String(id), approved: false, jobs: [] });
       return { rejected: true };
     },
     pause: (args) => steer(args, ['queued', 'downloading'], 'paused'),
@@ -422,10 +430,11 @@ export function createLibraryFixture(big = false) {
   };
 
   const port: LibraryPort = {
-    async call<T>(command: string, args: Args = {}) {
+    async call(command, ...rest) {
+      const [args = {}] = rest as [args?: Args];
       try {
         if (!Object.hasOwn(commands, command)) throw new Refused('unsupported', `夹具不答 ${command}`);
-        return structuredClone({ ok: true as const, result: (await commands[command](args)) as T });
+        return structuredClone({ ok: true as const, result: (await commands[command](args)) as never });
       } catch (error) {
         if (error instanceof Refused) return structuredClone({ ok: false as const, error: error.error });
         throw error;
@@ -467,7 +476,7 @@ export function createLibraryFixture(big = false) {
       },
       request(pack: string, note: string): string {
         lastRequest += 1;
-        const request: PendingRequest = { id: `req${lastRequest}`, request: { pack } satisfies InstallRequest, note };
+        const request: PendingRequest = { id: `req${lastRequest}`, request: { pack }, note, createdAt: now };
         requests.push(request);
         emit({ event: 'requestCreated', request });
         return request.id;
@@ -475,7 +484,7 @@ export function createLibraryFixture(big = false) {
       project(next: Use[]) {
         uses = next;
       },
-      setState(id: string, state: PackState) {
+      setState(id: string, state: LibraryPackState) {
         const pack = packNamed({ pack: id });
         pack.state = state;
         for (const inst of pack.insts) inst.installed = state === 'installed';

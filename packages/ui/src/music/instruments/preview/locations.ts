@@ -1,4 +1,4 @@
-import type { LibraryEvent, LibraryLocation } from '../protocol.ts';
+import type { LibraryEvent, LibraryLocation } from '@lumivane/core/music';
 import { type FixturePack, MB } from './catalog.ts';
 
 export const MAIN = 'main';

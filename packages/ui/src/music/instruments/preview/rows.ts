@@ -1,4 +1,4 @@
-import type { Instrument, LibraryTerms, PackDetails, PackRow } from '../protocol.ts';
+import type { LibraryInstrument, LibraryPack, LibraryTerms, PackDetails } from '@lumivane/core/music';
 import { type FixtureInstrument, type FixturePack, pageOf } from './catalog.ts';
 
 const both = (text: string) => ({ zh: text, en: text });
@@ -10,7 +10,7 @@ export const termsOf = ({ id, terms, license, restrictions = [] }: FixturePack):
     ? null
     : { termsId: `terms-${id}-1`, summary: both(terms), url: `${pageOf(id)}/terms`, restrictions, license };
 
-export const instrumentOf = (pack: FixturePack, inst: FixtureInstrument): Instrument => {
+export const instrumentOf = (pack: FixturePack, inst: FixtureInstrument): LibraryInstrument => {
   const { entry, name, type, family, range, arts = [], layers = null, gm = null, installed, alone } = inst;
   const canRender = type === 'sfz' || type === 'sf2';
   return {
@@ -33,7 +33,7 @@ export const instrumentOf = (pack: FixturePack, inst: FixtureInstrument): Instru
   };
 };
 
-export function rowOf(pack: FixturePack): PackRow {
+export function rowOf(pack: FixturePack): LibraryPack {
   const { id, name, kind, tier, license, family, size, state, insts, restrictions = [], user } = pack;
   const hosted = tier === 3 ? 'original-author' : 'official-mirror';
   return {
@@ -75,7 +75,7 @@ export function detailsOf(pack: FixturePack): PackDetails {
   return {
     ...rowOf(pack),
     licenseDetail: { label: license, url: `${pageOf(id)}/license`, authors: ['夹具'], attribution },
-    terms: terms && { termsId: terms.termsId, summaries: terms.summary, url: terms.url, mustConfirm: tier === 3 },
+    terms: terms && { ...terms, summary: terms.summary.zh, summaries: terms.summary, mustConfirm: tier === 3 },
     manual: manualUrl ? { pageUrl: manualUrl } : null,
     instruments: insts.map((inst) => instrumentOf(pack, inst)),
     ...(issues && { knownIssues: issues }),
@@ -103,7 +103,7 @@ const counted = (values: readonly (string | number)[]): Record<string, number> =
 
 interface Found {
   pack: string;
-  item: PackRow | Instrument;
+  item: LibraryPack | LibraryInstrument;
   name: string;
   size: number;
   family: string[];

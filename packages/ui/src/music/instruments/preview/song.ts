@@ -1,4 +1,4 @@
-import type { AuditResult, InstallPlan, InstallRequest, MissingItem, MissingReply } from '../protocol.ts';
+import type { AuditResult, InstallPlan, InstallRequest, MissingItem, MissingReply } from '@lumivane/core/music';
 import type { FixturePack } from './catalog.ts';
 
 /** A track of the made-up song, and what it plays. */
@@ -27,6 +27,7 @@ export function missingOf(
       pack,
       packName: known?.name ?? pack,
       path: entry,
+      entry: known ? entry : null,
       tier: known?.tier ?? null,
       reason: known ? reason : 'unknown-pack',
       tracks: own.map(({ track }) => track),
@@ -47,6 +48,8 @@ export function missingOf(
   };
 }
 
+const trackOf = ({ track, trackName, entry }: Use) => ({ id: track, name: trackName, path: entry, entry });
+
 const LIMITS = new Set(['non-commercial', 'custom-terms']);
 
 export function auditOf(packs: Packs, uses: readonly Use[]): AuditResult {
@@ -59,19 +62,23 @@ export function auditOf(packs: Packs, uses: readonly Use[]): AuditResult {
     if (restrictions.length === 0) return [];
     const alternatives = [...packs.values()]
       .filter(({ id, tier, family }) => id !== pack.id && tier < 3 && family.includes(pack.family[0]))
-      .map(({ id, name, tier, license, insts: [first] }) => ({
-        ...{ pack: id, packName: name, entry: first.entry, name: first.name, tier, license },
+      .map(({ id, name, tier, license, family: [family], insts: [first] }) => ({
+        ...{ pack: id, packName: name, entry: first.entry, name: first.name, tier, license, family },
         installed: first.installed,
       }));
-    const tracks = own.map(({ track, trackName }) => ({ id: track, name: trackName, alternatives }));
-    return [{ pack: pack.id, name: pack.name, license: pack.license, restrictions, tracks }];
+    const tracks = own.map((use) => ({ ...trackOf(use), family: pack.family[0], alternatives }));
+    const rights = { restrictions, allRestrictions: pack.restrictions ?? [], termsUrl: null };
+    return [{ pack: pack.id, name: pack.name, license: pack.license, ...rights, tracks }];
   });
   return {
     packs: used.map(({ pack: { id, name, tier, license, restrictions = [], user }, own }) => ({
       ...{ id, name, tier, license, restrictions, userSupplied: user === true },
-      tracks: own.map(({ track, trackName }) => ({ id: track, name: trackName })),
+      ...{ installed: true, needsAttribution: tier > 1, terms: null },
+      tracks: own.map(trackOf),
     })),
     restricted,
+    commercialOk: restricted.length === 0,
+    needsAttribution: used.some(({ pack }) => pack.tier > 1),
     exportNotice: restricted.length > 0 ? `这份工程用了 ${restricted.length} 个带使用限制的库（夹具）` : '',
   };
 }
