@@ -1,6 +1,6 @@
-import type { LibraryFinds, LibraryPack } from '@lumivane/core/music';
+import type { LibraryFinds, LibraryPack, LibraryPackState } from '@lumivane/core/music';
 import { isSinger } from './assets.ts';
-import { type Bilingual, versionOf } from './catalogue/catalogue.ts';
+import { type Bilingual, sourceFault, versionOf } from './catalogue/catalogue.ts';
 import type { Instrument, Pack } from './packs.ts';
 import { BUILT_IN, isBuiltIn } from './packs.ts';
 
@@ -44,6 +44,13 @@ export interface PackRow extends LibraryPack {
   instruments?: Instrument[];
 }
 
+function stateOf({ listing, userSupplied }: Pack): LibraryPackState {
+  if (!listing) return userSupplied ? 'user' : 'installed';
+  const fault = listing.state === 'available' && sourceFault(listing.pack);
+  if (!fault) return listing.state;
+  return fault.pageUrl ? 'manual' : 'unavailable';
+}
+
 export function packRow(pack: Pack, lang: Lang, favorites: readonly string[]): PackRow {
   const { id, userSupplied, path, bytes, voices, listing, location } = pack;
   const instruments = instrumentsOf(pack, lang);
@@ -51,8 +58,8 @@ export function packRow(pack: Pack, lang: Lang, favorites: readonly string[]): P
   const isAll = (isSo: (type: Instrument['type']) => boolean) =>
     instruments.length > 0 && instruments.every(({ type }) => isSo(type));
   const kind = isAll((type) => type === 'drums') ? 'drumkit' : 'instrument';
-  const state = listing?.state ?? (userSupplied ? 'user' : 'installed');
   const catalogued = listing?.pack;
+  const state = stateOf(pack);
   return {
     id,
     name: names[lang],
@@ -72,7 +79,7 @@ export function packRow(pack: Pack, lang: Lang, favorites: readonly string[]): P
     source: {
       owner: joined(catalogued?.authors ?? voices.flatMap(({ author }) => author ?? [])),
       hosted: 'original-author',
-      available: catalogued !== undefined,
+      available: catalogued !== undefined && sourceFault(catalogued)?.code !== 'no_source',
       verified: catalogued !== undefined || isBuiltIn(pack),
     },
     homepage: catalogued?.homepage ?? voices[0]?.homepage ?? null,
@@ -80,7 +87,7 @@ export function packRow(pack: Pack, lang: Lang, favorites: readonly string[]): P
     tags: [],
     status: {
       state,
-      installed: state !== 'available',
+      installed: listing?.state !== 'available',
       update: state === 'update' ? 'version' : null,
       installedVersion: listing?.version ?? null,
       installedInstruments: instruments.filter(({ installed }) => installed).map(({ entry }) => entry),

@@ -2,8 +2,9 @@ import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
-import type { SoundRestriction } from '@lumivane/core/music';
+import type { LibraryError, SoundRestriction } from '@lumivane/core/music';
 import type { Context } from '../../engine/index.ts';
+import { Refused } from '../refused.ts';
 
 export interface Bilingual {
   zh: string;
@@ -51,7 +52,11 @@ export interface CataloguePack {
   /** Other packs without which it doesn't sound. */
   requires?: string[];
   /** Ends in a slash; a file lies at it and its path, each part encoded. */
-  base: string;
+  base?: string;
+  /** Where people get a pack without `base`, which they then drop into the library. */
+  page?: string;
+  /** Of a pack without `base`. */
+  version?: string;
   bytes: number;
   files: number;
   instruments: CatalogueInstrument[];
@@ -67,11 +72,22 @@ export interface CatalogueFile {
 
 const FOLDER = join(import.meta.dirname, '../../../catalogue');
 
-/** The version of a pack: the commit that its address names. */
-export const versionOf = ({ base }: CataloguePack): string => base.split('/').at(-2) ?? '';
+/** The version of a pack: mostly the commit that its address names. */
+export const versionOf = ({ base, version }: CataloguePack): string => version ?? base?.split('/').at(-2) ?? '';
 
-export const addressOf = ({ base }: CataloguePack, path: string): string =>
-  base + path.split('/').map(encodeURIComponent).join('/');
+/** Why a pack can't be downloaded from here; nothing when it can. */
+export function sourceFault({ id, base, page, homepage }: CataloguePack): LibraryError | null {
+  if (base !== undefined) return null;
+  return page === undefined
+    ? { code: 'no_source', message: id, homepage }
+    : { code: 'manual_download', message: id, pageUrl: page, homepage };
+}
+
+export function addressOf(pack: CataloguePack, path: string): string {
+  const fault = sourceFault(pack);
+  if (fault) throw Refused.of(fault);
+  return pack.base + path.split('/').map(encodeURIComponent).join('/');
+}
 
 /** Of each line: who needs the file, who would use it later, size, digest, path. */
 export function readFiles(table: string): CatalogueFile[] {

@@ -110,8 +110,8 @@ export class Jobs {
     return null;
   }
 
-  /** What the installation of one pack would do. */
-  async plan(request: InstallRequest): Promise<InstallPlan> {
+  /** What the installation of one pack would do, also with files that the user has brought. */
+  async plan(request: InstallRequest, isBrought = false): Promise<InstallPlan> {
     const pack = await this.packNamed(request.pack);
     const instruments = entriesIn(pack, request.instruments);
     const folder = await this.folderOf(pack.id);
@@ -119,7 +119,7 @@ export class Jobs {
     const terms = termsOf(pack);
     const { acceptedTerms, fingerprints } = await this.shelf.read();
     const table = await this.catalogue.table(pack);
-    const plan = await planOf(pack, readFiles(table), instruments, { location, folder });
+    const plan = await planOf(pack, readFiles(table), instruments, { location, folder, isBrought });
     return {
       ...plan,
       blocked:
@@ -198,7 +198,7 @@ export class Jobs {
   /** Refuses with `consent_required`, with what blocks the plan, or with `conflict`. */
   async queue(request: InstallRequest, { repair = false, source }: QueueOptions = {}): Promise<LibraryJob> {
     await this.load();
-    const plan = await this.plan(request);
+    const plan = await this.plan(request, source !== undefined);
     const { pack, instruments, terms, blocked, location, downloadBytes } = plan;
     if (blocked) throw Refused.of(blocked);
     if (terms && !repair) {

@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { InstallPlan, LibraryError, LibraryLocation, LibraryTerms } from '@lumivane/core/music';
 import { Refused } from '../refused.ts';
-import { type CatalogueFile, type CataloguePack, filesFor, versionOf } from './catalogue.ts';
+import { type CatalogueFile, type CataloguePack, filesFor, sourceFault, versionOf } from './catalogue.ts';
 import { FETCHING, type Installed, readInstalled } from './installed.ts';
 
 export function termsOf({ id, terms, license, restrictions = [] }: CataloguePack): LibraryTerms | null {
@@ -55,6 +55,19 @@ interface Place {
   location: LibraryLocation;
   /** Where the pack is installed. */
   folder: string | undefined;
+  /** Whether the user has brought its files. */
+  isBrought: boolean;
+}
+
+/** Why a pack finds no room where it is to go. */
+function placeFault(
+  { available, path, freeBytes }: LibraryLocation,
+  folder: string | undefined,
+  needed: number,
+): LibraryError | null {
+  if (!available) return { code: 'io', message: path, detail: { path } };
+  if (folder || freeBytes === null || freeBytes >= needed) return null;
+  return { code: 'disk', message: path, detail: { missingBytes: needed - freeBytes } };
 }
 
 const sum = (files: readonly CatalogueFile[]) => files.reduce((bytes, file) => bytes + file.bytes, 0);
@@ -64,7 +77,7 @@ export async function planOf(
   pack: CataloguePack,
   table: readonly CatalogueFile[],
   instruments: string[] | null,
-  { location, folder }: Place,
+  { location, folder, isBrought }: Place,
 ): Promise<Omit<InstallPlan, 'terms'>> {
   const { files, before, after } = await goalOf(pack, table, instruments, folder);
   const places = [...(folder ? [folder] : []), join(location.path, FETCHING + pack.id)];
@@ -76,10 +89,7 @@ export async function planOf(
   const reused = files.filter((_, index) => there[index]);
   const downloadBytes = sum(files) - sum(reused);
   const needed = downloadBytes * 2;
-  let blocked: LibraryError | null = null;
-  if (!location.available) blocked = { code: 'io', message: location.path, detail: { path: location.path } };
-  else if (!folder && location.freeBytes !== null && location.freeBytes < needed)
-    blocked = { code: 'disk', message: location.path, detail: { missingBytes: needed - location.freeBytes } };
+  const blocked = (isBrought || downloadBytes === 0 ? null : sourceFault(pack)) ?? placeFault(location, folder, needed);
   return {
     pack: pack.id,
     name: pack.names,
@@ -95,7 +105,7 @@ export async function planOf(
       {
         kind: 'archive',
         from: 'original-author',
-        urls: [pack.base],
+        urls: pack.base === undefined ? [] : [pack.base],
         bytes: downloadBytes,
         files: files.length - reused.length,
       },

@@ -39,7 +39,9 @@ const RELEASE = Type.Object({
       terms: Type.Optional(both),
       restrictions: Type.Optional(Type.Array(oneOf('non-commercial', 'share-alike', 'custom-terms'))),
       requires: Type.Optional(texts),
-      base: text,
+      base: Type.Optional(text),
+      page: Type.Optional(text),
+      version: Type.Optional(text),
       bytes: size,
       files: size,
       instruments: Type.Array(
@@ -84,11 +86,16 @@ const sum = (files: readonly CatalogueFile[]) => files.reduce((bytes, file) => b
 
 /** What is wrong with a pack, in a word for the log. */
 export function faultIn(pack: CataloguePack, files: readonly CatalogueFile[]): string | undefined {
-  const { id, base, homepage, instruments } = pack;
+  const { id, base, page, homepage, instruments } = pack;
   if (TAKEN.test(id) || WINDOWS_DEVICE.test(id)) return 'id';
-  const addresses = [base, homepage, pack.license.url, ...instruments.flatMap((one) => one.license?.url ?? [])];
-  if (!addresses.every(isSecure) || URL.parse(base)?.href !== base || !/^[^?#]+\/$/.test(base) || !versionOf(pack))
-    return 'address';
+  const addresses = [
+    ...[base, page].flatMap((one) => one ?? []),
+    homepage,
+    pack.license.url,
+    ...instruments.flatMap((one) => one.license?.url ?? []),
+  ];
+  const isFolder = base === undefined || (URL.parse(base)?.href === base && /^[^?#]+\/$/.test(base));
+  if (!addresses.every(isSecure) || !isFolder || !versionOf(pack)) return 'address';
   const isWhole = ({ path, bytes, sha256, neededBy }: CatalogueFile) =>
     isPlainPath(path) &&
     Number.isSafeInteger(bytes) &&

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { askLibrary, startCatalogue } from '../../../../../tests/harness/catalogue.ts';
+import { askLibrary, startCatalogue, writeCatalogue } from '../../../../../tests/harness/catalogue.ts';
 import { startMusicEngine } from '../../../../../tests/harness/music-engine.ts';
 
 const SAMPLES = Object.fromEntries(Array.from({ length: 9 }, (_, n) => [`samples/${n}.wav`, `ring ${n}`]));
@@ -62,6 +62,41 @@ test.each([
     'Piano.sfz',
     'samples',
   ]);
+  expect(hub.ranges).toEqual([]);
+});
+
+test('a pack that only its author gives out waits for the user’s own download', async () => {
+  const page = 'https://sounds.example/shop/keys';
+  const { id, entries, files } = { id: 'keys', entries: ['Piano.sfz'], files: KEYS };
+  const give = async (about: object) => {
+    await music.stop();
+    writeCatalogue(join(home, 'list'), [{ id, entries, files, about: { base: undefined, version: '2', ...about } }]);
+    music = await startMusicEngine({ libraryDev: hub.libraryDev });
+  };
+  await give({});
+  expect((await ask('list')).items).toContainEqual(
+    expect.objectContaining({ id, status: expect.objectContaining({ state: 'unavailable' }) }),
+  );
+  expect(await ask('install', { pack: id })).toMatchObject({ refused: 'no_source' });
+
+  await give({ page });
+  expect(await ask('details', { pack: id })).toMatchObject({
+    status: { state: 'manual', installed: false },
+    manual: { pageUrl: page },
+  });
+  const [{ blocked }] = (await ask('plan', { pack: id })).plans;
+  expect(blocked).toMatchObject({
+    code: 'manual_download',
+    pageUrl: page,
+    homepage: 'https://sounds.example/makers/keys',
+  });
+  expect(await ask('install', { pack: id })).toMatchObject({ refused: 'manual_download', pageUrl: page });
+
+  await ask('ingest', { path: await zipped(KEYS) });
+  await expect.poll(async () => (await ask('jobs')).jobs[0].state).toBe('done');
+  expect(await ask('details', { pack: id })).toMatchObject({ version: '2', status: { state: 'installed' } });
+  await rm(inLibrary('keys/samples/8.wav'));
+  expect(await ask('repair', { pack: id })).toMatchObject({ refused: 'manual_download' });
   expect(hub.ranges).toEqual([]);
 });
 

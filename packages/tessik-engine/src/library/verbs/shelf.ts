@@ -62,7 +62,7 @@ export const shelfVerbs = (
         restrictions: terms.restrictions,
         mustConfirm: listing?.pack.tier === 3,
       },
-      manual: null,
+      manual: listing?.pack.page ? { pageUrl: listing.pack.page } : null,
       instruments: instrumentsOf(pack, host.lang),
       path: pack.path,
       ...(await pictureOf(pack)),
