@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
-import { basename, extname, join, relative, sep } from 'node:path';
+import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Call, Context, Song } from '../engine/index.ts';
-import { filesIn, mountedFolders, soundFolders } from '../library/index.ts';
+import { filesIn, installedLicenses, mountedFolders, soundFolders } from '../library/index.ts';
 import type { LoopFacts } from './jobs/index.ts';
 import { work } from './work.ts';
 
@@ -19,6 +19,8 @@ export interface Loop {
   percussive?: boolean;
   origin: { kind: 'project' | 'folder' | 'pack'; name: string; license?: string };
 }
+
+type Licenses = Awaited<ReturnType<typeof installedLicenses>>;
 
 const INSTRUMENTS = new Set(['.sf2', '.sf3', '.sfz']);
 const MOST_FILES = 20_000;
@@ -43,11 +45,14 @@ export class Loops {
     this.context = context;
   }
 
-  private originOf(song: Song, path: string, folder: string): Pick<Loop, 'id' | 'origin'> {
+  private originOf(song: Song, path: string, folder: string, licenses: Licenses): Pick<Loop, 'id' | 'origin'> {
     const { libraryRoot } = this.context.options;
-    const inside = relative(folder, path).split(sep);
-    if (folder === libraryRoot && inside.length > 1)
-      return { id: `${inside[0]}:${inside.slice(1).join('/')}`, origin: { kind: 'pack', name: inside[0] } };
+    const [pack, ...inside] = relative(libraryRoot, path).split(sep);
+    // Packs on other disks are folders of their own, with a link in the library.
+    if ([folder, dirname(folder)].includes(libraryRoot) && inside.length > 0) {
+      const license = licenses.get(pack);
+      return { id: `${pack}:${inside.join('/')}`, origin: { kind: 'pack', name: pack, ...(license && { license }) } };
+    }
     const kind = folder === song.folder ? 'project' : 'folder';
     // Ids with a colon name what lies in a pack.
     const id = createHash('sha256').update(path).digest('hex').slice(0, 16);
@@ -139,6 +144,7 @@ export class Loops {
     patience.abort();
     call.signal.throwIfAborted();
 
+    const licenses = await installedLicenses(this.context);
     const loops: Loop[] = [];
     let pending = 0;
     for (const [path, folder] of found) {
@@ -146,7 +152,12 @@ export class Loops {
       if (!known && this.learning) pending++;
       if (known?.facts === null) continue;
       const { tempoCandidates: _, ...facts } = known?.facts ?? { tempoCandidates: [] };
-      loops.push({ ...this.originOf(song, path, folder), path, name: basename(path, extname(path)), ...facts });
+      loops.push({
+        ...this.originOf(song, path, folder, licenses),
+        path,
+        name: basename(path, extname(path)),
+        ...facts,
+      });
     }
     return { loops, pending };
   }

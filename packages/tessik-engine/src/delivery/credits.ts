@@ -1,7 +1,6 @@
 import type { Context, Song } from '../engine/index.ts';
 import { describeVoice, type VoiceDescription } from '../singer/index.ts';
-import { isCatalogued, locatorOf } from '../sound/index.ts';
-import { recordedSounds } from './recorded-sounds.ts';
+import { isCatalogued, locatorOf, packOfRecording, recordedSounds } from '../sound/index.ts';
 
 /** Folders of the project with what was made in it. */
 const OWN = /^(recordings|bounces)\//;
@@ -48,8 +47,12 @@ export async function creditsOf(context: Context, song: Pick<Song, 'folder' | 't
     ),
     ...Object.values(audioClips).map(({ source, trackId }) => [source.path, trackId] as const),
   ]);
+  const isCredited = (path: string) => {
+    const pack = packOfRecording(song, path);
+    return pack !== undefined && isCatalogued(context, pack);
+  };
   const recordings = [...found]
-    .filter(([path]) => !OWN.test(path))
+    .filter(([path]) => !OWN.test(path) && !isCredited(path))
     .map(([path, trackId]) => ({ path, trackId, origin: { license: '' } }));
   const unknown = (await singersIn(context, song)).filter(({ trackId }) => !known.has(trackId));
   const singers = unknown.map(({ trackId, voice }) => ({

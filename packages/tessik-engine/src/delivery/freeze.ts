@@ -12,8 +12,8 @@ import {
   type Tool,
   toolOf,
 } from '../engine/index.ts';
+import { keepSound } from '../sound/index.ts';
 import { encode } from './encoder.ts';
-import { keepSound } from './recorded-sounds.ts';
 import { withRendered } from './rendering.ts';
 
 /** The track's sound after its effects and before its fader, as a file in the project's folder. */

@@ -18,7 +18,6 @@ export { singersIn } from './credits.ts';
 export { encode } from './encoder.ts';
 export { convert, findFfmpeg } from './ffmpeg.ts';
 export { goalsIn, keepGoals, VOCAL_TOLERANCE_LU } from './mix-goals.ts';
-export { recordedSounds } from './recorded-sounds.ts';
 export { told, withRendered } from './rendering.ts';
 
 /** Songs leave the engine here: as sound and as notes. */

@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, existsSync } from 'node:fs';
 import { chmod, copyFile, mkdir, open, rename, rm, stat } from 'node:fs/promises';
-import { basename, extname, join, resolve } from 'node:path';
+import { basename, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { type Command, type EffectNode, fileOfEffect, REFUSALS } from '@lumivane/core/music';
 import { type Context, leadsInto, refusal, type Song } from '../engine/index.ts';
 import { materialsOf } from '../material/index.ts';
-import { storedAmp, UnreadableAmp } from '../sound/index.ts';
+import { keepSound, storedAmp, UnreadableAmp } from '../sound/index.ts';
 import { pathFor } from './paths.ts';
 
 const FOLDER = 'audio';
@@ -60,6 +60,16 @@ async function measured(song: Song, path: string, context: Pick<Context, 'ports'
       `There is no sound in this file that can be played: ${basename(path)}`,
     );
   return { sampleRate: found.sampleRate, lengthSamples: found.frames };
+}
+
+/** Whose work a file of the sound library is stays known of its copy. */
+function rememberPack(song: Song, path: string, source: string, libraryRoot: string): void {
+  const [packId, ...inside] = relative(libraryRoot, source).split(sep);
+  if (!libraryRoot || inside.length === 0 || packId === '..' || isAbsolute(packId)) return;
+  keepSound(song, path, {
+    kind: 'instrument',
+    instrument: { engine: 'one_shot', asset: { packId, path: inside.join('/') } },
+  });
 }
 
 /** What `use` makes of a file once that lies in the project's folder; without it, no new copy stays there. */
@@ -131,7 +141,7 @@ export const bringsSound = (song: Song, commands: readonly Command[]): boolean =
 export async function withSound(
   song: Song,
   commands: readonly Command[],
-  context: Pick<Context, 'ports'>,
+  context: Pick<Context, 'ports' | 'options'>,
   signal?: AbortSignal,
 ): Promise<Command[]> {
   const measure: Measure = (path) => measured(song, path, context, signal);
@@ -139,7 +149,9 @@ export async function withSound(
   for (const command of commands) {
     const effect = newFileEffect(song, command);
     if (command.cmd === 'addAudioClip' && command.lengthSamples === undefined) {
-      ready.push(await takeIn(song, command.path, async (path) => ({ ...command, path, ...(await measure(path)) })));
+      const taken = await takeIn(song, command.path, async (path) => ({ ...command, path, ...(await measure(path)) }));
+      rememberPack(song, taken.path, resolve(song.folder, command.path), context.options.libraryRoot);
+      ready.push(taken);
     } else if (effect) {
       const node = await withOwnFile(song, effect, measure);
       ready.push(

@@ -1,9 +1,10 @@
 import { stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { sizeOf } from '@lumivane/downloads';
-import { recordedSounds, singersIn } from '../delivery/index.ts';
+import { singersIn } from '../delivery/index.ts';
 import type { Context, Song } from '../engine/index.ts';
 import { creditOf } from '../singer/index.ts';
+import { isCatalogued, recordedSounds } from '../sound/index.ts';
 import { Catalogue, type CatalogueFile, type CataloguePack, filesFor } from './catalogue/catalogue.ts';
 import { type Installed, readInstalled, readListing } from './catalogue/installed.ts';
 import { isRewritten } from './catalogue/own-files.ts';
@@ -13,6 +14,12 @@ export interface Credit {
   /** The tracks that play them. */
   trackIds: string[];
   text: string;
+}
+
+/** What the packs that came from the catalogue are licensed under, by their ids. */
+export async function installedLicenses(context: Context): Promise<ReadonlyMap<string, string>> {
+  const packs = await new Catalogue(context).packs();
+  return new Map(packs.filter(({ id }) => isCatalogued(context, id)).map(({ id, license }) => [id, license.label]));
 }
 
 const CHANGED = { zh: '有改动', en: 'changed' };

@@ -8,6 +8,7 @@ export { type ClipPlan, type Locate, piecesOf, planAudioClip, programOf, type So
 export type { Playback } from './playback.ts';
 export { playbackOf } from './playbacks.ts';
 export type { Position } from './player/index.ts';
+export { keepSound, packOfRecording, recordedSounds } from './recorded-sounds.ts';
 export { lostIn, type Output, render } from './render/index.ts';
 export { INSTALLED_FILE, isCatalogued, locatorOf, plannerOf, songPlan, sungClips, unsungPlan } from './song-plan.ts';
 export { ClipPlayer } from './tracks/index.ts';

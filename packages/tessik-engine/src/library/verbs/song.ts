@@ -1,10 +1,9 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import type { InstallPlan, MissingItem } from '@lumivane/core/music';
-import { recordedSounds } from '../../delivery/index.ts';
 import type { Song } from '../../engine/index.ts';
 import { creditOf } from '../../singer/index.ts';
-import { locatorOf } from '../../sound/index.ts';
+import { locatorOf, recordedSounds } from '../../sound/index.ts';
 import { termsOf } from '../catalogue/plan.ts';
 import { creditsFor } from '../credits.ts';
 import { BUILT_IN, type Pack } from '../packs.ts';

@@ -5,6 +5,7 @@ import type { LibraryReply } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { listed, startCatalogue, type TinyPack } from '../../../../../tests/harness/catalogue.ts';
 import { startMusicEngine } from '../../../../../tests/harness/music-engine.ts';
+import { soundFile } from '../../../../../tests/harness/sound-file.ts';
 import { listingOf } from '../catalogue/installed.ts';
 import { Shelf } from '../shelf.ts';
 
@@ -199,6 +200,25 @@ test('credits name author, licence and its address, and whether somebody has cha
   // A folder of the user's own owes nothing to the pack that is called like it.
   await rm(inLibrary('keys/.pack.json'));
   expect((await ask('credits')).text).not.toContain('Somebody');
+});
+
+test('a loop of a pack brings its licence along, also into the song’s own folder', async () => {
+  await put(inLibrary('keys'), {
+    '.pack.json': JSON.stringify({ id: 'keys', version: '1', instruments: ['riff.wav'] }),
+  });
+  const riff = soundFile(2, (second) => Math.sin(second * 2764) * Math.exp(-4 * (second % 0.5)));
+  await writeFile(inLibrary('keys/riff.wav'), riff);
+  const find = { name: 'tessik_find_loops', args: { dirs: [inLibrary('keys')] } };
+  const { loops } = await music.call<{ loops: { id: string }[] }>('project.tool', find);
+  const origin = { kind: 'pack', name: 'keys', license: 'CC BY 4.0' };
+  expect(loops).toMatchObject([{ id: 'keys:riff.wav', origin }]);
+  const place = { name: 'tessik_set_loop_mode', args: { path: loops[0].id } };
+  const { trackId } = await music.call<{ trackId: string }>('project.tool', place);
+  const delivery = { name: 'tessik_export_master', args: { preset: 'master', dryRun: true } };
+  expect(await music.call('project.tool', delivery)).toMatchObject({
+    credits: { refs: [{ pack: 'keys', trackIds: [trackId] }], samples: { samples: [], needsReview: 0 } },
+  });
+  expect((await ask('credits')).text).toContain('keys (Somebody), CC BY 4.0');
 });
 
 test('a sampler owes nothing to the built-in sounds, and names its recording', async () => {
