@@ -34,7 +34,7 @@ function focusNext(menu: HTMLElement, key: string): boolean {
   return true;
 }
 
-/** A floating menu box. A press beside it and Escape close it. */
+/** A floating menu box. A press beside it, Escape and Tab close it. */
 export function MenuLayer({
   x,
   y,
@@ -55,7 +55,11 @@ export function MenuLayer({
 
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation();
-    if (role === 'menu' && menu.current && focusNext(menu.current, event.key)) event.preventDefault();
+    if (role !== 'menu' || !menu.current) return;
+    // Where there is something to fill in, Tab leads from one field to the next.
+    const leaves = event.key === 'Tab' && !menu.current.querySelector('input, select, textarea');
+    if (leaves) onClose();
+    if (leaves || focusNext(menu.current, event.key)) event.preventDefault();
   };
   useEffect(() => {
     if (!keepsFocus) return;

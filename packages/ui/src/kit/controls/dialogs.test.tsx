@@ -143,6 +143,15 @@ it('lets Enter confirm a question that a menu asked, and then gives the focus ba
   expect(document.activeElement).toBe(find('#opener'));
 });
 
+it('closes a menu with Tab, and gives the focus back', () => {
+  show(<Question />);
+  find('#opener').focus();
+  act(() => find('#opener').click());
+  press('Tab');
+  expect(find('.menu')).toBeNull();
+  expect(document.activeElement).toBe(find('#opener'));
+});
+
 describe('PromptDialog', () => {
   const answer = (text: string) => {
     const onDone = vi.fn();

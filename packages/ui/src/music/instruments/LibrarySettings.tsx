@@ -1,7 +1,7 @@
 import type { LibraryUsage, UsedLocation } from '@lumivane/core/music';
 import './instruments.css';
 import { tx } from '@lumivane/core/i18n';
-import { Ellipsis, HardDrive, House } from 'lucide-react';
+import { Ellipsis, HardDrive, House, Library } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { switchMode, useAppStore } from '../../frame/app/index.ts';
 import { sizeText } from '../../frame/updates/index.ts';
@@ -18,6 +18,7 @@ import { LibraryDialogs } from './LibraryDialogs.tsx';
 import { startInstrumentLibrary } from './library.ts';
 import { PackPlaces, UnfinishedMoves } from './PackPlaces.tsx';
 import { libraryBridge, revealLabel } from './port.ts';
+import { SettingsHero } from './SettingsHero.tsx';
 import { addPlace, changeStorage, loadStorage, useLibraryStorage } from './storage.ts';
 
 const LOW_SPACE = 5e9;
@@ -84,19 +85,22 @@ function Summary({ usage }: { usage: LibraryUsage }) {
   const { locations, totalBytes } = usage;
   const count = locations.reduce((sum, { packs }) => sum + packs.length, 0);
   const free = locations.find((location) => location.default)?.freeBytes ?? null;
+  const installed =
+    count > 0 ? tx('已装 {n} 个乐器包，共占 {s}', { n: count, s: sizeText(totalBytes) }) : tx('还没有安装乐器');
+  const room = free === null ? [] : [tx('盘上还剩 {n}', { n: sizeText(free) })];
   return (
-    <Section title={tx('资源库')}>
-      <Row
-        label={
-          count > 0 ? tx('已装 {n} 个乐器包，共占 {s}', { n: count, s: sizeText(totalBytes) }) : tx('还没有安装乐器')
-        }
-        note={free !== null && tx('盘上还剩 {n}', { n: sizeText(free) })}
-      >
+    <SettingsHero
+      id="library"
+      icon={<Library size={22} />}
+      title={tx('资源库')}
+      status={[installed, ...room].join(' · ')}
+      tone={count > 0 ? 'ok' : 'idle'}
+      action={
         <button type="button" className="btn s" onClick={openLibrary}>
           {count === 0 && canInstall ? tx('去资源库安装') : tx('打开资源库')}
         </button>
-      </Row>
-    </Section>
+      }
+    />
   );
 }
 

@@ -7,6 +7,8 @@ import { DialogSelectField } from '../../dialogs/index.ts';
 import { setRecordSettings, useArrangeView, useRecording } from '../../state/index.ts';
 import { mapsOf } from '../recorder.ts';
 
+const LOOK_MS = 3000;
+
 const bars = (n: number) => (n === 0 ? tx('没有') : tx('{n} 小节', { n }));
 const PUNCHES = { off: () => tx('关'), manual: () => tx('播放中按录音'), range: () => tx('只录一段') };
 const MIDI_MODES = { overdub: () => tx('叠加'), replace: () => tx('替换'), takes: () => tx('另存一条轨') };
@@ -44,10 +46,20 @@ export function RecordSettings({ project }: { project: ProjectClient }) {
   const open = at !== null;
   useEffect(() => {
     if (!open) return;
-    project.call('audio.devices', {}).then(
-      ({ inputs }) => useRecording.setState({ devices: inputs }),
-      () => useRecording.setState({ devices: [] }),
-    );
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isOver = false;
+    const look = async () => {
+      const { inputs } = await project.call('audio.devices', {}).catch(() => ({ inputs: [] }));
+      if (isOver) return;
+      useRecording.setState({ devices: inputs });
+      // Somebody may plug in a microphone now.
+      timer = setTimeout(() => void look(), LOOK_MS);
+    };
+    void look();
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
   }, [project, open]);
   if (!at) return null;
   const { countIn, preRoll, punch, loopRec, midiMode, inputDevice } = settings;
