@@ -97,7 +97,7 @@ function Checks({ report }: { report: DeliveryReport }) {
       {(report.clips || isTooLoud) && settings.normalize === 'off' && (
         <button
           type="button"
-          className="btn s"
+          className="btn s mu-dl-again"
           data-act="lower-and-export"
           disabled={exporting || !canRunMusicTools()}
           onClick={again}

@@ -1,3 +1,4 @@
+import { aiLine } from './ai-line.ts';
 import './roll.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
@@ -79,7 +80,7 @@ function RollBody({ project, trackId }: RollProps) {
     const listening = new AbortController();
     const { signal } = listening;
     element.addEventListener('wheel', made.onWheel, { passive: false, signal });
-    area.current.addEventListener('dblclick', (event) => made.onDouble(event), { signal });
+    area.current.addEventListener('dblclick', (event) => made.pointer.onDouble(event), { signal });
     for (const kind of ['copy', 'cut', 'paste'] as const)
       document.addEventListener(kind, (event) => clipActive(event, element) && onClipboard(made, event, kind), {
         signal,
@@ -88,7 +89,7 @@ function RollBody({ project, trackId }: RollProps) {
     const observer = new ResizeObserver(made.resized);
     observer.observe(area.current);
     observer.observe(lane.current);
-    const line = () => made.aiLine();
+    const line = () => aiLine(made);
     musicContextLines.add(line);
     const ends = [
       setRollController(made),
@@ -157,7 +158,7 @@ function RollBody({ project, trackId }: RollProps) {
       <div
         ref={area}
         className="mu-roll-notes"
-        onPointerDown={({ nativeEvent }) => controller?.onDown(nativeEvent, 'notes')}
+        onPointerDown={({ nativeEvent }) => controller?.pointer.onDown(nativeEvent, 'notes')}
         onPointerMove={({ nativeEvent }) => controller?.onHover(nativeEvent)}
         onPointerLeave={() => controller?.onLeave()}
       >
@@ -189,7 +190,7 @@ function RollBody({ project, trackId }: RollProps) {
         <div
           ref={lane}
           className="mu-roll-vel"
-          onPointerDown={({ nativeEvent }) => controller?.onDown(nativeEvent, 'vel')}
+          onPointerDown={({ nativeEvent }) => controller?.pointer.onDown(nativeEvent, 'vel')}
         >
           {canvas('vel', tx('力度'))}
         </div>

@@ -1,7 +1,6 @@
-import { mt, translated, tx } from '@lumivane/core/i18n';
+import { translated, tx } from '@lumivane/core/i18n';
 import {
   type BarMap,
-  barAt,
   barStartTick,
   buildBarMap,
   DRUM_NAMES,
@@ -14,7 +13,7 @@ import {
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import type { MirrorChange } from '@lumivane/tessik-client/mirror';
 import { useAppStore } from '../../frame/app/index.ts';
-import { followDrag, isDraggedOver } from '../../kit/drag/index.ts';
+import { isDraggedOver } from '../../kit/drag/index.ts';
 import {
   type CanvasPainter,
   createPainter,
@@ -26,7 +25,7 @@ import {
 } from '../canvas/index.ts';
 import { IssueIndex } from '../edits/index.ts';
 import { EDITOR_RULER, paintRuler } from '../ruler/index.ts';
-import { canEditProject, mayEditProject } from '../session/index.ts';
+import { canEditProject } from '../session/index.ts';
 import {
   clamp,
   giveKeyboard,
@@ -44,23 +43,12 @@ import { drawnNotes, sceneState } from './diagnostics.ts';
 import { RollEdits } from './edits.ts';
 import { firstNotes } from './first-notes.ts';
 import { hitNote, pitchAtY } from './geometry.ts';
-import {
-  dragOffsets,
-  effectiveTool,
-  type GestureContext,
-  type Modifiers,
-  type Pointer,
-  type RollGesture,
-  type RollTool,
-  startInNotes,
-  startInVelocity,
-  updateGesture,
-} from './gestures.ts';
+import { dragOffsets, effectiveTool, type GestureContext, type RollTool } from './gestures.ts';
 import { RollHearing } from './hearing.ts';
-import { gestureIntent } from './intents.ts';
 import { LyricEntry } from './lyrics.ts';
 import { isOverlayBlank, paintGrid, paintNotes, paintOverlay } from './paint-notes.ts';
 import { drawKeys, drawVelocityLane } from './paint-sides.ts';
+import { RollPointer } from './pointer.ts';
 import { BOUNCE_MS, FLASH_MS, type RollScene } from './scene.ts';
 import { NoteSelection } from './selection.ts';
 import { RollTips } from './tips.ts';
@@ -76,25 +64,15 @@ export interface RollElements {
   canvases: Record<'grid' | 'notes' | 'overlay' | 'keys' | 'ruler' | 'vel', HTMLCanvasElement>;
 }
 
-type Area = 'notes' | 'vel';
-
 const NARROW = 480;
 const KEY_WIDTH = { narrow: 34, normal: 52, named: 104 };
 /** Below this height the roll has no room for lanes. */
 const MIN_FOR_LANES = 170;
 const LINT_MS = 300;
-const ERASE_STEP = 4;
 const TOOLS: readonly RollTool[] = ['pointer', 'pencil', 'eraser'];
 
 const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 const toast = (text: string) => useAppStore.getState().showToast(text);
-
-const modifiersOf = ({ shiftKey: shift, altKey: alt, ctrlKey: ctrl, metaKey: meta }: MouseEvent): Modifiers => ({
-  shift,
-  alt,
-  ctrl,
-  meta,
-});
 
 /** The tables whose rows the roll draws. */
 const SHOWN = ['project', 'clips', 'notes'] as const;
@@ -108,6 +86,7 @@ export class PianoRollController implements Roll {
   readonly sound: RollHearing;
   readonly view: RollViewport;
   readonly edits: RollEdits;
+  readonly pointer: RollPointer;
   readonly tips: RollTips;
   readonly #project: ProjectClient;
   readonly #el: RollElements;
@@ -118,16 +97,6 @@ export class PianoRollController implements Roll {
   /** From which the bars of the scene were made. */
   #timeline?: object;
   #stale = false;
-  #drag: RollGesture | null = null;
-  /** Lets go of the pointer. */
-  #stop = () => {};
-  #waiting: { area: Area; from: Pointer; to: Pointer; isUp: boolean; isDouble?: boolean }[] = [];
-  #pointer: Pointer & { dirty: boolean } = {
-    x: 0,
-    y: 0,
-    mods: { shift: false, alt: false, ctrl: false, meta: false },
-    dirty: false,
-  };
   #linting: ReturnType<typeof setTimeout> | undefined;
   #headX: number | null = null;
   readonly #line: PlayheadLine;
@@ -162,12 +131,13 @@ export class PianoRollController implements Roll {
       ruler: layer('ruler', (painter) => paintRuler(painter, this.#scene)),
       vel: layer('vel', (painter) => drawVelocityLane(painter, this.#scene)),
     };
+    this.pointer = new RollPointer(this, this.#scene, elements, this.#layers);
     this.lyrics = new LyricEntry({
       cols: () => this.cols,
       canStart: () => this.#scene.isVocal && this.canEdit(),
       firstSelected: () => this.selected()[0],
       prepare: () => {
-        this.cancelGesture();
+        this.pointer.cancel();
         this.tips.hide();
       },
       reveal: (id) => {
@@ -244,8 +214,13 @@ export class PianoRollController implements Roll {
     return this.#scene.isVocal;
   }
 
+  /** Whether there is room to see it. */
+  get isShown(): boolean {
+    return this.#scene.view.width > 0;
+  }
+
   get dragging(): boolean {
-    return this.#drag !== null;
+    return this.pointer.gesture !== null;
   }
 
   canEdit(): boolean {
@@ -416,20 +391,9 @@ export class PianoRollController implements Roll {
     musicFrames.invalidateGroup('roll');
   }
 
-  /** The press keeps its place on the notes, and so does what was erased last. */
-  #holdPress(now: PianoRollState, before: PianoRollState): void {
-    const xNow = (x: number) => (before.originTick + x / before.pxPerTick - now.originTick) * now.pxPerTick;
-    const yNow = (y: number) => ((y + before.scrollY) / before.keyH) * now.keyH - now.scrollY;
-    const drag = this.#drag;
-    if (drag?.kind === 'move') this.#drag = { ...drag, x0: xNow(drag.x0), y0: yNow(drag.y0) };
-    else if (drag && 'x0' in drag) this.#drag = { ...drag, x0: xNow(drag.x0) };
-    else if (drag?.kind === 'erase')
-      Object.assign(this.#pointer, { x: xNow(this.#pointer.x), y: yNow(this.#pointer.y) });
-  }
-
   /** Up and down, the ruler and the lane below stay; to the side, the keys. */
   #moved(now: PianoRollState, before: PianoRollState): void {
-    this.#holdPress(now, before);
+    this.pointer.hold(now, before);
     const { ruler, vel, keys } = this.#layers;
     const isSame = (...fields: (keyof PianoRollState)[]) => fields.every((field) => now[field] === before[field]);
     const resting = [
@@ -442,19 +406,17 @@ export class PianoRollController implements Roll {
   onWheel = (event: WheelEvent): void => {
     event.preventDefault();
     this.view.wheel(event, this.#el.area.getBoundingClientRect());
-    if (!this.#drag) return;
-    this.#pointer.dirty = true;
-    musicFrames.request();
+    this.pointer.moveAgain();
   };
 
   box = (): DOMRect => this.#el.area.getBoundingClientRect();
 
   scrollBy(dx: number, dy: number): boolean {
     const { originTick, pxPerTick, scrollY } = usePianoRoll.getState();
-    const kind = this.#drag?.kind;
+    const kind = this.pointer.gesture?.kind;
     // These go to the side alone, and the height of one velocity nowhere.
     const isFlat = kind === 'resize' || kind === 'draw' || kind === 'velLine';
-    if (kind === 'velBar' || this.#waiting.length > 0) return false;
+    if (kind === 'velBar' || this.pointer.isWaiting) return false;
     this.view.move({ originTick: originTick + dx / pxPerTick, scrollY: scrollY + (isFlat ? 0 : dy) });
     const now = usePianoRoll.getState();
     if (now.originTick !== originTick) this.view.userMoved();
@@ -465,7 +427,7 @@ export class PianoRollController implements Roll {
 
   frame(): void {
     if (this.#stale) this.#refresh();
-    if (this.#drag) this.step();
+    this.pointer.step();
     const { width } = this.#scene.view;
     const x = this.view.playheadX(!isDraggedOver(this));
     const { density } = this.#layers.grid;
@@ -582,11 +544,6 @@ export class PianoRollController implements Roll {
     };
   }
 
-  #at(event: MouseEvent, area: Area): Pointer {
-    const box = (area === 'notes' ? this.#el.area : this.#el.lane).getBoundingClientRect();
-    return { x: event.clientX - box.left, y: event.clientY - box.top, mods: modifiersOf(event) };
-  }
-
   /** A press on the notes, or on a layer over them. */
   takeKeyboard(): void {
     giveKeyboard('roll');
@@ -595,184 +552,11 @@ export class PianoRollController implements Roll {
     this.#el.root.focus({ preventScroll: true });
   }
 
-  onDown(event: PointerEvent, area: Area): void {
-    if (event.button !== 0 || this.#drag) return;
-    event.preventDefault();
-    this.takeKeyboard();
-    const pointer = this.#at(event, area);
-    if (this.edits.busy && this.canEdit()) this.#waiting.push({ area, from: pointer, to: pointer, isUp: false });
-    else this.#begin(pointer, area);
-    if (!this.#drag && this.#waiting.length === 0) return;
-    this.#stop = followDrag(event, {
-      element: area === 'notes' ? this.#el.area : this.#el.lane,
-      scroll: this,
-      move: (moved) => this.#goTo(this.#at(moved, area)),
-      done: (last) => this.#letGo(this.#at(last, area)),
-      cancel: () => this.#drop(),
-    });
-  }
-
-  /** A double click on empty ground draws a note with the pointer too. */
-  onDouble(event: MouseEvent): void {
-    const pointer = this.#at(event, 'notes');
-    const waits = this.edits.busy && this.canEdit();
-    if (waits) this.#waiting.push({ area: 'notes', from: pointer, to: pointer, isUp: true, isDouble: true });
-    else this.#drawOrWriteAt(pointer);
-  }
-
-  /** A note where there is none, and else the words of the one that is there. */
-  #drawOrWriteAt(pointer: Pointer): void {
-    const { cols, view, rows, tool } = this.ctx();
-    if (this.#drag || effectiveTool(tool, pointer.mods) !== 'pointer') return;
-    const hit = hitNote(cols, view, rows, pointer.x, pointer.y);
-    if (hit.kind === 'note') {
-      this.lyrics.startLyric(cols.id[hit.i]);
-      return;
-    }
-    this.#begin(pointer, 'notes', 'pencil');
-    this.#end();
-  }
-
-  #begin(pointer: Pointer, area: Area, tool = usePianoRoll.getState().tool): void {
-    const ctx = { ...this.ctx(), tool };
-    const { gesture, select, refused } = area === 'notes' ? startInNotes(ctx, pointer) : startInVelocity(ctx, pointer);
-    if (select) this.select(select);
-    if (refused) toast(refused === 'noClip' ? tx('先在轨道上画一个片段') : tx('先把这个片段实体化'));
-    if (!gesture && !select && !refused) mayEditProject();
-    if (!gesture) return;
-    this.#drag = gesture;
-    this.sound.forget();
-    this.#pointer = { ...pointer, dirty: false };
-    if (ctx.canEdit) this.sound.gesture(gesture, ctx.cols);
-    this.syncPreview();
-  }
-
-  /** Presses that came while the song took the edit before them. */
-  beginWaiting(): void {
-    while (this.#waiting.length > 0 && !this.edits.busy && !this.#drag) {
-      const [{ area, from, to, isUp, isDouble }] = this.#waiting.splice(0, 1);
-      if (isDouble) {
-        this.#drawOrWriteAt(from);
-        continue;
-      }
-      this.#begin(from, area);
-      this.#pointer = { ...to, dirty: true };
-      if (isUp) this.#end();
-      else musicFrames.request();
-    }
-  }
-
-  #goTo(pointer: Pointer): void {
-    const waiting = this.#waiting.at(-1);
-    if (waiting && !waiting.isUp) {
-      waiting.to = pointer;
-      return;
-    }
-    if (!this.#drag) return;
-    if (this.#drag.kind === 'erase') this.#eraseAlong(pointer);
-    this.#pointer = { ...pointer, dirty: true };
-    musicFrames.request();
-  }
-
-  /** Takes every note on the way, however fast the pointer was. */
-  #eraseAlong(to: Pointer): void {
-    const from = this.#pointer;
-    const steps = Math.max(1, Math.ceil(Math.hypot(to.x - from.x, to.y - from.y) / ERASE_STEP));
-    const ctx = this.ctx();
-    for (let step = 1; step <= steps && this.#drag; step++) {
-      const share = step / steps;
-      const between = { ...to, x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share };
-      this.#drag = updateGesture(this.#drag, ctx, between);
-    }
-  }
-
-  #letGo(pointer: Pointer): void {
-    const waiting = this.#waiting.at(-1);
-    if (waiting && !waiting.isUp) Object.assign(waiting, { to: pointer, isUp: true });
-    if (!this.#drag) return;
-    this.#pointer = { ...pointer, dirty: true };
-    this.#end();
-  }
-
-  #end(): void {
-    this.step();
-    const gesture = this.#drag;
-    if (!gesture) return;
-    this.#drag = null;
-    this.#scene.live = null;
-    this.#release(gesture);
-    this.syncPreview();
-  }
-
-  #release(gesture: RollGesture): void {
-    const { intent, sel } = gestureIntent(gesture, this.cols);
-    if (gesture.kind === 'marquee' && gesture.moved) this.select(sel ?? []);
-    else if (gesture.kind === 'move' && !gesture.moved && gesture.onClick) this.select(gesture.onClick);
-    if (intent) void this.edits.commit(intent, gesture);
-    this.afterSel();
-  }
-
-  cancelGesture(): void {
-    this.#stop();
-    this.#drop();
-  }
-
-  #drop(): void {
-    this.#waiting = [];
-    if (!this.#drag) return;
-    const wasMarquee = this.#drag.kind === 'marquee' ? this.#drag.base : null;
-    this.#drag = null;
-    this.#scene.live = null;
-    if (wasMarquee) this.select(wasMarquee);
-    this.syncPreview();
-    this.afterSel();
-  }
-
-  step(): void {
-    if (!this.#drag || !this.#pointer.dirty) return;
-    this.#pointer.dirty = false;
-    const before = this.#drag;
-    const next = updateGesture(before, this.ctx(), this.#pointer);
-    if (!next) {
-      this.cancelGesture();
-      return;
-    }
-    this.#drag = next;
-    this.sound.gesture(next, this.cols);
-    this.#scene.gesture = next;
-    if (next.kind === 'move' || next.kind === 'resize') {
-      const former = before as typeof next;
-      const isSame =
-        next.ids.length === former.ids.length && ('copy' in next && next.copy) === ('copy' in former && former.copy);
-      const [now, then] = [dragOffsets(next), dragOffsets(former)];
-      if (!isSame) this.syncPreview();
-      // Within a cell of the grid nothing changes; whoever scrolls has all painted that moves.
-      else if (now?.dStart !== then?.dStart || now?.dEnd !== then?.dEnd)
-        musicFrames.invalidate(this.#layers.overlay, this.#layers.vel);
-      else if (now?.dPitch !== then?.dPitch) this.#layers.overlay.invalidate();
-    } else {
-      if (next.kind === 'marquee') this.liveSel(next, before);
-      this.#layers.overlay.invalidate();
-      if (next.kind === 'velBar' || next.kind === 'velLine') this.#layers.vel.invalidate();
-    }
-  }
-
-  liveSel(gesture: Extract<RollGesture, { kind: 'marquee' }>, before: RollGesture): void {
-    const { hits, add, base } = gesture;
-    const former = before.kind === 'marquee' ? before.hits : [];
-    if (this.#scene.live && hits.length === former.length && hits.every((id, at) => id === former[at])) return;
-    const { cols } = this;
-    const live = new Uint8Array(cols.n);
-    for (const i of indicesOf(cols, add ? [...base, ...hits] : hits)) live[i] = 1;
-    this.#scene.live = live;
-    musicFrames.invalidate(this.#layers.notes, this.#layers.vel);
-  }
-
   /** What is drawn in place of the notes' own places: by id, so that others may change them meanwhile. */
   syncPreview(): void {
     const scene = this.#scene;
     const { cols } = scene;
-    const gesture = this.#drag ?? this.edits.held?.gesture ?? null;
+    const gesture = this.pointer.gesture ?? this.edits.held?.gesture ?? null;
     const hadLifted = scene.lifted !== null;
     scene.gesture = gesture;
     scene.dragged = gesture && dragOffsets(gesture) && 'ids' in gesture ? indicesOf(cols, gesture.ids) : [];
@@ -788,7 +572,7 @@ export class PianoRollController implements Roll {
   }
 
   onHover(event: PointerEvent): void {
-    const { x, y, mods } = this.#at(event, 'notes');
+    const { x, y, mods } = this.pointer.at(event, 'notes');
     const scene = this.#scene;
     const { cols } = this;
     const pitch = pitchAtY(scene.rows, y);
@@ -859,23 +643,6 @@ export class PianoRollController implements Roll {
       this.#layers.notes.invalidate();
       this.afterSel();
     }, LINT_MS);
-  }
-
-  aiLine(): string | null {
-    const { cols } = this;
-    const places = this.sel.indices(cols);
-    if (places.length === 0 || this.#scene.view.width <= 0) return null;
-    const { map } = this.#scene;
-    const last = places[places.length - 1];
-    const firstBar = barAt(map, cols.tick[places[0]]).bar;
-    const lastBar = barAt(map, Math.max(cols.tick[last], cols.tick[last] + cols.dur[last] - 1)).bar;
-    const named = places.slice(0, 16).map((i) => cols.id[i]);
-    const ids = named.join(', ') + (places.length > 16 ? ' …' : '');
-    const n = places.length;
-    return mt(
-      `钢琴卷帘里选中的音符：${n} 个（轨 ${this.trackId}，第 ${firstBar}–${lastBar} 小节）：${ids}`,
-      `Notes selected in the piano roll: ${n} (track ${this.trackId}, bars ${firstBar}–${lastBar}): ${ids}`,
-    );
   }
 
   // For others

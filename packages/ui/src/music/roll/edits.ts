@@ -70,7 +70,7 @@ export class RollEdits {
         this.rejected(rejection, isHeld() ? (shown ?? null) : null);
       },
     });
-    const next = () => this.#roll.beginWaiting();
+    const next = () => this.#roll.pointer.beginWaiting();
     done.then(next, next);
     return done;
   }
