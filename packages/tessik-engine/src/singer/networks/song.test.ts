@@ -92,10 +92,11 @@ test('a changed note is sung anew while the song plays, and its pitch is known b
   const { cache, segments } = await curve(false);
   expect([cache.pending, Math.round(segments[0].model[1])]).toEqual([0, 61]);
   await call('transport.play');
+  const singing = until((event) => event.ev === 'prepare' && event.tracks.some(({ track }) => track === trackId));
   const { version } = await call<{ version: number }>('project.transact', {
     commands: [{ cmd: 'moveNotes', noteIds: ['2-0'], deltaTicks: 0, deltaPitch: 3 }],
   });
-  await until((event) => event.ev === 'prepare' && event.tracks.some(({ track }) => track === trackId));
+  await singing;
   await until((event) => event.ev === 'position' && event.version === version);
 });
 
@@ -103,8 +104,9 @@ test('a singer who lacks something says so once, and sings when it is there', as
   const { call, until, issues, exported, told, bank } = await start({ 'dsvocoder/vocoder.yaml': null });
   const lack = 'vocoder “sine” is missing';
   expect(issues).toMatchObject([{ severity: 'warn', message: expect.stringContaining(lack) }]);
+  const failure = until((event) => event.ev === 'recording' && event.kind === 'error');
   await call('transport.play');
-  await until((event) => event.ev === 'recording' && event.kind === 'error');
+  await failure;
   await call('transport.stop');
   expect(told()).toMatchObject([{ error: expect.stringContaining(`The singer “Mira” can’t sing: Its ${lack}`) }]);
   await expect(exported()).rejects.toThrow(lack);
