@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type FakeModel, gate, startFakeModel } from '../tests/harness/fake-model.ts';
 import {
@@ -14,20 +13,10 @@ import {
   startApplication,
 } from '../tests/harness/index.ts';
 import { gitProject, listenTo, processesIn } from '../tests/hub/through-bridge.ts';
-import { byTurns, orSkip } from './measuring.ts';
+import { byTurns, orSkip, probe } from './measuring.ts';
 
 const ROUNDS = 7;
 const PIECES = Array.from({ length: 20_000 }, (_, number) => `word${number} `);
-
-async function probe(app: Application): Promise<{ stall: number; memory: number }> {
-  const from = app.output().length;
-  app.process.kill('SIGUSR2');
-  for (;;) {
-    const [, figures] = /^probe (.*)\n/m.exec(app.output().slice(from)) ?? [];
-    if (figures) return JSON.parse(figures);
-    await sleep(20);
-  }
-}
 
 /** Milliseconds to the first text of a new chat. */
 const throughHub = ({ page }: Application, sid: string, root: string) =>

@@ -44,17 +44,15 @@ export async function timed(work: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
-/** Milliseconds for which this thread did nothing else at the most. */
-export async function longestStall(work: () => Promise<unknown>): Promise<number> {
-  let longest = 0;
-  let last = performance.now();
-  const watch = setInterval(() => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
-  }, 1);
-  await work().finally(() => clearInterval(watch));
-  return longest;
+/** What `probed-main` tells: the longest stall since the last call by the clock, in processor time, and the memory. */
+export async function probe(app: Application): Promise<{ stall: number; work: number; memory: number }> {
+  const from = app.output().length;
+  app.process.kill('SIGUSR2');
+  for (;;) {
+    const [, figures] = /^probe (.*)\n/m.exec(app.output().slice(from)) ?? [];
+    if (figures) return JSON.parse(figures);
+    await sleep(20);
+  }
 }
 
 /** Milliseconds from the click or key press that `act` makes until the last such element is painted with the text. */

@@ -1,32 +1,14 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
 import { type Application, type Sandbox, startApplication } from '../tests/harness/index.ts';
 import { sandboxWithSets } from './libraries.ts';
-import { inWindowAlone, starter } from './measuring.ts';
+import { inWindowAlone, probe, starter } from './measuring.ts';
 
 const SETS = 1000;
 const CARDS = 100_000;
-const STOP = 'Set 0/.written';
-
-/** Runs in the window: searches until all is read, and goes on asking until the index is on the disk. */
-async function whileIndexing(stop: string) {
-  const { semantic, fs } = window.kq;
-  let longestWait = 0;
-  const searching = (async () => {
-    while ((await semantic.search('thought', { quick: true })).partial)
-      await new Promise((done) => setTimeout(done, 400));
-  })();
-  while ((await fs.readText(stop)) === null) {
-    const start = performance.now();
-    await fs.readText('Set 0/.set.json');
-    longestWait = Math.max(longestWait, performance.now() - start);
-    await new Promise((done) => setTimeout(done, 10));
-  }
-  await searching;
-  return longestWait;
-}
 
 /** Runs in the window. */
 async function firstSearch(query: string) {
@@ -49,8 +31,8 @@ async function written({ data }: Sandbox): Promise<void> {
   }
 }
 
-async function start(sandbox: Sandbox): Promise<Application> {
-  const app = await startApplication({ sandbox, language: 'en', main: starter });
+async function start(sandbox: Sandbox, main: string): Promise<Application> {
+  const app = await startApplication({ sandbox, language: 'en', main });
   await app.page.locator('main').getByText('Set 0', { exact: true }).first().waitFor({ timeout: 120_000 });
   return app;
 }
@@ -59,13 +41,22 @@ async function start(sandbox: Sandbox): Promise<Application> {
 export default async function* measure() {
   const sandbox = sandboxWithSets(SETS);
   {
-    await using app = await start(sandbox);
-    const stop = written(sandbox).then(() => writeFileSync(join(sandbox.library, STOP), ''));
-    const wait = await inWindowAlone<number>(app, 'Set 0', `(${whileIndexing})(${JSON.stringify(STOP)})`);
-    await stop;
-    yield { name: 'the longest wait of a request while 100,000 cards are indexed', value: wait, unit: 'ms', aim: 50 };
+    await using app = await start(sandbox, fileURLToPath(new URL('probed-main.ts', import.meta.url)));
+    const search = () => app.page.evaluate(() => window.kq.semantic.search('thought', { quick: true }));
+    // From its sources, the application first translates those of the search.
+    await search();
+    await probe(app);
+    while ((await search()).partial) await sleep(400);
+    await written(sandbox);
+    const { work } = await probe(app);
+    yield {
+      name: 'the longest stall of the main process while 100,000 cards are indexed',
+      value: work,
+      unit: 'ms',
+      aim: 50,
+    };
   }
-  await using app = await start(sandbox);
+  await using app = await start(sandbox, starter);
   const time = await inWindowAlone<number>(app, 'Set 0', `(${firstSearch})('Card 77 of Set 5')`);
   yield { name: 'the first search of them after a start', value: time, unit: 'ms', aim: 1000 };
 }

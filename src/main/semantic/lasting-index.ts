@@ -48,6 +48,8 @@ const PAGES_MERGED_AT_ONCE = 500;
 const CLOCK_STEP = 2000;
 
 const MOST_WORDS = 60;
+/** So many items with a word are looked at. */
+const MOST_ROWS = 20_000;
 /** Letters of an unfinished word that are enough to look for it. */
 const PREFIX = 3;
 /** A card has several items, and gives one hit. */
@@ -218,12 +220,24 @@ export function lastingIndex(place: string, { files, identity, readDocument }: L
     using(() => database.exec('delete from purges; pragma wal_checkpoint(truncate)'));
   }
 
-  /** A word that no text has stands for those that begin with it. */
-  function weighted(token: string): { word: string; weight: number }[] {
+  /** What to look for, and what each of it counts. A word that no text has stands for those that begin with it. */
+  function wanted(tokens: readonly string[]): { words: string; weight: number }[] {
     const [{ count }] = all<{ count: number }>('select count(*) as count from items') as [{ count: number }];
-    const [found] = all<{ doc: number }>('select doc from vocabulary where term = ?', token);
-    if (found) return [{ word: quoted(token), weight: Math.log(1 + count / found.doc) }];
-    return token.length >= PREFIX || isCharacter(token) ? [{ word: `${quoted(token)} *`, weight: 1 }] : [];
+    const found = tokens.flatMap((token) => {
+      const [known] = all<{ doc: number }>('select doc from vocabulary where term = ?', token);
+      if (known)
+        return { words: quoted(token), weight: Math.log(1 + count / known.doc), isRare: known.doc <= MOST_ROWS };
+      const isBegun = token.length >= PREFIX || isCharacter(token);
+      return isBegun ? { words: `${quoted(token)} *`, weight: 1, isRare: true } : [];
+    });
+    const rare = found.filter(({ isRare }) => isRare).map(({ words }) => words);
+    const together = found.map(({ words }) => words).join(' AND ');
+    if (rare.length === 0) return found.length > 1 ? [...found, { words: together, weight: 1 }] : found;
+    // What nearly all texts have only tells apart those that have more.
+    return found.map(({ words, weight, isRare }) => ({
+      words: isRare ? words : `${words} AND (${rare.join(' OR ')})`,
+      weight,
+    }));
   }
 
   async function itemsAt(path: string): Promise<IndexItem[]> {
@@ -259,16 +273,16 @@ export function lastingIndex(place: string, { files, identity, readDocument }: L
       const marks = [...(set ? [PRIVATE + hexOf(set)] : []), ...(cards ? [CARD] : [])].map(quoted);
       const tokens = [...new Set(tokenize(query))].slice(0, MOST_WORDS);
       const rows = using(() => {
-        const words = tokens.flatMap(weighted);
-        if (words.length === 0) return [];
+        const parts = wanted(tokens);
+        if (parts.length === 0) return [];
         // What has more of the query's words comes before what has one that is rare.
-        const matches = words.map(() => 'select rowid as item, ? as weight from words where words match ?');
+        const match = `select * from (select rowid as item, ? as weight from words where words match ? limit ${MOST_ROWS})`;
         return all<{ path: string; place: number }>(
           `select path, place from (
-             select item, sum(weight) * count(*) as score from (${matches.join(' union all ')})
+             select item, sum(weight) * count(*) as score from (${parts.map(() => match).join(' union all ')})
              group by item order by score desc, item limit ?
            ) join items on items.id = item join files on files.id = items.file order by score desc, item`,
-          ...words.flatMap(({ word, weight }) => [weight, [...marks, word].join(' AND ')]),
+          ...parts.flatMap(({ words, weight }) => [weight, [...marks, `(${words})`].join(' AND ')]),
           k * SPARE,
         );
       });
