@@ -7,6 +7,7 @@ import type { Shard, ShardItem } from './shard.ts';
 import { placeOf, snippet } from './snippet.ts';
 import { wordPattern } from './tokens.ts';
 import { VectorStore } from './vector-store.ts';
+import { WideMap } from './wide-map.ts';
 
 export type SearchMode = 'hybrid' | 'semantic' | 'keyword';
 
@@ -66,7 +67,7 @@ export const hitKey = ({ id, set, card, source, page }: ItemPlace & { id: string
 export class SemanticEngine {
   private keywords = new KeywordIndex();
   private readonly store = new VectorStore();
-  private readonly items = new Map<string, IndexItem>();
+  private readonly items = new WideMap<IndexItem>();
   private readonly sets = new Map<string, { items: readonly IndexItem[]; languages: LangCounts }>();
   /** Rows of a shard whose card or source is gone. */
   private readonly orphans = new WeakSet<ShardItem>();
@@ -177,10 +178,11 @@ export class SemanticEngine {
 
     if (this.keywords.removed < REMOVED_BEFORE_REBUILD + this.keywords.size) return;
     const fresh = new KeywordIndex();
-    for (const item of this.items.values()) {
-      fresh.add(item.id, wordsOf(item));
-      await this.pace();
-    }
+    for (const { items } of this.sets.values())
+      for (const item of items) {
+        if (this.items.get(item.id) === item) fresh.add(item.id, wordsOf(item));
+        await this.pace();
+      }
     this.keywords = fresh;
   }
 

@@ -3,6 +3,7 @@ import { Arena } from './arena.ts';
 import { bestOf } from './best.ts';
 import { isCharacter, tokenize } from './tokens.ts';
 import { DF, PREFIX, TF, Vocabulary } from './vocabulary.ts';
+import { WideMap } from './wide-map.ts';
 
 export interface KeywordResult {
   id: string;
@@ -32,7 +33,7 @@ export class KeywordIndex {
   private readonly words = new Vocabulary(this.arena);
   private readonly ids: string[] = [];
   private readonly lengths: number[] = [];
-  private readonly numbers = new Map<string, number>();
+  private readonly numbers = new WideMap<number>();
   private total = 0;
   /** Kept from one search to the next: fresh memory costs more than most searches. */
   private tallies = talliesFor(0);
