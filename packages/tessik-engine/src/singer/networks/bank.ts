@@ -12,6 +12,9 @@ const MOST_TOKENS = 100_000;
 /** Whether a folder is a singer of trained networks. */
 export const isNetworkBank = (path: string): boolean => existsSync(join(path, CONFIG));
 
+/** Whether it has networks for the pitch; else that is ours. */
+export const findsPitch = (path: string): boolean => isNetworkBank(path) && isNetworkBank(join(path, 'dspitch'));
+
 /** What some of a singer's networks share: they may have been trained apart, each with numbers of its own. */
 export interface Part {
   settings: Settings;

@@ -1,4 +1,4 @@
-export { isNetworkBank, lackOfSinger } from './bank.ts';
+export { findsPitch, isNetworkBank, lackOfSinger } from './bank.ts';
 export { describeNetworks } from './describe.ts';
 export { dictionaryOf } from './dictionary.ts';
 export { effortOf } from './effort.ts';

@@ -29,6 +29,8 @@ export interface Prepared {
   phrase: SungPhrase;
   singer: NetworkBank;
   sounds: Sound[];
+  /** Which notes are rests and breaths. */
+  silent: boolean[];
   effort: Effort;
 }
 
@@ -36,12 +38,14 @@ export async function prepare(phrase: SungPhrase): Promise<Prepared> {
   const singer = await readNetworkBank(phrase.bank!);
   const dictionary = await dictionaryOf(phrase.bank!);
   const { lengths } = singer;
-  const parts = separateSyllables(phrase, await readPhrase(phrase.notes, phrase.language));
+  const readings = await readPhrase(phrase.notes, phrase.language);
+  const silent = readings.map(({ kind }) => kind === 'breath' || kind === 'rest');
+  const parts = separateSyllables(phrase, readings);
   const guess = lengths
     ? (stretches: Parameters<ReturnType<typeof usualLengths>>[0]) => guessLengths(lengths, phrase.speaker, stretches)
     : usualLengths(dictionary);
   const sounds = await layOut(parts.phrase, parts.readings, dictionary, guess);
-  return { phrase, singer, sounds, effort: phrase.effort ?? effortOf(undefined) };
+  return { phrase, singer, sounds, silent, effort: phrase.effort ?? effortOf(undefined) };
 }
 
 /** Files are older or newer: some want to know how many of a thousand steps one takes. */
@@ -52,17 +56,18 @@ function stepsFor(steps: number): Feeds {
 }
 
 /** Notes and the rests around them, which have the pitch of a note beside them. */
-function notesFor({ notes }: SungPhrase, sounds: readonly Sound[], part: Part, { count }: Frames): Feeds {
+function notesFor({ phrase: { notes }, sounds, silent }: Prepared, part: Part, { count }: Frames): Feeds {
   const pieces: { end: number; pitch: number; isRest: boolean }[] = [];
-  const pitchOfNote = ({ pitch }: SungNote) => pitch ?? MIDDLE;
+  const isSung = ({ pitch }: SungNote, index: number) => pitch !== undefined && !silent[index];
+  let pitch = notes.find(isSung)?.pitch ?? MIDDLE;
   let at = -LEAD;
-  for (const note of notes) {
-    const pitch = pitchOfNote(note);
+  for (const [index, note] of notes.entries()) {
     if (note.on > at) pieces.push({ end: note.on, pitch, isRest: true });
-    pieces.push({ end: note.off, pitch, isRest: false });
+    if (isSung(note, index)) pitch = note.pitch!;
+    pieces.push({ end: note.off, pitch, isRest: silent[index] });
     at = note.off;
   }
-  pieces.push({ end: sounds.at(-1)!.end, pitch: pitchOfNote(notes.at(-1)!), isRest: true });
+  pieces.push({ end: sounds.at(-1)!.end, pitch, isRest: true });
   const { lengths, count: own } = framesOf(pieces, part);
   lengths[lengths.length - 1] = Math.max(1, lengths.at(-1)! + count - own);
   return {
@@ -73,7 +78,8 @@ function notesFor({ notes }: SungPhrase, sounds: readonly Sound[], part: Part, {
 }
 
 /** The pitch that the singer makes of the notes, in semitones, one value each `HOP`. Undefined without a network for it. */
-export async function predictPitch({ phrase, singer, sounds, effort }: Prepared): Promise<Float32Array | undefined> {
+export async function predictPitch(prepared: Prepared): Promise<Float32Array | undefined> {
+  const { phrase, singer, sounds, effort } = prepared;
   const { pitch: part } = singer;
   if (!part) return undefined;
   const glide = glideOf(phrase, MIDDLE);
@@ -82,7 +88,7 @@ export async function predictPitch({ phrase, singer, sounds, effort }: Prepared)
   const { count } = frames;
   const results = await run('pitch', part.network('pitch'), {
     ...(await wordsFor('pitch', part, sounds, frames)),
-    ...notesFor(phrase, sounds, part, frames),
+    ...notesFor(prepared, part, frames),
     ph_dur: row(frames.lengths),
     pitch: row(frames.take(glide.map((semitone, hop) => fixed[hop] || semitone))),
     retake: row(frames.take(fixed.map((semitone) => Number(Number.isNaN(semitone))))),
@@ -205,5 +211,9 @@ export async function singPrepared(
   const [sound] = resample([waveform.subarray(0, count * part.hop)], part.rate, sampleRate);
   const hasEnergy = colours.has('energy') && typeOf('energy') !== undefined;
   const levels = levelsOf(phrase, hasEnergy ? undefined : curves.loudness, curves.pitch.length);
-  return sound.map((value, i) => value * levels[Math.min(Math.floor(i / sampleRate / HOP), levels.length - 1)]);
+  return sound.map((value, i) => {
+    const level = levels[Math.min(Math.floor(i / sampleRate / HOP), levels.length - 1)];
+    // Whatever a stranger's network says, ears stay whole.
+    return Math.min(Math.max(value, -1), 1) * level;
+  });
 }

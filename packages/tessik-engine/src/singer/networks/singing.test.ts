@@ -82,6 +82,15 @@ test('follows a lane of its own, and sings what it doesn’t know like its neigh
   expect(tense.loudest(0.1, 0.3) / plain.loudest(0.1, 0.3)).toBeCloseTo(2, 0);
 });
 
+test('breathes between words, and stops where nothing is to be sung', async () => {
+  const breath = { on: 0.4, off: 0.8, text: 'AP', velocity: 96, mode: 'normal' as const };
+  const notes = [NOTES[0], breath, noteAt(0.8, 1.2, 64, '啊'), noteAt(1.2, 1.6, 64, 'SP')];
+  const { pitches, loudest } = await sing(writeSinger(folderWith()), { notes });
+  expect([pitches[0], pitches[2]]).toEqual([61, 65]);
+  expect(loudest(0.45, 0.75)).toBeLessThan(0.02);
+  expect(loudest(1.25, 1.55)).toBe(0);
+});
+
 const FEW = 'phonemes: few.txt\nhidden_size: 4\nlinguistic: words.onnx\npitch: pitch.onnx';
 const config = (more: string) => ({ 'dsconfig.yaml': `phonemes: phonemes.txt\nhidden_size: 4\n${more}` });
 

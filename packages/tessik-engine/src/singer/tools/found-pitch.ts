@@ -2,7 +2,7 @@ import { PROJECT_ROW } from '@lumivane/core/music';
 import type { Context, Song } from '../../engine/index.ts';
 import { readAll, readDescription, soundFolder } from '../../material/index.ts';
 import { bankOf } from '../built-in.ts';
-import { findPitchWithNetworks, isNetworkBank } from '../networks/index.ts';
+import { findPitchWithNetworks, findsPitch } from '../networks/index.ts';
 import { type PlacedPhrase, singerOf } from '../phrases.ts';
 import { pitchStemOf } from '../sound.ts';
 
@@ -21,7 +21,7 @@ export function pitchFinder(context: Pick<Context, 'options' | 'ports' | 'songs'
   const isSame = () => song.version === version && context.songs.all().includes(song);
   const track = song.tables.tracks[trackId];
   const bank = track && bankOf(context, song, trackId);
-  const singer = bank && isNetworkBank(bank) ? singerOf(track, bank, languageOf(song)) : undefined;
+  const singer = bank && findsPitch(bank) ? singerOf(track, bank, languageOf(song)) : undefined;
   return async ({ phrase }: PlacedPhrase, cachedOnly = false): Promise<FoundPitch> => {
     if (!singer) return { isPending: false };
     const { notes, lanes, room } = phrase;
