@@ -1,7 +1,7 @@
 import { closeSync, openSync, readSync } from 'node:fs';
-import { parentPort, workerData } from 'node:worker_threads';
 import { resampler } from '../material/index.ts';
 import { gainOf, wavOf } from '../signal/index.ts';
+import { serveJobs } from '../threads/index.ts';
 import type { EncodeJob } from './encoder.ts';
 
 const AUDIBLE = gainOf(-60);
@@ -69,13 +69,18 @@ function encode(job: EncodeJob): Uint8Array {
     wav.add(mixed);
   };
   for (const piece of piecesOf(file, from, to)) {
-    const mix = ([left, right]: number[]) =>
-      Float32Array.from({ length: piece.length / 2 }, (_, i) => piece[i * 2] * left + piece[i * 2 + 1] * right);
+    const mix = ([left, right]: number[]) => {
+      const mixed = new Float32Array(piece.length / 2);
+      for (let i = 0; i < mixed.length; i++) mixed[i] = piece[i * 2] * left + piece[i * 2 + 1] * right;
+      return mixed;
+    };
     add(convert(channels.map(mix)));
   }
   add(convert([], true));
   return wav.file;
 }
 
-const bytes = encode(workerData as EncodeJob);
-parentPort!.postMessage(bytes, [bytes.buffer as ArrayBuffer]);
+serveJobs<EncodeJob, Uint8Array>(
+  async (job) => encode(job),
+  ({ buffer }) => [buffer as ArrayBuffer],
+);

@@ -1,5 +1,5 @@
 import type { DeliveryOutput, ReleaseMetadata } from '@lumivane/core/music';
-import { inThread } from '../threads/index.ts';
+import { JobThread } from '../threads/index.ts';
 
 export interface EncodeJob {
   /** Interleaved stereo floats. */
@@ -15,10 +15,18 @@ export interface EncodeJob {
   info?: ReleaseMetadata;
 }
 
-/** A WAV file, made in a thread of its own. */
-export const encode = (job: EncodeJob, signal: AbortSignal): Promise<Uint8Array> =>
-  inThread(new URL('./encoder-worker.ts', import.meta.url), {
-    workerData: job,
-    signal,
-    hear: (file: Uint8Array, made) => made(file),
-  });
+/** One for all files of an export, and the next: to begin a thread can take longer than its work. */
+const thread = new JobThread<EncodeJob, Uint8Array>(new URL('./encoder-worker.ts', import.meta.url));
+
+/** A WAV file, made in another thread. One that is cancelled is not waited for. */
+export async function encode(job: EncodeJob, signal: AbortSignal): Promise<Uint8Array> {
+  signal.throwIfAborted();
+  const { promise: cancelled, reject } = Promise.withResolvers<never>();
+  const cancel = () => reject(signal.reason);
+  signal.addEventListener('abort', cancel);
+  try {
+    return await Promise.race([thread.ask(job), cancelled]);
+  } finally {
+    signal.removeEventListener('abort', cancel);
+  }
+}

@@ -75,7 +75,8 @@ function quantiser(channels: number, bits: 16 | 24, dither: DeliveryOutput['dith
       const written = Math.min(Math.max(value, -full), full - 1);
       errors[last + 1] = errors[last];
       errors[last] = Math.min(Math.max(written - wanted, -2), 2);
-      bytes.writeIntLE(written, at + i * step, step);
+      const place = at + i * step;
+      for (let byte = 0; byte < step; byte++) bytes[place + byte] = written >> (8 * byte);
     }
   };
 }

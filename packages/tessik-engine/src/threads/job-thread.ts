@@ -69,15 +69,21 @@ export class JobThread<Job, Made> {
   }
 }
 
-/** The other side: what such a thread runs. Side by side, many jobs would take as many times the memory. */
-export function serveJobs<Job, Made>(make: (job: Job) => Promise<Made>): void {
+/**
+ * The other side: what such a thread runs. Side by side, many jobs would take as many times the memory. `handsOver` names
+ * the memory of what was made that need not be copied.
+ */
+export function serveJobs<Job, Made>(
+  make: (job: Job) => Promise<Made>,
+  handsOver: (made: Made) => ArrayBuffer[] = () => [],
+): void {
   let last = Promise.resolve();
   const run = async ({ id, job }: Asked<Job>) => {
     const answer = await make(job).then(
       (made) => ({ made }),
       (error: NodeJS.ErrnoException) => ({ error: error.message, ...(error.code && { code: error.code }) }),
     );
-    parentPort!.postMessage({ id, ...answer } satisfies Answer<Made>);
+    parentPort!.postMessage({ id, ...answer } satisfies Answer<Made>, 'made' in answer ? handsOver(answer.made) : []);
   };
   parentPort!.on('message', (asked: Asked<Job>) => {
     last = last.then(() => run(asked));

@@ -20,6 +20,8 @@ class Pieces {
   protected readonly state: Int32Array;
   private readonly channels: number;
   private readonly samples: Float32Array;
+  /** Made once: a song has many thousand blocks. */
+  private readonly places: Float32Array[] = [];
 
   constructor({ strips, memory }: SumsBuffer) {
     this.state = new Int32Array(memory, 0, HEADER_BYTES / 4);
@@ -30,8 +32,9 @@ class Pieces {
   /** The place of one channel's block. */
   protected place(block: number, channel: number): Float32Array {
     const piece = Math.floor(block / PIECE_BLOCKS) % PIECES;
-    const start = (piece * this.channels + channel) * PIECE_FRAMES + (block % PIECE_BLOCKS) * BLOCK;
-    return this.samples.subarray(start, start + BLOCK);
+    const index = (piece * this.channels + channel) * PIECE_BLOCKS + (block % PIECE_BLOCKS);
+    this.places[index] ??= this.samples.subarray(index * BLOCK, (index + 1) * BLOCK);
+    return this.places[index];
   }
 }
 
