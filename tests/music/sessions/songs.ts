@@ -158,16 +158,15 @@ export const agentEdit = {
   label: '鼓延到结尾',
 };
 
-const WORDS = [...'晨光落在窗前风吹过海面我们慢慢走到明天'];
+/** One of them is written as in Japanese, which nobody can read here: the roll shows a remark. */
+const FOREIGN = '桜';
+const WORDS = [...`晨光落在窗前风吹过${FOREIGN}花我们慢慢走到明天`];
 const sung: Pattern = (bar) =>
-  MELODY[(bar - 1) % 4]!.map((key, beat) => ({
-    ...note(beat, 0.95, key - 12),
-    lyric: {
-      text: WORDS[((bar - 1) * 4 + beat) % WORDS.length]!,
-      lang: 'zh',
-      ...(beat === 3 && { breathAfter: true }),
-    },
-  }));
+  MELODY[(bar - 1) % 4]!.map((key, beat) => {
+    const text = WORDS[((bar - 1) * 4 + beat) % WORDS.length]!;
+    const lang = text === FOREIGN ? 'ja' : 'zh';
+    return { ...note(beat, 0.95, key - 12), lyric: { text, lang, ...(beat === 3 && { breathAfter: true }) } };
+  });
 const vocal: Command[] = [
   { cmd: 'setTotalBars', totalBars: 8 },
   { cmd: 'addTrack', track: { id: 'voice', name: '主唱', kind: 'vocal' } },

@@ -45,5 +45,6 @@ export * from './strip-groups.ts';
 export * from './strokes.ts';
 export * from './timecode.ts';
 export * from './timeline.ts';
+export type * from './tool-replies.ts';
 export * from './transitions.ts';
 export * from './voice-quality.ts';

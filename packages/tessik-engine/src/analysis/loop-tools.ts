@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { chmod, lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, extname, join } from 'node:path';
+import type { Loop } from '@lumivane/core/music';
 import {
   barAt,
   barStartTick,
@@ -15,7 +16,7 @@ import {
 } from '@lumivane/core/music';
 import Type from 'typebox';
 import { type Context, oneOf, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
-import type { Loop, Loops } from './loops.ts';
+import type { Loops } from './loops.ts';
 import { soundAt } from './places.ts';
 import { work } from './work.ts';
 

@@ -2,23 +2,10 @@ import { createHash } from 'node:crypto';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import type { Loop, LoopFacts } from '@lumivane/core/music';
 import type { Call, Context, Song } from '../engine/index.ts';
 import { filesIn, installedLicenses, mountedFolders, soundFolders } from '../library/index.ts';
-import type { LoopFacts } from './jobs/index.ts';
 import { work } from './work.ts';
-
-export interface Loop {
-  id: string;
-  path: string;
-  name: string;
-  kind?: LoopFacts['kind'];
-  bpm?: number;
-  key?: string;
-  bars?: number;
-  seconds?: number;
-  percussive?: boolean;
-  origin: { kind: 'project' | 'folder' | 'pack'; name: string; license?: string };
-}
 
 type Licenses = Awaited<ReturnType<typeof installedLicenses>>;
 

@@ -1,4 +1,4 @@
-import { MUSIC_TOOL_LABELS, type MusicToolName, type ToolSpec } from '@lumivane/core/music';
+import { MUSIC_TOOL_LABELS, type MusicToolName, type MusicToolReplies, type ToolSpec } from '@lumivane/core/music';
 import Type, { type Static, type TSchema } from 'typebox';
 import { checkerOf } from './arguments.ts';
 import { isAgent } from './confine.ts';
@@ -8,11 +8,15 @@ import { signatureOf } from './signature.ts';
 
 export type Fields = Record<string, TSchema>;
 
-interface Declaration<F extends Fields> extends Omit<ToolSpec, 'name' | 'label' | 'parameters'> {
+/** What views read of the reply has its type in core/music. */
+type Reply<Name> = Name extends keyof MusicToolReplies ? MusicToolReplies[Name] : unknown;
+
+interface Declaration<Name extends MusicToolName, F extends Fields>
+  extends Omit<ToolSpec, 'name' | 'label' | 'parameters'> {
   /** Its label stands in core/music, where those find it who show what was called. */
-  name: MusicToolName;
+  name: Name;
   fields: F;
-  run(song: Song, args: Static<Type.TObject<F>>, call: ToolCall): Promise<unknown> | unknown;
+  run(song: Song, args: Static<Type.TObject<F>>, call: ToolCall): Promise<Reply<Name>> | Reply<Name>;
 }
 
 /** A refusal that also shows the whole shape: an agent may know the tool by its name only. */
@@ -24,7 +28,11 @@ function withShape(error: unknown, parameters: TSchema): unknown {
 }
 
 /** A tool whose arguments are checked against its own description before it runs. */
-export function toolOf<F extends Fields>({ fields, run, ...spec }: Declaration<F>): Tool {
+export function toolOf<Name extends MusicToolName, F extends Fields>({
+  fields,
+  run,
+  ...spec
+}: Declaration<Name, F>): Tool {
   const parameters = Type.Object(fields);
   const check = checkerOf(spec.name, parameters);
   return {

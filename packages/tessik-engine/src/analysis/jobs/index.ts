@@ -1,19 +1,19 @@
-import type { Ensemble } from '@lumivane/core/music';
+import type { Ensemble, SamplerFacts } from '@lumivane/core/music';
 import { type VoiceFacts, voiceFactsOf } from './blobs.ts';
 import { type Alignment, ensembleOf, subtracted } from './combine.ts';
-import { factsOf, type LoopFacts } from './loop.ts';
+import { factsOf } from './loop.ts';
 import { drumsOf, type HeardNote, melodyOf } from './notes.ts';
 import { bent, wavOf } from './preview.ts';
 import { type Profile, profileOf, readRendered } from './profile.ts';
 import { type Pieces, type Place, readPieces, readSound, Unreadable } from './read.ts';
-import { type SamplerFacts, samplerFactsOf } from './sampler.ts';
+import { samplerFactsOf } from './sampler.ts';
 import { type SongFacts, songFactsOf } from './song.ts';
 import { type Blob, noteOf } from './sung-note.ts';
 import { reverseEcho, type TransitionJob, transitionSound } from './transition.ts';
 
 export type { Profile } from './profile.ts';
 export { TAIL_SECONDS } from './transition.ts';
-export type { Blob, HeardNote, LoopFacts, Pieces, Place, SamplerFacts, SongFacts, VoiceFacts };
+export type { Blob, HeardNote, Pieces, Place, SongFacts, VoiceFacts };
 export { noteOf, Unreadable };
 
 export interface Reporter {

@@ -1,16 +1,7 @@
+import type { LoopFacts } from '@lumivane/core/music';
 import { chromaOf, findOnsets, findTempo, keyOf, sumOf } from '../../signal/index.ts';
 import type { Sound } from './read.ts';
 import { monoOf } from './read.ts';
-
-export interface LoopFacts {
-  seconds: number;
-  kind: 'loop' | 'oneshot' | 'sound';
-  bpm?: number;
-  bars?: number;
-  key?: string;
-  percussive: boolean;
-  tempoCandidates: { bpm: number; confidence: number }[];
-}
 
 /** Longer material is a take or a song, and keeps its speed. */
 const MOST_BARS = 32;

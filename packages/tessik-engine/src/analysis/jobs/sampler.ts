@@ -1,16 +1,6 @@
+import type { SamplerFacts } from '@lumivane/core/music';
 import { findRoot } from '../../signal/index.ts';
 import { monoOf, type Sound } from './read.ts';
-
-export interface SamplerFacts {
-  rootKey: number;
-  tuneCents: number;
-  /** False for sound without a pitch. */
-  pitchTrack: boolean;
-  /** Milliseconds, and the sustained level in percent. */
-  adsr: { attack: number; decay: number; sustain: number; release: number };
-  /** In seconds of the stretch. Absent where nothing lasts. */
-  loopPoints?: { startSeconds: number; endSeconds: number };
-}
 
 const middleOf = (values: number[]): number | undefined => values.sort((a, b) => a - b)[values.length >> 1];
 

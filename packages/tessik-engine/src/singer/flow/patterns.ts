@@ -1,4 +1,4 @@
-import type { Texts } from '@lumivane/core/music';
+import type { FlowPattern as Pattern, Texts } from '@lumivane/core/music';
 
 /** How far syllables leave the grid, in ticks but for `swing`, the share by which every second slot comes late. */
 export interface Groove {
@@ -9,24 +9,7 @@ export interface Groove {
   drag: number;
 }
 
-export interface FlowHit {
-  slot: number;
-  stress: number;
-  /** Two syllables, the second half a slot later. */
-  roll: boolean;
-}
-
-export interface FlowPattern {
-  id: string;
-  name: Texts;
-  grid: '16th' | 'triplet';
-  cycleBars: number;
-  slotsPerBar: number;
-  syllablesPerCycle: number;
-  /** For each bar of the cycle. */
-  slots: FlowHit[][];
-  /** The slots after which there is a breath. */
-  breath: number[][];
+export interface FlowPattern extends Pattern {
   groove: Partial<Groove>;
 }
 

@@ -1,11 +1,12 @@
 import { decimalText, tx } from '@lumivane/core/i18n';
+import type { DeliveryReport } from '@lumivane/core/music';
 import { DELIVERY_PRESETS } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { TriangleAlert } from 'lucide-react';
 import { ExportPathLine } from '../dialogs/index.ts';
 import { useTable } from '../mirror/index.ts';
 import { canRunMusicTools } from '../session/index.ts';
-import { type DeliveryReport, setDelivery, useDeliverView } from '../state/index.ts';
+import { setDelivery, useDeliverView } from '../state/index.ts';
 import { type DiffusionCredits, useDiffusionRecord } from './diffusion.ts';
 import { deliverMaster, deliveryMarker } from './master.ts';
 

@@ -9,11 +9,6 @@ import { useMixerView } from '../state/index.ts';
 
 export type FreezeAction = 'freeze' | 'unfreeze' | 'commit';
 
-interface FreezeReply {
-  note?: unknown;
-  notCarried?: unknown;
-}
-
 /** The freezing that runs, for whoever wants to see or end it. */
 export const useFreezing = create<{ trackId: string | null; fraction: number; cancel: () => void }>()(() => ({
   trackId: null,
@@ -34,7 +29,7 @@ export async function freezeTrack(trackId: string, action: FreezeAction): Promis
   useFreezing.setState({ trackId, fraction: 0, cancel: () => controller.abort() });
   const isShown = () => useFreezing.getState().trackId === trackId;
   try {
-    const reply = await runProjectTool<FreezeReply>(
+    const reply = await runProjectTool(
       'tessik_freeze_track',
       { trackId, action },
       {

@@ -1,8 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
+import type { DeliveryReport } from '@lumivane/core/music';
 import { DELIVERY_PRESETS } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { currentProject, musicRequest, runProjectTool } from '../session/index.ts';
-import { type DeliveryReport, useDeliverView } from '../state/index.ts';
+import { useDeliverView } from '../state/index.ts';
 import { masterExportArgs } from './arguments.ts';
 import { recordDiffusion } from './diffusion.ts';
 
@@ -33,7 +34,7 @@ export async function deliverMaster(): Promise<void> {
   const marker = deliveryMarker();
   useDeliverView.setState({ exporting: true, progress: 0, creditsPath: null });
   const args = masterExportArgs(DELIVERY_PRESETS, settings, metadata);
-  const reply = await runProjectTool<DeliveryReport>('tessik_export_master', args, {
+  const reply = await runProjectTool('tessik_export_master', args, {
     signal,
     onProgress: ({ fraction }) => useDeliverView.setState({ progress: fraction }),
   });

@@ -32,10 +32,9 @@ export async function exportStemFiles(
     buses: strips.filter((id) => !mirror.has('tracks', id) && id !== MASTER),
   };
   const args = { outDir, tap, withMasterFx, ...chosen };
-  const reply = await runProjectTool<StemsReply>('tessik_export_stems', args, options);
+  const reply = await runProjectTool('tessik_export_stems', args, options);
   if (!reply) return null;
-  const files = reply.files ?? reply.stems;
-  const n = Array.isArray(files) ? files.length : 0;
+  const n = reply.files.length;
   recordDiffusion(reply);
   const mark = readDiffusionCredits(reply) ? tx('（{text}）', { text: tx('含扩散') }) : '';
   useAppStore.getState().showToast(tx('已导出 {n} 个文件', { n }) + mark);

@@ -1,20 +1,21 @@
 import { tx } from '@lumivane/core/i18n';
+import type { MusicToolReply } from '@lumivane/core/music';
 import { useEffect, useRef, useState } from 'react';
 import { tryProjectTool, unansweredText } from '../session/index.ts';
 
 /** Runs an engine tool that takes its time. Whoever leaves the view cancels it. */
-export function useToolRun<T>(tool: string) {
+export function useToolRun<Name extends string>(tool: Name) {
   const [progress, setProgress] = useState<number | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
   const abort = useRef<AbortController | null>(null);
   useEffect(() => () => abort.current?.abort(), []);
-  const run = async (args: Record<string, unknown>): Promise<T | undefined> => {
+  const run = async (args: Record<string, unknown>): Promise<MusicToolReply<Name> | undefined> => {
     const controller = new AbortController();
     abort.current = controller;
     setProgress(0);
     setFailure(null);
     const { signal } = controller;
-    const answer = await tryProjectTool<T>(tool, args, {
+    const answer = await tryProjectTool(tool, args, {
       signal,
       onProgress: ({ fraction }) => !signal.aborted && setProgress(fraction),
     });

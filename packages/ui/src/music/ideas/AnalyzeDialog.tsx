@@ -148,7 +148,7 @@ export function AnalyzeDialog({ project, onClose }: { project: ProjectClient; on
   const canSeparate = useMissingCapability('separation') === null;
   const [reply, setReply] = useState<unknown>(null);
   const deliver = useAppStore((app) => app.platform?.music?.deliver);
-  const { run, progress, failure, cancel } = useToolRun<object>('tessik_analyze_audio');
+  const { run, progress, failure, cancel } = useToolRun('tessik_analyze_audio');
   const [audioPath] = files;
   const busy = progress !== null;
   const analyze = async () => {

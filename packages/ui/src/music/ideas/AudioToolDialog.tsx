@@ -127,7 +127,7 @@ export function AudioToolDialog({ project, onClose }: { project: ProjectClient; 
     return { ...FRESH, inputs: [...new Set(clips.map(({ source }) => source.path))].slice(0, 1) };
   });
   const [written, setWritten] = useState<string[]>([]);
-  const { run, progress, failure, cancel } = useToolRun<{ path: string; alignedPath?: string }>('tessik_audio_tool');
+  const { run, progress, failure, cancel } = useToolRun('tessik_audio_tool');
   const set = (change: Partial<AudioToolForm>) => setForm((now) => ({ ...now, ...change }));
   const busy = progress !== null;
   const request = audioToolRequest(form);

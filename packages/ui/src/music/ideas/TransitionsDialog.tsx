@@ -61,7 +61,7 @@ const FRESH: TransitionForm = {
 export function TransitionsDialog({ project, onClose }: { project: ProjectClient; onClose: () => void }) {
   const [form, setForm] = useState(FRESH);
   const [result, setResult] = useState<TransitionResult | null>(null);
-  const { run, progress, failure, cancel } = useToolRun<object>('tessik_place_transitions');
+  const { run, progress, failure, cancel } = useToolRun('tessik_place_transitions');
   const all = useTable(project.mirror, 'tracks');
   const tracks = all.filter(({ kind }) => kind === 'audio');
   const voices = all.filter(({ kind }) => kind !== 'instrument').toSorted((a, b) => rankOfVoice(a) - rankOfVoice(b));

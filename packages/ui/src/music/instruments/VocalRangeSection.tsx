@@ -16,7 +16,7 @@ export function VocalRangeSection({ pack }: { pack: string }) {
   useEffect(() => {
     let isCurrent = true;
     setSingers([]);
-    void runProjectTool<Fields>('tessik_list_assets', { builtin: false }, { quiet: true }).then((answer) => {
+    void runProjectTool('tessik_list_assets', { builtin: false }, { quiet: true }).then((answer) => {
       if (isCurrent && answer) setSingers(vocalAssetsOf(ofPack(answer, pack)));
     });
     return () => {

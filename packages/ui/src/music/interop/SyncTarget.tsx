@@ -29,11 +29,10 @@ async function exportSync(): Promise<void> {
   running = controller;
   useProducePanel.setState({ syncBusy: true });
   useSync.setState({ progress: 0, written: null });
-  const reply = await runProjectTool<{ files: { path: string; format: string }[] }>(
-    'tessik_export_sync',
-    useSync.getState().options,
-    { signal: controller.signal, onProgress: ({ fraction }) => useSync.setState({ progress: fraction }) },
-  );
+  const reply = await runProjectTool('tessik_export_sync', useSync.getState().options, {
+    signal: controller.signal,
+    onProgress: ({ fraction }) => useSync.setState({ progress: fraction }),
+  });
   useProducePanel.setState({ syncBusy: false });
   if (reply) useSync.setState({ written: { path: project.path, files: reply.files } });
 }

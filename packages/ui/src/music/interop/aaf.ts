@@ -1,3 +1,4 @@
+import type { MusicToolReplies } from '@lumivane/core/music';
 import { frameOfTimecode, frameRateOf } from '@lumivane/core/music';
 import { create } from 'zustand';
 import { currentProject, runProjectTool } from '../session/index.ts';
@@ -6,11 +7,7 @@ import { baseName } from './exports.ts';
 import { projectFolder, songTitle } from './run.ts';
 
 /** `source`: its recordings are carried over as they are. */
-export interface AafReply {
-  path: string;
-  tracks: { trackId: string; name: string; mode: string; why?: string }[];
-  notCarried: string[];
-}
+export type AafReply = MusicToolReplies['tessik_export_aaf'];
 
 const dropsFrames = ({ fps, dropFrame }: Pick<AafForm, 'fps' | 'dropFrame'>) => dropFrame && fps === 29.97;
 
@@ -55,7 +52,7 @@ export async function exportAaf(): Promise<void> {
   running = controller;
   useProducePanel.setState({ aafBusy: true });
   useAafResult.setState({ path: project.path, reply: null, progress: 0 });
-  const reply = await runProjectTool<AafReply>('tessik_export_aaf', args, {
+  const reply = await runProjectTool('tessik_export_aaf', args, {
     signal: controller.signal,
     onProgress: ({ fraction }) => useAafResult.setState({ progress: fraction }),
   });

@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import type { SyncStreamStatus } from '@lumivane/core/music';
 import { REFUSALS } from '@lumivane/core/music';
 import { create } from 'zustand';
 import { currentProject, tryProjectTool } from '../session/index.ts';
@@ -15,17 +16,6 @@ export interface StreamOptions {
   transients: boolean;
 }
 
-interface Status {
-  enabled: boolean;
-  /** Counts the streams that the engine has begun. */
-  number?: number;
-  /** With the token: only told when the stream begins. */
-  url?: string;
-  connections?: { id: number; subscribed?: boolean; sent: number; dropped: number }[];
-  /** Since it began, over all connections. */
-  counters?: { seconds: number; connections: number; refused: number; sent: number; dropped: number };
-}
-
 interface SyncStream {
   opts: StreamOptions;
   on: boolean;
@@ -35,8 +25,8 @@ interface SyncStream {
   url: string | null;
   /** The options in force. */
   active: StreamOptions | null;
-  connections: NonNullable<Status['connections']>;
-  counters: Status['counters'] | null;
+  connections: NonNullable<SyncStreamStatus['connections']>;
+  counters: SyncStreamStatus['counters'] | null;
   number: number | null;
 }
 
@@ -56,7 +46,7 @@ export const useSyncStream = create<SyncStream>()(() => ({
 /** Asks the engine how the stream does: it ends by itself with the song, or with the engine. */
 export async function refreshSyncStream(): Promise<void> {
   const project = currentProject();
-  const answer = await tryProjectTool<Status>('tessik_sync_stream', {});
+  const answer = await tryProjectTool('tessik_sync_stream', {});
   if (!answer?.ok || currentProject() !== project || useSyncStream.getState().busy) return;
   const { enabled: on, number = null, connections = [], counters = null } = answer.r;
   useSyncStream.setState((known) => {
@@ -71,7 +61,7 @@ export async function refreshSyncStream(): Promise<void> {
 export async function setSyncStream(on: boolean, renewToken = false): Promise<void> {
   const { opts } = useSyncStream.getState();
   useSyncStream.setState({ busy: true, copied: false, error: null });
-  const answer = await tryProjectTool<Status>('tessik_sync_stream', { on, ...opts, renewToken });
+  const answer = await tryProjectTool('tessik_sync_stream', { on, ...opts, renewToken });
   if (!answer?.ok) {
     const taken = answer?.code === REFUSALS.portTaken;
     const message = taken ? tx('端口 {p} 已被占用，改用「自动」或换一个', { p: opts.port }) : answer?.message;

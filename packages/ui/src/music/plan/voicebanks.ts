@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { type Fields, numberOf, runProjectTool, textsOf } from '../session/index.ts';
+import { numberOf, runProjectTool, textsOf } from '../session/index.ts';
 import { readVocalRange, type VocalAsset, type VocalRange } from '../singers/index.ts';
 
 export const bankOf = (banks: readonly VocalAsset[], asset: unknown): VocalAsset | undefined =>
@@ -39,7 +39,7 @@ export async function probeVoicebank(path: string, speaker?: string): Promise<vo
   const fresh = { busy: true, cancelling: false, ctl, startedAt: Date.now(), range: null, error: null };
   setProbe(key, { ...fresh, seconds: null, warnings: [] });
   const args = { path, ...(speaker && { speaker }) };
-  const reply = await runProjectTool<Fields>('tessik_probe_voicebank', args, { signal: ctl.signal });
+  const reply = await runProjectTool('tessik_probe_voicebank', args, { signal: ctl.signal });
   const measured = readVocalRange(reply?.range ?? reply);
   const range = measured?.low == null ? null : { ...measured, source: 'measured' as const };
   const missing = reply ? 'none' : 'failed';

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
-import type { Reference } from '@lumivane/core/music';
+import type { Reference, ReferenceComparison } from '@lumivane/core/music';
 import { LoaderCircle } from 'lucide-react';
-import { clamp, type ReferenceComparison, useDeliverView } from '../state/index.ts';
+import { clamp, useDeliverView } from '../state/index.ts';
 import { AB_MATCHES, setReferenceAb } from './ab.ts';
 import { CommitNumberField } from './commit-fields.tsx';
 import { BAND_LABELS, compareReference } from './references.ts';

@@ -1,8 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
+import type { ReferenceFacts } from '@lumivane/core/music';
 import { PROJECT_ROW, type Reference, type ReferenceRegion } from '@lumivane/core/music';
 import { commitGuardedEdit } from '../edits/index.ts';
 import { canEditProject, currentProject, runProjectTool, type ToolOptions } from '../session/index.ts';
-import { type ReferenceComparison, type ReferenceFacts, useDeliverView } from '../state/index.ts';
+import { useDeliverView } from '../state/index.ts';
 
 /** As many as the engine takes. */
 export const MOST_REFERENCES = 12;
@@ -17,11 +18,7 @@ export const currentReferences = (): readonly Reference[] =>
 
 async function setReferences(references: object[], options?: ToolOptions): Promise<ReferenceFacts[] | undefined> {
   const project = currentProject();
-  const reply = await runProjectTool<{ references?: ReferenceFacts[] }>(
-    'tessik_set_references',
-    { references },
-    options,
-  );
+  const reply = await runProjectTool('tessik_set_references', { references }, options);
   const facts = currentProject() === project ? reply?.references : undefined;
   if (facts)
     useDeliverView.setState(({ refInfo }) => ({
@@ -94,7 +91,7 @@ export async function compareReference(): Promise<void> {
   const attempt = comparison;
   useDeliverView.setState({ comparing: true });
   const region = ab.ref === reference.id ? reference.regions?.find(({ id }) => id === ab.region) : undefined;
-  const reply = await runProjectTool<Omit<ReferenceComparison, 'referenceId'>>('tessik_compare_reference', {
+  const reply = await runProjectTool('tessik_compare_reference', {
     referenceId: reference.id,
     tap: compareTap,
     ...(region && { regionId: region.id }),

@@ -1,3 +1,4 @@
+import type { FoundLoops, Loop } from '@lumivane/core/music';
 import './samples.css';
 import { tx } from '@lumivane/core/i18n';
 import { barAt, bpmAt, buildBarMap, PROJECT_ROW, tempoSegments } from '@lumivane/core/music';
@@ -12,7 +13,6 @@ import { clamp, useDeliverView } from '../state/index.ts';
 import {
   addLoopFolder,
   dragLoop,
-  type LoopItem,
   loopDetails,
   loopFolders,
   placeLoopAt,
@@ -23,25 +23,19 @@ import {
 const SHOWN = 300;
 const TYPING_MS = 250;
 
-interface Found {
-  loops: LoopItem[];
-  total: number;
-  pending: number;
-}
-
 type Kind = '' | 'loop' | 'oneshot' | 'sound';
 
 /** Searches again while the engine still listens to new files. */
 function useLoops(query: string, kind: Kind, folders: readonly string[]) {
-  const [found, setFound] = useState<Found | null>(null);
+  const [found, setFound] = useState<FoundLoops | null>(null);
   const [error, setError] = useState<string | null>(null);
   const ready = useMusicSession((session) => session.conn === 'ready');
   useEffect(() => {
     if (!ready) return;
     const abort = new AbortController();
-    const ask = async (dirs?: readonly string[]): Promise<Found> => {
+    const ask = async (dirs?: readonly string[]): Promise<FoundLoops> => {
       const args = { query, limit: SHOWN, ...(kind && { kind }), ...(dirs && { dirs }) };
-      const answer = await tryProjectTool<Found>('tessik_find_loops', args, { signal: abort.signal });
+      const answer = await tryProjectTool('tessik_find_loops', args, { signal: abort.signal });
       if (answer?.ok) return answer.r;
       if (answer && !abort.signal.aborted) setError(answer.message);
       return { loops: [], total: 0, pending: 0 };
@@ -68,7 +62,7 @@ function useLoops(query: string, kind: Kind, folders: readonly string[]) {
 }
 
 interface LoopRowProps {
-  loop: LoopItem;
+  loop: Loop;
   id: string;
   on: boolean;
   playing: 'rendering' | 'playing' | undefined;
@@ -145,7 +139,7 @@ export function LoopBrowser({ project }: { project: ProjectClient }) {
   useEffect(() => stopLoopPreview, []);
 
   const loops = found?.loops ?? [];
-  const place = (loop: LoopItem) =>
+  const place = (loop: Loop) =>
     void placeLoopAt(loop.path, timeline ? barAt(timeline.map, project.playhead.read().tick).bar : 1);
   const onKeyDown = (event: KeyboardEvent) => {
     const at = loops.findIndex(({ id }) => id === cursor);

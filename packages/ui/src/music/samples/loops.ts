@@ -1,22 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
-import type { AudioClipRow } from '@lumivane/core/music';
+import type { AudioClipRow, Loop, MusicToolReplies } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import { dragToLanes } from '../panels/index.ts';
 import { currentProject, runProjectTool, useMusicSession } from '../session/index.ts';
 import { noteTempi, useArrangeView, useDeliverView } from '../state/index.ts';
-
-export interface LoopItem {
-  id: string;
-  path: string;
-  name: string;
-  bpm?: number;
-  key?: string;
-  kind?: 'loop' | 'oneshot' | 'sound';
-  bars?: number;
-  percussive?: boolean;
-  origin: { kind: string; name: string; license?: string };
-}
 
 /** Folders with samples that the user has added to the list, on this device. */
 export const loopFolders = preference<readonly string[]>('music-loop-folders', [], (stored) =>
@@ -38,16 +26,13 @@ export function stopLoopPreview(): void {
 }
 
 /** Plays a loop at the song's tempo; asked for again, it stops. */
-export async function previewLoop({ id, path }: LoopItem): Promise<void> {
+export async function previewLoop({ id, path }: Loop): Promise<void> {
   const before = useDeliverView.getState().previewing;
   stopLoopPreview();
   if (before?.id === id) return;
   const preview = ++previews;
   useDeliverView.setState({ previewing: { id, state: 'rendering' } });
-  const reply = await runProjectTool<{ previewPath?: string }>(
-    'tessik_preview_loop',
-    id.includes(':') ? { id } : { path },
-  );
+  const reply = await runProjectTool('tessik_preview_loop', id.includes(':') ? { id } : { path });
   if (preview !== previews) return;
   const deliver = useAppStore.getState().platform?.music?.deliver;
   const address = reply?.previewPath && (await deliver?.loopPreviewUrl(reply.previewPath).catch(() => undefined));
@@ -74,15 +59,12 @@ export interface LoopTarget {
   trackId?: string;
 }
 
-interface Placed {
-  audioClipId?: string;
-  trackId: string;
-  analysis?: { tempoCandidates?: { bpm: number }[] };
-}
-
 /** Puts a sound on a track, or on a new one, and selects it. */
-export async function placeLoop(path: string, { startBar, trackId }: LoopTarget): Promise<Placed | null> {
-  const reply = await runProjectTool<Placed>('tessik_set_loop_mode', {
+export async function placeLoop(
+  path: string,
+  { startBar, trackId }: LoopTarget,
+): Promise<MusicToolReplies['tessik_set_loop_mode'] | null> {
+  const reply = await runProjectTool('tessik_set_loop_mode', {
     path,
     startBar: Math.max(1, Math.round(startBar)),
     ...(trackId !== undefined && { trackId }),
@@ -108,13 +90,13 @@ export function dragLoop(event: PointerEvent, path: string, name: string): void 
 }
 
 /** Onto the selected audio track, else onto a new one. */
-export function placeLoopAt(path: string, startBar: number): Promise<Placed | null> {
+export function placeLoopAt(path: string, startBar: number): Promise<MusicToolReplies['tessik_set_loop_mode'] | null> {
   const { selTrack } = useArrangeView.getState();
   return placeLoop(path, { startBar, ...(selTrack !== null && isAudioTrack(selTrack) && { trackId: selTrack }) });
 }
 
 /** What a row says of a loop; `target` is the tempo to which it would be bent. */
-export function loopDetails({ bpm, key, kind, bars, percussive }: Omit<LoopItem, 'origin'>, target?: number): string {
+export function loopDetails({ bpm, key, kind, bars, percussive }: Omit<Loop, 'origin'>, target?: number): string {
   const own = bpm === undefined ? undefined : Math.round(bpm);
   const wanted = target === undefined ? own : Math.round(target);
   const tempo = own === undefined ? undefined : own === wanted ? `${own} BPM` : `${own} → ${wanted}`;

@@ -1,3 +1,4 @@
+import type { SamplerFacts } from '@lumivane/core/music';
 import { runProjectTool } from '../session/index.ts';
 import { clamp, type SamplerParameters, type Sampling, useDeliverView } from '../state/index.ts';
 
@@ -9,15 +10,6 @@ let detection = 0;
 
 export const setSampler = (change: Partial<Sampling>): void =>
   useDeliverView.setState(({ sampler }) => ({ sampler: sampler && { ...sampler, ...change } }));
-
-interface SamplerFacts extends Record<string, unknown> {
-  rootKey: number;
-  tuneCents: number;
-  pitchTrack: boolean;
-  adsr: { attack: number; decay: number; sustain: number; release: number };
-  loopPoints?: { startSeconds: number; endSeconds: number };
-  cutoffHz?: number;
-}
 
 /** What was heard in the stretch, as parameters. */
 export function detectedParameters(p: SamplerParameters, facts: SamplerFacts): SamplerParameters {
@@ -45,14 +37,14 @@ export async function detectSampler(): Promise<void> {
   const attempt = ++detection;
   setSampler({ busy: true, error: null });
   const { clipId, p } = sampler;
-  const reply = await runProjectTool<{ sampler?: SamplerFacts }>(
+  const reply = await runProjectTool(
     'tessik_quick_sampler',
     { clipId, startSeconds: p.start, endSeconds: p.end, loopMode: 'auto', dryRun: true },
     { quiet: true },
   );
   const now = useDeliverView.getState().sampler;
   if (attempt !== detection || now?.clipId !== clipId) return;
-  const facts = reply?.sampler;
+  const facts = reply && 'adsr' in reply.sampler ? reply.sampler : undefined;
   setSampler(facts ? { busy: false, info: facts, p: detectedParameters(now.p, facts) } : { busy: false });
 }
 
@@ -101,5 +93,5 @@ export function quickSamplerArgs({ clipId, trackId, p }: Pick<Sampling, 'clipId'
 export async function buildSampler(): Promise<string | undefined> {
   const { sampler } = useDeliverView.getState();
   if (!sampler) return undefined;
-  return (await runProjectTool<{ trackId: string }>('tessik_quick_sampler', quickSamplerArgs(sampler)))?.trackId;
+  return (await runProjectTool('tessik_quick_sampler', quickSamplerArgs(sampler)))?.trackId;
 }

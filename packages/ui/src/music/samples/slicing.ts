@@ -12,11 +12,6 @@ let detection = 0;
 export const setSlice = (change: Partial<Slicing>): void =>
   useDeliverView.setState(({ slice }) => ({ slice: slice && { ...slice, ...change } }));
 
-interface Detected {
-  slices: { startSeconds: number; endSeconds: number }[];
-  sourceBpm?: number | null;
-}
-
 /** Finds the cuts anew; the newest answer for the same clip counts. */
 export async function detectSlices(): Promise<void> {
   const { slice } = useDeliverView.getState();
@@ -25,11 +20,7 @@ export async function detectSlices(): Promise<void> {
   setSlice({ busy: true, error: null });
   const { clipId, by, sensitivity, grid, range } = slice;
   const how = by === 'transient' ? { sensitivity } : { gridDivision: grid };
-  const reply = await runProjectTool<Detected>(
-    'tessik_slice_audio',
-    { clipId, by, dryRun: true, ...how },
-    { quiet: true },
-  );
+  const reply = await runProjectTool('tessik_slice_audio', { clipId, by, dryRun: true, ...how }, { quiet: true });
   if (attempt !== detection || useDeliverView.getState().slice?.clipId !== clipId) return;
   if (!reply) {
     setSlice({ busy: false, error: tx('检测失败') });
@@ -92,5 +83,5 @@ export async function buildSlices(options: SliceOptions): Promise<string | undef
   const { slice } = useDeliverView.getState();
   if (!slice || !currentProject()) return undefined;
   const { clipId, points } = slice;
-  return (await runProjectTool<{ trackId: string }>('tessik_slice_audio', { clipId, points, ...options }))?.trackId;
+  return (await runProjectTool('tessik_slice_audio', { clipId, points, ...options }))?.trackId;
 }

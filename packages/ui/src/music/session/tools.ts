@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { type Issue, TessikError } from '@lumivane/core/music';
+import { type Issue, type MusicToolReply, TessikError } from '@lumivane/core/music';
 import { currentProject, musicErrorText, reportMusicError, useMusicSession } from './store.ts';
 
 export interface ToolOptions {
@@ -18,16 +18,19 @@ const CANCELLED = new Set(['cancelled', 'separate.cancelled']);
 export const unansweredText = (): string => tx('引擎还没准备好，请等一会儿再试。');
 
 /** Runs an engine tool on the open project, and tells how it went. */
-export async function tryProjectTool<T = Record<string, unknown>>(
-  name: string,
+export async function tryProjectTool<Name extends string>(
+  name: Name,
   args: Record<string, unknown> = {},
   { signal, onProgress }: ToolOptions = {},
-): Promise<ToolAnswer<T> | undefined> {
+): Promise<ToolAnswer<MusicToolReply<Name>> | undefined> {
   const project = currentProject();
   // A recorded session answers what it knows, and refuses edits itself.
   if (!project || useMusicSession.getState().conn !== 'ready') return undefined;
   try {
-    return { ok: true, r: (await project.tool(name, args, { actor: 'human', signal, onProgress })) as T };
+    return {
+      ok: true,
+      r: (await project.tool(name, args, { actor: 'human', signal, onProgress })) as MusicToolReply<Name>,
+    };
   } catch (error) {
     const { code, issues } = error instanceof TessikError ? error : new TessikError('error', '');
     return { ok: false, code, message: musicErrorText(error), issues };
@@ -35,12 +38,12 @@ export async function tryProjectTool<T = Record<string, unknown>>(
 }
 
 /** The tool's reply; nothing after a failure, which is shown unless told otherwise. */
-export async function runProjectTool<T = Record<string, unknown>>(
-  name: string,
+export async function runProjectTool<Name extends string>(
+  name: Name,
   args: Record<string, unknown> = {},
   options: ToolOptions = {},
-): Promise<T | undefined> {
-  const answer = await tryProjectTool<T>(name, args, options);
+): Promise<MusicToolReply<Name> | undefined> {
+  const answer = await tryProjectTool(name, args, options);
   if (answer?.ok) return answer.r;
   if (!answer) {
     if (!options.quiet && !options.signal?.aborted) reportMusicError(unansweredText());

@@ -1,4 +1,4 @@
-import type { ReleaseMetadata } from '@lumivane/core/music';
+import type { DeliveryReport, ReleaseMetadata } from '@lumivane/core/music';
 import { create } from 'zustand';
 import { FRESH_SAMPLES, type SampleView } from './sample-view.ts';
 import { perProject } from './stored.ts';
@@ -24,27 +24,6 @@ export interface DeliverySettings extends PresetOverrides {
 }
 
 /** What the engine says of a written master. */
-export interface DeliveryReport {
-  outDir?: string;
-  files?: { path: string; format: string; loudness?: number; truePeak?: number }[];
-  loudness?: number;
-  truePeak?: number;
-  range?: number;
-  gainDb?: number;
-  /** How high its peaks may be, in dBTP. */
-  maxTruePeak?: number;
-  /** What kept it from becoming as loud as asked for. */
-  heldBy?: string;
-  clips?: boolean;
-  credits?: {
-    refs?: unknown[];
-    samples?: {
-      samples?: { path?: string; trackId?: string; origin?: { license?: string } }[];
-      needsReview?: number;
-    };
-  };
-}
-
 export interface DeliverView extends SampleView {
   settings: DeliverySettings;
   metadata: ReleaseMetadata;

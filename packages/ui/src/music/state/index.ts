@@ -37,7 +37,6 @@ export {
   useAutomationLanes,
 } from './automation-lanes.ts';
 export {
-  type DeliveryReport,
   type DeliverySettings,
   forgetSamples,
   loadDelivery,
@@ -107,8 +106,6 @@ export {
 } from './row-layout.ts';
 export type {
   ReferenceAb,
-  ReferenceComparison,
-  ReferenceFacts,
   SamplerParameters,
   Sampling,
   Slicing,

@@ -1,4 +1,4 @@
-import type { ReferenceListening } from '@lumivane/core/music';
+import type { ReferenceComparison, ReferenceFacts, ReferenceListening, SamplerFacts } from '@lumivane/core/music';
 
 export interface Slicing {
   clipId: string;
@@ -46,37 +46,8 @@ export interface Sampling {
   range: { start: number; end: number };
   busy: boolean;
   error: string | null;
-  info: Record<string, unknown> | null;
+  info: SamplerFacts | null;
   p: SamplerParameters;
-}
-
-export interface ReferenceFacts {
-  id: string;
-  durationSec?: number;
-  loudness?: number;
-  truePeak?: number;
-  missing?: boolean;
-}
-
-interface Pair {
-  mix?: number;
-  ref?: number;
-}
-
-export interface ReferenceComparison {
-  /** The mix was measured against this one. */
-  referenceId: string;
-  version: number;
-  bars: { startBar: number; endBar: number };
-  /** Widths are side against mid, in dB. */
-  bands: { name: string; mixDb?: number; refDb?: number; mixWidth?: number; refWidth?: number }[];
-  spectrum: { hz: number; mixDb?: number; refDb?: number }[];
-  loudness: Pair;
-  truePeak: Pair;
-  peakToLoudness: Pair;
-  crest: Pair;
-  width: Pair;
-  lowCorrelation: Pair;
 }
 
 /** Where the mix is taken: behind the master's effects, or before them. */
@@ -104,7 +75,8 @@ export interface SampleView {
   refSel: string | null;
   refInfo: Record<string, ReferenceFacts>;
   comparing: boolean;
-  compare: ReferenceComparison | null;
+  /** With the reference that the mix was measured against. */
+  compare: (ReferenceComparison & { referenceId: string }) | null;
   compareTap: MixTap;
   compareBars: { startBar: number; endBar: number } | null;
   ab: ReferenceAb;

@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import type { MusicToolReplies } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
 import { DialogNumberField, DialogSelectField, MusicDialog, ToolProgress, useToolRun } from '../dialogs/index.ts';
@@ -7,12 +8,6 @@ import { canRunMusicTools } from '../session/index.ts';
 import type { DialogRecord } from '../state/index.ts';
 import { IssueList } from './IssueList.tsx';
 import { readIssues } from './issues.ts';
-
-interface Aligned {
-  aligned: number;
-  movedMs?: number;
-  issues: unknown;
-}
 
 /** Has a recorded harmony begin and end its notes together with another voice. */
 export function AlignDialog(props: { project: ProjectClient; dialog: DialogRecord; onClose: () => void }) {
@@ -31,8 +26,8 @@ export function AlignDialog(props: { project: ProjectClient; dialog: DialogRecor
   const [chosen, setChosen] = useState<string | null>(null);
   const [strength, setStrength] = useState(100);
   const [mostMs, setMostMs] = useState(250);
-  const [outcome, setOutcome] = useState<Aligned | null>(null);
-  const { run, progress, failure, cancel } = useToolRun<Aligned>('tessik_align_harmony');
+  const [outcome, setOutcome] = useState<MusicToolReplies['tessik_align_harmony'] | null>(null);
+  const { run, progress, failure, cancel } = useToolRun('tessik_align_harmony');
   const toTrackId = leads.find(({ id }) => id === chosen)?.id ?? leads[0]?.id;
   const start = async (reset: boolean) => {
     setOutcome(null);

@@ -112,7 +112,7 @@ export function PitchDialog(props: { project: ProjectClient; dialog: DialogRecor
   });
   const [ignoreBlueprint, setIgnore] = useState(false);
   const [outcome, setOutcome] = useState<Outcome | null>(null);
-  const { run, progress, failure, cancel } = useToolRun<Record<string, unknown>>('tessik_correct_pitch');
+  const { run, progress, failure, cancel } = useToolRun('tessik_correct_pitch');
   const busy = progress !== null;
   const start = async (dryRun: boolean) => {
     const scoreTrackId = choice.by === 'score' ? (choice.scoreTrackId ?? scores[0]?.id ?? null) : null;

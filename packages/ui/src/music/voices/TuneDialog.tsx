@@ -217,9 +217,9 @@ function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: 
   const [current, setCurrent] = useState<readonly string[]>([]);
   const [rows, setRows] = useState<PhonemeRow[]>([]);
   const [out, setOut] = useState<TuneOutcome | null>(null);
-  const sculpting = useToolRun<object>('tessik_sculpt_vocal');
-  const breathing = useToolRun<object>('tessik_insert_breaths');
-  const phonemes = useToolRun<object>('tessik_set_phonemes');
+  const sculpting = useToolRun('tessik_sculpt_vocal');
+  const breathing = useToolRun('tessik_insert_breaths');
+  const phonemes = useToolRun('tessik_set_phonemes');
 
   const isSlide = kind === 'scoop' || kind === 'fall';
   const op = isSlide ? slideOp(kind, slides[kind]) : kind === 'tail' ? tailOp(tail) : vibratoOp(vibrato);

@@ -60,12 +60,7 @@ const LONGEST_LOOP = 60;
 async function hear(file: File, path: string): Promise<Heard> {
   const seconds = await durationOf(file);
   if ((seconds ?? 0) > LONGEST_LOOP || !capability('loops')) return { seconds };
-  const answer = await tryProjectTool<{
-    kind?: string;
-    bpm?: number;
-    seconds?: number;
-    tempoCandidates?: { bpm: number }[];
-  }>('tessik_analyze_loop', {
+  const answer = await tryProjectTool('tessik_analyze_loop', {
     path,
   });
   if (!answer?.ok) return { seconds };

@@ -27,7 +27,7 @@ export function SectionDialog({ project, target, onClose }: SectionDialogProps) 
   const [chosen, setChosen] = useState(target ?? WHOLE);
   const [bars, setBars] = useState({ startBar: 1, endBar: totalBars });
   const [reply, setReply] = useState<Probe | null>(null);
-  const { run, cancel, progress, failure } = useToolRun<Probe>('tessik_bounce_and_probe');
+  const { run, cancel, progress, failure } = useToolRun('tessik_bounce_and_probe');
   const section = sections.find(({ id }) => id === chosen);
   const listen = async () => {
     const { startBar, endBar } = section ?? bars;

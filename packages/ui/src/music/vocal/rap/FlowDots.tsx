@@ -1,4 +1,4 @@
-import type { FlowPattern } from './patterns.ts';
+import type { FlowPattern } from '@lumivane/core/music';
 
 /** The first bar of a pattern as a row of dots. */
 export function FlowDots({ pattern }: { pattern: Pick<FlowPattern, 'slotsPerBar' | 'slots'> }) {

@@ -1,4 +1,4 @@
-import type { Texts } from '@lumivane/core/music';
+import type { FlowPattern } from '@lumivane/core/music';
 import { clamp } from '../../state/index.ts';
 
 type Fields = Record<string, unknown>;
@@ -9,25 +9,6 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 const numberOf = (value: unknown, fallback = 0): number =>
   typeof value === 'number' && Number.isFinite(value) ? value : fallback;
 const textOf = (value: unknown): string | null => (typeof value === 'string' ? value : null);
-
-export interface FlowHit {
-  slot: number;
-  stress: number;
-  roll: boolean;
-}
-
-/** A rhythm for syllables that repeats after some bars. */
-export interface FlowPattern {
-  id: string;
-  name: Texts;
-  grid: 'triplet' | '16th';
-  cycleBars: number;
-  slotsPerBar: number;
-  syllablesPerCycle: number;
-  /** For each bar. */
-  slots: FlowHit[][];
-  breath: number[][];
-}
 
 export function readFlowPatterns(answer: unknown): FlowPattern[] {
   return listOf(fieldsOf(answer)?.patterns).flatMap((given) => {

@@ -1,12 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
-import type { VocalMode } from '@lumivane/core/music';
+import type { FlowPattern, VocalMode } from '@lumivane/core/music';
 import { create } from 'zustand';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { rollController } from '../../roll/current.ts';
 import { capability, tryProjectTool } from '../../session/index.ts';
 import {
-  type FlowPattern,
   type FlowPlan,
   flowApplyArgs,
   type MicroTiming,
