@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { VoiceDescription } from '../about.ts';
@@ -44,16 +43,17 @@ async function bytesIn(folder: string): Promise<number> {
 
 /** What a singer of trained networks says of itself. Its networks are only opened when it sings. */
 export async function describeNetworks(path: string): Promise<VoiceDescription> {
-  const config = await readSettings(join(path, 'dsconfig.yaml'));
-  const card = join(path, 'character.yaml');
-  const character = existsSync(card) ? await readSettings(card) : {};
+  const [config, character] = await Promise.all(
+    // What is wrong with a file is told when the singer is to sing.
+    ['dsconfig.yaml', 'character.yaml'].map((name) => readSettings(join(path, name)).catch((): Settings => ({}))),
+  );
   const about = await readAbout(path);
   const license = readLicense(about.terms ?? '');
   const lanes = Object.entries(LANES).map(([lane, flag]) => [lane, config[flag] === true]);
   return {
     ...about,
     type: 'diffsinger',
-    languages: await languagesOf(path, config),
+    languages: await languagesOf(path, config).catch(() => []),
     speakers: speakersOf(config, character),
     capabilities: {
       params: { pitch: true, pitch_abs: true, loudness: true, ...Object.fromEntries(lanes), intonation: false },

@@ -82,6 +82,13 @@ test('a singer of networks is found, put on a track, heard twice alike, and name
   expect(await call('project.missing')).toMatchObject({ instruments: [{ files: [bank] }] });
 });
 
+test('a damaged singer is found, too, and says what is wrong with it', async () => {
+  const { call, issues } = await start({ 'dsconfig.yaml': 'phonemes: [' });
+  expect(issues).toMatchObject([{ message: 'dsconfig.yaml is damaged' }]);
+  const { assets } = await call<{ assets: Asset[] }>('assets.list', { args: { types: ['diffsinger'] } });
+  expect(assets).toMatchObject([{ name: 'Mira', languages: [], capabilities: { speakers: [] } }]);
+});
+
 test('a changed note is sung anew while the song plays, and its pitch is known before', async () => {
   const { call, tool, until, trackId } = await start();
   const curve = (cachedOnly: boolean) =>
