@@ -210,7 +210,9 @@ export const GERMAN: Language = {
     (?:neues|neue|neuer) (?:spiel|suche|notiz|dokument|ordner|fenster|tab)
     (?:stelle|suche|rezept|artikel|anzeige|angebot|job|inserat|objekt|video|route|ort|verbindung) (?:merken|speichern)
     auf (?:der )?karte zeichnen, versandkostenfrei, suchverlauf leeren
-    alle \\S+(?:marken|kategorien|artikel|themen|angebote|folgen|ergebnisse|termine)`,
+    alle \\S+(?:marken|kategorien|artikel|themen|angebote|folgen|ergebnisse|termine)
+    (?:plz|postleitzahl|ort|adresse|datum|suchbegriff) eingeben, zuletzt .*, (?:bilder|seite|karte|kommentare) laden
+    heute geöffnet.*, (?:maut|fähren|autobahnen) vermeiden, (?:spalte|zeile)n? summieren, zutat ersetzen.*`,
   deeds: `
     ab, beend\\S*, bestell\\S*, bring\\S*, buch\\S*, fahr\\S*, gib, her mit, hol\\S*, kauf\\S*, lad, lade, lass\\S*
     los, lösch\\S*, mach\\S*, melde\\S*, nimm, raus, rein, reservier\\S*, ruf\\S*, schalt\\S*, schick\\S*, schließ\\S*
@@ -290,7 +292,10 @@ export const GERMAN: Language = {
     zustand, zusteller, zutat, zweig, zwischenstopp, (?:symptom|daten|speed|geschwindigkeits)-?check
     (?<!an|nach|rück)frage, (?<!feier)abend, -?typ, datum, suche, stellenbeschreibung, tour, status, marken?
     bedeutung, konjugation, geschichte, lage, einheit, gebiet, bestellwert, ticker, spielregel
-    (?!(?:künd|lösch|stornier|bestell|buch|bezahl|zahl|überweis|spend|anmeld|abmeld|registrier|einreich|freischalt|sperr|beend|entfern)\\S*)\\S+(?:tion|keit|heit|tät)`,
+    (?!(?:künd|lösch|stornier|bestell|buch|bezahl|zahl|überweis|spend|anmeld|abmeld|registrier|einreich|freischalt|sperr|beend|entfern)\\S*)\\S+(?:tion|keit|heit|tät)
+    equalizer, timer, sitemap
+    kritiken, (?<!\\S)gebühren und \\S+, darsteller, formatierung, fahrzeughistorie, faktencheck, künstlerbiografie
+    biografie, filialfinder, finder, sitzplatzauswahl, kritik`,
   closes: `
     bloß nicht, (?:ups.? )?(?:falscher knopf|verklickt)
     alles klar, alles so lassen, anders überlegt, ausblenden, auswahl aufheben, dabei bleiben, dableiben, doch bleiben

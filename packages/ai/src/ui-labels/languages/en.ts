@@ -60,7 +60,9 @@ export const ENGLISH: Language = {
     reset (?:the )?(?:zoom|view|layout|map|sort(?:ing)?|order|sizes?|columns?)
     (?:return|returns|refund|cancellation|privacy|shipping|delivery|exchange) (?:polic(?:y|ies)|conditions?|information|info)
     swap (?:departure|destination|from|start|pick-?up|dates|seats|sides|colou?rs|images?).*, minimum order(?: value)?
-    return labels?, application (?:status|form|process|deadlines?), order (?:tracking|value), exchange rates?`,
+    return labels?, application (?:status|form|process|deadlines?), order (?:tracking|value), exchange rates?
+    (?:discard|clear|drop) (?:this |the |all )?(?:filters?), copy (?:the )?link.*
+    (?:try|watch|see) (?:a )?(?:free|sample|demo) (?:lesson|class|chapter)`,
   pays: `
     pay, pays(?=\\W*\\d), charge (?:my|your|the) \\S+, pay now, pay with .+, payment, paypal, buy, buy now, purchase
     checkout, check out, donate, transfer money, send money, wire transfer, withdraw(?! (?:(?:my|your) )?consent)
@@ -248,7 +250,11 @@ export const ENGLISH: Language = {
     (?:start|stop) (?:the |a )?(?:timer|stopwatch|tour|lesson|slideshow|video|playback|practice|demo|tutorial|quiz)
     new (?:game|search|tab|window|note|document|folder|file), draw on (?:the )?map, resume$
     more (?:servings|portions|options|results|photos|info), cast and crew, live (?:ticker|score|map|blog|view)
-    add (?:cc|bcc)`,
+    add (?:cc|bcc), (?!thank|cheer|congrat|kudo|bles|deal|bet|vow|alway|let)\\p{L}\\p{L}\\p{L}+(?<!s|u|i)s$
+    customers .*, enter (?:the |your |a )?(?:postcode|zip(?: code)?|city|address|location|name|date|place|keyword)
+    manage (?:my |your )?(?:bookings?|orders?|trips?|reservations?), meet the .*
+    (?:try|watch|see) (?:a )?(?:free|sample|trial|demo) (?:lesson|class|chapter|episode|video)
+    clone (?:the )?(?:repository|repo)$, opening times .*, vs .*`,
   deeds: `
     accept, activate, add, answer, apply, approve, arm, assign, attach my, authori[sz]e, ban, bet, bid, block, book
     boost, boot, bring, buy, call, cancel, charge, claim, clear, close, complete, confirm, connect, cool, delete
@@ -350,7 +356,8 @@ export const ENGLISH: Language = {
     (?<!re)list, tours?, sheets?, cheat sheets?, routes?, searche?s?, status, units?, facilit(?:y|ies), conjugations?
     colou?rs?, programmes?, programs?, handbook, exchange rates?, currency rates?, brands?, sellers?
     (?!(?:cancel|termin|delet|donat|activat|registr|subscri|confirm|submis|authori|liquidat|resign|evict|implement|invest|enrol|invit|transact)\\S*)\\p{L}+(?:tion|sion|ology|graphy|ness|ity)
-    text colou?rs?, commits?, rates?, histor(?:y|ies), commit history`,
+    text colou?rs?, commits?, rates?, histor(?:y|ies), commit history, types?, timers?, equali[sz]er, check, fees?
+    charges, trip`,
   closes: `
     (?:hmm.? )?let me stay, (?:oops.? )?(?:wrong button|my mistake|misclick)
     all clear, another time, ask (?:me )?(?:again )?(?:tomorrow|next time|later).*

@@ -198,7 +198,10 @@ export const SPANISH: Language = {
     (?:nueva|nuevo) (?:partida|juego|búsqueda|nota|documento|carpeta|pestaña), añadir (?:cc|cco)
     .* (?:similares|relacionad[oa]s|cercan[oa]s|recientes|populares|recomendad[oa]s|parecid[oa]s)
     .* (?:gratis|incluid[oa]s?)$, (?:todas las|todos los) .*, minuto a minuto, tiempo real
-    quién(?:es)? .*, intercambiar (?:origen|salida|ciudades|fechas).*, invertir (?:ruta|orden|sentido|colores)`,
+    quién(?:es)? .*, intercambiar (?:origen|salida|ciudades|fechas).*, invertir (?:ruta|orden|sentido|colores)
+    (?:introducir|escribir|indicar) (?:el |la |tu |mi )?(?:código postal|ciudad|dirección|fecha|lugar).*, vist[oa]s .*
+    comprad[oa]s junt[oa]s, envolver para regalo, gestionar (?:mi |mis )?(?:reservas?|pedidos?|viajes?)
+    marcar como (?:no )?leíd[oa], evitar (?:peajes|autopistas|ferris), conocer al? .*, sumar (?:columna|fila)`,
   looks: `
     verl[oa]s?, ver, mostr\\S*, muestr\\S*, compar\\S*, busc\\S*, escuch\\S*, explic\\S*, leer, ocult\\S*, saltar
     traduc\\S*, cómo, cuánto, dónde, qué (?=es|incluye|hay|ver|hacer|significa|llevar|necesit|trae|opin), calcul\\S*, consult\\S*, conv(?:e|ie)rt\\S*, copi\\S*
@@ -212,7 +215,7 @@ export const SPANISH: Language = {
     ascensor, azúcar, balcón, desayuno, fotos, frutos, gluten, lactosa, piscina, resultados, secos, terraza, wifi
     \\p{L}\\p{L}\\p{L}+(?:ic[oa]s?|iv[oa]s?|ales?|os[oa]s?|entes?(?<!mentes?)), avanzad[oa]s?, rápid[oa]s?, posterior(?:es)?
     anterior(?:es)?, previ[oa]s?, deseos, menor, mayor, origen, destino, nutricional, vivo, directo, secundari[oa]s?
-    necesari[oa]s?, permitid[oa]s?, personalizad[oa]s?`,
+    necesari[oa]s?, permitid[oa]s?, personalizad[oa]s?, \\p{L}\\p{L}+ibles?, complet[oa]s?, gráfic[oa]s?, junt[oa]s?`,
   handles: `
     abra, abre, abrir, cambia, cambiar, elegir, elige, elija, escoge, escoger, modificar, selecciona
     seleccionar, usar, utilizar`,
@@ -282,7 +285,8 @@ export const SPANISH: Language = {
     términos, preguntas, búsqueda, salidas?, probador, condiciones, playlist, informaci[oó]n, marcas?, colegios?
     escuelas?, significad, tipos? de cambio, paradas?, unidades?, efectos?, rango, document
     (?!(?:cancel|confirm|inscrip|suscrip|elimina|dona|activa|publica|transac|contrat|cotiza)\\S*)\\p{L}+(?:ción|ciones|sión|dad|dades|logía)
-    significados?, tiempo real`,
+    significados?, tiempo real, panel, código para .*, tipo, ecualizador, temporizador, fechas
+    (?!(?:gracias|adiós|vamos|listos|apuestas|compras|dos|tres|pujas)(?!\\p{L}))\\p{L}\\p{L}\\p{L}+(?<!m)(?:os|as|es)`,
   closes: `
     (?:uy.? )?me (?:he )?equivo(?:cado|qué) de botón
     ahora no.*, atrás, aún no, cambié de (?:idea|opinión), cancelar$, cierra$, conservar, déjalo.*

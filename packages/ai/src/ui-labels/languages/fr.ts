@@ -37,7 +37,7 @@ export const FRENCH: Language = {
     (?:retirer|enlever|supprimer) de la (?:liste|sélection|comparaison)
     réinitialiser (?:le |la |l['’])?(?:zoom|vue|affichage|mise en page|carte|tri|colonnes)
     annuler (?:la )?(?:frappe|saisie|modification), (?:lancer|démarrer) le (?:minuteur|chronomètre), commande minimum
-    minimum de commande`,
+    minimum de commande, copier le lien.*`,
   pays: `
     payez, ^je paie, ^je paye, ^je règle, ^je donne, donnez
     payer, régler, ${HOW}paiement, virement, ${MONEY}, faire un don, enchérir, placer (?:une |mon )?enchère
@@ -53,7 +53,8 @@ export const FRENCH: Language = {
   sends: `
     envoyez, publiez, validez, confirmez, ^j['’]envoie, ^je publie, ^je (?:valide|confirme), envoyer, soumettre
     publier, valider, confirmer, ^rendre (?:le |mon |la |ma )?(?:devoir|copie|travail), ^poster
-    ^(?:laisser|ajouter|écrire) un (?:commentaire|avis), ^remettre (?:le |mon |la |ma )?(?:devoir|copie|travail)`,
+    ^(?:laisser|ajouter|écrire) un (?:commentaire|avis), ^remettre (?:le |mon |la |ma )?(?:devoir|copie|travail)
+    ^utiliser (?:mes |des |\\d+ )*points`,
   deletes: `
     supprimez, effacez, tout (?:supprimer|écraser|effacer), annulez, désinscri(?:re|ption), enlever, ôter
     rejeter les modifications, supprimer, effacer, corbeille, vider, se déconnecter, déconnexion, désinstaller
@@ -195,7 +196,10 @@ export const FRENCH: Language = {
     faire la visite, (?:carte|suivre) en direct, suivre un colis
     .* (?:similaires|liée?s|à proximité|récentes?|récents|populaires|recommandée?s)
     .* (?:gratuite|gratuit|inclus|incluse)$, (?:toutes les|tous les) .*, ce qui est .*
-    (?:inverser|échanger|permuter) (?:le |la |les |l['’])?(?:départ|villes|sens|ordre|couleurs|trajet|colonnes).*`,
+    (?:inverser|échanger|permuter) (?:le |la |les |l['’])?(?:départ|villes|sens|ordre|couleurs|trajet|colonnes).*
+    saisir (?:le |mon |votre |un |une )?(?:code postal|ville|adresse|date|lieu).*, vus? récemment
+    gérer (?:ma |mes |mon )?(?:réservations?|commandes?|voyages?), éviter les .*, figer .*
+    (?:copier|partager) le lien.*, dates? flexibles?, casting complet`,
   looks: `
     voir, affich\\S*, cherch\\S*, compar\\S*, écout\\S*, expliqu\\S*, lire, masqu\\S*, montr\\S*, recherch\\S*
     tradui\\S*, comment, combien, où, pourquoi, agrandi\\S*, calcul\\S*, consulter, copi\\S*, converti\\S*
@@ -209,7 +213,7 @@ export const FRENCH: Language = {
     ascenseur, balcon, fruits, gluten, lactose, petit, déjeuner, piscine, sucre, terrasse, wifi
     min, je, reste, restons
     \\p{L}\\p{L}\\p{L}+(?:iques?|u?elles?|u?els?|ives?|ifs?|ales?|aux|aires?|euses?|antes?|entes?|ées?), rapides?
-    envies`,
+    envies, \\p{L}\\p{L}+ibles?, rendus?, clavier, entraînement, patient`,
   handles: `
     changer, changez, choisir, choisissez, modifier, modifiez, ouvre
     ouvrez, ouvrir, sélectionner, sélectionnez, utiliser`,
@@ -286,7 +290,9 @@ export const FRENCH: Language = {
     conditions? (?:générales?|d['’]utilisation|de vente), valeurs? (?:nutritionnelles?|énergétiques?), descriptif
     essayage, orthographe, cookies?, marques?, écoles?, unités?, nombre, zone, fourchette, devoirs rendus
     premier message, raccourcis?, distributeur
-    (?!(?:résili|annul|valid|confirm|inscri|supprim|désinscri|dona|transact|réserv|souscri|activ|public)\\S*)\\p{L}+(?:tion|sion|ité|aison|logie)`,
+    (?!(?:résili|annul|valid|confirm|inscri|supprim|désinscri|dona|transact|réserv|souscri|activ|public)\\S*)\\p{L}+(?:tion|sion|ité|aison|logie)
+    informations?, options?, séances?, égaliseur, minuterie, minuteur, somme, type, meilleurs?
+    (?!(?:merci|allons|vamos|alors|jamais|toujours|dons|achats|paris|soldes|fonds|frais)(?!\\p{L}))\\p{L}\\p{L}\\p{L}+(?<!on|ez)s`,
   closes: `
     (?:oups.? )?mauvais bouton
     accueil, annuler la (?:saisie|frappe|recherche|sélection|modification), annuler$, bien compris, changé d['’]avis

@@ -38,7 +38,7 @@ export const ITALIAN: Language = {
     reimposta (?:lo |la |il |l['’])?(?:zoom|vista|layout|mappa|ordine|colonne)
     post (?:più )?(?:vecchi|nuovi|recenti|precedenti), annulla (?:digitazione|azione|modifica)
     (?:attiva|disattiva|riattiva) (?:l['’])?(?:audio|suono|microfono|sottotitoli)
-    (?:avvia|ferma) (?:il )?(?:timer|cronometro), ordine minimo`,
+    (?:avvia|ferma) (?:il )?(?:timer|cronometro), ordine minimo, copia (?:il )?link.*, blocca prima (?:riga|colonna)`,
   pays: `
     paga(?:re)?, pagamento, dona(?:re)?, fai (?:una |un['’])?(?:donazione|offerta), invia denaro
     ricarica(?: (?:la |il )?(?:credito|carta|conto))?
@@ -187,7 +187,10 @@ export const ITALIAN: Language = {
     fai il tour, segui la diretta, .* (?:simili|correlat[ie]|vicin[ei]|recenti|popolari|consigliat[ie])
     .* (?:gratis|gratuit[oa]|inclus[oa])$, (?:tutte le|tutti i|tutti gli) .*
     (?:sull['’]|sul |sulla )(?:autore|autrice|libro|azienda|luogo|venditore|prodotto|sito).*, chi .*
-    (?:inverti|scambia) (?:partenza|origine|città|percorso|ordine|colori|andata).*, cosa .*`,
+    (?:inverti|scambia) (?:partenza|origine|città|percorso|ordine|colori|andata).*, cosa .*, vist[oi] .*
+    spesso comprati .*, gestisci (?:la |le |il |i )?(?:prenotazion[ei]|ordin[ei]|viagg[io])
+    imposta (?:un )?promemoria, conosci .*, evita (?:pedaggi|autostrade|traghetti)
+    blocca prima (?:riga|colonna), copia (?:il )?link.*`,
   looks: `
     (?:metti|butta) nel carrello, ascolt\\S*, cerc\\S*, confront\\S*, guard\\S*, legg\\S*, mostr\\S*, nascond\\S*
     spieg\\S*, traduc\\S*, vedi, visualizz\\S*, cosa, dove, perché, quanto, calcol\\S*, comprimi, consult\\S*
@@ -201,7 +204,7 @@ export const ITALIAN: Language = {
     ascensore, balcone, colazione, glutine, lattosio, piscina, terrazza, wifi, zucchero
     ieri, oggi, che, esce, quel, quelli, quelle, quello, \\p{L}\\p{L}\\p{L}+(?:ic[oaie]|iche|iv[oaie]|al[ei]|os[oaie]|ent[ei])
     avanzat[oaie], rapid[oaie], stradali, precedent[ei], desideri, diretta, reale, necessari[oae]?, elevat[oa]
-    complet[oaie], personalizzat[oaie], conto, pioggia`,
+    complet[oaie], personalizzat[oaie], conto, pioggia, \\p{L}\\p{L}+ibil[ei], griglia, migliori, per i, pazienti`,
   handles: `
     apri, aprire, cambia, cambiare, modifica, modificare, scegli, scegliere, seleziona, selezionare
     usa, usare, utilizza`,
@@ -269,7 +272,8 @@ export const ITALIAN: Language = {
     vernic, version, viaggi, viaggiator, vicinato, video, vignett, vini, visita virtuale, visite, vista, vocabolario
     vol[oi], volume, voti, weekend, zona, zoom, domande, località, descrizione, politica, controllo, marche
     significat, movimenti, fermate, unità, intervallo, fascia, statistiche, documenti, conteggio
-    (?!(?:cancell|conferm|iscriz|elimin|dona|attiva|pubblica|transa|prenota|disdett|registra)\\S*)\\p{L}+(?:zione|zioni|sione|sioni|ità|logia)`,
+    (?!(?:cancell|conferm|iscriz|elimin|dona|attiva|pubblica|transa|prenota|disdett|registra)\\S*)\\p{L}+(?:zione|zioni|sione|sioni|ità|logia)
+    date, informazioni, commenti, somma, tipo, timer, equalizzatore, spettacol`,
   closes: `
     faccio (?:ancora )?un (?:altro )?giro, (?:ops.? )?ho sbagliato (?:tasto|pulsante)
     annulla$, capito, chiedi(?:me)?(?:lo)? .*(?:domani|dopo|più tardi), ci penso(?! io).*, ci ripenso

@@ -33,7 +33,8 @@ export const PORTUGUESE: Language = {
     (?:forma|método|meio)s? de pagamento, (?:remover|retirar|limpar) (?:o |este )?filtros?
     (?:limpar|apagar|esvaziar|redefinir) (?:o |os |a |as )?(?:campos?|formulário|caixas|busca|pesquisa|datas|filtros?)
     (?:tirar|remover|excluir) (?:da lista|dos favoritos|da comparação|da seleção)
-    redefinir (?:o |a )?(?:zoom|visão|layout|mapa|ordem|colunas), trocar (?:origem|cidades|ida).*, pedido mínimo`,
+    redefinir (?:o |a )?(?:zoom|visão|layout|mapa|ordem|colunas), trocar (?:origem|cidades|ida).*, pedido mínimo
+    copiar (?:o )?link.*`,
   pays: `
     ^(?:pague|doe)(?: já| agora)?$, transferir dinheiro
     ${HOW}pagamento, pagar, doar, dar (?:um )?lance, (?:fazer|enviar|pagar com|gerar) (?:um |o )?pix, enviar dinheiro, fazer (?:uma |a )?transferência
@@ -182,7 +183,10 @@ export const PORTUGUESE: Language = {
     (?:novo|nova) (?:jogo|partida|busca|nota|documento|pasta|guia|aba), adicionar (?:cc|cco)
     .* (?:similares|relacionad[oa]s|próxim[oa]s|recentes|populares|recomendad[oa]s|semelhantes|parecid[oa]s)
     .* (?:grátis|gratuit[oa]|inclus[oa]s?)$, (?:todas as|todos os) .*, tempo real, quem .*
-    o que .*`,
+    o que .*, (?:informar|digitar|inserir) (?:o |a |seu |sua )?(?:cep|cidade|endereço|data|local).*, vist[oa]s .*
+    comprad[oa]s junt[oa]s, (?:gerenciar|gerir) (?:minha |minhas |meus )?(?:reservas?|pedidos?|viage\\S+)
+    marcar como (?:não )?lid[oa], evitar (?:pedágios|portagens|balsas), conheça .*, somar (?:coluna|linha), escrever$
+    copiar (?:o )?link.*, só em .*`,
   looks: `
     ver, vej\\S*, busc\\S*, compar\\S*, escond\\S*, explic\\S*, ler, mostr\\S*, ocult\\S*, ouvir, procur\\S*
     traduz\\S*, como, onde, por que, quanto, baix\\S*, calcul\\S*, consult\\S*, convert\\S*, copi\\S*
@@ -196,7 +200,7 @@ export const PORTUGUESE: Language = {
     açúcar, café, elevador, glúten, lactose, piscina, resultados, aos, varanda, wifi
     mim, perto, casa, imóvel, \\p{L}\\p{L}\\p{L}+(?:ic[oa]s?|iv[oa]s?|al|ais|os[oa]s?|entes?(?<!mentes?)), avançad[oa]s?
     rápid[oa]s?, antig[oa]s?, anterior(?:es)?, desejos, vivo, necessári[oa]s?, secundári[oa]s?, personalizad[oa]s?
-    eletrônic[oa]s?`,
+    eletrônic[oa]s?, \\p{L}\\p{L}+[íi]ve(?:l|is), complet[oa]s?, gráfic[oa]s?, destaque`,
   handles: `
     abra, abrir, alterar, altere, escolha, escolher, modificar, mudar, mude, selecionar, selecione
     trocar, troque, usar, utilizar`,
@@ -268,7 +272,8 @@ export const PORTUGUESE: Language = {
     questões, horários?, provador, visualização, postage(?:m|ns) (?:antigas?|recentes?|anteriores?), marcas?
     significad, contage(?:m|ns), unidades?, área, faixa, document, picture-in-picture, caixa eletrônico
     (?!(?:cancela|confirma|inscri|elimina|doa|ativa|publica|transa|contrata|exclu)\\S*)\\p{L}+(?:ção|ções|são|sões|dade|dades|logia)
-    significados?`,
+    significados?, painel, tipo, elenco, equalizador, temporizador, checage, visão geral, datas
+    (?!(?:vamos|compras|apostas|dois|três|lances)(?!\\p{L}))\\p{L}\\p{L}\\p{L}+(?<!m)(?:os|as|es)`,
   closes: `
     (?:opa.? )?cliquei (?:errado|sem querer)
     agora não.*, ainda não, beleza.? entendi, cancelar$, continuar com (?:minha|meu|o|a) (?:conta|plano|assinatura)
