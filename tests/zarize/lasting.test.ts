@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gate, type ModelRequest, textOf } from '../harness/fake-model.ts';
@@ -139,6 +139,24 @@ it('shows a running answer whole in a second window, which changes an option and
   await say(other, 'Water them');
   await answered(page, 'Watered.');
   await expect.poll(savedTexts, PATIENT).toHaveLength(8);
+});
+
+it('sends a draft once that two windows send at the same instant', async () => {
+  const { app, page, model, savedTexts, path } = await start();
+  const other = await app.newWindow();
+  await openGarden(other);
+  const expected = savedTexts();
+  for (const round of [1, 2, 3, 4]) {
+    model.reply(`Watered ${round}.`);
+    await composer(page).fill(`Water bed ${round}`);
+    await expect.poll(() => composer(other).inputValue(), PATIENT).toBe(`Water bed ${round}`);
+    await Promise.all([page, other].map((window) => composer(window).press('Enter')));
+    for (const window of [page, other]) await answered(window, `Watered ${round}.`);
+    expected.push(`Water bed ${round}`, `Watered ${round}.`);
+    await expect.poll(savedTexts, PATIENT).toEqual(expected);
+  }
+  expect(await Promise.all([page, other].map((window) => composer(window).inputValue()))).toEqual(['', '']);
+  expect(readdirSync(dirname(path)).filter((name) => name.endsWith('.json'))).toEqual(['garden.json']);
 });
 
 it('keeps unsent text through a reload and a restart, also in a new chat, and not once it is sent', async () => {

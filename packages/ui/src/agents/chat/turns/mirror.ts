@@ -1,4 +1,5 @@
 import type { Wire } from '@lumivane/core/channels';
+import { exchangesOf } from '@lumivane/core/conversations';
 import { newId } from '@lumivane/core/formats';
 import {
   type ChatMessage,
@@ -37,6 +38,10 @@ interface Mirror {
   savedElsewhereAt?: number;
   /** The messages that have left the queue. A phone that was without a line still has them in its own. */
   left: Set<string>;
+  /** The questions that were asked here, until another page shows that it knows them. */
+  unheard: Set<string>;
+  /** The messages as the sender has them, where this page has more: its next delta builds on these. */
+  theirs?: ChatMessage[] | undefined;
 }
 
 const mirrors = new Map<string, Mirror>();
@@ -45,7 +50,7 @@ let windowCount = 1;
 let silent = false;
 
 function mirrorOf(key: string): Mirror {
-  if (!mirrors.has(key)) mirrors.set(key, { ver: 0, touched: new Set(), left: new Set() });
+  if (!mirrors.has(key)) mirrors.set(key, { ver: 0, touched: new Set(), left: new Set(), unheard: new Set() });
   return mirrors.get(key)!;
 }
 
@@ -82,7 +87,12 @@ function send(key: string, whole: boolean): void {
   const before = whole ? undefined : mirror.published;
   let from = hasMessages ? 0 : messages.length;
   while (before && from < messages.length && messages[from] === before[from]) from++;
-  if (hasMessages) mirror.published = messages;
+  if (hasMessages) {
+    mirror.published = messages;
+    // From here on the others build on this page's.
+    if (mirror.theirs) mirror.applied = undefined;
+    mirror.theirs = undefined;
+  }
   // A cleared field travels as null: JSON would leave it out, and the others would keep its old value.
   const fields = MIRRORED_FIELDS.filter((name) => name !== 'messages').map((name) => [name, session[name] ?? null]);
   sender ??= newId();
@@ -108,8 +118,12 @@ export function publishChat(key: string, whole = false): void {
 
 /** Publishes a turn that was begun `withoutPublishing`. */
 export function publishTurn(key: string): void {
+  const turn = turns.get(key);
+  const isAwaited = turn?.asking === 'awaited';
+  if (turn) turn.asking = undefined;
+  if (isAwaited) publishChat(key, true);
   if (windowCount < 2) return;
-  mirrorOf(key).touched.add('messages').add('running');
+  for (const name of ['messages', 'running', 'queued', 'stopped'] as const) mirrorOf(key).touched.add(name);
   send(key, false);
 }
 
@@ -170,6 +184,28 @@ function applyToOwnTurn(key: string, wire: Wire): void {
   saveChatSoon(key);
 }
 
+export const noteAsked = (key: string, question: string): void => void mirrorOf(key).unheard.add(question);
+export const noteRefused = (key: string, question = ''): void => void mirrorOf(key).unheard.delete(question);
+
+/**
+ * Keeps behind the exchange that they followed those that were had here, and that the other window did not know when it
+ * began a turn of its own.
+ */
+function withUnheard(key: string, theirs: ChatMessage[]): ChatMessage[] {
+  const { unheard } = mirrorOf(key);
+  if (unheard.size === 0) return theirs;
+  const known = exchangesOf(theirs);
+  const joined = [...known];
+  let before = '';
+  for (const [id, exchange] of exchangesOf(sessionOf(key).messages)) {
+    if (known.has(id)) unheard.delete(id);
+    else if (unheard.has(id)) joined.splice(joined.findIndex(([other]) => other === before) + 1, 0, [id, exchange]);
+    else continue;
+    before = id;
+  }
+  return joined.length > known.size ? joined.flatMap(([, exchange]) => exchange) : theirs;
+}
+
 export function applyMirror(key: string, wire: Wire): void {
   const session = sessionOf(key);
   if (!session.loaded) return;
@@ -185,7 +221,8 @@ export function applyMirror(key: string, wire: Wire): void {
 
   const follows = mirror.applied?.sender === wire.sender && mirror.applied.ver === wire.base;
   const hasMessages = !wire.touched || wire.touched.includes('messages');
-  const fits = wire.mode === 'full' || (follows && wire.from <= session.messages.length);
+  const known = mirror.theirs ?? session.messages;
+  const fits = wire.mode === 'full' || (follows && wire.from <= known.length);
   if (hasMessages && !fits) {
     requestState(key);
     return;
@@ -198,8 +235,15 @@ export function applyMirror(key: string, wire: Wire): void {
   const fields = pickFields(wire, names);
   if (wire.touched && fields.queued) fields.queued = joinQueues(key, wire);
   if (hasMessages) {
-    fields.messages = [...session.messages.slice(0, wire.from), ...(wire.msgs as ChatMessage[])];
+    const theirs = [...known.slice(0, wire.from), ...(wire.msgs as ChatMessage[])];
+    fields.messages = withUnheard(key, theirs);
+    mirror.theirs = fields.messages === theirs ? undefined : theirs;
     mirror.touched.delete('messages');
+    // While its turn runs, the other window takes no messages.
+    if (fields.messages !== theirs && !(fields.running ?? session.running)) {
+      mirror.touched.add('messages');
+      saveChatSoon(key);
+    }
     mirror.published = undefined;
     mirror.requestedAt = undefined;
   }
@@ -208,11 +252,14 @@ export function applyMirror(key: string, wire: Wire): void {
     if (wire.touched?.includes('updated')) mirror.savedElsewhereAt = Date.now();
   }
   withoutPublishing(() => patchSession(key, fields));
+  if (mirror.touched.has('messages')) publishChat(key);
 }
 
 /** Answers for a conversation whose turn runs here, or that is at rest and known to be current. */
 export function answerStateRequest(key: string): void {
   const { loaded, running } = sessionOf(key);
   if (!loaded) return;
-  if (turns.has(key) || (!running && !awaitsState(key))) publishChat(key, true);
+  const turn = turns.get(key);
+  if (turn?.asking) turn.asking = 'awaited';
+  else if (turns.has(key) || (!running && !awaitsState(key))) publishChat(key, true);
 }

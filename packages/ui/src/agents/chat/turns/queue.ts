@@ -15,6 +15,7 @@ import {
   splitKey,
   toast,
   toastError,
+  useChatStore,
 } from '../state/index.ts';
 import { publishChat } from './mirror.ts';
 import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
@@ -179,6 +180,31 @@ async function steer(key: string, item: QueueItem, mode: SteerMode): Promise<boo
   return platform().agent.steer(key, id, send ?? text, images, mode, options);
 }
 
+/** By then the window that ran the turn has given back what it knew of. */
+const LEFT_PAUSE = 500;
+
+/** Gives back what the engine has taken and never used, where the turn's window ended that before it heard of it. */
+function returnIfLeft(key: string, item: QueueItem, images?: ImageData[]): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const isLeft = () => queuedItem(key, item.id) && !sessionOf(key).running && sessionOf(key).engine !== 'harness';
+  const look = () => {
+    if (!queuedItem(key, item.id)) stop();
+    if (!isLeft() || timer) return;
+    timer = setTimeout(() => {
+      timer = undefined;
+      if (!isLeft()) return;
+      stop();
+      removeItem(key, item.id);
+      if (item.auto === true) holdReport(key, item.send ?? item.text, item.text);
+      if (item.auto) return;
+      returnToComposer(key, item, images);
+      tellOfReturn(key);
+    }, LEFT_PAUSE);
+  };
+  const stop = useChatStore.subscribe(look);
+  look();
+}
+
 /** Queues a message for the running turn. False when the engine never took it; typed text is then back in the composer. */
 export async function enqueue(key: string, text: string, options: QueueOptions): Promise<boolean> {
   const { display = text, images, attach, context, auto, skill, relayed, mode = auto ? 'steer' : 'followUp' } = options;
@@ -217,6 +243,7 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
     }
     if (taken) {
       void saveSent(key, isSent);
+      returnIfLeft(key, item, images);
       return true;
     }
     if (taken === null || !sessionOf(key).running || (await isLost())) break;

@@ -194,7 +194,13 @@ export function saveUnsaved(key: string): void {
 export function saveChatSoon(key: string): void {
   const state = savesOf(key);
   const pause = Math.min(MAX_PAUSE, Math.max(MIN_PAUSE, state.lastMs * PAUSE_PER_SAVE_TIME));
-  state.timer ??= setTimeout(() => saveChat(key), pause);
+  const save = () => {
+    state.timer = undefined;
+    // A question whose turn is refused goes back to its box.
+    if (turns.get(key)?.asking) saveChatSoon(key);
+    else void saveChat(key);
+  };
+  state.timer ??= setTimeout(save, pause);
 }
 
 /** Resolves to whether the save wrote the file; undefined when there is none in flight. */

@@ -30,7 +30,7 @@ import { answerWithText } from './cards.ts';
 import { sendContexts } from './hooks.ts';
 import { openHubTurn, takeFromShell } from './hub.ts';
 import { handOverHistory, hasHistoryToHandOver, loadChat } from './load.ts';
-import { publishChat, publishTurn, requestState, withoutPublishing } from './mirror.ts';
+import { noteAsked, noteRefused, publishTurn, requestState, withoutPublishing } from './mirror.ts';
 import { sendConfig } from './options.ts';
 import { isOnPhoneHub, sendToHub } from './phone-hub.ts';
 import {
@@ -86,6 +86,8 @@ function returnIfReplaced(key: string, question: ChatMessage): void {
 
 /** The main process sends no event for a turn that it refuses. */
 async function refuse(key: string, turn: Turn, question: ChatMessage, failure: unknown): Promise<void> {
+  turn.asking = undefined;
+  noteRefused(key, question.cp);
   const runsElsewhere = await platform()
     .agent.running(key)
     .catch(() => false);
@@ -146,6 +148,8 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
 
   // Claimed before anything is awaited, so that a second Enter finds the conversation running.
   const turn = beginTurn(key);
+  turn.asking = 'open';
+  noteAsked(key, cp);
   const isSent = keepUnsent(key, cp, auto ? '' : display);
   const { agent, viaRemote } = platform();
   // Full auto makes a plan of the user's own words, not of what goes with them.
@@ -167,7 +171,8 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     prompted.catch(() => {});
   }
   const mayHaveMissed = viaRemote && session.created && !isHubChat(session);
-  const begin = () =>
+  // The others hear of the turn once it is one: of two windows that send at the same moment one is refused.
+  withoutPublishing(() =>
     patchSession(key, {
       running: true,
       mapKey: useAppStore.getState().map ?? undefined,
@@ -176,10 +181,8 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
       ...(relayed && withoutQueued(session, cp)),
       // Reports begin no turn after a stop: whoever does, also a scheduled task, wants to hear of what follows.
       stopped: undefined,
-    });
-  // The others would take over a conversation that lacks what they have said meanwhile.
-  if (mayHaveMissed) withoutPublishing(begin);
-  else begin();
+    }),
+  );
   if (!viaRemote && !session.created) keepBeginning(key);
   // The window may close before the engine has answered. A phone has kept the message already.
   if (!viaRemote) saveBeforeClosing(key);
@@ -192,18 +195,15 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   try {
     if (!prompted) {
       await Promise.all([isHubChat(session) ? openHubTurn(key) : handOverHistory(key), sendConfig(key)]);
-      if (mayHaveMissed) {
-        await takeMissed(key, question).catch(console.warn);
-        publishTurn(key);
-      }
+      if (mayHaveMissed) await takeMissed(key, question).catch(console.warn);
       if (liveTurn(key) !== turn || (turn.stopped && isHubChat(session))) throw codedError('stopped', tx('已停止'));
       prompted = prompt();
     }
     // Stopped so early, the question is only added to the model's history, since the chat goes on showing it.
     if (turn.stopped) agent.abort(key).catch(console.warn);
-    // Of two windows that send at the same moment one is refused, which is answered before this. The other one writes.
+    // A refusal is answered before this.
     await Promise.race([prompted, agent.running(key).catch(console.warn)]);
-    publishChat(key);
+    publishTurn(key);
     void saveSent(key, isSent);
     await prompted;
   } catch (error) {

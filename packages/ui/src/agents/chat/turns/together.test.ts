@@ -1,0 +1,155 @@
+import { codedError } from '@lumivane/core/failures';
+import { expect, it, vi } from 'vitest';
+import { fakeHost, KEY, replied, SAVED, said } from '../fake-host.ts';
+
+const SEEDS = Number(process.env.SEEDS ?? 40);
+const FROM = Number(process.env.FROM ?? 1);
+const STEPS = 60;
+
+function createChance(seed: number): (below: number) => number {
+  let state = seed * 7919 + 1;
+  return (below) => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) % below;
+  };
+}
+
+type Page = Awaited<ReturnType<ReturnType<typeof fakeHost>['openChat']>>;
+
+/** Three windows on an empty conversation, and an engine that runs one turn at a time for the window that began it. */
+async function openWindows() {
+  const host = fakeHost({ ...SAVED, messages: [], transcript: [] });
+  const boxes: string[] = [];
+  const heard: string[] = [];
+  let turn: { page: Page; next: { id: string; text: string }[] } | undefined;
+
+  function hear(id: string, text: string): void {
+    heard.push(id);
+    host.state.history = [...(host.state.history ?? []), said(text, id)];
+  }
+  function end(): void {
+    const { page } = turn ?? {};
+    turn = undefined;
+    host.state.running = false;
+    page?.emit({ type: 'done' });
+  }
+  const engineFor = (page: Page) => ({
+    async prompt(_key: string, text: string, _images: unknown, { turn: id = '' }: { turn?: string }) {
+      if (turn) throw codedError('busy', 'Busy');
+      turn = { page, next: [] };
+      host.state.running = true;
+      hear(id, text);
+      await new Promise(() => {});
+    },
+    // Answers come in the order of the questions.
+    async running() {
+      for (let tick = 0; tick < 10; tick++) await null;
+      return host.state.running;
+    },
+    async steer(_key: string, id: string, text: string) {
+      if (turn?.next.every((item) => item.id !== id)) turn.next.push({ id, text });
+      return turn !== undefined;
+    },
+    async unqueue(_key: string, id: string) {
+      const at = turn?.next.findIndex((item) => item.id === id) ?? -1;
+      if (at >= 0) turn!.next.splice(at, 1);
+      return at >= 0;
+    },
+    abort: async () => end(),
+  });
+
+  async function open(): Promise<Page> {
+    const page = await host.openChat();
+    const { platform } = page.useAppStore.getState();
+    page.useAppStore.setState({
+      platform: { ...platform, agent: { ...platform?.agent, ...engineFor(page) } } as never,
+    });
+    page.useChatStore.subscribe(() => {
+      const restored = page.session().restore !== undefined && page.takeRestored(KEY);
+      if (restored) boxes.push(...restored.text.split('\n\n'));
+    });
+    return page;
+  }
+  return {
+    host,
+    boxes,
+    heard,
+    pages: [await open(), await open(), await open()] as const,
+    isRunning: () => turn !== undefined,
+    end,
+    answer() {
+      if (!turn) return;
+      host.state.history!.push(replied('x'));
+      turn.page.emit({ type: 'delta', text: 'x' });
+    },
+    /** Takes what waits for the turn, or ends it. */
+    goOn() {
+      const item = turn?.next.shift();
+      if (!item) return end();
+      hear(item.id, item.text);
+      turn!.page.emit({ type: 'injected', id: item.id });
+    },
+  };
+}
+
+async function play(seed: number): Promise<string[]> {
+  localStorage.clear();
+  sessionStorage.clear();
+  const chance = createChance(seed);
+  const { host, boxes, heard, pages, ...engine } = await openWindows();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] });
+  const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+  const any = () => pages[chance(pages.length)]!;
+  const sent: string[] = [];
+  const send = () => {
+    sent.push(`m${sent.length}`);
+    void any().sendTurn(KEY, sent.at(-1)!, { id: crypto.randomUUID() });
+  };
+  const withdraw = () => {
+    const page = any();
+    const [item] = page.session().queued;
+    if (item) void page.withdrawQueued(KEY, item.id);
+  };
+  const events: (() => unknown)[] = [
+    ...[send, send, send, engine.answer, engine.answer, engine.answer, engine.goOn, engine.end, withdraw],
+    ...[() => void any().stopTurn(KEY), () => pass(50), () => pass(3000)],
+  ];
+  for (let step = 0; step < STEPS; step++) {
+    await events[chance(events.length)]!();
+    if (chance(3) > 0) await pass(chance(80));
+  }
+
+  // From here on all are left alone.
+  while (engine.isRunning()) {
+    engine.goOn();
+    await pass(200);
+  }
+  await pass(20_000);
+  for (const page of pages) await Promise.all([page.saveChat(KEY), pass(5000)]);
+  vi.useRealTimers();
+
+  const textsOf = (messages: readonly { text: string }[]) => messages.map(({ text }) => text);
+  const texts = textsOf((await host.file()).messages);
+  const faults: string[] = [];
+  for (const page of pages) {
+    const { messages, running } = page.session();
+    if (running) faults.push('a window takes the turn for running');
+    if (textsOf(messages).join() !== texts.join()) faults.push(`a window shows ${textsOf(messages)}, not ${texts}`);
+  }
+  for (const text of sent) {
+    const said = texts.filter((each) => each === text).length;
+    // Rather twice than not at all: who acts in the same moment as another may find words in the box as well.
+    if (said > 1 || (said === 0 && !boxes.includes(text))) faults.push(`${text} stands ${said} times`);
+  }
+  if (new Set(heard).size < heard.length) faults.push('the model heard a message twice');
+  if ((await host.fs.list('.vibe/.ai/chats')).length > 1) faults.push('there is a second chat');
+  return faults.map((fault) => `seed ${seed}: ${fault}`);
+}
+
+it('loses and doubles no message while three windows send, queue, withdraw and stop at the same moments', async () => {
+  const faults: string[] = [];
+  for (let seed = FROM; seed < FROM + SEEDS; seed++) faults.push(...(await play(seed)));
+  expect(faults).toEqual([]);
+}, 3_000_000);
