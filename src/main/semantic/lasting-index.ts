@@ -18,6 +18,7 @@ import {
   wordPattern,
   wordsOf,
 } from '@lumivane/core/semantic';
+import { readRegularNow } from '../regular-files/index.ts';
 import type { LibraryFiles } from './library-files.ts';
 
 /** Counts up with each change of the tables, or of how a text becomes words. */
@@ -241,10 +242,13 @@ export function lastingIndex(place: string, { files, identity, readDocument }: L
   }
 
   async function itemsAt(path: string): Promise<IndexItem[]> {
-    const [, folder] = path.split('/');
-    if (folder === 'cards') return itemsOfCard(path, (await files.readText(path)) ?? '');
     const source = sourceAt(path);
-    return isNoteLike(source.kind) ? [...itemsOfNote(source, await files.readNote(path))] : readDocument(source);
+    const isCard = source.path.startsWith('cards/');
+    if (!isCard && !isNoteLike(source.kind)) return readDocument(source);
+    // Somebody waits, while the threads that read files for all others have a whole library to read.
+    const bytes = readRegularNow(files.place(path));
+    if (!bytes) return [];
+    return isCard ? itemsOfCard(path, bytes.toString()) : [...itemsOfNote(source, bytes)];
   }
 
   return {
