@@ -10,8 +10,13 @@ import { inWindowAlone, probe, starter } from './measuring.ts';
 const SETS = 1000;
 const CARDS = 100_000;
 
-/** Runs in the window. */
+/** Runs in the window, which has all the cards to read first: so long it would hear of no answer. */
 async function firstSearch(query: string) {
+  for (let calm = 0; calm < 20; ) {
+    const before = performance.now();
+    await new Promise((done) => setTimeout(done, 50));
+    calm = performance.now() - before < 80 ? calm + 1 : 0;
+  }
   const start = performance.now();
   const { hits } = await window.kq.semantic.search(query, { quick: true });
   const time = performance.now() - start;
