@@ -43,7 +43,8 @@ export const semanticWarm = async (): Promise<void> => (await service()).semanti
 function forgetDeleted(): void {
   const folder = join(getFolder('userData'), 'semantic/cache/words');
   const removeOld = async () => {
-    for (const name of outdatedIn(folder, KEPT_DAYS)) await rm(join(folder, name), { force: true }).catch(() => {});
+    for (const name of outdatedIn(folder, KEPT_DAYS).filter((one) => one.endsWith('.db')))
+      for (const ending of ['', '-wal', '-shm']) await rm(join(folder, name + ending), { force: true }).catch(() => {});
   };
   setTimeout(removeOld, FIRST_PASS).unref();
   setInterval(removeOld, DAY).unref();

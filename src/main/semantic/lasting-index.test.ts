@@ -41,6 +41,8 @@ it('finds after a restart what was known, then what has changed, and nothing tha
   expect(await first.find('apple')).toEqual([]);
   await first.update();
   expect(await first.find('apple tree')).toEqual(['card:A/a#0', 'card:A/b#0', 'src:A/sources/n.md#0']);
+  // A letter that the database doesn't know yet, and signs that mean something to it.
+  for (const odd of ['a𞓐b', '"', 'c++ OR (', '^a:b*']) await first.find(odd).catch(() => []);
   expect([await first.find('苹果'), await first.find('docto')]).toEqual([['card:A/a#0'], ['src:A/sources/n.md#0']]);
   expect([await first.find('apple', { cards: true }), await first.find('apple', { set: 'B' })]).toEqual([
     ['card:A/a#0', 'card:A/b#0'],

@@ -38,6 +38,9 @@ const TABLES = `
   create virtual table vocabulary using fts5vocab (words, row);
   create table purges (since integer);
 `;
+/** What SQLite says of a file that it can't use any more: it can't be read, is broken, has no room, or is none of its own. */
+const DAMAGED = new Set([10, 11, 13, 26]);
+
 const PRIVATE = '\ue000';
 const CARD = `${PRIVATE}card`;
 
@@ -138,7 +141,7 @@ export function lastingIndex(place: string, { files, identity, readDocument }: L
     try {
       return act();
     } catch (error) {
-      if ((error as { code?: string }).code !== 'ERR_SQLITE_ERROR') throw error;
+      if (!DAMAGED.has((error as { errcode?: number }).errcode ?? 0)) throw error;
       database.close();
       removeLastingIndex(place);
       database = openAnew();
@@ -195,11 +198,16 @@ export function lastingIndex(place: string, { files, identity, readDocument }: L
     if (gone.length + fresh.length === 0) return isWhole;
     using(() => {
       database.exec('begin');
-      gone.forEach(remove);
-      for (const [path, items] of fresh) add(path, stampOf(files.place(path)) ?? '', items);
-      if (gone.length > 0)
-        database.exec(`insert into purges select ${Date.now()} where not exists (select 1 from purges)`);
-      database.exec('commit');
+      try {
+        gone.forEach(remove);
+        for (const [path, items] of fresh) add(path, stampOf(files.place(path)) ?? '', items);
+        if (gone.length > 0)
+          database.exec(`insert into purges select ${Date.now()} where not exists (select 1 from purges)`);
+        database.exec('commit');
+      } catch (error) {
+        if (database.isTransaction) database.exec('rollback');
+        throw error;
+      }
     });
     return isWhole;
   }

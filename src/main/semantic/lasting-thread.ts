@@ -24,13 +24,18 @@ export function lastingThread(root: string, cache: string) {
   let timer: NodeJS.Timeout | undefined;
   let following: Promise<boolean | undefined> | undefined;
   let isClosed = false;
+  let hasFailed = false;
 
   function start() {
     mkdirSync(folder, { recursive: true });
     const workerData: LastingData = { root, place, documents: join(cache, 'pdf') };
     const worker = new Worker(new URL('./lasting-worker.ts', import.meta.url), { workerData });
     const calls = callsOver(worker, {});
-    worker.on('error', (error) => console.warn('[semantic]', error));
+    worker.on('error', (error) => {
+      // It would fail each time, as where the runtime lacks what it needs.
+      hasFailed = true;
+      console.warn('[semantic]', error);
+    });
     worker.on('exit', () => {
       if (thread?.worker === worker) thread = undefined;
       calls.end(new Error('The thread has ended'));
@@ -45,7 +50,7 @@ export function lastingThread(root: string, cache: string) {
   }
 
   async function ask<Result>(name: string, ...args: unknown[]): Promise<Result | undefined> {
-    if (isClosed) return undefined;
+    if (isClosed || hasFailed) return undefined;
     try {
       thread ??= start();
       thread.idle.refresh();
