@@ -1,12 +1,15 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import type { SyncRun } from '@lumivane/core/channels';
 import { type CloudRemote, StatusError } from '@lumivane/core/sync';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { CloudAccess } from './cloud-access.ts';
 import { createDriver } from './driver.ts';
+import { keptUnder } from './kept-states.ts';
 import { createSecrets } from './secrets.ts';
 import { createSettings } from './settings.ts';
+import { stateFile } from './state-file.ts';
 
 /** A driver over a library of two files, signed in to a cloud drive that keeps what it is given. */
 async function setUp({ auto = false } = {}) {
@@ -283,4 +286,22 @@ it('syncs by itself again once the library is back that another one has replaced
   await open(stranger, true);
   await driver.configure({ folder: 'strange' });
   expect(await open(own, false)).toBe(false);
+});
+
+it('takes over what an earlier version remembers of all libraries, and leaves it nothing to take wrongly', async () => {
+  const { driver, library, states, stored } = await setUp();
+  await driver.syncNow();
+  const dataFolder = dirname(library.root);
+  const file = join(dataFolder, 'sync-state.json');
+  const [[key, { last }]] = Object.entries<{ last: SyncRun }>(states()) as [[string, { last: SyncRun }]];
+  const whole = await keptUnder(stateFile(file), key, () => last).read();
+  rmSync(join(dataFolder, 'sync-state'), { recursive: true });
+  writeFileSync(file, JSON.stringify({ [key]: { ...whole, last }, other: { ...whole, last } }));
+
+  rmSync(join(library.root, 'a.md'));
+  await driver.syncNow();
+  expect([[...stored.keys()], (await driver.status()).last]).toMatchObject([['.sync/rules-1', 'b.md'], { deleted: 1 }]);
+  for (const state of Object.values(states()))
+    expect(Object.keys(state as object)).toEqual(['files', 'divided', 'last']);
+  expect(await keptUnder(stateFile(file), 'other', () => last).read()).toMatchObject({ files: whole.files });
 });
