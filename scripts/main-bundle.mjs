@@ -21,6 +21,7 @@ const entries = {
   'music-encoder': `${engine}/delivery/encoder-worker.ts`,
   'music-capture': `${engine}/recording/capture/worker.ts`,
   'music-network-singer': `${engine}/singer/networks/program.ts`,
+  'music-converter': `${engine}/voices/converter.ts`,
   'music-separator': `${engine}/separation/separator.ts`,
   'program-launcher': 'src/main/launcher/program.ts',
   'folder-watcher': 'src/main/watching/worker.ts',

@@ -23,7 +23,7 @@ function voice(): Uint8Array {
   );
 }
 
-it('puts a recorded voice right, shapes a sung one, and says what can’t be done with voices', async () => {
+it('puts a recorded voice right, and shapes a sung one', async () => {
   await using app = await startMusic();
   const { page, sandbox } = app;
   const { other, project } = await openBeside(app);
@@ -133,11 +133,6 @@ it('puts a recorded voice right, shapes a sung one, and says what can’t be don
   await expect.poll(async () => (await clip()).timing, soon).toBeUndefined();
   await page.keyboard.press('Escape');
 
-  // What takes a model of a voice says why it can't be had here.
-  await choir.click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '换声…' }).click();
-  await dialog.getByText('这台电脑上的引擎不能换声线').waitFor();
-  await page.keyboard.press('Escape');
   await page.getByRole('button', { name: '工程菜单' }).click();
   await page.getByRole('menuitem', { name: '歌曲方案' }).click();
   await page.getByRole('button', { name: '我的听诊' }).click();

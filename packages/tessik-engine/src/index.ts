@@ -12,6 +12,7 @@ import { makeSinging } from './singer/index.ts';
 import { makeSound } from './sound/index.ts';
 import { makeStages } from './stages/index.ts';
 import { makeStream } from './stream/index.ts';
+import { makeVoices } from './voices/index.ts';
 import { makeWaveforms } from './waveforms/index.ts';
 
 export type { CreateEngine, Engine, EnginePorts } from './engine/index.ts';
@@ -29,6 +30,7 @@ const parts: MakePart[] = [
   makeReferences,
   makeAnalysis,
   makeSeparation,
+  makeVoices,
   makeStream,
   makeStages,
 ];

@@ -49,6 +49,7 @@ export const MUSIC_TOOL_LABELS = {
   tessik_loop_library: { zh: '循环库', en: 'Loop library' },
   tessik_list_sep_models: { zh: '查看分离模型', en: 'List separation models' },
   tessik_separate_audio: { zh: '源分离', en: 'Separate sound' },
+  tessik_set_voice_conversion: { zh: '换声线', en: 'Change the voice' },
   tessik_separate_cancel: { zh: '停止分离', en: 'Stop separating' },
 } as const satisfies Record<string, Texts>;
 

@@ -7,6 +7,8 @@ export interface PrepareState {
   seq: number;
   building: boolean;
   tracks: { track: string; done: number; total: number }[];
+  /** Tracks that keep their own voice though they are given that of a model, and why. */
+  voices?: { track: string; issue: Issue }[];
 }
 
 export interface PatchEvent {

@@ -259,6 +259,8 @@ export interface Requests {
       instruments: { track: string; files: string[] }[];
       /** Sounds that instruments want generated, such as `*sine`, and that stay silent. */
       unmade?: { track: string; sounds: string[] }[];
+      /** Tracks that keep their own voice though they are given that of a model. */
+      voices?: { track: string; issue: Issue }[];
     },
   ];
   'project.close': [Project, object];

@@ -171,10 +171,9 @@ export class ProjectClient extends ProjectRequests {
   async startAudio(options: AudioOptions = {}) {
     const answer = await this.call('audio.start', options);
     this.audio = options;
-    if (!answer.alreadyRunning) {
-      this.prepare = null;
-      if (answer.prepare) this.#takePrepare({ ev: 'prepare', project: this.handle, ...answer.prepare });
-    }
+    if (!answer.alreadyRunning) this.prepare = null;
+    // Another window may have started it long ago.
+    if (answer.prepare) this.#takePrepare({ ev: 'prepare', project: this.handle, ...answer.prepare });
     await this.call('host.subscribe', { topics: POSITION_AND_METERS });
     return answer;
   }

@@ -1,6 +1,7 @@
 import type { Context, Song } from '../engine/index.ts';
 import { describeVoice, type VoiceDescription } from '../singer/index.ts';
 import { isCatalogued, locatorOf, packOfRecording, recordedSounds } from '../sound/index.ts';
+import { voicesOf } from '../voices/index.ts';
 
 /** Folders of the project with what was made in it. */
 const OWN = /^(recordings|bounces)\//;
@@ -60,6 +61,9 @@ export async function creditsOf(context: Context, song: Pick<Song, 'folder' | 't
     trackId,
     origin: { license: voice.license?.label ?? '' },
   }));
-  const samples = [...recordings, ...singers];
+  const voices = voicesOf(context)
+    .usedIn([...Object.values(tracks), ...recordedSounds(song)])
+    .map(({ trackId, voice }) => ({ path: voice.path, trackId, origin: { license: voice.license } }));
+  const samples = [...recordings, ...singers, ...voices];
   return { refs, samples: { samples, needsReview: samples.filter(({ origin }) => !origin.license).length } };
 }

@@ -25,7 +25,7 @@ async function bounce(context: Context, song: Song, id: string, call: Parameters
     call,
     ({ tracks, strips }) => {
       // Silence would take the place of the notes, and what an effect lacks would be lacking for good.
-      const [file] = tracks.find((track) => track.id === id)?.missing ?? [];
+      const { missing: [file] = [], ownVoice } = tracks.find((track) => track.id === id) ?? {};
       const inserts = strips.find((strip) => strip.id === id)?.inserts ?? [];
       const response = inserts.find(({ missing, bypass }) => missing && !bypass)?.missing;
       if (file !== undefined)
@@ -34,6 +34,7 @@ async function bounce(context: Context, song: Song, id: string, call: Parameters
           `这条轨的乐器文件找不到了：${file}`,
           `The file of this track's instrument is missing: ${file}`,
         );
+      if (ownVoice) throw refusal(ownVoice.code, ownVoice.message.zh, ownVoice.message.en);
       if (response !== undefined)
         throw refusal(
           REFUSALS.fileMissing,
@@ -108,7 +109,13 @@ const oneFreeze = (context: Context) =>
         ...(strips[trackId].inserts ?? []).map(
           ({ id }) => ({ cmd: 'removeInsert', stripId: trackId, insertId: id }) as const,
         ),
-        { cmd: 'updateTrack', trackId, kind: 'audio', instrument: null },
+        {
+          cmd: 'updateTrack',
+          trackId,
+          kind: 'audio',
+          instrument: null,
+          ...(track.voiceConversion && { voiceConversion: null }),
+        },
         { cmd: 'addAudioClip', trackId, startTick: 0, path, ...length },
       ]);
       const lyrics = track.kind === 'vocal';

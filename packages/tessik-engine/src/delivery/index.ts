@@ -7,7 +7,7 @@ import { freezeTool } from './freeze.ts';
 import { masterTool } from './master.ts';
 import { midiFile } from './midi.ts';
 import { probeTool } from './probe.ts';
-import { incompleteIn, tellMissingSounds, unmadeIn, withRendered } from './rendering.ts';
+import { incompleteIn, tellMissingSounds, unconvertedIn, unmadeIn, withRendered } from './rendering.ts';
 import { stemsTool } from './stems.ts';
 import { syncTool } from './sync.ts';
 import { vocalLevelTool } from './vocal-level.ts';
@@ -29,10 +29,12 @@ export const makeDelivery: MakePart = (context) => ({
       const plan = await unsungPlan(context, song, signal);
       const recordings = new Set(plan.tracks.flatMap(({ lost = [] }) => lost.map(({ path }) => path)));
       const unmade = unmadeIn(context, song);
+      const voices = unconvertedIn(plan, song, context.lang());
       return {
         recordings: [...recordings],
         instruments: incompleteIn(plan, song),
         ...(unmade.length > 0 && { unmade }),
+        ...(voices.length > 0 && { voices }),
       };
     },
     'export.mix': async ({ project, path, options = {} }, call) => {

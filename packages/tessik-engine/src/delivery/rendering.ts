@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { REFUSALS } from '@lumivane/core/music';
-import { type Call, type Context, refusal, type Song, tellRefusal } from '../engine/index.ts';
+import { type Issue, REFUSALS } from '@lumivane/core/music';
+import { type Call, type Context, issueOf, refusal, type Song, tellRefusal } from '../engine/index.ts';
 import { isWhole, type Material, materialsOf } from '../material/index.ts';
 import { unmadeSounds } from '../samplers/index.ts';
 import type { Loudness, Spectrum } from '../signal/index.ts';
@@ -113,8 +113,44 @@ export function unmadeIn(context: Context, song: Song): { track: string; sounds:
   });
 }
 
-/** A song can be exported without all of its instruments, but not without a word. Gives what the reply says of it. */
-export function tellMissingSounds(context: Context, song: Song, plan: SongPlan): { missing?: Incomplete[] } {
+/** A track that keeps its own voice though it is given that of a model. */
+export interface Unconverted {
+  track: string;
+  issue: Issue;
+}
+
+export const unconvertedIn = (
+  { tracks }: SongPlan,
+  { tables }: Pick<Song, 'tables'>,
+  lang: 'zh' | 'en',
+): Unconverted[] =>
+  tracks.flatMap(({ id, ownVoice }) =>
+    ownVoice && !tables.strips[id]?.mute ? [{ track: tables.tracks[id].name, issue: issueOf(ownVoice, lang) }] : [],
+  );
+
+/** A song can be exported without all of its voices and instruments, but not without a word. Gives what the reply says of it. */
+export function tellMissingSounds(
+  context: Context,
+  song: Song,
+  plan: SongPlan,
+): { missing?: Incomplete[]; unconverted?: Unconverted[] } {
+  const unconverted = unconvertedIn(plan, song, context.lang());
+  if (unconverted.length > 0) {
+    const said = unconverted.map(({ track, issue }) => `${track}: ${issue.message}`).join('; ');
+    tellRefusal(
+      context,
+      song,
+      refusal(
+        unconverted[0].issue.code,
+        `导出里这些轨是原声，没有换声：${said}`,
+        `In the export these tracks have their own voice, not the one they were given: ${said}`,
+      ),
+    );
+  }
+  return { ...tellMissingFiles(context, song, plan), ...(unconverted.length > 0 && { unconverted }) };
+}
+
+function tellMissingFiles(context: Context, song: Song, plan: SongPlan): { missing?: Incomplete[] } {
   const missing = incompleteIn(plan, song);
   if (missing.length === 0) return {};
   const names = missing.map(({ track }) => track);

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { type Command, newPathsOf, REFUSALS, type Reference } from '@lumivane/core/music';
+import { type Command, newPathsOf, REFUSALS, type Reference, sameValue, type Tables } from '@lumivane/core/music';
 import { type Context, confine, refusal } from '../engine/index.ts';
 import { patchOf } from '../samplers/index.ts';
 import { trackOf } from './instruments.ts';
@@ -10,6 +10,9 @@ function opensInput(command: Command): boolean {
   return !!record && (record.monitor ?? 'off') !== 'off';
 }
 
+/** A consent counts for one voice only. */
+const agreementIn = (conversion: Record<string, unknown> = {}) => [conversion.modelHash, conversion.consent];
+
 /**
  * Refuses what an agent may not say. It names only files of the project and of the sound library, wherever in a command
  * the path stands, and no instrument whose own file names others. The consent to a voice comes from the user.
@@ -19,6 +22,7 @@ export function checkAgent(
   folder: string,
   { options }: Pick<Context, 'options'>,
   references?: readonly Reference[],
+  tracks: Tables['tracks'] = {},
 ): void {
   const { libraryRoot } = options;
   if (commands.some(opensInput))
@@ -36,7 +40,8 @@ export function checkAgent(
       // They may have come from any file that the instrument includes: the refusal must not quote it.
       confine(paths, folder, libraryRoot || undefined, instrument.asset.path);
     }
-    if (voiceConversion && 'consent' in voiceConversion)
+    const own = track && 'trackId' in track ? tracks[track.trackId]?.voiceConversion : undefined;
+    if (voiceConversion && 'consent' in voiceConversion && !sameValue(agreementIn(voiceConversion), agreementIn(own)))
       throw refusal(
         REFUSALS.userOnly,
         '只有用户能确认可以用这个声音：不要给 consent',

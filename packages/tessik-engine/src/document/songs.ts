@@ -308,7 +308,13 @@ export class OpenSongs implements Songs {
       intake: (own, commands, signal) => withSound(own, commands, this.context, signal),
       checkInstruments: (commands) => checkInstruments(commands, dirname(path), this.context.options.libraryRoot),
       checkAgent: (commands) =>
-        checkAgent(commands, dirname(path), this.context, song.tables.project[PROJECT_ROW].metadata.references),
+        checkAgent(
+          commands,
+          dirname(path),
+          this.context,
+          song.tables.project[PROJECT_ROW].metadata.references,
+          song.tables.tracks,
+        ),
     });
     const saving = new Saving({
       path,

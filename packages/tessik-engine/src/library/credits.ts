@@ -5,6 +5,7 @@ import { singersIn } from '../delivery/index.ts';
 import type { Context, Song } from '../engine/index.ts';
 import { creditOf } from '../singer/index.ts';
 import { isCatalogued, recordedSounds } from '../sound/index.ts';
+import { voicesOf } from '../voices/index.ts';
 import { Catalogue, type CatalogueFile, type CataloguePack, filesFor } from './catalogue/catalogue.ts';
 import { type Installed, readInstalled, readListing } from './catalogue/installed.ts';
 import { isRewritten } from './catalogue/own-files.ts';
@@ -103,10 +104,14 @@ export async function creditsText(context: Context, song: Song, lang: 'zh' | 'en
       'instruments',
       credits.map(({ text }) => text),
     ),
-    ...listed(
-      'singers',
-      others.map(({ voice }) => creditOf(voice)),
-    ),
+    ...listed('singers', [
+      ...others.map(({ voice }) => creditOf(voice)),
+      ...voicesOf(context)
+        .usedIn([...Object.values(song.tables.tracks), ...recordedSounds(song)])
+        .map(({ voice: { name, owner, license } }) =>
+          [owner && owner !== name ? `${name} (${owner})` : name, license].filter(Boolean).join(', '),
+        ),
+    ]),
     ...listed(
       'recordings',
       [...Object.values(audioClips).map(({ source }) => source), ...sampled].map(({ path }) => basename(path)),

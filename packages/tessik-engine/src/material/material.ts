@@ -11,6 +11,8 @@ export interface Material {
   sampleRate: number;
   /** Of a sample at its own rate. */
   loop?: SampleLoop;
+  /** Of what was sung from notes: its pitch each hundredth of a second, where 6000 is the middle C. */
+  cents?: number[];
   /** Of a stretch of a recording: it reaches to the recording's own end. */
   isEnd?: true;
 }
@@ -22,9 +24,14 @@ export const writeDescription = (stem: string, material: Material): Promise<void
   writeFile(descriptionOf(stem), JSON.stringify(material));
 
 /** Puts sound that is made in one piece into the cache. */
-export async function storeSound(stem: string, samples: Float32Array, sampleRate: number): Promise<Material> {
+export async function storeSound(
+  stem: string,
+  samples: Float32Array,
+  sampleRate: number,
+  about: Pick<Material, 'cents'> = {},
+): Promise<Material> {
   await mkdir(dirname(stem), { recursive: true });
-  const material: Material = { file: `${stem}-1.f32`, channels: 1, frames: samples.length, sampleRate };
+  const material: Material = { ...about, file: `${stem}-1.f32`, channels: 1, frames: samples.length, sampleRate };
   const part = `${stem}.part`;
   try {
     await writeFile(part, new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength));

@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { PROJECT_ROW, type Tables } from '@lumivane/core/music';
 import { type Context, placeOf, type Song } from '../engine/index.ts';
 import type { Onset } from '../signal/index.ts';
 import { JobThread } from '../threads/index.ts';
 import { descriptionOf, type Material, readDescription } from './material.ts';
+import { isShort, type Piece } from './pieces.ts';
 import type { Bending } from './retune.ts';
 import { Versions } from './versions.ts';
 import type { Made, MaterialJob } from './worker.ts';
@@ -47,9 +48,9 @@ interface Making {
 }
 
 const RETRY_MS = 5000;
-/** So many former versions stay for undo. A bent one is as large as its recording, a made one small. */
+/** So many former versions stay for undo. A bent one is as large as its recording, a made one has 10 s. */
 const MOST_BENT = 8;
-const MOST_MADE = 40;
+const MOST_MADE = 200;
 const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z\d]+$/.test(code ?? '');
 
 /** Grows when recordings are bent in another way: what lies in the cache then counts no more. */
@@ -66,6 +67,7 @@ export class Materials {
   private readonly known = new Map<string, Material | 'missing'>();
   private readonly making = new Map<string, Making>();
   private readonly onsets = new Map<string, Promise<Onset[]>>();
+  private readonly pieces = new Map<string, Piece[]>();
   private readonly thread = new JobThread<MaterialJob, Made<MaterialJob>>(new URL('./worker.ts', import.meta.url));
   private readonly bent = new Versions(MOST_BENT);
   private readonly made = new Versions(MOST_MADE);
@@ -203,6 +205,20 @@ export class Materials {
       this.onsets.set(material.file, found);
     }
     return found;
+  }
+
+  /** The pieces in which it can be worked on; undefined while they are being looked for. */
+  piecesOf(material: Material): Piece[] | undefined {
+    const { file, frames } = material;
+    if (isShort(material)) return [{ from: 0, to: frames, key: basename(file) }];
+    const known = this.pieces.get(file);
+    const key = `pieces of ${file}`;
+    if (!known && !this.making.has(key))
+      this.begin(
+        key,
+        this.ask({ do: 'pieces', material }).then((pieces) => void this.pieces.set(file, pieces)),
+      );
+    return known;
   }
 
   get busy(): boolean {

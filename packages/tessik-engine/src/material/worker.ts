@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { findOnsets, monoOf, type Onset } from '../signal/index.ts';
 import { serveJobs } from '../threads/index.ts';
 import { type Material, readAll, writeDescription } from './material.ts';
+import { cutAtRests, type Piece } from './pieces.ts';
 import { resample, resampler } from './resample.ts';
 import { type Bending, retune } from './retune.ts';
 import { decodeFile, decodeWhole, type SampleLoop } from './sound-file.ts';
@@ -20,13 +21,19 @@ export interface Decoding {
   file: string;
 }
 
-export type MaterialJob = Decoding | { do: 'onsets'; material: Material } | { do: 'tidy'; folder: string };
+export type MaterialJob =
+  | Decoding
+  | { do: 'onsets'; material: Material }
+  | { do: 'pieces'; material: Material }
+  | { do: 'tidy'; folder: string };
 
 export type Made<Job extends MaterialJob> = Job extends Decoding
   ? Material
   : Job extends { do: 'onsets' }
     ? { onsets: Onset[] }
-    : undefined;
+    : Job extends { do: 'pieces' }
+      ? Piece[]
+      : undefined;
 
 /** The sound as it is to be, piece by piece. */
 async function* made({
@@ -106,6 +113,7 @@ function onsetsIn(material: Material): { onsets: Onset[] } {
 async function make(job: MaterialJob): Promise<Made<MaterialJob>> {
   if (job.do === 'decode') return decodeInto(job);
   if (job.do === 'onsets') return onsetsIn(job.material);
+  if (job.do === 'pieces') return cutAtRests(job.material);
   await tidy(job.folder);
   return undefined;
 }

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
-import { NetworkProcess } from './process.ts';
+import { ENDLESS, NetworkProcess } from './process.ts';
 
 const PROGRAM = `
 import { serveNetworks } from ${JSON.stringify(new URL('./serve.ts', import.meta.url))};
@@ -34,7 +34,7 @@ test('one process does task after task, until one fails, never ends or none come
   expect(await ask('number')).toBe(first);
   await expect(ask('fail')).rejects.toThrow('broken');
   expect(lives(first)).toBe(false);
-  await expect(ask('hang', 1000)).rejects.toThrow('took far too long');
+  await expect(ask('hang', 1000)).rejects.toBe(ENDLESS);
   const second = await ask('number');
   expect(lives(second)).toBe(true);
   await vi.waitFor(() => expect(lives(second)).toBe(false), 5000);

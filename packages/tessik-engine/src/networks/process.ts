@@ -28,6 +28,13 @@ const SHORT = 0.08;
 const WATCH_MS = 500;
 const IDLE_MS = 60_000;
 
+/** What a task is refused with that was stopped because it took too long. */
+export const ENDLESS = refusal(
+  'network.endless',
+  '这个模型算了太久也没有结果，已经停下',
+  'The model took far too long without a result, and was stopped',
+);
+
 /** A network may never end: so long it may take for so much sound. */
 export const patienceFor = (seconds: number): number => 1000 * Math.max(60, 30 * seconds);
 
@@ -69,7 +76,7 @@ export class NetworkProcess<Tasks extends TaskList> {
     const watching = setInterval(() => {
       leastFree = Math.min(leastFree, freemem() / totalmem());
     }, WATCH_MS);
-    const limit = limitMs === undefined ? undefined : setTimeout(() => reject(this.endless()), limitMs);
+    const limit = limitMs === undefined ? undefined : setTimeout(() => reject(ENDLESS), limitMs);
     signal.addEventListener('abort', kill);
     child.on('message', hear);
     child.send({ name, task } satisfies ToProgram, (error) => error && reject(error));
@@ -129,14 +136,6 @@ export class NetworkProcess<Tasks extends TaskList> {
       this.program.code,
       '内存不够，这个模型跑不下来：关掉一些程序，或者换小一点的模型',
       'There is not enough memory for this model: close some programs, or take a smaller one',
-    );
-  }
-
-  private endless(): Error {
-    return refusal(
-      this.program.code,
-      '这个模型算了太久也没有结果，已经停下',
-      'The model took far too long without a result, and was stopped',
     );
   }
 

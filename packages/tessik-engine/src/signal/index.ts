@@ -1,5 +1,6 @@
 export * from './fourier.ts';
 export { addGrain, markAt, sampleAt } from './grains.ts';
+export { highPass } from './high-pass.ts';
 export * from './k-weighting.ts';
 export { kaiser } from './kaiser.ts';
 export { chromaOf, type Key, keyOf, sumOf } from './key.ts';

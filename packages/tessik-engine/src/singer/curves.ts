@@ -172,6 +172,13 @@ function ownPitch(phrase: SungPhrase, centre: number): Float32Array {
   return modelOf(tonesOf(phrase, centre, readLane(phrase.lanes.intonation, hops)), hops, centre);
 }
 
+/** The pitch that is sung each hundredth of a second, where 6000 is the middle C. */
+export function centsOf(phrase: SungPhrase, centre: number, model?: Float32Array): number[] {
+  const { sung } = pitchOf(phrase, centre, model);
+  const step = Math.round(0.01 / HOP);
+  return Array.from({ length: Math.ceil(sung.length / step) }, (_, index) => Math.round(100 * sung[index * step]));
+}
+
 export function curvesOf(phrase: SungPhrase, centre: number, model?: Float32Array): Curves {
   const { sung } = pitchOf(phrase, centre, model);
   const expression = (name: string) => {

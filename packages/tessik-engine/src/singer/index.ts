@@ -1,5 +1,5 @@
 export type { VoiceDescription } from './about.ts';
-export { holdsVoice, versionOfVoice } from './bank/index.ts';
+export { holdsVoice, readLicense, versionOfVoice } from './bank/index.ts';
 export { BUILT_IN_VOICE, BUILT_IN_VOICE_FOLDER, bankOf, placeOfAsset } from './built-in.ts';
 export { VOCAL_CAPABILITIES, type VocalCapabilities } from './capabilities.ts';
 export { capabilitiesIn, creditOf, describeVoice } from './describe.ts';

@@ -8,7 +8,7 @@ import type { SungPhrase } from './phrase.ts';
 import type { Singing } from './worker.ts';
 
 /** Grows with each change of how anything sounds: phrases in the cache are then sung anew. */
-const VERSION = 7;
+const VERSION = 8;
 
 /** While somebody writes a melody: dictionaries and recordings take seconds to read anew. */
 const IDLE_MS = 600_000;

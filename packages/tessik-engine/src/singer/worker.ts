@@ -3,8 +3,9 @@ import { type Material, storeSound } from '../material/index.ts';
 import { serveJobs } from '../threads/index.ts';
 import { closeVoicebank, openVoicebank } from './bank/index.ts';
 import { checkPhrase } from './check.ts';
+import { centsOf } from './curves.ts';
 import type { SungPhrase } from './phrase.ts';
-import { singPhrase } from './sing.ts';
+import { singPhrase, voiceOf } from './sing.ts';
 import { type SpelledNote, spellNote } from './spelling.ts';
 import type { SingingIssue } from './voice.ts';
 
@@ -58,7 +59,9 @@ async function sing({ phrase, sampleRate, stem }: Singing): Promise<Material | u
     closeVoicebank(phrase.bank);
     return undefined;
   }
-  return storeSound(stem, sound, sampleRate);
+  return storeSound(stem, sound, sampleRate, {
+    cents: centsOf(phrase, (await voiceOf(phrase)).centre),
+  });
 }
 
 serveJobs<Job, Made<Job>>(async (job) => {

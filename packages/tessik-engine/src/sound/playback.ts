@@ -6,6 +6,7 @@ import {
   PROJECT_ROW,
   type PrepareState,
   REFUSALS,
+  sameValue,
   sampleOfTick,
   type TimeMap,
   type TransportState,
@@ -14,6 +15,7 @@ import {
 import {
   type Context,
   errorRecord,
+  issueOf,
   missingRuntime,
   Refusal,
   refusal,
@@ -22,6 +24,7 @@ import {
 } from '../engine/index.ts';
 import { inputOfTrack } from '../inputs/index.ts';
 import { dropUnwanted, SINGING_FAILED } from '../singer/index.ts';
+import { VOICE_FAILED, voicesOf } from '../voices/index.ts';
 import { type OutputChange, watchOutputs } from './device-watch.ts';
 import { listDevices } from './devices.ts';
 import { type Planner, type SongPlan, touchedBy } from './plan/index.ts';
@@ -88,6 +91,8 @@ export class Playback {
   /** How far each voice is that still sings, and the last version of which all was sung. */
   private singing: PrepareState['tracks'] = [];
   private sungVersion: number | undefined;
+  /** Tracks that keep their own voice though they are given another. */
+  private voices: NonNullable<PrepareState['voices']> = [];
   private command = 0;
   /** Counts play and stop: who stops while the device still opens wants nothing to play then. */
   private attempt = 0;
@@ -127,6 +132,7 @@ export class Playback {
   private readonly positions = new Set<(at: Position) => void>();
   private readonly beeps = new Set<(tMs: number) => void>();
   private readonly endWatch: () => void;
+  private readonly endVoiceWatch: () => void;
   private endOutputWatch: () => void = () => undefined;
 
   constructor(context: Context, song: Song) {
@@ -142,6 +148,10 @@ export class Playback {
       const touched = resync ? undefined : touchedBy(patches, song.tables);
       this.touched = touched && this.touched?.union(touched);
       this.replan(actor.kind === 'agent');
+    });
+    this.endVoiceWatch = voicesOf(context).onChange(() => {
+      this.touched = undefined;
+      this.replan();
     });
   }
 
@@ -161,7 +171,18 @@ export class Playback {
       );
     const singing = unready('singing');
     const samples = unready('samples');
-    if (singing.length + this.singing.length + samples.length + this.samples.length > 0) {
+    const voices = song.tracks.flatMap(({ id, ownVoice }) =>
+      ownVoice ? [{ track: id, issue: issueOf(ownVoice, this.context.lang()) }] : [],
+    );
+    const hasNews = !sameValue(voices, this.voices);
+    for (const { id, ownVoice } of song.tracks)
+      if (
+        ownVoice?.code === VOICE_FAILED &&
+        !this.voices.some(({ track, issue }) => track === id && issue.code === VOICE_FAILED)
+      )
+        tellRefusal(this.context, this.song, refusal(ownVoice.code, ownVoice.message.zh, ownVoice.message.en));
+    this.voices = voices;
+    if (hasNews || singing.length + this.singing.length + samples.length + this.samples.length > 0) {
       this.singing = singing;
       this.samples = samples;
       this.tellPrepared({});
@@ -620,11 +641,11 @@ export class Playback {
   }
 
   get prepare(): PrepareState {
-    const { prepared, samples, singing } = this;
+    const { prepared, samples, singing, voices } = this;
     const building = prepared.building || samples.length > 0;
     const unready = [...samples, ...singing];
     const others = prepared.tracks.filter(({ track }) => !unready.some((one) => one.track === track));
-    return { ...prepared, building, tracks: [...unready, ...others] };
+    return { ...prepared, building, tracks: [...unready, ...others], voices };
   }
 
   transport(): TransportState {
@@ -664,8 +685,10 @@ export class Playback {
 
   async dispose(): Promise<void> {
     this.endWatch();
+    this.endVoiceWatch();
     this.planner.end();
     void dropUnwanted();
+    void voicesOf(this.context).dropOutdated();
     await this.end();
   }
 }

@@ -1,8 +1,9 @@
 import type { TrackRow } from '@lumivane/core/music';
 import type { Song } from '../engine/index.ts';
+import { isConverted } from '../voices/index.ts';
 
 /** What a recording was made of: a track's sound, or a file of a pack. Its makers are still to be named. */
-type Sound = Pick<TrackRow, 'kind' | 'instrument' | 'vocal'>;
+type Sound = Pick<TrackRow, 'kind' | 'instrument' | 'vocal' | 'voiceConversion'>;
 
 const NAME = 'recordedSounds';
 
@@ -10,15 +11,25 @@ const assetIn = ({ kind, instrument, vocal }: Sound) => (kind === 'vocal' ? voca
 
 /** Whoever has written the song's file. */
 function isSound(value: unknown): value is Sound {
-  const { packId = '', path }: { packId?: unknown; path?: unknown } = assetIn((value ?? {}) as Sound) ?? {};
-  return typeof packId === 'string' && typeof path === 'string';
+  const sound = (value ?? {}) as Sound;
+  const { packId = '', path }: { packId?: unknown; path?: unknown } = assetIn(sound) ?? {};
+  return typeof packId === 'string' && (typeof path === 'string' || (path === undefined && isConverted(sound)));
 }
 
 const soundsIn = (song: Pick<Song, 'record'>) => (song.record(NAME) ?? {}) as Record<string, unknown>;
 
 /** Remembers of which sound a recording was made. */
-export function keepSound(song: Pick<Song, 'record' | 'keep'>, path: string, { kind, instrument, vocal }: Sound): void {
-  const sound = { kind, ...(instrument && { instrument }), ...(vocal && { vocal }) };
+export function keepSound(
+  song: Pick<Song, 'record' | 'keep'>,
+  path: string,
+  { kind, instrument, vocal, voiceConversion }: Sound,
+): void {
+  const sound = {
+    kind,
+    ...(instrument && { instrument }),
+    ...(vocal && { vocal }),
+    ...(voiceConversion && { voiceConversion }),
+  };
   if (isSound(sound)) song.keep(NAME, { ...soundsIn(song), [path]: sound });
 }
 

@@ -3,7 +3,16 @@ import { join } from 'node:path';
 import type { Context, Song } from '../engine/index.ts';
 import { materialsOf } from '../material/index.ts';
 import { placeOfAsset } from '../singer/index.ts';
-import { type ClipPlan, type FindSound, isSung, type Locate, Planner, type SongPlan } from './plan/index.ts';
+import { voicesOf } from '../voices/index.ts';
+import {
+  type ClipPlan,
+  type Conversions,
+  type FindSound,
+  isSung,
+  type Locate,
+  Planner,
+  type SongPlan,
+} from './plan/index.ts';
 
 export { materialsOf };
 
@@ -19,6 +28,11 @@ export const INSTALLED_FILE = '.pack.json';
 export const isCatalogued = ({ options }: Pick<Context, 'options'>, packId: string): boolean =>
   existsSync(join(options.libraryRoot, packId, INSTALLED_FILE));
 
+const conversionsOf = (context: Context): Conversions => ({
+  voiceOf: (track) => voicesOf(context).of(track),
+  piecesOf: (material) => materialsOf(context).piecesOf(material),
+});
+
 export function plannerOf(
   context: Context,
   song: Pick<Song, 'folder' | 'tables'>,
@@ -26,7 +40,8 @@ export function plannerOf(
   playhead?: () => number,
 ): Planner {
   const materials = materialsOf(context);
-  return new Planner((request) => materials.find(song, request, onFault), locatorOf(context, song), playhead);
+  const find: FindSound = (request) => materials.find(song, request, onFault);
+  return new Planner(find, locatorOf(context, song), playhead, conversionsOf(context));
 }
 
 async function complete<T>(
@@ -35,11 +50,12 @@ async function complete<T>(
   signal: AbortSignal,
   make: (planner: Planner) => T | undefined,
   lookUp = (find: FindSound): FindSound => find,
+  conversions: Conversions | null = conversionsOf(context),
 ): Promise<T> {
   let planner: Planner | undefined;
   try {
     return await materialsOf(context).complete(song, signal, (find) => {
-      planner ??= new Planner(lookUp(find), locatorOf(context, song));
+      planner ??= new Planner(lookUp(find), locatorOf(context, song), undefined, conversions);
       return make(planner);
     });
   } finally {
@@ -78,15 +94,16 @@ export function unsungPlan(
   );
 }
 
-/** What a vocal track sings, once all of it is sung. */
+/** What a vocal track sings with the voice of its own singer, once all of it is sung. */
 export function sungClips(
   context: Context,
   song: Pick<Song, 'folder' | 'tables' | 'version'>,
   trackId: string,
   signal: AbortSignal,
 ): Promise<ClipPlan[]> {
-  return complete(context, song, signal, (planner) => {
+  const sung = (planner: Planner) => {
     const track = planner.plan(song.tables, song.version).song.tracks.find(({ id }) => id === trackId);
     return track && !isSung(track) ? undefined : (track?.clips ?? []);
-  });
+  };
+  return complete(context, song, signal, sung, undefined, null);
 }

@@ -12,6 +12,7 @@ import {
 import { placeOf, type Song } from '../../engine/index.ts';
 import { gainOf } from '../../signal/index.ts';
 import { piecesOf } from '../../sound/index.ts';
+import { isConverted } from '../../voices/index.ts';
 import { overlapsOf, type Span } from './sequence.ts';
 import { readWav, type WavFile } from './wav-file.ts';
 
@@ -103,6 +104,7 @@ export class Ways {
     if (isFrozen) why.push({ zh: '冻结了', en: 'frozen' });
     else if (hasNotes)
       why.push(track.kind === 'vocal' ? { zh: '歌声', en: 'singing' } : { zh: '乐器', en: 'instrument' });
+    if (!isFrozen && isConverted(track)) why.push({ zh: '换了声线', en: 'another voice' });
     if (this.withInserts && hasEffects) why.push({ zh: '插入效果', en: 'insert effects' });
     if (automated) why.push({ zh: '音量、声像或静音有自动化', en: 'automated volume, pan or mute' });
     const rows = Object.values(audioClips).filter(({ trackId }) => trackId === id);

@@ -1,7 +1,8 @@
 import { statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { LibraryTerms, Recognition } from '@lumivane/core/music';
+import { voicesOf } from '../../voices/index.ts';
 import { soundsIn } from '../assets.ts';
 import { type Contents, contentsOf, fingerprintOf } from '../catalogue/contents.ts';
 import { termsOf } from '../catalogue/plan.ts';
@@ -123,8 +124,12 @@ export const recogniseVerbs = (
       }
       return { found };
     },
-    async ingest(args) {
+    async ingest(args, { signal }) {
       const path = placeIn(args, 'path');
+      const voice = await voicesOf(host.context).collection.look(path, path, signal);
+      if (voice === 'encoder')
+        return { result: 'voice-model', kind: 'content-encoder', id: path, name: basename(path) };
+      if (voice) return { result: 'voice-model', id: path, name: voice.name };
       const { contents, matches } = await lookAt(path);
       const match = matches.at(0);
       if (!contents || !match) {

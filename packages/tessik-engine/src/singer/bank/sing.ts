@@ -1,4 +1,4 @@
-import { addGrain, gainOf, LOOK, markAt, sampleAt } from '../../signal/index.ts';
+import { addGrain, gainOf, highPass, LOOK, markAt, sampleAt } from '../../signal/index.ts';
 import { BREATHY_VOICE, GROWL, hzOf, loudnessOf, randomSource, scaleOf, TENSE } from '../expression.ts';
 import { type Curves, HOP, LEAD } from '../phrase.ts';
 import { ease, type Part } from './course.ts';
@@ -112,16 +112,6 @@ class Pulses {
       for (let i = 0; air > 0 && i < AIR.grains; i++)
         addGrain(this.air, centre + this.random() * period, grain, this.random() < 0 ? -air : air);
     }
-  }
-}
-
-/** Lets pass what lies above a frequency, in place. */
-function highPass(sound: Float32Array, hz: number, sampleRate: number): void {
-  const follow = 1 - Math.exp((-2 * Math.PI * hz) / sampleRate);
-  let low = 0;
-  for (let i = 0; i < sound.length; i++) {
-    low += follow * (sound[i] - low);
-    sound[i] -= low;
   }
 }
 

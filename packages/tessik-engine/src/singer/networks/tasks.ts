@@ -1,6 +1,7 @@
 import type { Texts } from '@lumivane/core/music';
 import { type Material, readAll, readDescription, storeSound } from '../../material/index.ts';
-import { HOP, type SungPhrase } from '../phrase.ts';
+import { centsOf } from '../curves.ts';
+import { HOP, MIDDLE, type SungPhrase } from '../phrase.ts';
 import { BankFault } from './fault.ts';
 import { type Prepared, predictPitch, prepare, singPrepared } from './sing.ts';
 
@@ -44,7 +45,8 @@ export const tasks = {
     told(async () => {
       const prepared = await prepare(phrase);
       const pitch = await keptPitch(prepared, pitchStem);
-      return storeSound(stem, await singPrepared(prepared, pitch, sampleRate), sampleRate);
+      const sound = await singPrepared(prepared, pitch, sampleRate);
+      return storeSound(stem, sound, sampleRate, { cents: centsOf(phrase, MIDDLE, pitch) });
     }),
 };
 export type Tasks = typeof tasks;

@@ -26,11 +26,23 @@ import {
 } from '@lumivane/core/music';
 import type { Found, MadeSound, MaterialRequest } from '../../material/index.ts';
 import { type Sampled, Samplers, type Tempo, type Use } from '../../samplers/index.ts';
+import type { OtherVoice } from '../../voices/index.ts';
 import { storedAmp } from '../effects/index.ts';
 import { controllerOf, type Program } from '../instruments/index.ts';
 import { joinClips, planAudioClip } from './audio-clips.ts';
+import { type Conversions, OtherVoices } from './other-voices.ts';
 import { type RowsOf, rowsIn } from './owners.ts';
-import type { BeatPlan, InsertPlan, Lane, LostClip, NotePlan, SongPlan, StripPlan, TrackPlan } from './types.ts';
+import type {
+  BeatPlan,
+  ClipPlan,
+  InsertPlan,
+  Lane,
+  LostClip,
+  NotePlan,
+  SongPlan,
+  StripPlan,
+  TrackPlan,
+} from './types.ts';
 import { isSung, Singers, type SungPlan } from './vocal.ts';
 
 export type FindMaterial = (request: MaterialRequest) => Found;
@@ -110,6 +122,8 @@ export class Planner {
   private readonly locate: Locate;
   private readonly samplers: Samplers;
   private readonly singers: Singers;
+  private readonly conversions: Conversions | null;
+  private readonly otherVoices: OtherVoices | null;
   private readonly tracks = new Map<string, Kept<TrackPlan>>();
   private readonly strips = new Map<string, Kept<StripPlan>>();
   private timeline = '';
@@ -122,11 +136,15 @@ export class Planner {
     findMaterial: FindSound = () => 'missing',
     locate: Locate = ({ path }) => path,
     playhead: () => number = () => 0,
+    conversions: Conversions | null = null,
   ) {
     this.findMaterial = findMaterial;
     this.locate = locate;
     this.samplers = new Samplers(findMaterial, locate);
     this.singers = new Singers(findMaterial, locate, playhead);
+    this.conversions = conversions;
+    this.otherVoices =
+      conversions && new OtherVoices(findMaterial, conversions.piecesOf, () => sampleOfTick(this.time, playhead()));
   }
 
   /**
@@ -160,12 +178,14 @@ export class Planner {
         const audio = rowsOf('audioClips', id);
         const language = track.kind === 'vocal' ? project.metadata.primaryLanguage : undefined;
         const rows = [this.time, track, language, ...laneRows(id), ...notes, ...audio];
+        const voice = this.conversions?.voiceOf(track);
         const make = () => {
           const lanes = lanesOf(id);
           const score = { track, notes, lanes, language, bars: this.bars, time: this.time };
-          return this.planTrack(track, notes, audio, lanes, track.kind === 'vocal' && this.singers.plan(score, rows));
+          const sung = track.kind === 'vocal' && this.singers.plan(score, rows);
+          return this.planTrack(track, notes, audio, lanes, sung, voice);
         };
-        return { rows, make };
+        return { rows: voice ? [...rows, voice.key] : rows, make };
       },
     );
     const strips = keep(this.strips, Object.keys(tables.strips), touched, (id) => {
@@ -206,6 +226,7 @@ export class Planner {
         plan.lost ||
         plan.missing ||
         plan.unsung ||
+        plan.ownVoice ||
         (plan.program?.sampled && Object.keys(plan.program.sampled.materials).length === 0) ||
         plan.clips.some(({ material }) => !existsSync(material.file)),
     );
@@ -224,6 +245,7 @@ export class Planner {
   /** What is still to be sung for this plan needn't be any more. */
   end(): void {
     this.singers.end();
+    this.otherVoices?.end();
   }
 
   /** Where the song's ticks lie in time. */
@@ -257,6 +279,7 @@ export class Planner {
     audio: AudioClipRow[],
     lanes: Lane[],
     sung: SungPlan | false,
+    voice: OtherVoice | undefined,
   ): Omit<Kept<TrackPlan>, 'rows'> {
     const lost: LostClip[] = [];
     const clips = joinClips(audio, this.time, this.bars.ppq).map((clip) =>
@@ -280,6 +303,8 @@ export class Planner {
     const isGone = asset && !existsSync(this.locate(asset));
     const missing = isGone ? [asset.path] : (prepared?.missing ?? []);
     const program = prepared ? { sampled: prepared.sampled } : programOf(track.instrument, this.locate);
+    const recorded = clips.flatMap((made) => made ?? []);
+    const sounding = [...recorded, ...(sung ? sung.clips : [])].sort((a, b) => a.start - b.start);
     const plan: TrackPlan = {
       id: track.id,
       ...(plays && { program }),
@@ -289,10 +314,27 @@ export class Planner {
       ...(lost.length > 0 && { lost }),
       ...(missing.length > 0 && { missing }),
       ...sung,
-      clips: [...clips.flatMap((made) => made ?? []), ...(sung ? sung.clips : [])].sort((a, b) => a.start - b.start),
+      ...this.inItsVoice(track.id, sounding, sung ? sung.singing : undefined, voice),
     };
     const isWhole = !prepared || prepared.done === prepared.total;
     return { plan, waits: clips.includes(undefined) || !isWhole || !isSung(plan) };
+  }
+
+  private inItsVoice(
+    trackId: string,
+    clips: ClipPlan[],
+    sung: TrackPlan['singing'],
+    voice: OtherVoice | undefined,
+  ): Pick<TrackPlan, 'clips' | 'singing' | 'ownVoice'> {
+    const ownVoice = voice?.problem && { ownVoice: voice.problem };
+    if (!voice?.convert) return { clips, ...ownVoice };
+    const converted = this.otherVoices!.plan(trackId, clips, voice.convert);
+    const { done, total } = converted.singing;
+    return {
+      clips: converted.clips,
+      singing: { done: done + (sung?.done ?? 0), total: total + (sung?.total ?? 0) },
+      ...ownVoice,
+    };
   }
 
   /** What an effect's file holds; undefined while that is being read. */

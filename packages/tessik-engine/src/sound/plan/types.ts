@@ -1,4 +1,5 @@
 import type { AutomationTarget, CurvePoint, EffectNode, Insert, MeterKind, TimeMap } from '@lumivane/core/music';
+import type { Remark } from '../../engine/index.ts';
 import type { Material } from '../../material/index.ts';
 import type { StoredAmp } from '../effects/index.ts';
 import type { Program } from '../instruments/index.ts';
@@ -48,6 +49,8 @@ export interface TrackPlan {
   singing?: { done: number; total: number };
   /** How many phrases its voice couldn't sing: there sounds what did before. */
   unsung?: number;
+  /** Why it sounds with its own voice, though it is given another. */
+  ownVoice?: Remark;
   /** Files of its instrument that are gone or hold no sound: notes are silent, or another instrument plays them. */
   missing?: string[];
 }

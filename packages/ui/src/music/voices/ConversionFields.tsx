@@ -21,17 +21,22 @@ export function ConversionFields({ parameters, info, disabled, onChange }: Conve
   const { transpose = 0, indexRate = 0.75, protect = 0.33, rmsMix = 0.25, speakerId = null } = parameters;
   const { speakers = [], defaultSpeaker } = info ?? {};
   const usual = speakers.find(({ id }) => id === defaultSpeaker)?.name;
-  const share = (k: 'indexRate' | 'protect' | 'rmsMix', label: string, value: number, max: number) => (
+  const share = (
+    k: 'indexRate' | 'protect' | 'rmsMix',
+    label: string,
+    value: number,
+    sent = (shown: number): number => shown,
+  ) => (
     <VcSlider
       k={k}
       label={label}
       min={0}
-      max={max}
+      max={1}
       step={0.01}
       value={value}
       show={percent}
       disabled={disabled}
-      onCommit={(next) => onChange({ [k]: next })}
+      onCommit={(next) => onChange({ [k]: sent(next) })}
     />
   );
   return (
@@ -47,9 +52,10 @@ export function ConversionFields({ parameters, info, disabled, onChange }: Conve
         disabled={disabled}
         onCommit={(next) => onChange({ transpose: next })}
       />
-      {share('indexRate', tx('音色保留度'), indexRate, 1)}
-      {share('protect', tx('清辅音保护'), protect, 0.5)}
-      {share('rmsMix', tx('响度跟随'), rmsMix, 1)}
+      {share('indexRate', tx('音色保留度'), indexRate)}
+      {/* Of these two the engine takes the opposite: at 0.5 nothing is protected, at 1 nothing followed. */}
+      {share('protect', tx('清辅音保护'), 1 - 2 * protect, (shown) => (1 - shown) / 2)}
+      {share('rmsMix', tx('响度跟随'), 1 - rmsMix, (shown) => 1 - shown)}
       {speakers.length > 1 && (
         <DialogSelectField
           f="speakerId"

@@ -2,7 +2,8 @@ import { tx } from '@lumivane/core/i18n';
 import type { TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { CircleSlash, Ear, Hourglass, type LucideIcon, TriangleAlert, Voicemail } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
 import { MenuLayer } from '../../kit/controls/index.ts';
 import { canRunMusicTools, runProjectTool, useMissingCapability } from '../session/index.ts';
 import { useVocalEditor } from '../state/index.ts';
@@ -13,12 +14,15 @@ import {
   hasModel,
   modelName,
   openVcConsent,
+  readPendingConsent,
   rememberVoice,
   setVoiceConversion,
   type VoiceState,
   voiceConversionArgs,
   voiceState,
 } from './conversion.ts';
+import { pickVoiceModel } from './converting.ts';
+import type { ToolIssue } from './issues.ts';
 
 const STATES: Record<Exclude<VoiceState, 'none'>, { icon: LucideIcon; text: () => string }> = {
   pending: { icon: Hourglass, text: () => tx('音色转换待确认') },
@@ -36,6 +40,22 @@ interface VoicePopoverProps {
   children: ReactNode;
 }
 
+/** Why a track keeps its own voice; undefined where the engine doesn't tell, and null while it has the one that it is given. */
+function useOwnVoice(project: ProjectClient, trackId: string): ToolIssue | null | undefined {
+  const [issue, setIssue] = useState<ToolIssue | null>();
+  useEffect(
+    () =>
+      project.onPrepare(({ voices }) => {
+        if (voices) setIssue(voices.find(({ track }) => track === trackId)?.issue ?? null);
+      }),
+    [project, trackId],
+  );
+  return issue;
+}
+
+const WAITS = 'voice.consent';
+const FAILED = 'voice.failed';
+
 /** The frame of what belongs to a track's voice. */
 export const VoicePopover = ({ at, w, label, className = '', onClose, children }: VoicePopoverProps) => (
   <MenuLayer {...at} role="dialog" label={label} className={`mu-pop mu-vpop ${className}`} onClose={onClose}>
@@ -46,10 +66,12 @@ export const VoicePopover = ({ at, w, label, className = '', onClose, children }
 function VoiceSettings({
   project,
   track,
+  issue,
   at,
 }: {
   project: ProjectClient;
   track: TrackRow;
+  issue: ToolIssue | null | undefined;
   at: { x: number; y: number };
 }) {
   const info = useVocalEditor((editor) => editor.vc[track.id]);
@@ -59,7 +81,12 @@ function VoiceSettings({
   const { parameters } = conversion;
   const disabled = !canRunMusicTools();
   const change = (next: Parameters<typeof setVoiceConversion>[2]) => setVoiceConversion(project, track.id, next, at);
-  const isAgreed = voiceState(track, false) !== 'pending';
+  const isAgreed = voiceState(track, false, issue?.code === WAITS) !== 'pending';
+  const importModel = async () => {
+    const picked = await pickVoiceModel();
+    if (picked?.model) await change({ modelRef: picked.model.id });
+    else if (picked?.error && !picked.isEncoder) useAppStore.getState().showToast(picked.error);
+  };
   const action = (label: string, run: () => unknown) => (
     <button type="button" className="btn s sm" disabled={disabled} onClick={() => void run()}>
       {label}
@@ -76,6 +103,19 @@ function VoiceSettings({
   return (
     <>
       {name}
+      {issue && (
+        <div className="mu-dl-warn" role="status">
+          <p>{issue.message}</p>
+          {issue.fixHint && <p>{issue.fixHint}</p>}
+        </div>
+      )}
+      {issue && issue.code !== WAITS && (
+        <div className="mu-vc-actions">
+          {issue.code === FAILED
+            ? action(tx('重试'), () => change({ modelRef: parameters.modelRef }))
+            : action(tx('导入模型…'), importModel)}
+        </div>
+      )}
       <ConversionFields parameters={parameters} info={info} disabled={disabled} onChange={change} />
       <label className="mu-dl-check">
         <input
@@ -109,7 +149,10 @@ export function VoiceMark({ project, track, inline = false }: VoiceMarkProps) {
   const isUnavailable = useVocalEditor((editor) => editor.vc[track.id]?.unavailable === true);
   const missing = useMissingCapability('voiceConversion');
   const [at, setAt] = useState<{ x: number; y: number } | null>(null);
-  const state = voiceState(track, isUnavailable || missing !== null);
+  const issue = useOwnVoice(project, track.id);
+  const waits = issue?.code === WAITS;
+  const isGone = issue === undefined ? isUnavailable : issue !== null && !waits;
+  const state = voiceState(track, isGone || missing !== null, waits);
   if (state === 'none') return null;
   const { icon: Icon, text } = STATES[state];
   const isSynthetic = track.kind === 'vocal' && state !== 'pending';
@@ -145,7 +188,7 @@ export function VoiceMark({ project, track, inline = false }: VoiceMarkProps) {
       </button>
       {at && (
         <VoicePopover at={at} w={300} label={tx('音色转换')} onClose={() => setAt(null)}>
-          <VoiceSettings project={project} track={track} at={at} />
+          <VoiceSettings project={project} track={track} issue={issue} at={at} />
         </VoicePopover>
       )}
     </>
@@ -178,7 +221,10 @@ export function ConsentPopover({ project }: { project: ProjectClient }) {
       return;
     }
     rememberVoice(trackId, reply);
-    close();
+    // Another file may lie at the model's place by now.
+    const next = readPendingConsent(reply, request.model);
+    if (next) useVocalEditor.setState({ consent: { ...request, ...next } });
+    else close();
   };
   return (
     <VoicePopover at={anchor} w={320} label={tx('音色转换待确认')} className="mu-vc-consent" onClose={close}>

@@ -127,11 +127,12 @@ export function conversionOf(
 
 export type VoiceState = 'none' | 'pending' | 'on' | 'bypassed' | 'unavailable';
 
-export function voiceState(track: TrackRow, isUnavailable: boolean): VoiceState {
+/** `waits`: the user has to agree on this computer, whatever the song says. */
+export function voiceState(track: TrackRow, isUnavailable: boolean, waits = false): VoiceState {
   const conversion = conversionOf(track);
   if (!conversion) return 'none';
   if (isUnavailable) return 'unavailable';
-  if (!fieldsOf(track.voiceConversion).consent) return 'pending';
+  if (waits || !fieldsOf(track.voiceConversion).consent) return 'pending';
   return conversion.parameters.bypass ? 'bypassed' : 'on';
 }
 
@@ -202,14 +203,11 @@ export async function openVcConsent(
     if (!conversion) return;
     const { modelHash, parameters } = conversion;
     const model = parameters.modelRef;
-    const known = useVocalEditor.getState().vc[trackId];
-    let fetched: Pending | null = null;
-    if (!known?.owner && !known?.license) {
-      const reply = await runProjectTool(CONVERSION_TOOL, { trackId }, { quiet: true });
-      if (!hasModel(project, trackId, { model, modelHash })) return;
-      if (reply) rememberVoice(trackId, reply);
-      fetched = readPendingConsent(reply, model);
-    }
+    // Nobody can agree to terms that aren't shown.
+    const reply = await runProjectTool(CONVERSION_TOOL, { trackId }, { quiet: true });
+    if (!hasModel(project, trackId, { model, modelHash })) return;
+    if (reply) rememberVoice(trackId, reply);
+    const fetched = readPendingConsent(reply, model);
     const stored = textOf(fieldsOf(fieldsOf(track?.voiceConversion).consent).statement);
     request = {
       model,

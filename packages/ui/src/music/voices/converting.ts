@@ -82,30 +82,41 @@ export const startConverting = (source: string | null, model = ''): void =>
       model && !models.some(({ id }) => id === model) ? [...models, { id: model, name: modelName(model) }] : models,
   }));
 
-/** Lets the user choose the folder of a voice model. */
-export async function loadVoiceModel(): Promise<void> {
+interface Picked {
+  model?: { id: string; name: string };
+  /** Why there is no model. */
+  error?: string;
+  /** What all voices need; the engine has remembered it. */
+  isEncoder?: boolean;
+}
+
+/** Lets the user choose the folder of a voice model, and the engine look at it. Null without a folder. */
+export async function pickVoiceModel(onLoading = () => {}): Promise<Picked | null> {
   const path = await useAppStore.getState().platform?.music?.pickDir('voice');
-  if (!path) return;
-  const { phase } = get();
-  set({ error: null, phase: 'busy', status: tx('载入模型') });
+  if (!path) return null;
+  onLoading();
   const answer = await callLibrary('ingest', { path });
-  set({ phase, status: '' });
-  if (!answer.ok && answer.error.code !== 'no_library') {
-    set({ error: answer.error.message || answer.error.code });
-    return;
-  }
+  if (!answer.ok && answer.error.code !== 'no_library') return { error: answer.error.message || answer.error.code };
   const found = answer.ok ? fieldsOf(answer.result) : { result: 'voice-model', id: path };
   const id = textOf(found.id);
-  if (found.kind === 'content-encoder') set({ error: tx('这是内容编码器，不是音色模型') });
-  else if (found.result !== 'voice-model' || !id) set({ error: tx('这个文件夹不是音色模型') });
-  else {
-    const model = { id, name: textOf(found.name) || modelName(path) };
+  if (found.kind === 'content-encoder') return { error: tx('这是内容编码器，不是音色模型'), isEncoder: true };
+  if (found.result !== 'voice-model' || !id) return { error: tx('这个文件夹不是音色模型') };
+  if (answer.ok) void loadList();
+  return { model: { id, name: textOf(found.name) || modelName(path) } };
+}
+
+/** The same for the dialog. */
+export async function loadVoiceModel(): Promise<void> {
+  const { phase } = get();
+  const picked = await pickVoiceModel(() => set({ error: null, phase: 'busy', status: tx('载入模型') }));
+  if (!picked) return;
+  const { model, error = null } = picked;
+  set({ phase, status: '', error });
+  if (model)
     set(({ form, models }) => ({
-      form: { ...form, model: id },
-      models: models.some((one) => one.id === id) ? models : [...models, model],
+      form: { ...form, model: model.id },
+      models: models.some(({ id }) => id === model.id) ? models : [...models, model],
     }));
-    if (answer.ok) void loadList();
-  }
 }
 
 /** A copy of a track beside it, with all its clips but without its conversion. */
