@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { parse } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
@@ -20,6 +21,8 @@ const { version } = JSON.parse(readFileSync(at('package.json'), 'utf8')) as { ve
 const { SOURCE_DATE_EPOCH } = process.env;
 const time = SOURCE_DATE_EPOCH ? new Date(Number(SOURCE_DATE_EPOCH) * 1000) : new Date();
 const minute = time.toISOString().replace(/\D/g, '').slice(0, 12);
+/** The bundler adds the views that share the file. */
+const shortName = (name: string) => name.replace(/~.*/, '');
 
 export default defineConfig({
   root: at('src/renderer'),
@@ -57,7 +60,11 @@ export default defineConfig({
           { test: /core\/src\/(?:formats|i18n|remote)\/index\.ts$/, sideEffects: false },
         ],
       },
-      output: { codeSplitting: { groups: fewFiles } },
+      output: {
+        codeSplitting: { groups: fewFiles },
+        chunkFileNames: ({ name }) => `assets/${shortName(name)}-[hash].js`,
+        assetFileNames: ({ names: [name = ''] }) => `assets/${shortName(parse(name).name)}-[hash][extname]`,
+      },
       input: ['index.html', 'remote.html', 'widget-host.html', 'english.ts'].map((file) => at(`src/renderer/${file}`)),
     },
   },

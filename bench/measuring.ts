@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { origins } from '@lumivane/runtime';
 import { chromium, type Page } from 'playwright-core';
+import type { Environment } from '../tests/harness/environment.ts';
 import type { FakeModel } from '../tests/harness/fake-model.ts';
 import { type Application, freePort, launch, type Sandbox } from '../tests/harness/index.ts';
 
@@ -139,10 +140,10 @@ export async function bareRequest(model: FakeModel): Promise<void> {
 const UNDISTURBED = 3000;
 
 /** Starts the application as `npm start` does, and gives the time from that command until the shelf was painted. */
-export async function timeToShelf(sandbox: Sandbox, shownText: string): Promise<number> {
+export async function timeToShelf(sandbox: Sandbox, shownText: string, env: Environment = {}): Promise<number> {
   const port = await freePort();
   const start = Date.now();
-  const program = launch(sandbox, { main: starter, env: { KQ_DEBUG_PORT: String(port) } });
+  const program = launch(sandbox, { main: starter, env: { KQ_DEBUG_PORT: String(port), ...env } });
   try {
     await sleep(UNDISTURBED);
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
@@ -161,10 +162,10 @@ export async function timeToShelf(sandbox: Sandbox, shownText: string): Promise<
 
 export const starter = new URL('../scripts/start.mjs', import.meta.url).pathname;
 
-/** Opens an address in a window of the same browser, to which no debugger listens. */
-export function openPlainWindow(sandbox: Sandbox, url: string) {
+/** Opens an address in a window of the same browser, to which no debugger listens: on a desktop if `env` names one. */
+export function openPlainWindow(sandbox: Sandbox, url: string, env: Environment = {}) {
   const args = [
-    '--headless=new',
+    ...(env.DISPLAY ? [] : ['--headless=new']),
     `--user-data-dir=${sandbox.path('plain-window')}`,
     '--no-first-run',
     '--disable-background-networking',
@@ -174,7 +175,7 @@ export function openPlainWindow(sandbox: Sandbox, url: string) {
     `--app=${url}`,
   ];
   const browser = spawn(sandbox.env.KQ_CHROMIUM!, args, {
-    env: sandbox.env,
+    env: { ...sandbox.env, ...env },
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
   return {
@@ -187,7 +188,7 @@ export function openPlainWindow(sandbox: Sandbox, url: string) {
 }
 
 /** Opens an empty window, and gives the time from the command to its first painted frame. */
-export async function openEmptyWindow(sandbox: Sandbox) {
+export async function openEmptyWindow(sandbox: Sandbox, env?: Environment) {
   const body = '<h1>Empty</h1><script>requestAnimationFrame(() => setTimeout(() => fetch("/painted")))</script>';
   const painted = Promise.withResolvers<number>();
   const server = createServer((request, response) => {
@@ -196,7 +197,7 @@ export async function openEmptyWindow(sandbox: Sandbox) {
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const start = performance.now();
-  const window = openPlainWindow(sandbox, `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  const window = openPlainWindow(sandbox, `http://127.0.0.1:${(server.address() as AddressInfo).port}`, env);
   return {
     time: (await painted.promise) - start,
     pid: window.pid,

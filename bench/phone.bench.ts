@@ -76,6 +76,8 @@ export default async function* phoneBench() {
     }
     const unit = 'ms';
     yield { name: 'from the address to the composer', ...middlePair(starts), unit, aim: 2 };
+    // Fewer files make the plain download faster too, and then the ratio says little.
+    yield { name: 'the same in itself', value: median(starts.map(([time]) => time)), unit, aim: 250 };
 
     await bare.goto(`http://${network.address}:${plain.port}/`);
     const timesOf = [CALLS, TOGETHER] as const;

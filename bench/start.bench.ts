@@ -1,8 +1,10 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { launch } from '../tests/harness/index.ts';
+import { startDesktop } from '../tests/harness/desktop.ts';
+import type { Environment } from '../tests/harness/environment.ts';
+import { launch, type Sandbox } from '../tests/harness/index.ts';
 import { sandboxWithSets } from './libraries.ts';
-import { median, openEmptyWindow, starter, timeToShelf } from './measuring.ts';
+import { median, openEmptyWindow, orSkip, starter, timeToShelf } from './measuring.ts';
 
 const SETTLING = 30_000;
 const MINUTE = 60_000;
@@ -25,19 +27,30 @@ function processorTime(top: number): number {
   return family.reduce((sum, { ticks }) => sum + ticks * 10, 0);
 }
 
+/** The first start installs the application in its browser, so that all later ones have windows of its own. */
+async function startOnce(sandbox: Sandbox, env: Environment): Promise<void> {
+  const program = launch(sandbox, { main: starter, env });
+  while (!existsSync(sandbox.path('data/browser/installed'))) await sleep(100);
+  await program.quit();
+}
+
 export default async function* measure() {
   const sandbox = sandboxWithSets(3);
+  // Where people see their windows; other systems have no desktop for tests.
+  const env = process.platform === 'linux' ? (await startDesktop(orSkip)).env : undefined;
+  if (env) await startOnce(sandbox, env);
   const times = { shelf: [] as number[], empty: [] as number[] };
   // The first round makes both profiles.
-  for (let round = 0; round < 8; round++) {
-    times.shelf.push(await timeToShelf(sandbox, 'Set 0'));
-    const window = await openEmptyWindow(sandbox);
+  for (let round = 0; round < 10; round++) {
+    const window = await openEmptyWindow(sandbox, env);
     times.empty.push(window.time);
     await window.close();
+    times.shelf.push(await timeToShelf(sandbox, 'Set 0', env));
   }
   const [shelf, empty] = [median(times.shelf.slice(1)), median(times.empty.slice(1))];
   yield { name: 'from the command to the shelf', value: shelf, baseline: empty, unit: 'ms' };
-  yield { name: 'which is more than an empty window by', value: shelf - empty, unit: 'ms', aim: 500 };
+  const beyond = times.shelf.map((time, round) => time - times.empty[round]!);
+  yield { name: 'which is more than an empty window by', value: median(beyond.slice(1)), unit: 'ms', aim: 400 };
 
   if (process.platform !== 'linux') return;
   const [program, window] = [launch(sandbox, { main: starter }), await openEmptyWindow(sandbox)];

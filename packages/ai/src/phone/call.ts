@@ -76,9 +76,6 @@ export interface PhoneToolResult {
 
 export interface PhoneToolBody {
   name: PhoneToolName;
-  label: string;
-  /** What people read of it. */
-  hint: string;
   description: string;
   parameters: object;
   run(call: PhoneCall): Promise<PhoneToolResult>;

@@ -10,6 +10,7 @@ export * from './role.ts';
 export * from './routes.ts';
 export { createPhoneRunner } from './runner.ts';
 export * from './screen/index.ts';
+export * from './titles.ts';
 export { PHONE_TOOL_DECLS } from './tools/index.ts';
 export * from './types.ts';
 export * from './waits.ts';

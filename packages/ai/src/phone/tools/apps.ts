@@ -113,8 +113,6 @@ export const appTools = (): PhoneToolBody[] => {
   return [
     {
       name: 'phone_apps',
-      label: tx('手机上的 App'),
-      hint: tx('列出这台手机上能打开的 App。'),
       description: mt(
         '列出手机上能打开的 App 和它们的包名。',
         'List the apps that can be opened on the phone, with their package names.',
@@ -124,8 +122,6 @@ export const appTools = (): PhoneToolBody[] => {
     },
     {
       name: 'phone_launch',
-      label: tx('在后台屏打开 App'),
-      hint: tx('在手机的后台屏上打开一个 App，不影响你正在用的屏幕。'),
       description: mt(
         '在手机的后台屏上打开一个 App，返回它的界面。用户正在用的屏幕不受影响。',
         "Open an app on the phone's background screen and get its UI. The screen that the user is using is not disturbed.",
@@ -145,8 +141,6 @@ export const appTools = (): PhoneToolBody[] => {
     },
     {
       name: 'phone_share',
-      label: tx('分享文字到 App'),
-      hint: tx('用手机的「分享」把一段字交给某个 App（比如发到微信的某个聊天），不用点输入框。'),
       description: mt(
         '用手机的「分享」把一段字交给一个 App，不用点输入框。长的字、界面读不清的聊天用它；之后还要在分享页上选聊天、确认发送。',
         "Hand a text to an app through the phone's Share, without any text field. For long texts and for chats whose UI cannot be read; afterwards pick the chat on the share page and confirm sending.",
@@ -156,8 +150,6 @@ export const appTools = (): PhoneToolBody[] => {
     },
     {
       name: 'phone_clock',
-      label: tx('闹钟、计时器、日程'),
-      hint: tx('在手机上设闹钟、计时器，或往日历里加日程（走系统的标准入口，不用点时钟、日历的界面）。'),
       description: mt(
         '在手机上设闹钟、计时器，或往日历里加日程，走系统的标准入口。',
         "Set an alarm or a timer on the phone, or add an event to its calendar, through the system's standard entry.",

@@ -86,8 +86,6 @@ async function handOver(call: PhoneCall): Promise<PhoneToolResult> {
 
 export const handOverTool = (): PhoneToolBody => ({
   name: tool,
-  label: tx('交给你处理'),
-  hint: tx('把后台屏上的 App 挪到你正在用的屏幕上，让你亲手处理登录、验证码、付款这类，处理好了 AI 接着做。'),
   description: mt(
     '把后台屏上的 App 挪到用户正在用的屏幕上，请用户亲手处理登录、验证码、付款这类，处理好了再拿回来接着做。',
     'Move the app from the background screen to the one that the user is using, to have the user sign in, enter a code, pay and the like by hand; then it comes back and you carry on.',

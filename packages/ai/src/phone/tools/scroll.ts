@@ -142,8 +142,6 @@ export const scrollTools = (): PhoneToolBody[] => {
   return [
     {
       name: 'phone_collect',
-      label: tx('翻屏读内容'),
-      hint: tx('在后台屏的 App 里一边滚动一边读，把好几屏的字一次读回来（聊天记录、长列表）。'),
       description: mt(
         '一边滚动一边读，把好几屏的字接成一篇返回。读聊天记录、长列表用它，不要自己一屏一屏地滚。',
         'Read while scrolling, and get the text of several screens in one piece. For chat histories and long lists, instead of scrolling screen by screen yourself.',
@@ -163,8 +161,6 @@ export const scrollTools = (): PhoneToolBody[] => {
     },
     {
       name: 'phone_find',
-      label: tx('滚动查找'),
-      hint: tx('在后台屏的 App 里一直滚动，直到找到某段字，或者滚到底 / 顶。'),
       description: mt(
         '一直滚动，直到看见某段字；不给 text 就滚到头。',
         'Scroll until a text shows, or to the very end without one.',

@@ -1,4 +1,4 @@
-import { PHONE_TOOL_DECLS } from '@lumivane/ai/phone';
+import { phoneToolTitles } from '@lumivane/ai/phone';
 import type { ControlledPhone, LearnedRoad, RemoteStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
@@ -79,7 +79,7 @@ export function ControlSection(view: RemoteView & { status: RemoteStatus }) {
       <details className="phone-tools">
         <summary>{tx('AI 在手机上能做什么')}</summary>
         <dl>
-          {PHONE_TOOL_DECLS().map(({ name, label, hint }) => (
+          {Object.entries(phoneToolTitles()).map(([name, { label, hint }]) => (
             <div key={name}>
               <dt>{label}</dt>
               <dd>{hint}</dd>

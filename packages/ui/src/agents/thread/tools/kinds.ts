@@ -1,7 +1,7 @@
 import { DESKTOP_TOOL_DECLS } from '@lumivane/ai/desktop';
 import { appToolDecl } from '@lumivane/ai/library-tools';
 import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
-import { PHONE_TOOL_DECLS } from '@lumivane/ai/phone';
+import { phoneToolTitles } from '@lumivane/ai/phone';
 import { translated, tx } from '@lumivane/core/i18n';
 import { MUSIC_TOOL_LABELS, type MusicToolName } from '@lumivane/core/music';
 import {
@@ -160,7 +160,9 @@ export const isOutsideTool = (name: string): boolean => name.startsWith('mcp__')
 
 function declaredLabel(name: string): string | undefined {
   if (name === 'phone_replay') return tx('照上次的路走');
-  const declared = { browser_: BROWSER_TOOL_DECLS, desktop_: DESKTOP_TOOL_DECLS, phone_: PHONE_TOOL_DECLS };
+  const onPhone = Object.entries(phoneToolTitles()).find(([tool]) => tool === name);
+  if (onPhone) return onPhone[1].label;
+  const declared = { browser_: BROWSER_TOOL_DECLS, desktop_: DESKTOP_TOOL_DECLS };
   const [, declarations] = Object.entries(declared).find(([start]) => name.startsWith(start)) ?? [];
   return declarations?.().find((tool) => tool.name === name)?.label;
 }
