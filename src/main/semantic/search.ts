@@ -41,6 +41,10 @@ const joined = (hits: readonly SemHit[]): SemHit[] => [
     .map(([first]) => first!),
 ];
 
+/** True once all but the documents has been read, which may take minutes. */
+const allButDocuments = (index: OpenLibrary['index'], set?: string): Promise<boolean> =>
+  index.load(set).then(() => true);
+
 /** What is known from earlier is followed at once. Else it is written down when nobody waits for the library any more. */
 async function keepUp({ index, lasting }: OpenLibrary): Promise<void> {
   if (!lasting.isThere()) await index.settle();
@@ -87,9 +91,8 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
     const alt = otherWordings(query, options.alt);
     const fromBefore = () => lasting.search([query, ...alt].join(' '), { k: most, set, cards });
     const known = quick && !index.isSettled() ? fromBefore() : undefined;
-    const isWhole = quick
-      ? await atMost(PATIENCE.typing, index.load(set))
-      : await atMost(PATIENCE.otherwise, allRead(opened, set));
+    const isWhole = !quick && (await atMost(PATIENCE.otherwise, allRead(opened, set))) === true;
+    const isRead = quick ? await atMost(PATIENCE.typing, allButDocuments(index, set)) : !isWhole;
     void keepUp(opened);
     if (mode !== 'keyword') await examined;
     const start = performance.now();
@@ -109,7 +112,8 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
     const used = !vec ? 'keyword' : mode === 'semantic' ? mode : 'hybrid';
     const wordings = alt.map((q, at) => ({ q, vec: others[at] ?? null }));
     const read = engine.search(query, vec, { mode: used, k: most, set, cards, alt: wordings });
-    const hits = index.isSettled() ? read : joined([...(await (known ?? fromBefore())), ...read]).slice(0, most);
+    const before = index.isSettled() || used === 'semantic' ? [] : await (known ?? fromBefore());
+    const hits = joined(isRead ? [...read, ...before] : [...before, ...read]).slice(0, most);
     status.stats.searchMs = Math.round(performance.now() - embedded);
     changed();
     return {
