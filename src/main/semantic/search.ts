@@ -72,13 +72,21 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
     return status.installed ? tx('还没有索引，只用了关键词') : tx('模型还没下载好，只用了关键词');
   }
 
+  /** From then on only what changes is read, and what was known before the start is of no more use. */
+  const readOnce = new WeakSet<OpenLibrary>();
+  function hasBeenRead(opened: OpenLibrary): boolean {
+    if (opened.index.isSettled()) readOnce.add(opened);
+    return readOnce.has(opened);
+  }
+
   /** Resolves when all can be found; with true where the index that outlasts the application knows it sooner. */
-  async function allRead({ index, catchUp, lasting }: OpenLibrary, set?: string): Promise<boolean> {
+  async function allRead(opened: OpenLibrary, set?: string): Promise<boolean> {
+    const { index, catchUp, lasting } = opened;
     const read = catchUp(set)
       .then(index.settle)
       .then(() => false);
     // It knows words alone.
-    if (status.enabled || index.isSettled() || !lasting.isThere()) return read;
+    if (status.enabled || hasBeenRead(opened) || !lasting.isThere()) return read;
     return Promise.race([read, lasting.follow().then((isWhole) => isWhole || read)]);
   }
 
@@ -89,8 +97,9 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
     const { index, lasting } = opened;
     const most = countOf(k, 20);
     const alt = otherWordings(query, options.alt);
+    const isFirst = !hasBeenRead(opened);
     const fromBefore = () => lasting.search([query, ...alt].join(' '), { k: most, set, cards });
-    const known = quick && !index.isSettled() ? fromBefore() : undefined;
+    const known = quick && isFirst ? fromBefore() : undefined;
     const isWhole = !quick && (await atMost(PATIENCE.otherwise, allRead(opened, set))) === true;
     const isRead = quick ? await atMost(PATIENCE.typing, allButDocuments(index, set)) : !isWhole;
     void keepUp(opened);
@@ -112,12 +121,16 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
     const used = !vec ? 'keyword' : mode === 'semantic' ? mode : 'hybrid';
     const wordings = alt.map((q, at) => ({ q, vec: others[at] ?? null }));
     const read = engine.search(query, vec, { mode: used, k: most, set, cards, alt: wordings });
-    const before = index.isSettled() || used === 'semantic' ? [] : await (known ?? fromBefore());
-    const hits = joined(isRead ? [...read, ...before] : [...before, ...read]).slice(0, most);
+    let hits = read;
+    if (isFirst && !hasBeenRead(opened) && used !== 'semantic') {
+      const before = await (known ?? fromBefore());
+      // Where it is all there is, what has been read so far may be older.
+      hits = isWhole ? before : joined(isRead ? [...read, ...before] : [...before, ...read]);
+    }
     status.stats.searchMs = Math.round(performance.now() - embedded);
     changed();
     return {
-      hits,
+      hits: hits.slice(0, most),
       mode: used,
       ...(note && { note }),
       ms: Math.round(performance.now() - start),
