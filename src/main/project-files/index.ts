@@ -40,6 +40,9 @@ export function registerProjectFiles(): void {
     // Listing registers the folder, so a phone could otherwise read and start anything on this computer.
     window?.role === 'phone' && !allowed(root) ? null : (await import('./listing.ts')).listDir(root, path),
   );
+  handle('agent:countUnlisted', async (_, root, path) =>
+    allowed(root) ? (await import('./listing.ts')).countUnlisted(root, path) : 0,
+  );
   handle('agent:fileInfo', async (_, path) => (allowed(path) ? (await import('./listing.ts')).fileInfo(path) : null));
   handle('agent:openFile', async (_, path) => {
     if (!allowed(path)) throw new Error('not in a project');

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { branchesOf, branchOf } from './branches.ts';
-import { listDir } from './listing.ts';
+import { countUnlisted, listDir } from './listing.ts';
 import { previewFileOf, previewUrlOf } from './previews.ts';
 import { allowProjectRoot, projectFileAllowed, projectFileAllowedIn } from './roots.ts';
 import { ENTERED_FOLDERS } from './skip.ts';
@@ -77,6 +77,15 @@ test('a listing has folders first, numbers by value, and nothing hidden, generat
   const at = folderWith(['f10', 'f2', 'z/a', '.env', 'node_modules/a', 'a.swp', 'dist/a'], { link: 'f2' });
   expect((await listDir(at()))?.map(({ name, size }) => `${name} ${size}`)).toEqual(['dist 0', 'z 0', 'f2 5', 'f10 5']);
   expect([await listDir(at('z'), '..'), await listDir(at('f2'))]).toEqual([null, null]);
+});
+
+test('of a huge folder the first entries are listed, and the others counted', async () => {
+  const at = folderWith([...Array.from({ length: 4100 }, (_, n) => `row${4100 - n}`), 'src/a', 'tests/a']);
+  const names = (await listDir(at()))?.map(({ name }) => name) ?? [];
+  expect([names.length, ...names.slice(0, 4), names.at(-1)]).toEqual([2000, 'src', 'tests', 'row1', 'row2', 'row1998']);
+  expect([await countUnlisted(at()), await countUnlisted(at('src')), await countUnlisted(at('src'), '..')]).toEqual([
+    2102, 0, 0,
+  ]);
 });
 
 test('two snapshots differ in exactly what changed', async () => {

@@ -34,7 +34,7 @@ export const agent = {
   ...requests('agent', 'openFolder', 'trashQuick', 'saveUpload', 'listDir', 'fileInfo', 'openFile', 'showFile'),
   ...requests('agent', 'previewUrl', 'captureRect', 'setBareConfig', 'bareProfile', 'permRules', 'addBarePlugin'),
   ...requests('agent', 'chooseFolder', 'running', 'delegated', 'reportSaved', 'trusted', 'isOwnLevel'),
-  ...requests('agent', 'repeatAnswer', 'loadFile'),
+  ...requests('agent', 'repeatAnswer', 'loadFile', 'countUnlisted'),
   chatFront: request('chat:front'),
   chatEnd: request('chat:end'),
   saveChat: request('chat:save'),

@@ -17,8 +17,13 @@ export interface ProjectEntry extends FileInfo {
 export interface ProjectFileRequests {
   /** A `kq-pv` address for a web page. Unless `strict` is false, the page gets nothing from the network. */
   'agent:previewUrl': (path: string, strict?: boolean) => string | null;
-  /** One level, folders first, without hidden and generated entries. Listing makes `root` a project folder. */
+  /**
+   * The first 2,000 entries of one level, folders first, without hidden and generated ones. Listing makes `root` a
+   * project folder.
+   */
   'agent:listDir': (root: string, relativePath?: string) => ProjectEntry[] | null;
+  /** How many entries that leaves out. */
+  'agent:countUnlisted': (root: string, relativePath?: string) => number;
   'agent:fileInfo': (path: string) => FileInfo | null;
   /** In the system's default application. */
   'agent:openFile': (path: string) => void;
@@ -31,6 +36,7 @@ export interface ProjectFileRequests {
 export const rights: Rights<ProjectFileRequests> = {
   'agent:previewUrl': 'never',
   'agent:listDir': 'view',
+  'agent:countUnlisted': 'view',
   'agent:fileInfo': 'view',
   'agent:openFile': 'never',
   'agent:showFile': 'operate',

@@ -1,9 +1,10 @@
 import type { ProjectEntry } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { Folder, FolderOpen } from 'lucide-react';
-import { type MouseEvent, memo, useState } from 'react';
+import { type CSSProperties, type MouseEvent, memo, useState } from 'react';
 import { create } from 'zustand';
 import { sizeText } from '../../../frame/updates/index.ts';
+import { useGrowing } from '../../../kit/controls/index.ts';
 import { moveFocus } from '../../../library/sources/index.ts';
 import { attempt } from '../../composer/index.ts';
 import {
@@ -27,11 +28,20 @@ const MOST_CHANGED = 80;
 const CHANGED_AT_FIRST = 8;
 const DOUBLE_CLICK = 500;
 
+/** Of a larger folder only the first entries are listed. */
+const MOST_LISTED = 2000;
+
+interface Listing {
+  entries: ProjectEntry[];
+  /** How many more the folder has. */
+  more: number;
+}
+
 /** By project root, the relative paths of its open folders. */
 const useExpanded = create<Record<string, readonly string[] | undefined>>(() => ({}));
 /** By project root, so that the list is where it was left when its tab comes back. */
 const scrollTops = new Map<string, number>();
-const listings = new Map<string, ProjectEntry[]>();
+const listings = new Map<string, Listing>();
 
 function toggleFolder(root: string, folder: string): void {
   const open = useExpanded.getState()[root] ?? [];
@@ -90,20 +100,33 @@ function ProjectTree(level: LevelProps) {
   const { root, folder, depth } = level;
   const key = fullPath(root, folder);
   const list = async () => {
-    const listed = await agentBridge()
-      ?.listDir(root, folder)
-      .catch(() => null);
-    listings.set(key, listed ?? []);
-    return listed ?? [];
+    const agent = agentBridge();
+    const entries = (await agent?.listDir(root, folder).catch(() => null)) ?? [];
+    const isCut = agent && entries.length >= MOST_LISTED;
+    const listing = { entries, more: isCut ? await agent.countUnlisted(root, folder).catch(() => 0) : 0 };
+    listings.set(key, listing);
+    return listing;
   };
-  const entries =
+  const listing =
     useAnswer(
       key,
       list,
       useProjectChanges(({ count }) => count),
     )?.value ?? listings.get(key);
-  if (depth === 0 && !entries?.length) return <p className="tree-note">{entries ? tx('空文件夹') : <Spinner />}</p>;
-  return entries?.map(({ name, dir, size }) => <Entry key={name} {...level} name={name} dir={dir} size={size} />);
+  const { entries, more } = listing ?? { entries: [], more: 0 };
+  const shown = useGrowing(entries.length);
+  if (depth === 0 && entries.length === 0) return <p className="tree-note">{listing ? tx('空文件夹') : <Spinner />}</p>;
+  return (
+    <>
+      {entries.slice(0, shown).map(({ name, dir, size }) => (
+        <Entry key={name} {...level} name={name} dir={dir} size={size} />
+      ))}
+      {shown < entries.length && (
+        <div className="tree-rest" style={{ '--rows': entries.length - shown } as CSSProperties} />
+      )}
+      {more > 0 && <p className="tree-note">{tx('还有 {v0} 项', { v0: more })}</p>}
+    </>
+  );
 }
 
 async function existing(paths: string[]): Promise<string[]> {
