@@ -1,6 +1,7 @@
 import type { CardAnchor, PageRect } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import { joinPath, type SourceEntry } from '@lumivane/core/library';
+import type { SourceDoc } from '../../library/documents/index.ts';
 import type { PdfDocument } from '../../library/pdf/index.ts';
 import { findQuoteInDoc } from '../../library/quotes/index.ts';
 import { sourcePasswords } from '../../library/reading/index.ts';
@@ -108,9 +109,10 @@ async function pdfText(opened: PdfDocument): Promise<SourceText> {
   };
 }
 
-async function documentText({ set, path }: SourceEntry): Promise<SourceText> {
-  const { loadSourceDoc, selectionToMarkdown } = await import('../../library/documents/index.ts');
-  const doc = await loadSourceDoc(set, path);
+const loadDocuments = () => import('../../library/documents/index.ts');
+
+async function documentText(doc: SourceDoc): Promise<SourceText> {
+  const { selectionToMarkdown } = await loadDocuments();
   const sectionOf = (number: number) => doc.sections[number - 1]!;
   return {
     unit: 'section',
@@ -165,7 +167,7 @@ export async function withSourceText<Result>(
   if (source.kind === 'pdf') return withPdf(source, async (opened) => work(await pdfText(opened)));
   if (['audio', 'video', 'web', 'inkbook', 'inkcanvas'].includes(source.kind))
     throw new Error(mt(`${source.name} 里没有可以读的文字`, `${source.name} holds no text that can be read`));
-  return work(await documentText(source));
+  return (await loadDocuments()).loadSourceDoc(set, path, async (doc) => work(await documentText(doc)));
 }
 
 export const noSuchPage = ({ unit, count }: SourceText, name: string, page: number): string =>

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { SourceEntry, SourceKind } from '@lumivane/core/library';
 import { registerReader } from '../reading/index.ts';
-import { beginSourceDoc } from './converters/load-source.ts';
+import { prepareSourceDoc } from './converters/load-source.ts';
 import { converters, type LoadConverter } from './converters/registry.ts';
 
 /**
@@ -24,6 +24,6 @@ export function registerConverter(
       return loadReader();
     },
     undefined,
-    viewOf && ((source) => void beginSourceDoc(source.set, source.path, viewOf(source)).catch(() => {})),
+    viewOf && ((source) => prepareSourceDoc(source.set, source.path, viewOf(source))),
   );
 }

@@ -3,11 +3,11 @@ import { joinPath, type SourceEntry } from '@lumivane/core/library';
 import { stemOf } from '@lumivane/core/media';
 import { useAppStore } from '../../frame/app/index.ts';
 import { finishMarkdown } from '../../text/markdown/index.ts';
-import { holdWebPictures, loadDocumentStyles, loadSourceDoc } from '../documents/index.ts';
+import { holdWebPictures, loadDocumentStyles, loadSourceDoc, type SourceDoc } from '../documents/index.ts';
 import rules from './document.css?inline';
 import { type ExportJob, runExport } from './job.ts';
 import { type PrintedPage, pageToPdf } from './page-to-pdf.ts';
-import { resolveImages } from './pictures.ts';
+import { inlineBlobImages, resolveImages } from './pictures.ts';
 
 /** The style rules with which a printable document is laid out on A4 pages. */
 export const READER_RULES: string = rules;
@@ -72,10 +72,20 @@ export async function printableDocument(
   set: string,
   { path }: SourceEntry,
   job: ExportJob,
-  { mark, notes }: PrintOptions = {},
+  options?: PrintOptions,
 ): Promise<HTMLElement> {
   const view = /\.pptx$/i.test(path) ? 'layout' : undefined;
-  const [{ sections }] = await Promise.all([loadSourceDoc(set, path, view), loadDocumentStyles()]);
+  await loadDocumentStyles();
+  return loadSourceDoc(set, path, (doc) => printedCopy(doc, set, path, job, options), view);
+}
+
+async function printedCopy(
+  { sections }: SourceDoc,
+  set: string,
+  path: string,
+  job: ExportJob,
+  { mark, notes }: PrintOptions = {},
+): Promise<HTMLElement> {
   const page = Object.assign(document.createElement('div'), { className: 'doc-page' });
   const text = page.appendChild(Object.assign(document.createElement('article'), { className: 'doc-inner' }));
   for (const [index, { el }] of sections.entries()) {
@@ -95,6 +105,8 @@ export async function printableDocument(
     await Promise.all([finishMarkdown(section), resolveImages(set, section)]);
   }
   job.step(tx('正在生成 PDF…'));
+  // Their addresses end with the document.
+  await inlineBlobImages(page);
   return page;
 }
 

@@ -1,11 +1,12 @@
 import { MemoryFS, Vault } from '@lumivane/core/library';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../../frame/app/index.ts';
 import '../register.ts';
-import { loadSourceDoc } from './load-source.ts';
+import { holdSourceDoc, loadSourceDoc } from './load-source.ts';
+import { converters } from './registry.ts';
 
 const encode = (text: string) => new TextEncoder().encode(text);
-const textOf = async (path: string) => (await loadSourceDoc('s', path)).sections[0]?.el.textContent.trim();
+const textOf = (path: string) => loadSourceDoc('s', path, ({ sections }) => sections[0]?.el.textContent.trim());
 
 afterEach(() => useAppStore.setState({ vault: null }));
 
@@ -15,8 +16,9 @@ it('converts a source once, and anew after it has changed here or elsewhere', as
   await vault.createSet('s');
   const { path } = await vault.importSource('s', 'a.txt', encode('one'));
   useAppStore.setState({ vault });
-  const [first, same] = await Promise.all([loadSourceDoc('s', path), loadSourceDoc('s', path)]);
-  expect(same).toBe(first);
+  const load = () => loadSourceDoc('s', path, (doc) => doc);
+  const [first, same] = await Promise.all([load(), load()]);
+  expect([same, await load()]).toEqual([first, first]);
 
   await vault.writeSource('s', 'a.txt', encode('two'));
   expect(await textOf(path)).toBe('two');
@@ -26,9 +28,35 @@ it('converts a source once, and anew after it has changed here or elsewhere', as
   window.dispatchEvent(new CustomEvent('kq:files-changed', { detail: [`s/${path}`] }));
   expect(await textOf(path)).toBe('three');
 
-  await expect(loadSourceDoc('s', 'sources/b.txt')).rejects.toThrow('找不到原文：sources/b.txt');
+  await expect(textOf('sources/b.txt')).rejects.toThrow('找不到原文：sources/b.txt');
   await vault.importSource('s', 'b.txt', encode('four'));
   expect(await textOf('sources/b.txt')).toBe('four');
+});
+
+it('frees a document once nobody reads it, but keeps small ones for coming back', async () => {
+  const vault = new Vault(new MemoryFS());
+  await vault.load();
+  await vault.createSet('s');
+  useAppStore.setState({ vault });
+  const freed: string[] = [];
+  const doc = (name: string) => ({ sections: [], toc: [], dispose: () => void freed.push(name) });
+  converters.set('epub', async () => ({ convert: (_, name) => doc(name) }));
+  const add = (name: string, megabytes: number) => vault.importSource('s', name, new Uint8Array(megabytes * 1e6));
+  const [small, large, other] = [await add('small.epub', 1), await add('large.epub', 9), await add('other.epub', 3.5)];
+
+  const [held, again] = [holdSourceDoc('s', large.path), holdSourceDoc('s', large.path)];
+  await loadSourceDoc('s', small.path, () => {});
+  await held.doc;
+  held.letGo();
+  held.letGo();
+  // What shows goes on showing while the file is replaced.
+  await vault.writeSource('s', 'large.epub', new Uint8Array(9e6));
+  await loadSourceDoc('s', large.path, () => expect(freed).toEqual([]));
+  await vi.waitFor(() => expect(freed).toEqual(['large.epub']));
+  again.letGo();
+  await vi.waitFor(() => expect(freed).toEqual(['large.epub', 'large.epub']));
+  await loadSourceDoc('s', other.path, () => {});
+  await vi.waitFor(() => expect(freed.slice(2)).toEqual(['small.epub']));
 });
 
 it('finds the pictures that lie beside a note or in its set, however their names are stored', async () => {
@@ -50,7 +78,7 @@ it('finds the pictures that lie beside a note or in its set, however their names
   const text = [...places.map(([written]) => written), '![](gone.png)', '![[gone.png]]'].join(' ');
   const { path } = await vault.importSource('s', 'a.md', encode(text), '2014');
   useAppStore.setState({ vault });
-  const { el } = (await loadSourceDoc('s', path)).sections[0]!;
+  const el = await loadSourceDoc('s', path, ({ sections }) => sections[0]!.el);
   const found = Array.from(el.querySelectorAll('img'), ({ dataset }) => dataset.rel);
   expect(found).toEqual([...places.map(([, place]) => place), 'gone.png', '[[gone.png]]']);
 });

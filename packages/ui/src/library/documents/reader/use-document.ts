@@ -1,9 +1,9 @@
 import type { DocAnchor } from '@lumivane/core/formats';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { documentPlaces, reportPanePage } from '../../reading/index.ts';
 import { useScrollRest } from '../../reading-tools/index.ts';
-import { beginSourceDoc, loadSourceDoc } from '../converters/load-source.ts';
+import { type HeldDoc, holdSourceDoc } from '../converters/load-source.ts';
 import { findHits } from '../sections/find-hits.ts';
 import type { SourceDoc } from '../sections/source-doc.ts';
 import { SectionText } from '../text/section-text.ts';
@@ -51,24 +51,30 @@ export function useDocument(view?: string): { failure: string | null; retry: () 
   const version = useAppStore((app) => app.vault?.sourceVersion(set, path) ?? 0);
   const [attempt, setAttempt] = useState(0);
   const [failure, setFailure] = useState<string | null>(null);
+  /** What shows, until the next version does. */
+  const shown = useRef<HeldDoc>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version and another attempt load it again
   useEffect(() => {
     let left = false;
-    const load = beginsAtTop(reading) ? beginSourceDoc : loadSourceDoc;
-    load(set, path, view).then(
-      (doc) => {
-        if (left) return;
-        setFailure(null);
-        show(reading, doc);
-      },
-      (error) => {
-        if (!left) setFailure(cleanErrorText(error));
-      },
-    );
+    const held = holdSourceDoc(set, path, view);
+    const load = async () => {
+      const doc = await held.doc;
+      if (!beginsAtTop(reading)) await doc.readyRest?.();
+      if (left) return;
+      setFailure(null);
+      show(reading, doc);
+      shown.current?.letGo();
+      shown.current = held;
+    };
+    load().catch((error) => {
+      if (!left) setFailure(cleanErrorText(error));
+    });
     return () => {
       left = true;
+      if (shown.current !== held) held.letGo();
     };
   }, [reading, set, path, view, version, attempt]);
+  useEffect(() => () => shown.current?.letGo(), []);
   return { failure, retry: () => setAttempt(attempt + 1) };
 }
 

@@ -54,12 +54,14 @@ async function unitsOf(vault: Vault, source: SourceEntry): Promise<Unit[]> {
   if (WITHOUT_TEXT.includes(kind)) return [];
   if (kind === 'pdf') return pdfUnits(source);
   if (PLAIN.includes(kind)) return [{ unit: 0, label: name, text: (await vault.readSourceText(set, path)) ?? '' }];
-  const { sections } = await (await import('../../documents/index.ts')).loadSourceDoc(set, path);
-  return sections.slice(0, MOST_UNITS).map(({ title, el }, unit) => ({
-    unit,
-    label: sections.length > 1 ? `${name} · ${title || tx('第 {v0} 节', { v0: unit + 1 })}` : name,
-    text: htmlToPracticeText(el),
-  }));
+  const { loadSourceDoc } = await import('../../documents/index.ts');
+  return loadSourceDoc(set, path, ({ sections }) =>
+    sections.slice(0, MOST_UNITS).map(({ title, el }, unit) => ({
+      unit,
+      label: sections.length > 1 ? `${name} · ${title || tx('第 {v0} 节', { v0: unit + 1 })}` : name,
+      text: htmlToPracticeText(el),
+    })),
+  );
 }
 
 const normalised = (text: string): string =>
