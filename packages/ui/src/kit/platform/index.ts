@@ -12,7 +12,7 @@ export {
 } from './language.ts';
 export type { MusicBridge } from './music.ts';
 export { lockOfThisPage, openPages } from './page-lock.ts';
-export { atOnce, createPauses, inSlices } from './pauses.ts';
+export { atOnce, createPauses, inSlices, nextTurn } from './pauses.ts';
 export type { PencilSurface } from './pencil.ts';
 export type {
   AdblockBridge,

@@ -1,10 +1,12 @@
+import { createPauses } from '../platform/index.ts';
+
 export interface LateLibrary<T> {
   /** Null until `load` has resolved. */
   loaded(): T | null;
   load(): Promise<T>;
   /** Loads the library and then has every element of its waiting class in the page filled, also those yet to come. */
   fillWaiting(): void;
-  /** Fills the waiting elements below `root`, which need not be in the page. */
+  /** Fills the waiting elements below `root`, which need not be in the page, while the window goes on answering. */
   fillIn(root: Element): Promise<void>;
 }
 
@@ -39,7 +41,11 @@ export function lateLibrary<T>(
     async fillIn(root) {
       if (!root.querySelector(`.${waiting}`)) return;
       await self.load();
-      for (const element of root.querySelectorAll<HTMLElement>(`.${waiting}`)) fill(element);
+      const pause = createPauses();
+      for (const element of root.querySelectorAll<HTMLElement>(`.${waiting}`)) {
+        fill(element);
+        await pause();
+      }
     },
     fillWaiting() {
       if (watching || typeof document === 'undefined') return;

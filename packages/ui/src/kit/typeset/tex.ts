@@ -12,14 +12,14 @@ const katex = lateLibrary(
   (element) => {
     const { macros } = element.dataset;
     const display = element.classList.contains('katex-display');
-    element.outerHTML = renderTex(element.textContent ?? '', display, macros ? JSON.parse(macros) : undefined);
+    element.outerHTML = typesetOrSource(element.textContent ?? '', display, macros ? JSON.parse(macros) : undefined);
   },
 );
 
 /** Resolves when formulas are set at once, for callers that can't let them fill themselves in the page. */
 export const loadTypesetter = (): Promise<Typesetter> => katex.load();
 
-/** Sets the formulas that wait below `root`. */
+/** Sets the formulas that wait below `root`, while the window goes on answering. */
 export const fillFormulas = (root: Element): Promise<void> => katex.fillIn(root);
 
 /** The typesetter for callers that need its errors; null until `loadTypesetter` has resolved. */
@@ -49,6 +49,15 @@ function setOnce(typesetter: Typesetter, tex: string, display: boolean, macros =
 }
 
 /**
+ * The formula as an element with its source, for `fillFormulas` to set. So the text around it can be cleaned first, which
+ * takes far longer for the many elements of a formula that is set.
+ */
+export function waitingTex(tex: string, display: boolean, macros?: Record<string, string>): string {
+  const own = macros && Object.keys(macros).length > 0 ? ` data-macros="${escapeHtml(JSON.stringify(macros))}"` : '';
+  return `<span class="${display ? 'katex-display ' : ''}${waiting}"${own}>${escapeHtml(tex)}</span>`;
+}
+
+/**
  * The formula as HTML with its TeX source in an `annotation` element; errors are shown in place. Until the typesetter
  * has been loaded, it is an element with the source, which fills itself.
  */
@@ -56,6 +65,14 @@ export function renderTex(tex: string, display: boolean, macros?: Record<string,
   const typesetter = katex.loaded();
   if (typesetter) return setOnce(typesetter, tex, display, macros);
   katex.fillWaiting();
-  const own = macros && Object.keys(macros).length > 0 ? ` data-macros="${escapeHtml(JSON.stringify(macros))}"` : '';
-  return `<span class="${display ? 'katex-display ' : ''}${waiting}"${own}>${escapeHtml(tex)}</span>`;
+  return waitingTex(tex, display, macros);
+}
+
+/** The same, but a formula that is nested beyond what the typesetter can follow shows its source. */
+export function typesetOrSource(tex: string, display: boolean, macros?: Record<string, string>): string {
+  try {
+    return renderTex(tex, display, macros);
+  } catch {
+    return `<code>${escapeHtml(tex)}</code>`;
+  }
 }

@@ -7,7 +7,7 @@ export { divideTables } from './reader/tables.ts';
 export { registerConverter } from './register-converter.ts';
 export { colourCodeBlocks } from './sections/code-blocks.ts';
 export { contentsOf, nestContents } from './sections/contents.ts';
-export { cleanedText, docFromHtml, linkInside } from './sections/from-html.ts';
+export { cleanedText, docFromHtml, docFromHtmlParts, linkInside } from './sections/from-html.ts';
 export { type DocPart, docFromParts, hiddenMark } from './sections/from-parts.ts';
 export { idPrefix, makeDocSection, sanitizeSection } from './sections/sanitize-section.ts';
 export type { DocSection, SourceDoc, TocItem } from './sections/source-doc.ts';

@@ -83,7 +83,8 @@ const showsSomething = (html: string): boolean =>
   /<(?:img|svg|hr)\b/i.test(html) || /\S/.test(html.replace(/<[^>]*>/g, ''));
 
 /** An output in the richest form that can be shown; empty when it has none. */
-export function notebookOutputHtml({ output_type, text, traceback, ename, evalue, data }: OutputFile): string {
+export function notebookOutputHtml(output: OutputFile, formulasWait = false): string {
+  const { output_type, text, traceback, ename, evalue, data } = output;
   if (output_type === 'stream') return plain('nb-stream', joined(text));
   if (output_type === 'error')
     return plain(
@@ -98,7 +99,10 @@ export function notebookOutputHtml({ output_type, text, traceback, ename, evalue
   if (picture) return `<img class="nb-img" alt="" src="${picture}">`;
   const page = html ? sanitizeNotebookHtml(html) : '';
   if (showsSomething(page)) return `<div class="nb-html">${page}</div>`;
-  if (markdown || latex) return `<div class="nb-md">${mdToHtml(withMarkedMath(markdown || latex || ''))}</div>`;
+  if (markdown || latex) {
+    const shown = mdToHtml(withMarkedMath(markdown || latex || ''), { formulasWait });
+    return `<div class="nb-md">${shown}</div>`;
+  }
   return words ? plain('nb-stream', words) : '';
 }
 
@@ -119,17 +123,20 @@ export function markdownOf({ source, other }: NotebookCell): string {
 
 function cellHtml(cell: NotebookCell, language: string): string {
   const { cell_type, source, execution_count, outputs } = cell;
-  if (cell_type === 'markdown') return `<div class="nb-cell nb-markdown">${mdToHtml(markdownOf(cell))}</div>`;
+  if (cell_type === 'markdown') {
+    const shown = mdToHtml(markdownOf(cell), { formulasWait: true });
+    return `<div class="nb-cell nb-markdown">${shown}</div>`;
+  }
   if (cell_type === 'raw') return `<div class="nb-cell"><pre class="nb-stream">${escapeHtml(source)}</pre></div>`;
   const prompt = `<div class="nb-prompt" aria-hidden="true">[${execution_count ?? ' '}]</div>`;
   const code = `<pre data-lang="${escapeHtml(language)}"><code>${escapeHtml(source)}</code></pre>`;
-  const shown = outputs.map(notebookOutputHtml).join('');
+  const shown = outputs.map((output) => notebookOutputHtml(output, true)).join('');
   return `<div class="nb-cell nb-code">${prompt}<div class="nb-body">${code}${shown && `<div class="nb-outputs">${shown}</div>`}</div></div>`;
 }
 
-/** All cells with their outputs, still to be cleaned. */
-export function notebookToHtml(text: string): string {
+/** Each cell with its outputs, still to be cleaned, and with formulas that wait. */
+export function* notebookToHtml(text: string): Generator<string, void> {
   const notebook = readNotebook(text);
   const language = languageOf(notebook);
-  return notebook.cells.map((cell) => cellHtml(cell, language)).join('');
+  for (const cell of notebook.cells) yield cellHtml(cell, language);
 }

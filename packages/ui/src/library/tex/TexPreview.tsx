@@ -1,35 +1,20 @@
 import { type MouseEvent, useEffect, useRef } from 'react';
-import { loadTypesetter } from '../../kit/typeset/index.ts';
+import { fillFormulas, loadTypesetter } from '../../kit/typeset/index.ts';
 import { assetUrl } from '../../text/markdown/index.ts';
 import { colourCodeBlocks } from '../documents/index.ts';
 import { showHtml } from '../source-editing/index.ts';
-import { texToHtml, typesetOrSource } from './html/document.ts';
+import { texToHtml } from './html/document.ts';
 import { placePictures, type TexPlace } from './pictures.ts';
 
 const PAUSE = 250;
 /** The longest stretch of building paragraphs, in milliseconds. */
 const SLICE = 15;
 
-/** Writes texts into an element. Formulas and paragraphs that were in the text before are not made again. */
+/** Writes texts into an element. Paragraphs that were in the text before are not made again. */
 function previewWriter(root: HTMLElement, place: TexPlace): (text: string, isWanted: () => boolean) => Promise<void> {
-  let formulas = new Map<string, string>();
   const made = new WeakMap<Element, string>();
-
-  function convert(text: string): string[] {
-    const used = new Map<string, string>();
-    const { blocks } = texToHtml(text, (tex, display) => {
-      const key = `${display} ${tex}`;
-      const html = used.get(key) ?? formulas.get(key) ?? typesetOrSource(tex, display);
-      used.set(key, html);
-      return html;
-    });
-    const all = [...blocks];
-    formulas = used;
-    return all;
-  }
-
   return async (text, isWanted) => {
-    const blocks = convert(text);
+    const blocks = [...texToHtml(text).blocks];
     const showPictures = async (element: Element) => {
       await placePictures(element, text, place);
       for (const image of element.querySelectorAll<HTMLImageElement>('img[data-rel]'))
@@ -42,6 +27,8 @@ function previewWriter(root: HTMLElement, place: TexPlace): (text: string, isWan
     let pauseAt = performance.now() + SLICE;
     for (const [index, html] of blocks.entries()) {
       const element = kept[index] ?? showHtml(html);
+      if (!kept[index]) await fillFormulas(element);
+      if (!isWanted()) return;
       if (element === next) next = element.nextElementSibling;
       else root.insertBefore(element, next);
       if (kept[index]) continue;

@@ -1,6 +1,7 @@
 import './tex.css';
 import { tx } from '@lumivane/core/i18n';
-import { loadTypesetter } from '../../kit/typeset/index.ts';
+import { createPauses } from '../../kit/platform/index.ts';
+import { fillFormulas } from '../../kit/typeset/index.ts';
 import {
   cleanedText,
   colourCodeBlocks,
@@ -12,28 +13,33 @@ import {
 import { texToHtml } from './html/document.ts';
 import { placePictures, type TexPlace } from './pictures.ts';
 
-/** How much HTML is made at a stretch, in characters. */
-const SLICE = 150_000;
+/** How much HTML is cleaned at a stretch, in characters. */
+const SLICE = 10_000;
 
-/** A book's formulas take seconds to set and clean, so the window gets its turn in between. */
+/** Cleaning a book and setting its formulas takes seconds, so the window gets its turn in between. */
 async function fill(section: HTMLElement, blocks: Iterable<string>): Promise<void> {
   const made = section.ownerDocument.createDocumentFragment();
+  const pause = createPauses();
+  const add = async (html: string) => {
+    const text = cleanedText(html);
+    await fillFormulas(text);
+    made.append(...text.childNodes);
+    await pause();
+  };
   let html = '';
   for (const block of blocks) {
     html += `${block}\n`;
     if (html.length < SLICE) continue;
-    made.append(...cleanedText(html).childNodes);
+    await add(html);
     html = '';
-    await new Promise((resume) => setTimeout(resume));
   }
-  made.append(...cleanedText(html).childNodes);
+  await add(html);
   if (made.textContent?.trim()) section.replaceChildren(made);
 }
 
 export async function convert(bytes: Uint8Array, name: string, _view?: string, place?: TexPlace): Promise<SourceDoc> {
   const text = textOfFile(bytes);
   if (!text.trim()) return docFromHtml(tx('（空文件）'), 'md', name);
-  await loadTypesetter();
   const { blocks, headings } = texToHtml(text);
   const doc = docFromHtml('', 'md', name);
   const { el } = doc.sections[0]!;

@@ -3,7 +3,7 @@ import { joinOpenMarkup } from './open-markup.ts';
 import { lexBlocks, linksOf } from './parser.ts';
 
 /** About how many characters a part has. */
-const PART = 60_000;
+const PART = 30_000;
 
 /** Blocks that go on with a paragraph before them, or are taken into it. */
 const JOINED = new Set(['paragraph', 'text']);

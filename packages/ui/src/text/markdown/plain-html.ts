@@ -13,7 +13,7 @@ const written = new RegExp(
     'code class="language-[^\\s"&]+"',
     'input (?:checked="" )?disabled="" type="checkbox"',
     'a href="(?:https?://|mailto:|#)[^"]*" class="md-link"(?: title="[^"]*")?',
-    'span class="md-img-wrap"',
+    'span class="(?:md-img-wrap|(?:katex-display )?tex-wait)"',
     'img class="md-img" alt="[^"]*"(?: title="[^"]*")? data-src="[^"]*"',
   ].join('|')})>$`,
 );

@@ -182,7 +182,7 @@ describe('a long text in parts', () => {
     // Each block stands before and after every other.
     const all = blocks.flatMap((one) => blocks.flatMap((other) => [one, other]));
     const text = `${all.join('\n\n')}\n\n[one]:\n  <https://example.org/last>`;
-    const whole = mdToHtml(text);
+    const whole = mdToHtml(text, { formulasWait: true });
     for (const size of [200, 333, 1000]) {
       const parts = [...mdToHtmlParts(text, false, size)].filter(Boolean);
       expect(parts.length).toBeGreaterThan(10);

@@ -1,4 +1,4 @@
-import { escapeHtml, renderTex } from '../../kit/typeset/index.ts';
+import { escapeHtml, renderTex, waitingTex } from '../../kit/typeset/index.ts';
 import { decorateChatHtml } from './chat/decorate.ts';
 import { linkChatFiles } from './chat/files.ts';
 import { cleanHtml } from './clean.ts';
@@ -18,6 +18,8 @@ export interface MarkdownOptions {
   chat?: boolean;
   /** Every line end starts a new line, as in chats; otherwise only an empty line or two blanks do. */
   breaks?: boolean;
+  /** Leaves the formulas as their source, for `fillFormulas` to set once the text has been cleaned. */
+  formulasWait?: boolean;
 }
 
 const codeOrPlaceholder = /<code[ >][\s\S]*?<\/code>|MATHPH(\d+)X/g;
@@ -30,26 +32,28 @@ interface Prepared {
   formulas: readonly Formula[];
   /** Finds the placeholders that stand for formulas, and the code that may hold some. */
   placeholders: RegExp;
+  writeTex(tex: string, display: boolean): string;
 }
 
-function prepare(text: string): Prepared {
+function prepare(text: string, formulasWait = false): Prepared {
   const formulas = findFormulas(text);
   return {
     source: indentListMath(cutFormulas(text, formulas)),
     formulas,
     placeholders: text.includes('MATHPH') ? codeTagOrPlaceholder : codeOrPlaceholder,
+    writeTex: formulasWait ? waitingTex : renderTex,
   };
 }
 
 /** Puts the formulas where their placeholders are; code gets their source back. */
-const fillFormulas = (html: string, { formulas, placeholders }: Prepared): string =>
+const fillFormulas = (html: string, { formulas, placeholders, writeTex }: Prepared): string =>
   html.replace(placeholders, (found, index) => {
     if (found.startsWith('<code')) {
       return fillPlaceholders(found, (at) => formulas[at] && escapeHtml(formulas[at].source));
     }
     if (index === undefined) return found;
     const formula = formulas[index];
-    return formula ? renderTex(formula.tex, formula.display) : '';
+    return formula ? writeTex(formula.tex, formula.display) : '';
   });
 
 const fillIcons = (html: string): string =>
@@ -69,22 +73,22 @@ function finish(parsed: string, prepared: Prepared): string {
 }
 
 /** The HTML of a markdown text, safe to insert. Images wait with their address in `data-src`. */
-export function mdToHtml(written: string, { chat = false, breaks = chat }: MarkdownOptions = {}): string {
+export function mdToHtml(written: string, { chat = false, breaks = chat, formulasWait }: MarkdownOptions = {}): string {
   const lines = withPlainLineEnds(written);
   const text = chat ? lines : lines.slice(propertiesLength(lines));
-  const prepared = prepare(text);
+  const prepared = prepare(text, formulasWait);
   let html = finish(parseMarkdown(prepared.source, { breaks, chat }), prepared);
   if (text.endsWith(unfinishedDiagram)) html = html.replace(/ mmd-busy(?![\s\S]* mmd-busy)/, '');
   return chat ? linkChatFiles(decorateChatHtml(html)) : html;
 }
 
 /**
- * The same HTML in parts, for a text so long that its reader should pause in between. The first ones are empty, since
- * links may need what stands at the text's end.
+ * The same HTML in parts, for a text so long that its reader should pause in between, with formulas that wait. The first
+ * ones are empty, since links may need what stands at the text's end.
  */
 export function* mdToHtmlParts(written: string, breaks = false, size?: number): Generator<string, void> {
   const lines = withPlainLineEnds(written);
-  const prepared = prepare(lines.slice(propertiesLength(lines)));
+  const prepared = prepare(lines.slice(propertiesLength(lines)), true);
   const whole: WholeText = { rules: rulesFor(prepared.source), links: {} };
   const parts: string[] = [];
   for (const part of cutIntoParts(prepared.source, whole.links, size)) {

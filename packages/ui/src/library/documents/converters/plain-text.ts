@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { decodeText } from '@lumivane/core/text';
 import { escapeHtml } from '../../../kit/typeset/index.ts';
-import { docFromParts } from '../sections/from-html.ts';
+import { docFromHtmlParts } from '../sections/from-html.ts';
 import type { SourceDoc } from '../sections/source-doc.ts';
 
 /** Longer lines are sentences, whatever they begin with. */
@@ -50,4 +50,4 @@ export function* plainTextToHtml(text: string): Generator<string, void> {
 }
 
 export const convert = (bytes: Uint8Array, name: string): Promise<SourceDoc> =>
-  docFromParts(plainTextToHtml(decodeText(bytes)), name);
+  docFromHtmlParts(plainTextToHtml(decodeText(bytes)), name);

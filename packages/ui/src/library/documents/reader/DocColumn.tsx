@@ -94,7 +94,7 @@ function useText(reading: DocReading): void {
     watching.observe(root, { childList: true, characterData: true, subtree: true });
     // What comes into the page later would be missing in the copy.
     const beforeSelectingAll = (event: KeyboardEvent) => {
-      if ((event.ctrlKey || event.metaKey) && keyName(event) === 'A') reading.reach(doc.sections.length);
+      if ((event.ctrlKey || event.metaKey) && keyName(event) === 'A') reading.showAll();
     };
     window.addEventListener('keydown', beforeSelectingAll);
     return () => {

@@ -3,9 +3,9 @@ import { memo } from 'react';
 import { useGrowing } from '../../../kit/controls/index.ts';
 import { ContentsRow, type DrawerTab, ReadingDrawer } from '../../reading-tools/index.ts';
 import type { TocItem } from '../sections/source-doc.ts';
-import { useDocState, useReading } from './reader.ts';
+import { onceShown, sectionElement, useDocState, useReading } from './reader.ts';
 import { SourceSearchDrawer } from './SourceSearchDrawer.tsx';
-import { HEADING, reachTarget, scrollTo } from './scrolling.ts';
+import { findTarget, HEADING, scrollTo } from './scrolling.ts';
 import { goToHit, searchFor, useMatches } from './searching.ts';
 
 interface TocRowProps {
@@ -17,10 +17,11 @@ interface TocRowProps {
 /** An entry of the contents with those below it. */
 const TocRow = memo(({ item, active }: TocRowProps) => {
   const reading = useReading();
-  const goto = ({ section, target, at }: TocItem) => {
-    const found = reachTarget(reading, { section, target, at }) ?? reachTarget(reading, { section });
-    if (found) scrollTo(reading, found, HEADING);
-  };
+  const goto = (entry: TocItem) =>
+    onceShown(reading, entry.section, () => {
+      const found = findTarget(reading, entry) ?? sectionElement(reading, entry.section);
+      if (found) scrollTo(reading, found, HEADING);
+    });
   return <ContentsRow item={item} depth={0} active={active} onGoto={goto} />;
 });
 

@@ -37,7 +37,7 @@ function Reading({ view, className, controls }: DocReaderProps) {
   const reading = useReading();
   const { failure, retry } = useDocument(view);
   const drawer = useDocState((state) => state.drawer);
-  const isOpen = useDocState((state) => state.doc !== null);
+  const isOpen = useDocState(({ doc, isSeeking }) => doc !== null && !isSeeking);
   const frame = useRef<HTMLDivElement>(null);
   useJumps();
   useReports();

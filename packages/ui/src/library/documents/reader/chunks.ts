@@ -1,10 +1,11 @@
-import { isBlock, isWide } from '../text/blocks.ts';
+import { isBlock, isWide, sizeWith } from '../text/blocks.ts';
 import { divideTables } from './tables.ts';
 
 /** Shorter sections are laid out whole. */
 const LONG = 60_000;
-/** About how many characters are laid out together, which is some views high. */
+/** About how much is laid out together, which is some views high: characters, and for each element as many more. */
 const CHUNK = 6_000;
+const ELEMENT = 5;
 
 const FRAMES = /^(?:article|div|main|section)$/;
 
@@ -57,7 +58,7 @@ export function divideLongSection(section: Element, isPart = false): void {
       length = 0;
     }
     pieces.at(-1)?.push(node);
-    length += node.textContent?.length ?? 0;
+    length += sizeWith(ELEMENT, node);
   }
   for (const nodes of pieces) if (nodes.length > 0) makeChunk(nodes);
 }

@@ -7,8 +7,8 @@ import { openDocSelectionPopup } from './excerpts.ts';
 import { flashRange } from './flash.ts';
 import { highlightAt } from './highlights.ts';
 import { offsetOfImage } from './images.ts';
-import type { DocReading } from './reader.ts';
-import { HEADING, reachTarget, scrollTo } from './scrolling.ts';
+import { type DocReading, onceShown } from './reader.ts';
+import { findTarget, HEADING, scrollTo } from './scrolling.ts';
 
 const LINKS = '[data-goto], [data-ext], [data-wiki]';
 
@@ -18,15 +18,18 @@ function followLink(reading: DocReading, { dataset }: HTMLElement): void {
     if (isWebAddress(ext)) window.open(ext, '_blank', 'noopener');
   } else if (wiki !== undefined) openSourceByName(reading.set, wiki, reading.path);
   else if (goto !== undefined) {
-    const [section = '', target] = goto.split('#');
-    const found = reachTarget(reading, { section: Number(section), target });
-    if (!found) return;
-    scrollTo(reading, found, HEADING);
-    if (found instanceof Element && !/^h\d$|^section$/.test(found.localName)) {
-      const range = document.createRange();
-      range.selectNodeContents(found);
-      flashRange(range);
-    }
+    const [number, target] = goto.split('#');
+    const section = Number(number);
+    onceShown(reading, section, () => {
+      const found = findTarget(reading, { section, target });
+      if (!found) return;
+      scrollTo(reading, found, HEADING);
+      if (found instanceof Element && !/^h\d$|^section$/.test(found.localName)) {
+        const range = document.createRange();
+        range.selectNodeContents(found);
+        flashRange(range);
+      }
+    });
   }
 }
 

@@ -3,7 +3,7 @@
  * view's width for every page. A wide view has two columns to a page.
  */
 import { lastWhere } from '../text/last-where.ts';
-import { type DocPlace, type DocReading, sectionElement, sectionText } from './reader.ts';
+import { type DocPlace, type DocReading, onceShown, sectionElement, sectionText } from './reader.ts';
 
 type Shown = Range | Element;
 
@@ -28,7 +28,6 @@ function pageAt(reading: DocReading, { section, offset }: Omit<DocPlace, 'rest'>
 
 /** Shows a section at the page that `choose` names once it is laid out. */
 function showPage(reading: DocReading, index: number, choose: (section: HTMLElement) => number | undefined): void {
-  reading.reach(index);
   const section = sectionElement(reading, index);
   if (!section) return;
   reading.text.current?.querySelector(':scope > .doc-open')?.classList.remove('doc-open');
@@ -42,12 +41,14 @@ function showPage(reading: DocReading, index: number, choose: (section: HTMLElem
 }
 
 function goToPage(reading: DocReading, index: number, choose: (section: HTMLElement) => number | undefined): void {
-  showPage(reading, index, choose);
-  const { section, pages } = reading.store.getState();
-  const length = sectionText(reading, section)?.length ?? 0;
-  const isEarlier = (offset: number) => (pageAt(reading, { section, offset }) ?? pages.page) < pages.page;
-  reading.place = { section, offset: lastWhere(length, isEarlier) + 1, rest: 0 };
-  reading.store.setState({ selectionPopup: null, imagePopup: null });
+  onceShown(reading, index, () => {
+    showPage(reading, index, choose);
+    const { section, pages } = reading.store.getState();
+    const length = sectionText(reading, section)?.length ?? 0;
+    const isEarlier = (offset: number) => (pageAt(reading, { section, offset }) ?? pages.page) < pages.page;
+    reading.place = { section, offset: lastWhere(length, isEarlier) + 1, rest: 0 };
+    reading.store.setState({ selectionPopup: null, imagePopup: null });
+  });
 }
 
 /** Turns to the page that holds something. */
@@ -68,7 +69,8 @@ export function turnPage(reading: DocReading, step: 1 | -1): void {
 export function restorePage(reading: DocReading): void {
   const count = reading.store.getState().doc?.sections.length ?? 0;
   const place = reading.place && reading.place.section < count ? reading.place : { section: 0, offset: 0 };
-  showPage(reading, place.section, () => (place.offset === 0 ? 0 : pageAt(reading, place)));
+  const choose = () => (place.offset === 0 ? 0 : pageAt(reading, place));
+  onceShown(reading, place.section, () => showPage(reading, place.section, choose), 'text');
 }
 
 /** Whether something begins on the page that shows, or before it. */

@@ -38,6 +38,8 @@ export interface DocState {
   section: number;
   entry?: TocItem;
   percent: number;
+  /** A place is on its way into the page. */
+  isSeeking: boolean;
   /** Where pages are turned: the page of the section that shows, from 0, and how many it has. */
   pages: { page: number; count: number };
   drawer: DrawerTab | null;
@@ -54,6 +56,9 @@ export interface DocPlace {
   rest?: number;
 }
 
+/** What brings the reader to a place: somebody's jump, or the text that puts what was read back to the view's top. */
+type Seeking = { by: 'jump' | 'text' };
+
 /** One open document. It is made anew for another source. */
 export interface DocReading {
   readonly set: string;
@@ -67,14 +72,18 @@ export interface DocReading {
   readonly text: RefObject<HTMLElement | null>;
   /** The texts of the shown sections, each read when it is first asked for. */
   readonly texts: Map<number, SectionText>;
-  /** Has a section shown that the page has not come to yet. */
-  reach(section: number): void;
+  /** Has a section shown that the page has not come to yet. Nothing to wait for when it is there. */
+  reach(section: number): Promise<void> | undefined;
+  /** Has all of the document shown now. */
+  showAll(): void;
+  /** What is done once its section is shown. */
+  sought?: Seeking;
   /** Whether all of a section is in the page; the rest of a long one follows. */
   isWhole(section: number): boolean;
   /** Places in the text hold from then on: formulas that are still to be set count among its characters. */
   ready: Promise<void>;
   /** What is searched for, or is to be once the text is ready. */
-  sought?: string;
+  query?: string;
   highlights: DocHighlight[];
   /** What was at the view's top when someone last scrolled; none at the very beginning. */
   place: DocPlace | null;
@@ -94,6 +103,7 @@ export function createReading(set: string, path: string, pane: string | undefine
       texts: 0,
       section: 0,
       percent: 0,
+      isSeeking: false,
       pages: { page: 0, count: 1 },
       drawer: null,
       search: { query: '', hits: [], current: -1 },
@@ -104,7 +114,8 @@ export function createReading(set: string, path: string, pane: string | undefine
     page: createRef(),
     text: createRef(),
     texts: new Map(),
-    reach() {},
+    reach: () => undefined,
+    showAll() {},
     isWhole: () => true,
     ready: Promise.resolve(),
     highlights: [],
@@ -126,6 +137,23 @@ export function sectionText(reading: DocReading, section: number): SectionText |
   const text = new SectionText(element);
   reading.texts.set(section, text);
   return text;
+}
+
+/**
+ * Does something once a section is shown: at once, or after the text before it has come into the page. Of what waits the
+ * latest counts, but a jump goes before the place that is put back.
+ */
+export function onceShown(reading: DocReading, section: number, act: () => void, by: Seeking['by'] = 'jump'): void {
+  if (by === 'text' && reading.sought?.by === 'jump') return;
+  const shown = reading.reach(section);
+  const sought = shown && { by };
+  reading.sought = sought;
+  // What passes on the way needs no place.
+  reading.text.current?.style.setProperty('content-visibility', sought ? 'hidden' : '');
+  reading.store.setState({ isSeeking: sought !== undefined });
+  if (!shown) act();
+  // By then the document may have got another text.
+  else void shown.then(() => reading.sought === sought && onceShown(reading, section, act, by));
 }
 
 export const ReadingContext = createContext<DocReading | null>(null);

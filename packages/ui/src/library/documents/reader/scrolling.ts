@@ -5,7 +5,7 @@ import type { SourceDoc, TocItem } from '../sections/source-doc.ts';
 import { lastWhere } from '../text/last-where.ts';
 import { layOutAround } from './chunks.ts';
 import { isPaged, isReached, restorePage, turnTo } from './pages.ts';
-import { type DocPlace, type DocReading, sectionElement, sectionText } from './reader.ts';
+import { type DocPlace, type DocReading, onceShown, sectionElement, sectionText } from './reader.ts';
 
 /** Where a marked text and a heading come to lie below the view's top, in pixels. */
 export const PLACE = 140;
@@ -67,17 +67,12 @@ function topNear(shown: Shown, y: number): number {
 /** `#` and `#top` lead to the beginning, whether there is such an element or not. */
 const TOP = /^s\d+-(?:top)?$/;
 
-function findTarget(reading: DocReading, { section, target, at }: Target): Element | Range | null {
+/** What an entry of the contents or a link inside the document leads to, once its section is shown. */
+export function findTarget(reading: DocReading, { section, target, at }: Target): Element | Range | null {
   const element = sectionElement(reading, section);
   if (at !== undefined) return sectionText(reading, section)?.range(at, at + 1) ?? null;
   if (!target || TOP.test(target)) return element;
   return element?.querySelector(`#${CSS.escape(target)}`) ?? null;
-}
-
-/** What an entry of the contents or a link inside the document leads to. */
-export function reachTarget(reading: DocReading, target: Target): Element | Range | null {
-  reading.reach(target.section);
-  return findTarget(reading, target);
 }
 
 /** Whether a section is a page of a fixed shape, such as a slide, whose texts don't run from above to below. */
@@ -98,7 +93,7 @@ function startOf(reading: DocReading, section: number, offset = 0): DOMRect | un
 
 /** The place at the view's top; none at the very beginning. */
 export function placeAtTop(reading: DocReading): DocPlace | null {
-  if (isPaged(reading)) return reading.place;
+  if (isPaged(reading) || reading.sought) return reading.place;
   const view = reading.view.current;
   // What moved because the text got another width was not scrolled by the reader.
   const isResized = reading.text.current?.clientWidth !== reading.width;
@@ -130,8 +125,10 @@ export function restorePlace(reading: DocReading): void {
   // Or the browser would make up for the same change once more.
   view.style.overflowAnchor = 'none';
   requestAnimationFrame(() => (view.style.overflowAnchor = ''));
-  if (!place) return;
-  reading.reach(place.section);
+  if (place) onceShown(reading, place.section, () => showPlace(reading, view, place), 'text');
+}
+
+function showPlace(reading: DocReading, view: HTMLElement, place: DocPlace): void {
   // A section is taken up with what stands above its first line, such as a picture or a slide's number.
   const isWhole = place.offset === 0 && place.rest === undefined;
   const line = isWhole
@@ -156,7 +153,7 @@ function itemsOf(doc: SourceDoc): TocItem[] {
 export function lookAround(reading: DocReading): void {
   const view = reading.view.current;
   const { doc, ...now } = reading.store.getState();
-  if (!view || !doc) return;
+  if (!view || !doc || reading.sought) return;
   if (isPaged(reading)) {
     const entry = itemsOf(doc).findLast((item) => isReached(reading, item.section, () => findTarget(reading, item)));
     const read = (now.section + (now.pages.page + 1) / now.pages.count) / doc.sections.length;

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { markRanges, selectShown } from '../../reading-tools/index.ts';
 import { type DocHit, findHits, prepareSearch } from '../sections/find-hits.ts';
 import { openDocSelectionPopup } from './excerpts.ts';
-import { type DocReading, sectionText, useDocState, useReading } from './reader.ts';
+import { type DocReading, onceShown, sectionText, useDocState, useReading } from './reader.ts';
 import { PLACE, scrollTo } from './scrolling.ts';
 
 const rangeOf = (reading: DocReading, { section, start, end }: DocHit): Range | undefined =>
@@ -12,24 +12,26 @@ const rangeOf = (reading: DocReading, { section, start, end }: DocHit): Range | 
 export function goToHit(reading: DocReading, index: number, selects = false): void {
   const { search } = reading.store.getState();
   const hit = search.hits[index];
-  if (hit) reading.reach(hit.section);
-  const range = hit && rangeOf(reading, hit);
-  if (!range) return;
-  reading.store.setState({ search: { ...search, current: index } });
-  scrollTo(reading, range, PLACE);
-  const view = reading.view.current;
-  if (selects && view) selectShown(view, range, (selection) => openDocSelectionPopup(reading, selection));
+  if (!hit) return;
+  onceShown(reading, hit.section, () => {
+    const range = rangeOf(reading, hit);
+    if (!range) return;
+    reading.store.setState({ search: { ...search, current: index } });
+    scrollTo(reading, range, PLACE);
+    const view = reading.view.current;
+    if (selects && view) selectShown(view, range, (selection) => openDocSelectionPopup(reading, selection));
+  });
 }
 
 /** Looks for a text, and shows the first hit from the place that is being read. */
 export async function searchFor(reading: DocReading, typed: string): Promise<void> {
   const query = typed.trim();
-  reading.sought = query;
+  reading.query = query;
   await reading.ready;
   const { doc: read } = reading.store.getState();
   if (read && query) await prepareSearch(read);
   const { doc, search } = reading.store.getState();
-  if (!doc || query === search.query || query !== reading.sought) return;
+  if (!doc || query === search.query || query !== reading.query) return;
   const hits = query ? findHits(doc, query) : [];
   reading.store.setState({ search: { query, hits, current: -1 } });
   const { section, offset } = reading.place ?? { section: 0, offset: 0 };

@@ -1,9 +1,10 @@
+import { nextTurn } from '../../../kit/platform/index.ts';
 import { fillFormulas } from '../../../kit/typeset/index.ts';
 import { answerClicks, drawDiagrams, dressMarkdown } from '../../../text/markdown/index.ts';
 import { moveChildren } from '../sections/sanitize-section.ts';
 import type { DocSection, SourceDoc } from '../sections/source-doc.ts';
 import { holdWebPictures } from '../sections/web-pictures.ts';
-import { isBlock } from '../text/blocks.ts';
+import { isBlock, sizeWith } from '../text/blocks.ts';
 import { divideLongSection } from './chunks.ts';
 
 /** Links have no address, so that no click can leave the page; the keyboard and a screen reader know them all the same. */
@@ -52,8 +53,9 @@ function copyOf({ el }: DocSection, nodes: readonly Node[], set: string, onHeld?
 /** How many sections are shown before the first frame, and behind one that is asked for, so that it can be scrolled to. */
 const FIRST = 3;
 const BEHIND = 6;
-/** About how many characters of a section are put into the page together. */
+/** About how much of a section is put into the page together: its characters, and for each element as many as it costs. */
 const PART = 100_000;
+const ELEMENT = 40;
 /** So many characters fill the view, and the first frame waits for no further section. */
 const VIEW_FULL = 10_000;
 /** Milliseconds: the wait for the first frame, and the longest stretch of adding sections. */
@@ -61,8 +63,10 @@ const PAUSE = 50;
 const SLICE = 12;
 
 export interface ShownDocument {
-  /** Has a section shown now, with all before it. */
-  reach(section: number): void;
+  /** Has a section shown with all before it, while the window goes on answering. Nothing to wait for when it is. */
+  reach(section: number): Promise<void> | undefined;
+  /** Has all shown now. */
+  showAll(): void;
   /** Whether all of a section is in the page. */
   isWhole(section: number): boolean;
   /** Until then the text of some sections may still change. */
@@ -96,7 +100,7 @@ export function showDocument(
     // What is in a line with its neighbours can't be parted from them.
     for (let length = 0; next && (length < PART || !isBlock(next)); next = next.nextSibling) {
       nodes.push(next);
-      length += next.textContent?.length ?? 0;
+      length += sizeWith(ELEMENT, next);
     }
     const place = root.lastElementChild!;
     const copy = copyOf(sections[root.childElementCount - 1]!, nodes, set, onHeld);
@@ -104,13 +108,18 @@ export function showDocument(
     moveChildren(copy, place);
     if (hasDiagrams) drawDiagrams(place);
   };
-  const showUpTo = (count: number) => {
-    while (!isShownUpTo(count)) showNext();
+  /** Tells whether that was enough. */
+  const showSlice = (count: number): boolean => {
+    const end = performance.now() + SLICE;
+    while (!isShownUpTo(count) && performance.now() < end) showNext();
+    return isShownUpTo(count);
+  };
+  const showUpTo = async (count: number) => {
+    do await nextTurn();
+    while (!isGone && !showSlice(count));
   };
   const showMore = () => {
-    const end = performance.now() + SLICE;
-    while (!isShownUpTo(sections.length) && performance.now() < end) showNext();
-    if (!isShownUpTo(sections.length)) timer = setTimeout(showMore);
+    if (!showSlice(sections.length)) timer = setTimeout(showMore);
   };
   /** Sections that somebody asked for before the typesetter was there keep their finished text from now on. */
   const fillEarly = () => Promise.all(sections.slice(0, root.childElementCount).map(({ el }) => fillFormulas(el)));
@@ -128,7 +137,13 @@ export function showDocument(
   while (!isShownUpTo(first) && root.textContent.length < VIEW_FULL) showNext();
   let timer = setTimeout(showRest, PAUSE);
   return {
-    reach: (section) => showUpTo(section + 1 + BEHIND),
+    reach(section) {
+      const count = section + 1 + BEHIND;
+      return isGone || showSlice(count) ? undefined : showUpTo(count);
+    },
+    showAll() {
+      while (!isShownUpTo(sections.length)) showNext();
+    },
     isWhole: (section) => section < root.childElementCount - (next ? 1 : 0),
     ready: ready.promise,
     letGo() {

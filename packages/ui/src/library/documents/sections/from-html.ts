@@ -109,7 +109,7 @@ export function docFromHtml(text: string, kind: 'html' | 'md', name: string): So
 }
 
 /** The same (`md`) from parts that are made one after another, while the window goes on answering. `finish` works on each. */
-export async function docFromParts(
+export async function docFromHtmlParts(
   parts: Iterable<string>,
   name: string,
   finish?: (part: HTMLElement) => Promise<unknown>,

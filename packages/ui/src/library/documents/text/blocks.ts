@@ -10,3 +10,7 @@ export const isBlock = (node: Node | null): boolean => node instanceof Element &
 
 /** Whether a text has characters as wide as they are high. */
 export const isWide = (text: string): boolean => /[\u3000-\u9fff\uac00-\ud7af]/.test(text);
+
+/** The characters of a node, and so many for each element in it: a formula has some hundred, and few characters. */
+export const sizeWith = (element: number, node: Node): number =>
+  (node.textContent?.length ?? 0) + (node instanceof Element ? element * node.querySelectorAll('*').length : 0);

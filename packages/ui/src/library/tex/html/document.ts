@@ -1,4 +1,4 @@
-import { escapeHtml, renderTex } from '../../../kit/typeset/index.ts';
+import { waitingTex } from '../../../kit/typeset/index.ts';
 import { convert, texBodyToHtml } from './body.ts';
 import { createContext, NAMES, type TexContext, type TexHeading } from './context.ts';
 import { readTexPreamble, type TexTitle, takeDefinitions, takeTitle } from './definitions.ts';
@@ -9,18 +9,9 @@ import { withUnits } from './units.ts';
 import { takeLiterals } from './verbatim.ts';
 
 export interface TexHtml {
-  /** The HTML paragraph by paragraph, still to be cleaned. Each one's formulas are set when it is taken. */
+  /** The HTML paragraph by paragraph, still to be cleaned. Each one's formulas are written when it is taken. */
   blocks: IteratorObject<string>;
   headings: TexHeading[];
-}
-
-/** A formula that is nested beyond what the typesetter can follow shows its source. */
-export function typesetOrSource(tex: string, display: boolean): string {
-  try {
-    return renderTex(tex, display);
-  } catch {
-    return `<code>${escapeHtml(tex)}</code>`;
-  }
 }
 
 const withFormulas = (text: string, context: TexContext): string =>
@@ -49,7 +40,7 @@ const withoutOverlays = (text: string): string =>
   /\\begin\s*\{frame\}|\{beamer\}/.test(text) ? text.replace(OVERLAY, '$1') : text;
 
 /** A LaTeX source as an article, without a TeX engine. What is malformed stays as text. */
-export function texToHtml(source: string, typeset = typesetOrSource): TexHtml {
+export function texToHtml(source: string, typeset: TexContext['typeset'] = waitingTex): TexHtml {
   const context = createContext(typeset);
   const text = withoutOverlays(takeLiterals(withoutMarkers(source).replace(/\r\n?/g, '\n'), context));
   const begin = /(?<!\\)\\begin\s*\{document\}/.exec(text);
