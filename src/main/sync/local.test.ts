@@ -278,6 +278,12 @@ it('remembers the last run wherever the library goes, and knows a copy', async (
   await nodeLocal(moved).memory.date(7);
   expect(await nodeLocal(moved).memory.read(5)).toMatchObject({ state: { ...state, time: 7 }, isCopy: false });
   expect(await nodeLocal(moved).memory.read(7)).toBeNull();
+  // A run that was cut off has said so, and kept nothing else.
+  await nodeLocal(moved).memory.date(8, 7);
+  expect([await nodeLocal(moved).memory.read(7), await nodeLocal(moved).memory.read(6)]).toEqual([
+    null,
+    expect.anything(),
+  ]);
   writeFileSync(join(moved, '.sync/last-run.json'), '{"time":6,"folder":"","state":{"files":{"a":null}}}');
   expect(await nodeLocal(moved).memory.read(5)).toBeNull();
 });

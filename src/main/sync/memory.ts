@@ -35,23 +35,28 @@ export function folderMemory(
   makeFolder: () => Promise<unknown>,
   computer?: string,
 ): Memory {
-  /** Of the whole state that was written at this time. */
-  async function datedLater(written: number): Promise<number> {
+  /** The time of the whole state that was written then, and the one that it had before. */
+  async function datedLater(written: number): Promise<{ time: number; former?: unknown }> {
     const found = parseJson(await readRegular(placeOf(LAST_PART)).then(String, () => ''));
-    return isRecord(found) && found.since === written && typeof found.time === 'number' ? found.time : written;
+    const isLater = isRecord(found) && found.since === written && typeof found.time === 'number';
+    return isLater ? (found as { time: number }) : { time: written };
   }
 
   return {
     async read(known) {
       try {
         const written = await timeOf(placeOf(LAST_RUN));
-        const time = written && (await datedLater(written));
-        if (time === undefined || time === known) return null;
+        if (written === undefined) return null;
+        const { time, former } = await datedLater(written);
+        if (time === known) return null;
         const found = parseJson((await readRegular(placeOf(LAST_RUN))).toString());
         const state = isRecord(found) && stateIn(found.state);
         if (!state) return null;
         const isOthers = Boolean(computer && found.computer) && found.computer !== computer;
-        return { state: { ...state, time }, isCopy: found.folder !== identityOfFolder(root), isOthers };
+        const isCopy = found.folder !== identityOfFolder(root);
+        // The last run was cut off before its own state was kept.
+        if (known !== undefined && former === known && !isCopy && !isOthers) return null;
+        return { state: { ...state, time }, isCopy, isOthers };
       } catch (error) {
         const { code = 'ENOENT' } = error as NodeJS.ErrnoException;
         if (code === 'ENOENT') return null;
@@ -68,11 +73,11 @@ export function folderMemory(
         return false;
       }
     },
-    async date(time) {
+    async date(time, former) {
       try {
         const since = await timeOf(placeOf(LAST_RUN));
         if (since === undefined) return false;
-        await saveFile(placeOf(LAST_PART), Buffer.from(JSON.stringify({ time, since })));
+        await saveFile(placeOf(LAST_PART), Buffer.from(JSON.stringify({ time, since, former })));
         return true;
       } catch {
         return false;

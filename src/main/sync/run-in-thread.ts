@@ -105,6 +105,7 @@ export function runsInThread(dataFolder: string): (ports: RunPorts) => Promise<S
     const run: GivenRun = {
       ...{ root, computer, key, remoteName, resolve, only },
       ...{ stateFile: states.file, lang: getLang() },
+      ...{ stopReason: given.stopReason(), isDisconnected: given.isDisconnected() },
     };
     given.onStop?.(() => void calls.call('stop', given.stopReason(), given.isDisconnected()).catch(() => {}));
     try {

@@ -12,6 +12,9 @@ import { stopTransfers, webRequest } from './web-request.ts';
 export interface GivenRun extends Pick<RunPorts, 'root' | 'computer' | 'key' | 'remoteName' | 'resolve' | 'only'> {
   stateFile: string;
   lang: Lang;
+  /** Somebody may have stopped it before it began. */
+  stopReason?: string;
+  isDisconnected: boolean;
 }
 
 /** A WebDAV server is asked from here. A cloud drive also waits for changes, and stays where it is. */
@@ -87,10 +90,9 @@ function cloudDrive(given: Exclude<GivenRemote, DavSettings>, sources: WeakMap<U
 }
 
 async function run(given: GivenRun) {
+  ({ stopReason, isDisconnected } = given);
   await texts;
   useLang(dataFolder, given.lang);
-  stopReason = undefined;
-  isDisconnected = false;
   const sources = new WeakMap<Upload, unknown[]>();
   // The walk fails for the same reason.
   const identity = await call<string>('identity').catch(() => '');

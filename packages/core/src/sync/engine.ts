@@ -222,7 +222,7 @@ async function syncFrom(options: RunOptions, result = noResult()): Promise<Outco
   /** Leaves the state in the library folder too. Of a part only the time, by which an older backup is known. */
   async function remember({ isAhead: _, ...reached }: SyncState): Promise<void> {
     known.isAhead = true;
-    if (!(await (only ? local.memory.date(reached.time!) : local.memory.write(reached)))) return;
+    if (!(await (only ? local.memory.date(reached.time!, known.memory) : local.memory.write(reached)))) return;
     known.memory = reached.time;
     if (!only) known.isAhead = undefined;
   }

@@ -27,8 +27,11 @@ export interface Memory {
   read(known?: number): Promise<{ state: SyncState; isCopy: boolean; isOthers?: boolean } | null>;
   /** False when it could not. */
   write(state: SyncState): Promise<boolean>;
-  /** Gives what was last written a later time. False when it could not. */
-  date(time: number): Promise<boolean>;
+  /**
+   * Gives what was last written a later time in place of the known one. False when it could not. Until the next time, a
+   * state that knows that one still counts: it tells more than what was written.
+   */
+  date(time: number, known?: number): Promise<boolean>;
 }
 
 /**

@@ -96,3 +96,25 @@ it('brings the cards of another set along that a map has come to show', async ()
   await other.sync(ONLY);
   expect(other.texts()['B/cards/new.md']).toBe('new');
 });
+
+it('keeps what earlier runs have settled, wherever a later one is killed', async () => {
+  for (let after = 0, isWhole = false; !isWhole; after++) {
+    const { one, other } = await inStep();
+    other.save('A/cards/new.md', 'new');
+    await other.sync();
+    one.save('A/cards/1.md', 'A 1, more');
+    await one.sync(ONLY);
+    one.save('B/cards/1.md', 'changed');
+    isWhole = await one.sync({ only: ['B'], cut: { after, by: 'kill' } }).then(
+      () => true,
+      () => false,
+    );
+    one.save('A/cards/1.md', 'A 1, more and more');
+    one.files.delete('A/cards/new.md');
+    expect((await one.sync()).conflicts, `killed after ${after}`).toEqual([]);
+    expect(one.texts()).toEqual({
+      ...LIBRARY,
+      ...{ 'A/cards/1.md': 'A 1, more and more', 'B/cards/1.md': 'changed' },
+    });
+  }
+});

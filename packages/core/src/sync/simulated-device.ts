@@ -56,6 +56,8 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
   const parts = new Map<string, string>();
   let head: string | undefined;
   let memory: SyncState | undefined;
+  /** The time that it had before. */
+  let formerTime: number | undefined;
   let kind: 'own' | 'copy' | 'foreign' = 'own';
   let busy: Promise<unknown> | undefined;
   /** Large files that were downloaded and lie beside the library. */
@@ -231,17 +233,20 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
         read: (known) =>
           step(() => {
             if (!memory || memory.time === known) return null;
+            if (known !== undefined && known === formerTime && kind === 'own') return null;
             return { state: memory, isCopy: kind === 'copy', isOthers: kind === 'foreign' };
           }),
         write: (state) =>
           step(() => {
             memory = structuredClone(state);
+            formerTime = undefined;
             kind = 'own';
             return true;
           }),
-        date: (time) =>
+        date: (time, known) =>
           step(() => {
             memory &&= { ...memory, time };
+            formerTime = known;
             return memory !== undefined;
           }),
       },
@@ -279,6 +284,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
       bases.clear();
       for (const [hash, bytes] of from.bases) bases.set(hash, bytes);
       memory = from.memory;
+      formerTime = undefined;
       kind = as;
       windows.clear();
     },
