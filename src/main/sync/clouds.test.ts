@@ -233,6 +233,16 @@ it('syncs all else beside a file that Google Drive takes for harmful', async () 
   expect(one.read('读书/good.md')).toBe('good');
 });
 
+it('sends nothing in a run that is stopped before it has begun', async () => {
+  const { drive, one } = await connected('dropbox');
+  const before = drive.files();
+  one.write('读书/Cards/D.md', 'D');
+  const run = one.driver.syncNow();
+  one.driver.cancel();
+  await expect(run).rejects.toThrow('同步停下了');
+  expect(drive.files()).toEqual(before);
+});
+
 describe('signing in', () => {
   it('waits through strangers and old redirects, proves the verifier, and stores no secret in the settings', async () => {
     const drive = fakeDrive('gdrive');

@@ -73,7 +73,10 @@ async function setUp({ auto = false } = {}) {
     await idle();
     vi.useRealTimers();
   });
-  return { driver, drive, stored, remote, decrypt, library, tellWindows, stopTransfers, states, recorded, pass };
+  return {
+    ...{ driver, drive, stored, remote, decrypt, dataFolder, library, tellWindows, stopTransfers },
+    ...{ states, recorded, pass },
+  };
 }
 
 it('asks the keychain only for a run, and flags only a password that can never be read', async () => {
@@ -171,6 +174,19 @@ it('looks only where something was edited, and everywhere every five minutes, on
   expect(runs()).toEqual([4, 3]);
   await driver.syncNow();
   expect(runs()).toEqual([5, 3]);
+});
+
+it('tells of a run whose outcome the disk does not take, in place of an earlier success', async () => {
+  const { driver, dataFolder } = await setUp();
+  await driver.syncNow();
+  const file = join(dataFolder, 'sync-state.json');
+  rmSync(file);
+  mkdirSync(file);
+  await expect(driver.syncNow()).rejects.toThrow('EISDIR');
+  expect(await driver.status()).toMatchObject({ last: { ok: false, error: expect.stringContaining('EISDIR') } });
+  rmSync(file, { recursive: true });
+  await driver.syncNow();
+  expect(await driver.status()).toMatchObject({ last: { ok: true } });
 });
 
 it.each([

@@ -80,7 +80,7 @@ function failed(error: unknown): SyncRun {
   return { ...run, guard: { where, n, total, groups: groups.slice(0, MOST_GROUPS), replaced, versions } };
 }
 
-/** For a run that could not do so itself. */
+/** Where what the run has reached can't be kept. */
 export const noteFailure = ({ states, key }: RunPorts, error: unknown): Promise<void> =>
   states.noteRun(key, failed(error)).catch(console.error);
 
@@ -120,10 +120,16 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
       stopReason: ports.stopReason,
     });
   } catch (error) {
-    await store(failed(error), error instanceof SyncAbort ? error.reached : undefined).catch(console.error);
+    const reached = error instanceof SyncAbort ? error.reached : undefined;
+    await store(failed(error), reached).catch(() => noteFailure(ports, error));
     throw error;
   }
   void pruneSyncTrash(root, former?.time);
-  await store(succeeded(outcome.result), outcome.reached);
+  try {
+    await store(succeeded(outcome.result), outcome.reached);
+  } catch (error) {
+    await noteFailure(ports, error);
+    throw error;
+  }
   return outcome.result;
 }

@@ -23,6 +23,8 @@ function unlessMissing(error: NodeJS.ErrnoException): null {
 export function stateFile(file: string) {
   /** What the status needs of it, five times a second during a run. */
   let shown: { version: string; lasts: Map<string, SyncRun | undefined> } | undefined;
+  /** Last runs that the disk has not taken: a full one must not leave an earlier success in their place. */
+  const untaken = new Map<string, SyncRun>();
 
   async function versionNow(): Promise<string> {
     const found = await stat(file).catch(() => null);
@@ -42,6 +44,7 @@ export function stateFile(file: string) {
       const { [key]: stored, ...others } = await readAll();
       const state = next(stored);
       await save(file, JSON.stringify({ ...others, ...(state && { [key]: state }) }));
+      untaken.delete(key);
     });
 
   return {
@@ -69,6 +72,7 @@ export function stateFile(file: string) {
     },
 
     async last(key: string): Promise<SyncRun | null> {
+      if (untaken.has(key)) return untaken.get(key)!;
       const version = await versionNow();
       if (shown?.version !== version) {
         const all = await readAll().catch(() => null);
@@ -78,7 +82,10 @@ export function stateFile(file: string) {
       return shown.lasts.get(key) ?? null;
     },
 
-    noteRun: (key: string, last: SyncRun): Promise<void> => change(key, (stored) => ({ files: {}, ...stored, last })),
+    noteRun(key: string, last: SyncRun): Promise<void> {
+      untaken.set(key, last);
+      return change(key, (stored) => ({ files: {}, ...stored, last }));
+    },
 
     async forget(key: string): Promise<void> {
       await change(key, () => undefined);
