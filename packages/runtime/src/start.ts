@@ -10,7 +10,7 @@ import {
   relaunch,
 } from './application/index.ts';
 import { debugPort, hasDisplay, type Instance, isFull, OLDEST, StartFault, TESTED } from './browser/index.ts';
-import { abandonLaunch, type Launched, launchBrowser, launchNext } from './launch/index.ts';
+import { abandonLaunch, answering, type Launched, launchBrowser, launchNext } from './launch/index.ts';
 import { answersSettled } from './messages/index.ts';
 import { hearDisplays } from './screen/index.ts';
 import { openPages, startServer } from './server/index.ts';
@@ -103,6 +103,7 @@ async function openFirstFit(launched: Launched): Promise<Instance> {
   let first: unknown;
   for (let tried = launched; ; ) {
     try {
+      tried = await answering(tried);
       await checkVersion(tried.browser);
       await openStage({ ...tried, downloads }, hear);
       return tried.browser;

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { getFolder, releaseInstanceLock } from '../application/index.ts';
 import {
   browserProfile,
@@ -50,6 +51,26 @@ async function launchNow(language?: string): Promise<Launched> {
   const browser =
     process.platform === 'darwin' ? await (await import('../bundle/index.ts')).launchOnMac(start) : start();
   return { browser, profile, door };
+}
+
+const HANDOVERS = 20;
+
+/**
+ * Waits until the browser answers. One that finds another still ending on its profile, such as after a crash, hands over
+ * to that and goes: then it is launched again.
+ */
+export async function answering(tried: Launched): Promise<Launched> {
+  for (let again = 0; again < HANDOVERS; again++) {
+    const answers = await tried.browser.send('Browser.getVersion').then(
+      () => true,
+      () => false,
+    );
+    if (answers || (await tried.browser.ended).code !== 0) return tried;
+    await sleep(250);
+    tried = { ...tried, browser: launchFrom(tried.profile) };
+    launched = Promise.resolve(tried);
+  }
+  return tried;
 }
 
 /** Puts the next installed browser in the place of one that is no good; undefined when there is no other. */
