@@ -1,3 +1,4 @@
+import type { Lang } from '@lumivane/core/i18n';
 import { GERMAN } from './de.ts';
 import { ENGLISH } from './en.ts';
 import { SPANISH } from './es.ts';
@@ -16,10 +17,18 @@ export { ICONS } from './signs.ts';
 export type { Language, Meaning } from './words.ts';
 export { ENGLISH };
 
-export const LANGUAGES: readonly Language[] = [
-  ...[CHINESE, ENGLISH, GERMAN, SPANISH, FRENCH, ITALIAN, JAPANESE, KOREAN, PORTUGUESE, RUSSIAN],
-  ...OTHERS,
-  SIGNS,
-  EVERYWHERE,
-  CHOICES,
-];
+/** Every language of the interface needs its words here, or agents would ask before each button in it. */
+const SPOKEN: Readonly<Record<Lang, Language>> = {
+  zh: CHINESE,
+  en: ENGLISH,
+  de: GERMAN,
+  es: SPANISH,
+  fr: FRENCH,
+  it: ITALIAN,
+  ja: JAPANESE,
+  ko: KOREAN,
+  pt: PORTUGUESE,
+  ru: RUSSIAN,
+};
+
+export const LANGUAGES: readonly Language[] = [...Object.values(SPOKEN), ...OTHERS, SIGNS, EVERYWHERE, CHOICES];
