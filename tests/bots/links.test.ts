@@ -8,7 +8,7 @@ import type { InputEvent } from '@lumivane/core/bots';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
-import { createSandbox, freePort, startApplication } from '../harness/index.ts';
+import { createSandbox, freePort, startApplication, step } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
 import { openPhone } from '../harness/phone.ts';
 import { SITE_HOSTS, startSite } from '../harness/site.ts';
@@ -179,65 +179,77 @@ it('a bot’s screen is watched, used and signed in from another computer, and a
     async ([address, code]) => (await window.kq.botLinks!.pair(address!, code!)).id,
     [`127.0.0.1:${port}`, await newCode(page)],
   );
-  await ask(laptop, 'host.hello', { proto: 1, client: { name: 'test', kind: 'client', caps: ['cards-v2'] } }, link);
-  await ask(laptop, 'chat.send', { chatId, text: `Open ${site.url()}` }, link);
-  await expect.poll(() => site.requests.length, { timeout: 30_000 }).toBeGreaterThan(0);
+  await step('opens a page', async () => {
+    await ask(laptop, 'host.hello', { proto: 1, client: { name: 'test', kind: 'client', caps: ['cards-v2'] } }, link);
+    await ask(laptop, 'chat.send', { chatId, text: `Open ${site.url()}` }, link);
+    await expect.poll(() => site.requests.length, { timeout: 30_000 }).toBeGreaterThan(0);
+  });
 
-  const size = await laptop.evaluate(
-    async ([id, botId]) => {
-      const bridge = window.kq.botLinks!.bridge(id!);
-      const frame = new Promise<{ w: unknown; jpeg: Uint8Array }>((resolve) => {
-        bridge.onFrame((shot) => resolve(shot as never));
-      });
-      await bridge.rpc('screen.watch', { botId, fps: 5, maxWidth: 640 });
-      const { w, jpeg } = await frame;
-      return [w, jpeg[0]];
-    },
-    [link, bot.id],
-  );
-  expect(size).toEqual([640, 0xff]);
-
-  await ask(laptop, 'screen.take', { botId: bot.id }, link);
-  const box = await site.run<{ x: number; y: number }>(
-    '/',
-    '(({ x, y }) => ({ x: (x + 9) / 1280, y: (y + 9) / 800 }))(pw.getBoundingClientRect())',
-  );
-  const use = (events: InputEvent[]) =>
-    laptop.evaluate(([id, botId, all]) => window.kq.botLinks!.bridge(id).input(botId, all), [
-      link,
-      bot.id,
-      events,
-    ] as const);
-  await use((['move', 'down', 'up'] as const).map((kind) => ({ t: 'mouse', kind, ...box })));
-  await use([{ t: 'text', text: 'typed by hand' }]);
-  await expect.poll(() => site.run('/', 'pw.value')).toBe('typed by hand');
-  await ask(laptop, 'screen.release', { botId: bot.id }, link);
-
-  await ask(laptop, 'chat.send', { chatId, text: 'Sign in now' }, link);
-  const secretCard = async () =>
-    (await ask<Chat>(laptop, 'host.snapshot', undefined, link)).pending.find(({ card }) => card.kind === 'secret');
-  await expect.poll(secretCard, { timeout: 30_000 }).toBeTruthy();
-  const { card } = (await secretCard())!;
-  // It says how many, and nothing of what or whose.
-  await expect
-    .poll(() => pushed)
-    .toEqual([
-      {
-        topic: expect.stringMatching(/^jxp[\da-f]{32}$/),
-        title: 'Lumivane',
-        message: 'Lumivane：有 Bot 需要你',
-        click: `${new URL(phone.url()).origin}/?open=${encodeURIComponent(`bots/${bot.id}/${chatId}`)}`,
+  await step('shows the screen', async () => {
+    const size = await laptop.evaluate(
+      async ([id, botId]) => {
+        const bridge = window.kq.botLinks!.bridge(id!);
+        const frame = new Promise<{ w: unknown; jpeg: Uint8Array }>((resolve) => {
+          bridge.onFrame((shot) => resolve(shot as never));
+        });
+        await bridge.rpc('screen.watch', { botId, fps: 5, maxWidth: 640 });
+        const { w, jpeg } = await frame;
+        return [w, jpeg[0]];
       },
-    ]);
-  const [{ click }] = pushed as [{ click: string }];
-  await phone.goto(click);
-  await phone.getByText('Sign in now').waitFor();
-  const filled = await laptop.evaluate(
-    ([id, botId, cardId]) => window.kq.botLinks!.bridge(id!).secret(botId!, cardId!, 'hunter2'),
-    [link, bot.id, card.id],
-  );
-  expect(filled).toEqual({ ok: true, filled: true });
-  expect(await site.run('/', 'pw.value')).toBe('hunter2');
+      [link, bot.id],
+    );
+    expect(size).toEqual([640, 0xff]);
+  });
+
+  await step('uses the screen', async () => {
+    await ask(laptop, 'screen.take', { botId: bot.id }, link);
+    const box = await site.run<{ x: number; y: number }>(
+      '/',
+      '(({ x, y }) => ({ x: (x + 9) / 1280, y: (y + 9) / 800 }))(pw.getBoundingClientRect())',
+    );
+    const use = (events: InputEvent[]) =>
+      laptop.evaluate(([id, botId, all]) => window.kq.botLinks!.bridge(id).input(botId, all), [
+        link,
+        bot.id,
+        events,
+      ] as const);
+    await use((['move', 'down', 'up'] as const).map((kind) => ({ t: 'mouse', kind, ...box })));
+    await use([{ t: 'text', text: 'typed by hand' }]);
+    await expect.poll(() => site.run('/', 'pw.value')).toBe('typed by hand');
+    await ask(laptop, 'screen.release', { botId: bot.id }, link);
+  });
+
+  const card = await step('asks for the password', async () => {
+    await ask(laptop, 'chat.send', { chatId, text: 'Sign in now' }, link);
+    const secretCard = async () =>
+      (await ask<Chat>(laptop, 'host.snapshot', undefined, link)).pending.find(({ card }) => card.kind === 'secret');
+    await expect.poll(secretCard, { timeout: 30_000 }).toBeTruthy();
+    return (await secretCard())!.card;
+  });
+  await step('tells the phone', async () => {
+    // It says how many, and nothing of what or whose.
+    await expect
+      .poll(() => pushed)
+      .toEqual([
+        {
+          topic: expect.stringMatching(/^jxp[\da-f]{32}$/),
+          title: 'Lumivane',
+          message: 'Lumivane：有 Bot 需要你',
+          click: `${new URL(phone.url()).origin}/?open=${encodeURIComponent(`bots/${bot.id}/${chatId}`)}`,
+        },
+      ]);
+    const [{ click }] = pushed as [{ click: string }];
+    await phone.goto(click);
+    await phone.getByText('Sign in now').waitFor();
+  });
+  await step('signs in', async () => {
+    const filled = await laptop.evaluate(
+      ([id, botId, cardId]) => window.kq.botLinks!.bridge(id!).secret(botId!, cardId!, 'hunter2'),
+      [link, bot.id, card.id],
+    );
+    expect(filled).toEqual({ ok: true, filled: true });
+    expect(await site.run('/', 'pw.value')).toBe('hunter2');
+  });
 });
 
 it('leaves a phone its list while a bot waits, and has the card answered in its chat', async () => {

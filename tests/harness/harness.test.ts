@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { createSandbox, launch, startApplication } from './index.ts';
+import { createSandbox, launch, startApplication, step } from './index.ts';
 
 it('lets nothing of the surrounding environment reach a program', async () => {
   vi.stubEnv('OPENAI_API_KEY', 'made-up');
@@ -9,6 +9,14 @@ it('lets nothing of the surrounding environment reach a program', async () => {
   await program.ended();
   expect(JSON.parse(program.output())).toEqual({ ...sandbox.env, GIVEN: 'yes' });
   expect(program.output()).not.toContain('made-up');
+});
+
+it('says which step of a walk broke, and where', async () => {
+  const broken = step('rewinds', () => step('undoes it', async () => expect('$&').toBe('two')));
+  await expect(broken).rejects.toMatchObject({
+    message: expect.stringMatching(/^rewinds: undoes it: expected '\$&'/),
+    stack: expect.stringMatching(/^AssertionError: rewinds: undoes it: expected '\$&'.*harness\.test\.ts/s),
+  });
 });
 
 it.fails('fails a test for a call whose argument is not of its type', { retry: 0 }, async () => {

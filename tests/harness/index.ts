@@ -9,4 +9,5 @@ export { closeAll } from './scope.ts';
 export { needCodexSandbox, needShells, realShells } from './shells.ts';
 export { scriptTools, type ToolAnswer } from './singer.ts';
 export { soundFile } from './sound-file.ts';
+export { step } from './step.ts';
 export { startTestPhone, type TestPhone, type TestPhoneOptions } from './test-phone/index.ts';

@@ -10,7 +10,7 @@ import { expect, it, onTestFinished, type TestContext } from 'vitest';
 import { acpAgent } from '../harness/acp-agent.ts';
 import { type FakeModel, gate, startFakeModel } from '../harness/fake-model.ts';
 import { connectCodex } from '../harness/fake-responses.ts';
-import { createSandbox, needShells, startApplication } from '../harness/index.ts';
+import { createSandbox, needShells, startApplication, step } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
 import { answered, openZarize, say } from '../zarize/steps.ts';
 import { pairedPhone, startForPhones } from './steps.ts';
@@ -209,98 +209,115 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
   const phone = await pairedPhone(app, line.port, 'approve');
   phone.setDefaultTimeout(PATIENT.timeout);
   const button = (name: string | RegExp) => phone.getByRole('button', { name });
-  await button(/^引擎/).tap();
-  await phone.getByRole('menuitemradio', { name: /Corvash/ }).tap();
-  await button(/Claude Code/).waitFor();
-  await phone.locator('.vibe-where .dial').first().tap();
-  await phone.getByRole('menuitem', { name: /选择文件夹/ }).tap();
-  await button('shop').tap();
-  await phone.getByText(shop).waitFor();
-  await button('用这个文件夹').tap();
-  await phone.locator('.vibe-where').getByText('shop').waitFor();
+  await step('chooses a folder', async () => {
+    await button(/^引擎/).tap();
+    await phone.getByRole('menuitemradio', { name: /Corvash/ }).tap();
+    await button(/Claude Code/).waitFor();
+    await phone.locator('.vibe-where .dial').first().tap();
+    await phone.getByRole('menuitem', { name: /选择文件夹/ }).tap();
+    await button('shop').tap();
+    await phone.getByText(shop).waitFor();
+    await button('用这个文件夹').tap();
+    await phone.locator('.vibe-where').getByText('shop').waitFor();
+  });
 
-  const held = gate();
-  model.reply({ text: 'From the phone.', after: held });
-  await say(phone, 'Hello shop');
-  await button('停止').waitFor();
-  await say(phone, 'And then');
-  await phone.getByText('And then').waitFor();
-  model.reply('Then this.');
-  held.open();
-  await answered(phone, 'Then this.');
-  model.reply({ tools: [{ name: 'Bash', args: { command: 'touch plan.txt' } }] });
-  await say(phone, 'Touch a plan');
-  await phone.getByText(/只能在电脑上批准/).waitFor();
-  expect(await button('允许').count()).toBe(0);
-  model.reply('Not touched.');
-  await button('拒绝').tap();
-  await answered(phone, 'Not touched.');
-  model.reply({ tools: [{ name: 'Write', args: { file_path: join(shop, 'plan.txt'), content: 'Plan' } }] });
-  await say(phone, 'Write a plan');
-  await phone.getByText(/打开「批 Corvash 工具」/).waitFor();
-  expect(await button('允许').count()).toBe(0);
+  await step('queues a message', async () => {
+    const held = gate();
+    model.reply({ text: 'From the phone.', after: held });
+    await say(phone, 'Hello shop');
+    await button('停止').waitFor();
+    await say(phone, 'And then');
+    await phone.getByText('And then').waitFor();
+    model.reply('Then this.');
+    held.open();
+    await answered(phone, 'Then this.');
+  });
+  await step('approves nothing without the right', async () => {
+    model.reply({ tools: [{ name: 'Bash', args: { command: 'touch plan.txt' } }] });
+    await say(phone, 'Touch a plan');
+    await phone.getByText(/只能在电脑上批准/).waitFor();
+    expect(await button('允许').count()).toBe(0);
+    model.reply('Not touched.');
+    await button('拒绝').tap();
+    await answered(phone, 'Not touched.');
+    model.reply({ tools: [{ name: 'Write', args: { file_path: join(shop, 'plan.txt'), content: 'Plan' } }] });
+    await say(phone, 'Write a plan');
+    await phone.getByText(/打开「批 Corvash 工具」/).waitFor();
+    expect(await button('允许').count()).toBe(0);
+  });
   const letApprove = (on: boolean) =>
     app.page.evaluate(async (isOn) => {
       const [device] = (await window.kq.remote.status()).devices;
       await window.kq.remote.setKvrApprove(device!.id, isOn);
     }, on);
-  await letApprove(true);
-  await phone.getByText('和规则只能在电脑上设').waitFor();
-  model.reply('Planned.');
-  expect(await button(/允许/).allInnerTexts()).toEqual(['允许']);
-  await button('允许').tap();
-  await answered(phone, 'Planned.');
-  await letApprove(false);
-
-  await button(/^外壳和模型/).tap();
-  await phone.getByRole('menuitemradio', { name: /^Haiku/ }).tap();
+  await step('approves with it', async () => {
+    await letApprove(true);
+    await phone.getByText('和规则只能在电脑上设').waitFor();
+    model.reply('Planned.');
+    expect(await button(/允许/).allInnerTexts()).toEqual(['允许']);
+    await button('允许').tap();
+    await answered(phone, 'Planned.');
+    await letApprove(false);
+  });
 
   const { page } = app;
   page.setDefaultTimeout(PATIENT.timeout);
-  await openZarize(page);
-  await page.locator('.vibe-row-open', { hasText: 'Hello shop' }).first().click();
-  await answered(page, 'Then this.');
-  model.reply('From the computer.');
-  await say(page, 'Go on here');
-  await answered(phone, 'From the computer.');
-  expect(model.requests.at(-1)!.body.model).toMatch(/haiku/i);
-  // What may happen unasked is up to those who may answer the cards.
-  const [{ chatId, session } = { chatId: '', session: '' }] = await page.evaluate(async () => {
-    // One that is being saved stands beside it.
-    const file = (await window.kq.fs.list('.vibe/.ai/chats')).find(({ name }) => name.endsWith('.json'));
-    const { id, harness } = JSON.parse((await window.kq.fs.readText(`.vibe/.ai/chats/${file!.name}`))!);
-    return [{ chatId: id as string, session: harness.session as string }];
+  await step('goes on at the computer', async () => {
+    await button(/^外壳和模型/).tap();
+    await phone.getByRole('menuitemradio', { name: /^Haiku/ }).tap();
+    await openZarize(page);
+    await page.locator('.vibe-row-open', { hasText: 'Hello shop' }).first().click();
+    await answered(page, 'Then this.');
+    model.reply('From the computer.');
+    await say(page, 'Go on here');
+    await answered(phone, 'From the computer.');
+    expect(model.requests.at(-1)!.body.model).toMatch(/haiku/i);
   });
-  await phone.evaluate(
-    ([id, expectedSession]) =>
-      window.kqRemote!.updateKvrChat!(id!, { expectedSession: expectedSession!, perm: 'auto' }),
-    [chatId, session],
-  );
-  expect(await through(phone).saved(chatId)).toContain('"perm":"manual"');
+  await step('keeps its permissions', async () => {
+    // What may happen unasked is up to those who may answer the cards.
+    const [{ chatId, session } = { chatId: '', session: '' }] = await page.evaluate(async () => {
+      // One that is being saved stands beside it.
+      const file = (await window.kq.fs.list('.vibe/.ai/chats')).find(({ name }) => name.endsWith('.json'));
+      const { id, harness } = JSON.parse((await window.kq.fs.readText(`.vibe/.ai/chats/${file!.name}`))!);
+      return [{ chatId: id as string, session: harness.session as string }];
+    });
+    await phone.evaluate(
+      ([id, expectedSession]) =>
+        window.kqRemote!.updateKvrChat!(id!, { expectedSession: expectedSession!, perm: 'auto' }),
+      [chatId, session],
+    );
+    expect(await through(phone).saved(chatId)).toContain('"perm":"manual"');
+  });
 
   async function moveTo(name: string, how = '') {
     await button('对话菜单').tap();
     await phone.getByRole('menuitem', { name: `转接到 ${name}${how}` }).tap();
     await phone.locator('.transfer-card').last().getByText(`→ ${name}`).waitFor();
   }
-  await moveTo('Codex');
-  await button('撤销转接').tap();
-  await phone.getByRole('dialog').getByRole('button', { name: '撤销转接' }).tap();
-  await phone.locator('.transfer-card').waitFor({ state: 'detached' });
-  await moveTo('Codex');
-  model.reply('Codex here.');
-  await say(phone, 'Who is there?');
-  await answered(phone, 'Codex here.');
-  expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('Go on here');
-  await moveTo('Claude Code');
-  model.reply('Claude again.');
-  await say(phone, 'And now?');
-  await answered(phone, 'Claude again.');
-  expect(times(model, 'Hello shop')).toBe(1);
-  await moveTo('Cursor', '（便携上下文）');
-  model.reply('Cursor too.');
-  await say(phone, 'Last one?');
-  await answered(phone, 'Cursor too.');
+  await step('undoes a move', async () => {
+    await moveTo('Codex');
+    await button('撤销转接').tap();
+    await phone.getByRole('dialog').getByRole('button', { name: '撤销转接' }).tap();
+    await phone.locator('.transfer-card').waitFor({ state: 'detached' });
+  });
+  await step('moves and moves back', async () => {
+    await moveTo('Codex');
+    model.reply('Codex here.');
+    await say(phone, 'Who is there?');
+    await answered(phone, 'Codex here.');
+    expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('Go on here');
+    await moveTo('Claude Code');
+    model.reply('Claude again.');
+    await say(phone, 'And now?');
+    await answered(phone, 'Claude again.');
+    expect(times(model, 'Hello shop')).toBe(1);
+  });
+  await step('moves to a shell that takes only text', async () => {
+    await moveTo('Cursor', '（便携上下文）');
+    model.reply('Cursor too.');
+    await say(phone, 'Last one?');
+    await answered(phone, 'Cursor too.');
+  });
 });
 
 it('goes on while the phone is locked, and tells it that something waits, but not what', LONG, async (test) => {
