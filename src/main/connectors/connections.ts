@@ -324,5 +324,3 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     },
   };
 }
-
-export type Connections = ReturnType<typeof createConnections>;

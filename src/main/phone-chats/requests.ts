@@ -9,14 +9,14 @@ const PERMS: readonly unknown[] = ['auto', 'edits', 'manual', 'plan'] satisfies 
 const MODES: readonly unknown[] = ['steer', 'followUp', 'promote', 'withdraw'] satisfies RemoteKvrMode[];
 
 export const isId = (value: unknown): value is string => typeof value === 'string' && /^[\w-]{1,128}$/.test(value);
-export const isCommand = (value: unknown): value is string => isId(value) && value.length >= 8;
-export const isPerm = (value: unknown): value is RemoteKvrPerm => PERMS.includes(value);
+const isCommand = (value: unknown): value is string => isId(value) && value.length >= 8;
+const isPerm = (value: unknown): value is RemoteKvrPerm => PERMS.includes(value);
 
 /** A shell's own conversation that can be resumed. */
 export const isSession = (value: unknown): value is string =>
   typeof value === 'string' && value.trim() !== '' && value.length <= MAX_SESSION && !value.includes('\0');
 
-export const hasOnly = (value: unknown, ...names: string[]): value is Record<string, unknown> =>
+const hasOnly = (value: unknown, ...names: string[]): value is Record<string, unknown> =>
   isRecord(value) && Object.keys(value).every((name) => names.includes(name));
 
 /** Without the places at the end that an optional argument leaves empty. */

@@ -11,10 +11,7 @@ const step = 28;
 export const isQuickWindow = (window: Pick<AppWindow, 'role'>): boolean => window.role === role;
 
 /** A size that suits the kind of file, a little beside the file that was in use. */
-export function placeFor(
-  path: string,
-  focused: Pick<AppWindow, 'role' | 'isFullScreen' | 'bounds'> | null,
-): Partial<Bounds> {
+function placeFor(path: string, focused: Pick<AppWindow, 'role' | 'isFullScreen' | 'bounds'> | null): Partial<Bounds> {
   const kind = quickKindOf(path);
   const size = { width: wide.includes(kind) ? 1120 : 880, height: kind === 'audio' ? 640 : 980 };
   if (!focused || !isQuickWindow(focused) || focused.isFullScreen()) return size;

@@ -12,7 +12,7 @@ import { setOfPath } from './library-index.ts';
 const IDLE = 60_000;
 const AFTER_EDIT = 30_000;
 
-export const LASTING_FOLDER = 'words';
+const LASTING_FOLDER = 'words';
 
 /** The index of the library at `root` that outlasts the application, on a thread of its own. It is a cache: nothing here fails. */
 export function lastingThread(root: string, cache: string) {
@@ -104,5 +104,3 @@ export function lastingThread(root: string, cache: string) {
     },
   };
 }
-
-export type LastingThread = ReturnType<typeof lastingThread>;

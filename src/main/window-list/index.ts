@@ -19,7 +19,7 @@ export const openWindows = (): AppWindow[] =>
   allWindows().filter((window) => !window.isDestroyed() && !isUnseen(window));
 
 /** Closes what only works in the background once the last window is gone, so that the application can end. */
-export function checkLastWindow(): void {
+function checkLastWindow(): void {
   if (process.platform === 'darwin') return;
   if (openWindows().length > 0) return;
   for (const window of allWindows()) if (isUnseen(window)) window.destroy();

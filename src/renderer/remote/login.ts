@@ -88,7 +88,7 @@ const client = createHostClient<Response>({
 const HERE = '';
 
 /** With signatures where the browser was paired here, or with the long-lived token that the phone app handed over. */
-export function recordLogin(record: HostAddr): PageLogin {
+function recordLogin(record: HostAddr): PageLogin {
   return {
     async authStatus() {
       const result = await client.hostRequest(HERE, record, '/check', HANDSHAKE_TIMEOUT_MS);

@@ -4,7 +4,7 @@ import { SURFACES } from './outcome.ts';
 import { DIRECTIONS } from './steps.ts';
 import { POINTER_ACTIONS, STEP_ACTIONS, STEP_LIMITS } from './types.ts';
 
-export const DESKTOP_TOOLS = [
+const DESKTOP_TOOLS = [
   'desktop_apps',
   'desktop_launch',
   'desktop_observe',

@@ -11,7 +11,7 @@ const stageText = (stage: string | undefined) =>
     : mt(`「${STAGE_NAMES[stage as StageName]?.zh ?? stage}」阶段`, `the ${stage} stage`);
 
 /** Engines put a code before what they say. It is meant for programs. */
-export const withoutCode = (reason: string): string => reason.replace(/^\[[\w.]+\]\s*/, '');
+const withoutCode = (reason: string): string => reason.replace(/^\[[\w.]+\]\s*/, '');
 
 /** How a run ended, in one sentence for the user and for the agent that goes on from there. */
 export function autoSummary(

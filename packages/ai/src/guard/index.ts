@@ -30,7 +30,6 @@ export {
   meaningOf,
   onFloor,
   type Reason,
-  reasonOfLabels,
   reasonText,
 } from './actions/surface.ts';
 export { changeAround, surroundingsLines } from './actions/surroundings.ts';

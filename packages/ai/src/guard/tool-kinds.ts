@@ -63,7 +63,7 @@ export const hasOwnCard = ({ tool, input }: PermCall): boolean =>
 export const actsOnApplication = (tool: string): boolean => /^(desktop|phone)_/.test(tool);
 
 /** The folders of a glob pattern before its first wildcard. */
-export function globBase(pattern: string): string {
+function globBase(pattern: string): string {
   const fixed = pattern.slice(0, pattern.search(/[*?[{(]|$/));
   return fixed.slice(0, Math.max(fixed.lastIndexOf('/'), fixed.lastIndexOf('\\')) + 1);
 }

@@ -44,7 +44,7 @@ const MOST_SEEN = 5000;
 const STALE_EVERY = 4;
 
 /** What the screen says, wherever it stands. */
-export const screenFingerprint = ({ app, elements }: PhoneSnap): string =>
+const screenFingerprint = ({ app, elements }: PhoneSnap): string =>
   [
     app,
     ...elements

@@ -3,7 +3,7 @@ import { toUser } from './guards.ts';
 import type { PhoneApp, PhoneStep, PhoneStepResult, PhoneWait } from './native.ts';
 import { inBrackets } from './screen/index.ts';
 
-export const LONGEST_WAIT_S = 20;
+const LONGEST_WAIT_S = 20;
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 

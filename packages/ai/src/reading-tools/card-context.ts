@@ -39,7 +39,7 @@ export function cardLabel({
 }
 
 /** The source's file name and the place in it; empty without a source. */
-export function sourceLocation({ source, anchor }: Pick<CardPart, 'source' | 'anchor'>): string {
+function sourceLocation({ source, anchor }: Pick<CardPart, 'source' | 'anchor'>): string {
   if (!source) return '';
   const name = baseName(source);
   if (anchor?.type === 'pdf') return `${name} p.${anchor.page}`;

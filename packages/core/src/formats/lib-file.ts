@@ -33,7 +33,7 @@ const text = (value: unknown): string => (typeof value === 'string' ? value : ''
 const keys = (value: unknown): SetKey[] =>
   Array.isArray(value) ? value.filter((key): key is SetKey => typeof key === 'string') : [];
 
-export function newKids(entries: Iterable<[string, SetKey[]]> = []): Record<string, SetKey[]> {
+function newKids(entries: Iterable<[string, SetKey[]]> = []): Record<string, SetKey[]> {
   const kids: Record<string, SetKey[]> = Object.create(null);
   for (const [set, list] of entries) kids[set] = list;
   return kids;

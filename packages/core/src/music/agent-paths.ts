@@ -39,7 +39,7 @@ const HANDLED: Record<string, readonly string[]> = {
 const DRIVE = /^(?:[A-Za-z]:(?=[\\/])|[\\/]{2}[^\\/]+[\\/]+[^\\/]+)/;
 const isWindows = (dir: string) => DRIVE.test(dir) && !/^\/[^/]/.test(dir);
 
-export const isAbsolutePath = (path: string, windows = false): boolean =>
+const isAbsolutePath = (path: string, windows = false): boolean =>
   path.startsWith('/') || (windows && (path.startsWith('\\') || DRIVE.test(path)));
 
 /** The absolute path, with `.` and `..` folded; as text, without a look at the disk. */

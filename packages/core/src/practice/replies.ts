@@ -4,8 +4,8 @@ import { repairJsonEscapes } from '../math/index.ts';
 import { isPicked, rightOption } from './answers.ts';
 import type { Grade, Passage, PracticeItem } from './records.ts';
 
-export const FRAGMENT_TYPES = ['insight', 'story', 'contrast', 'pitfall', 'puzzle'] as const;
-export const QUESTION_TYPES = ['judge', 'choice', 'fill', 'short'] as const;
+const FRAGMENT_TYPES = ['insight', 'story', 'contrast', 'pitfall', 'puzzle'] as const;
+const QUESTION_TYPES = ['judge', 'choice', 'fill', 'short'] as const;
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(textOf).filter(Boolean) : []);

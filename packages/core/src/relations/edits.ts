@@ -14,7 +14,7 @@ function changeLinks(overlay: EditOverlay, owner: string, change: (links: CardLi
 const stored = ({ to, v, st }: CardLink): CardLink => ({ to, v, ...(st && { st }) });
 
 /** Whether either card holds this relation already, at this stage. */
-export function hasLink(library: Pick<EditOverlay, 'card'>, owner: string, { to, v, st }: CardLink): boolean {
+function hasLink(library: Pick<EditOverlay, 'card'>, owner: string, { to, v, st }: CardLink): boolean {
   const holds = (card: string, other: string, kind: string) =>
     library.card(card)?.links?.some((link) => link.to === other && link.v === kind && (link.st ?? '') === (st ?? ''));
   return Boolean(holds(owner, to, v) || holds(to, owner, inverseKind(v)));

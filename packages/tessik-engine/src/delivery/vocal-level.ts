@@ -25,7 +25,7 @@ function measure(context: Context, song: Song, stripId: string, call: ToolCall):
 }
 
 /** What must be added to a strip for a share of the mix's power, while all else stays as it is. */
-export function gainTowards(relLu: number, targetLu: number): number {
+function gainTowards(relLu: number, targetLu: number): number {
   const share = (lu: number) => Math.min(10 ** (lu / 10), 0.999);
   const odds = (lu: number) => share(lu) / (1 - share(lu));
   return 10 * Math.log10(odds(targetLu) / odds(relLu));

@@ -48,7 +48,7 @@ function spanishSyllables(text: string): string[] {
 }
 
 /** Syllables by their vowels: near enough to sing, and corrected by a typed hyphen. */
-export function syllablesOf(text: string, lang?: string): string[] {
+function syllablesOf(text: string, lang?: string): string[] {
   if (lang === 'es') return spanishSyllables(text);
   const vowels = [...text.matchAll(/\p{Script=Cyrillic}/u.test(text) ? CYRILLIC_VOWEL : LATIN_VOWELS)];
   const last = vowels.at(-1);

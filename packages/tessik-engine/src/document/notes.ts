@@ -10,7 +10,7 @@ import {
 import { refusal } from '../engine/index.ts';
 import type { Edit } from './edit.ts';
 
-export const DEFAULT_VELOCITY = 100;
+const DEFAULT_VELOCITY = 100;
 
 export type NewNote = Omit<NoteRow, 'id' | 'clipId'> & { id?: string; tick: number };
 

@@ -204,7 +204,7 @@ export const sidechain = record({ strip: id, tap });
 export const output = Type.Union([Type.Literal('master'), record({ bus: id })]);
 export const meterKind = oneOf(...METER_KINDS);
 
-export const stripParam = oneOf('fader_db', 'pan', 'mute');
+const stripParam = oneOf('fader_db', 'pan', 'mute');
 export const target = Type.Union([
   record({ kind: Type.Literal('strip'), stripId: id, param: stripParam }),
   record({ kind: oneOf('send', 'sendPan', 'sendMute'), stripId: id, bus: id }),

@@ -20,7 +20,7 @@ const REMEMBERED_MS = 120_000;
 const LONGEST_SECONDS = 60;
 
 /** The keys that are down, wherever they are pressed, and what was played lately. */
-export class Performance {
+class Performance {
   /** Where keys sound that name no track; the recorder's tracks while it records. */
   live: readonly string[] = [];
   private readonly context: Context;

@@ -26,7 +26,7 @@ interface Room {
  * Clips for all that is to lie on a track: bars without one get one, and it joins the clip before when something reaches
  * over from there. `endFor` tells how far from a tick on a note may reach.
  */
-export function makeRoom(
+function makeRoom(
   song: Song,
   trackId: string,
   spans: readonly Span[],

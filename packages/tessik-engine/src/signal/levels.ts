@@ -1,5 +1,5 @@
 /** Faders at or below this are closed. */
-export const SILENCE_DB = -144;
+const SILENCE_DB = -144;
 
 export const gainOf = (db: number): number => (db <= SILENCE_DB ? 0 : 10 ** (db / 20));
 

@@ -35,7 +35,7 @@ const MOVES_CENTS = 1;
 const endOf = ({ notes }: Pick<SungPhrase, 'notes'>) => notes.reduce((last, { off }) => Math.max(last, off), 0);
 
 /** How many values the curves of a phrase have. */
-export const hopsOf = (phrase: SungPhrase): number => Math.ceil((LEAD + endOf(phrase) + TAIL) / HOP) + 1;
+const hopsOf = (phrase: SungPhrase): number => Math.ceil((LEAD + endOf(phrase) + TAIL) / HOP) + 1;
 
 /** What a lane says at each moment; undefined for one that is silent throughout. Outside its points it is NaN. */
 function readLane(lane: readonly PhraseLane[] | undefined, hops: number): Float32Array | undefined {

@@ -5,7 +5,7 @@ export { VOCAL_CAPABILITIES, type VocalCapabilities } from './capabilities.ts';
 export { capabilitiesIn, creditOf, describeVoice } from './describe.ts';
 export { lintLyrics } from './lint.ts';
 export { canSing, isMeasured, knownRange, measureRange } from './measure.ts';
-export { dropUnwanted, effortOf, lackOfSinger, SINGING_FAILED } from './networks/index.ts';
+export { dropUnwanted, lackOfSinger, SINGING_FAILED } from './networks/index.ts';
 export { makeSinging } from './part.ts';
 export { LEAD } from './phrase.ts';
 export { type PlacedPhrase, phrasesOf, singerOf } from './phrases.ts';

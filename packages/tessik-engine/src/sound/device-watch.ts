@@ -14,7 +14,7 @@ export interface OutputChange {
   standard?: AudioDevice;
 }
 
-export function outputChange(before: AudioDevice[], all: AudioDevice[]): OutputChange | undefined {
+function outputChange(before: AudioDevice[], all: AudioDevice[]): OutputChange | undefined {
   const without = (list: AudioDevice[], other: AudioDevice[]) =>
     list.filter(({ id }) => !other.some((device) => device.id === id));
   const added = without(all, before);

@@ -46,7 +46,7 @@ const digestOf = (...about: unknown[]) => createHash('sha256').update(JSON.strin
 const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z]+$/.test(code ?? '');
 
 /** Gives tracks the voices of the user's models. */
-export class Voices {
+class Voices {
   readonly collection: Collection;
   private readonly converter = newConverter();
   private readonly jobs = new RankedJobs<Converting, Material>(

@@ -16,7 +16,7 @@ const MOST = { running: 2, perHour: 20, perDay: 2 ** 30 };
 
 type Limit = 'busy' | 'hour' | 'day';
 
-export function sizeText(bytes: number): string {
+function sizeText(bytes: number): string {
   const mebibytes = bytes / 2 ** 20;
   return `${mebibytes < 10 ? mebibytes.toFixed(1) : Math.round(mebibytes)} MB`;
 }

@@ -30,7 +30,7 @@ const JITTER_MS = 5;
 const bounded = (value: number | undefined, usual: number, least: number, most: number) =>
   Math.min(most, Math.max(least, Number.isFinite(value) ? value! : usual));
 
-export const boundedWish = ({ fps, maxWidth, quality }: Partial<FrameWish>): FrameWish => ({
+const boundedWish = ({ fps, maxWidth, quality }: Partial<FrameWish>): FrameWish => ({
   fps: bounded(fps || undefined, 1, 0.1, 30),
   maxWidth: Math.round(bounded(maxWidth, SIZE.w, 160, 2560)),
   quality: Math.round(bounded(quality, 60, 10, 95)),

@@ -43,5 +43,3 @@ export function createNotices() {
     },
   };
 }
-
-export type Notices = ReturnType<typeof createNotices>;

@@ -58,7 +58,7 @@ interface Fitted extends DesktopImage {
 }
 
 /** Brings a picture to one pixel a point, and below what models take. */
-export async function fitShot(image: Uint8Array, area: Pick<Rect, 'width' | 'height'>, img: ImageOps): Promise<Fitted> {
+async function fitShot(image: Uint8Array, area: Pick<Rect, 'width' | 'height'>, img: ImageOps): Promise<Fitted> {
   const px = await img.size(image);
   if (!px.width || !px.height) throw new Error(mt('截图读不出来', 'The screenshot could not be read'));
   const first = area.width > 0 ? Math.min(1, area.width / px.width) : 1;
@@ -233,5 +233,3 @@ export function createPictures(context: Context) {
     },
   };
 }
-
-export type Pictures = ReturnType<typeof createPictures>;

@@ -139,5 +139,3 @@ export function createSessions({ host: { run, epoch }, paths, settings, log }: S
 
   return { sessionOf, readyIn, runIn, cursorOn, endSession };
 }
-
-export type Sessions = ReturnType<typeof createSessions>;

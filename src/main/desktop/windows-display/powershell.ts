@@ -44,7 +44,7 @@ export function psError(text: string): string {
   return useful.slice(0, 2).join(' ').slice(0, LONGEST_ERROR);
 }
 
-export const hasEnded = ({ exitCode, signalCode }: ChildProcess): boolean => exitCode !== null || signalCode !== null;
+const hasEnded = ({ exitCode, signalCode }: ChildProcess): boolean => exitCode !== null || signalCode !== null;
 
 /** Ends a process with all that it has started, such as the compiler behind `Add-Type`. */
 export function killTree(child: ChildProcess): void {

@@ -31,7 +31,7 @@ function wikilink(name: string, text: string): string {
 }
 
 /** To the imported page, else back to Notion. */
-export function pageLink(url: string, text: string, resolver: Resolver): string {
+function pageLink(url: string, text: string, resolver: Resolver): string {
   const id = notionId(url);
   const page = id ? resolver.page(id) : undefined;
   if (page) return wikilink(page.name, text || page.title);

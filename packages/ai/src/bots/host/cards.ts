@@ -31,7 +31,7 @@ export function noteCard(library: VaultState, botId: BotId, event: BotEvent & { 
 }
 
 /** The owner is told of a card that has begun to wait. */
-export function showCard(library: VaultState, pending: PendingCard): void {
+function showCard(library: VaultState, pending: PendingCard): void {
   const { botId, chatId, card } = pending;
   const isNew = !library.cards.has(card.id);
   library.cards.set(card.id, pending);

@@ -20,7 +20,7 @@ import type { PackMode } from './imports.ts';
 import { botChanged } from './status.ts';
 
 /** A missing file has the empty text. */
-export const hashOf = (text: string | null): string => (text === null ? '' : bytesToHex(sha256(utf8ToBytes(text))));
+const hashOf = (text: string | null): string => (text === null ? '' : bytesToHex(sha256(utf8ToBytes(text))));
 
 export const keyOf = (botId: BotId, file: string) => `${botId}/${file}`;
 

@@ -14,7 +14,7 @@ const CLOSING = /["'”」》。.]+$/;
 const shorten = (text: string, length: number) => oneLine(text).slice(0, length).trim();
 
 /** The title in a model's answer, or nothing when it is none. */
-export function titleIn(answer: string): string {
+function titleIn(answer: string): string {
   const marked = /<title>([\s\S]*?)<\/title>/i.exec(answer)?.[1];
   const line = marked ?? answer.trim().split('\n')[0]!;
   const title = oneLine(line)

@@ -99,10 +99,7 @@ export const isOpenRun = ({ run, hasCheckpoint, told, line }: RunHead): boolean 
 export const headOf = ({ checkpoint, ...file }: RunFile): RunHead => ({ ...file, hasCheckpoint: Boolean(checkpoint) });
 
 /** What closes a card that nobody can answer any more. */
-export const closingPatch = ({
-  kind,
-  status,
-}: Pick<BotChatCard, 'kind' | 'status'>): { status: string; error?: string } => {
+const closingPatch = ({ kind, status }: Pick<BotChatCard, 'kind' | 'status'>): { status: string; error?: string } => {
   if (kind !== 'draft') return { status: 'cancelled' };
   return status === 'sending' ? { status: 'discarded', error: tx('不确定有没有发出去') } : { status: 'discarded' };
 };

@@ -82,5 +82,3 @@ export function createRecords(
     },
   };
 }
-
-export type Records = ReturnType<typeof createRecords>;

@@ -45,7 +45,7 @@ function fieldOf({ name = '', value = '', role, states = [], secure }: DesktopEl
  * What says to whom, for how much and on what a press acts: the window's fields and choices, and its words. Of a large window
  * only those beside the element count, and when it pays a larger part around it and all amounts.
  */
-export function aroundPress(
+function aroundPress(
   { app, shown, at }: ShownWindow,
   element: DesktopElement | undefined,
   pays: boolean,

@@ -34,7 +34,7 @@ export interface Scan {
   plain: boolean;
 }
 
-export const MAX_DEPTH = 6;
+const MAX_DEPTH = 6;
 const MAX_BRACE_NESTING = 16;
 
 const OPERATOR = /&>>|&>|<<<|<<-|<<|<>|>>|>\||>&|<&|<|>/y;

@@ -2,7 +2,7 @@ import type { PhoneEl, PhonePoint, PhoneStep } from '../native.ts';
 import { areaOf, hasFlag, holdsPoint, isPressable, nameOf } from './elements.ts';
 
 /** A label for comparing, without blanks and unseen characters. */
-export const foldLabel = (text = ''): string =>
+const foldLabel = (text = ''): string =>
   text
     .normalize('NFKC')
     .replace(/[\s\p{Z}\p{Cf}]+/gu, '')

@@ -5,7 +5,7 @@ import type { PhoneCard, PhoneChoice } from '../types.ts';
 const PATIENCE_MS = 15 * 60_000;
 
 /** Counts the time as the user's. */
-export async function waitingForUser<Answer>({ timing }: PhoneCall, answer: Promise<Answer>): Promise<Answer> {
+async function waitingForUser<Answer>({ timing }: PhoneCall, answer: Promise<Answer>): Promise<Answer> {
   const since = Date.now();
   try {
     return await answer;

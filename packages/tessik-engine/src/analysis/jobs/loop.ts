@@ -11,7 +11,7 @@ const SLACK = 0.06;
 const BEATS = [2, 3, 4, 6, 8, 12, 16, 24, 32, 48, 64, 96, 128];
 
 /** What a file's name says of its tempo, as makers of loops write it. */
-export function tempoInName(name: string): number | undefined {
+function tempoInName(name: string): number | undefined {
   const [, before, after] = /(?<![\d.])(\d{2,3}(?:\.\d+)?)[ _-]?bpm|bpm[ _-]?(\d{2,3})(?!\d)/i.exec(name) ?? [];
   const bpm = Number(before ?? after);
   return bpm >= 40 && bpm <= 250 ? bpm : undefined;

@@ -20,7 +20,7 @@ export interface Profile {
   bands: { name: BandName; db: number; width: number }[];
 }
 
-export const BANDS = {
+const BANDS = {
   sub: [20, 60],
   low: [60, 250],
   lowMid: [250, 500],

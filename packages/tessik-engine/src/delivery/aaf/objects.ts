@@ -41,7 +41,7 @@ function targetPaths(): Stream {
 }
 
 /** Readers work these names out themselves. Collections leave room for the numbers of their members. */
-export function storedName(property: string, number: number, most: 31 | 21): string {
+function storedName(property: string, number: number, most: 31 | 21): string {
   const end = `-${number.toString(16)}`;
   const room = most - end.length;
   const half = room >> 1;

@@ -116,7 +116,7 @@ interface Blueprint {
 }
 
 /** The commands by which a song gets its outline. What is not named stays as it is. */
-export function blueprintCommands(song: Song, wanted: Blueprint): Command[] {
+function blueprintCommands(song: Song, wanted: Blueprint): Command[] {
   const { timelineMap } = song.tables.project[PROJECT_ROW];
   const { title, primaryLanguage, totalBars, bpm, meter, sections = [], tracks = [] } = wanted;
   const commands: Command[] = [];

@@ -10,7 +10,7 @@ type Edits = Extract<Command, { cmd: 'setNotes' }>['edits'];
 const slip = (random: () => number) => random() + random() - 1;
 
 /** Moves and weighs notes a little. They stay in their clips, and where one voice sings they don't run into each other. */
-export function humanized(
+function humanized(
   song: Song,
   noteIds: readonly string[],
   { timing, velocity, seed }: { timing: number; velocity: number; seed: number },

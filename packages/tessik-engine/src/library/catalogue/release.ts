@@ -85,7 +85,7 @@ const foldName = (path: string) => path.normalize('NFC').toLowerCase();
 const sum = (files: readonly CatalogueFile[]) => files.reduce((bytes, file) => bytes + file.bytes, 0);
 
 /** What is wrong with a pack, in a word for the log. */
-export function faultIn(pack: CataloguePack, files: readonly CatalogueFile[]): string | undefined {
+function faultIn(pack: CataloguePack, files: readonly CatalogueFile[]): string | undefined {
   const { id, base, page, homepage, instruments } = pack;
   if (TAKEN.test(id) || WINDOWS_DEVICE.test(id)) return 'id';
   const addresses = [

@@ -3,7 +3,7 @@ import { REST, spansOf } from '../spans.ts';
 import type { Reading } from '../syllable.ts';
 import type { Dictionary, Spelled } from './dictionary.ts';
 
-export const SILENCE = 'SP';
+const SILENCE = 'SP';
 const BREATH = 'AP';
 
 /** One sound of the singer's, in seconds from the phrase's first note. */

@@ -13,7 +13,7 @@ export interface Effect {
 }
 
 /** The share of the way that a value goes in one block to arrive within some 10 ms. */
-export const GLIDE = 0.35;
+const GLIDE = 0.35;
 
 /** Moves a value on its way by one block, and lets it arrive. */
 export function glide(value: number, target: number): number {

@@ -32,7 +32,7 @@ export interface EvalCase {
 }
 
 /** What can be asked of the phone without an agent. */
-export const PROBES = ['date', 'apps', 'phone'];
+const PROBES = ['date', 'apps', 'phone'];
 const REPLAY_MODES = ['done', 'handback', 'none'];
 
 const hasTexts = (list: unknown): boolean =>

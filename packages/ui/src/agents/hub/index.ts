@@ -1,3 +1,3 @@
 export { corvash, detectShells, useHub } from './store.ts';
 export { stateMark } from './texts.ts';
-export { NO_TIER, offeredModels, shownChoice, tierChoices, tierLabels } from './tiers.ts';
+export { offeredModels, shownChoice, tierChoices, tierLabels } from './tiers.ts';

@@ -13,7 +13,7 @@ const MEDIA: [MediaKind, RegExp][] = [
 
 export const mediaKindOf = (path: string): MediaKind | undefined => MEDIA.find(([, ending]) => ending.test(path))?.[0];
 
-export const isAbsolutePath = (path: string): boolean => /^(?:[\\/]|[a-z]:[\\/])/i.test(path);
+const isAbsolutePath = (path: string): boolean => /^(?:[\\/]|[a-z]:[\\/])/i.test(path);
 
 /** With forward slashes, a capital drive letter, and without dot segments or a closing slash. */
 export function normalizePath(path: string): string {

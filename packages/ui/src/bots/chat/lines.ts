@@ -45,7 +45,7 @@ const REPORT = /^⟦(?:外部内容·别的 Bot|External content·another bot) Z
 /** Reports that a line of their own has told already. */
 export const isOnlyReports = (text: string): boolean => blocksOf(text).every((block) => REPORT.test(block));
 
-export const isInProgress = ({ run }: BotAnswer): boolean => run !== undefined && isActiveRun(run.status);
+const isInProgress = ({ run }: BotAnswer): boolean => run !== undefined && isActiveRun(run.status);
 
 /** Whether the chat's bot is at work just now. */
 export const isRunning = (messages: readonly BotMessage[]): boolean =>

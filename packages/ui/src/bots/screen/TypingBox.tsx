@@ -15,7 +15,7 @@ const press = (key: string): InputEvent[] => [
 ];
 
 /** What typing in the box means for the screen. */
-export function typedEvents(value: string): InputEvent[] {
+function typedEvents(value: string): InputEvent[] {
   if (value === SENTINEL) return [];
   const text = value.replaceAll(SENTINEL, '');
   return [...(value.startsWith(SENTINEL) ? [] : press('Backspace')), ...(text ? [{ t: 'text' as const, text }] : [])];

@@ -41,7 +41,7 @@ const KEY = 'kq:browser-tabs';
 
 export const loadingTitle = (): string => tx('加载中…');
 export const isLoadingTitle = (title: string): boolean => ['加载中…', 'Loading…', loadingTitle()].includes(title);
-export const blankTab = (): BrowserTab => ({ id: newId(), url: '', title: '' });
+const blankTab = (): BrowserTab => ({ id: newId(), url: '', title: '' });
 export const tabLabel = ({ title, url }: Pick<BrowserTab, 'title' | 'url'>): string =>
   title || hostOf(url) || tx('新标签页');
 

@@ -77,7 +77,7 @@ function dropPage(id: string): void {
   entry?.page.close();
 }
 
-export const tabOfGuest = (guest: number | undefined): BrowserTab | undefined =>
+const tabOfGuest = (guest: number | undefined): BrowserTab | undefined =>
   useTabs.getState().tabs.find(({ id }) => live.get(id)?.page.store.getState().id === (guest ?? -1));
 
 /** Brings a tab to the front, and opens its group. */

@@ -8,7 +8,7 @@ type Source = Pick<Platform, 'setThemeSource'>;
 let platform: Source = {};
 const listeners = new Set<() => void>();
 
-export const currentTheme = (): Theme => THEMES.find(({ id }) => id === themeChoice.get()) ?? (THEMES[0] as Theme);
+const currentTheme = (): Theme => THEMES.find(({ id }) => id === themeChoice.get()) ?? (THEMES[0] as Theme);
 
 /** The chosen variant of the current theme; undefined when it has none. */
 export function currentVariant(): ThemeVariant | undefined {

@@ -19,7 +19,7 @@ import { mergeTexts } from '@lumivane/core/text';
 import { shifted, strokeRect } from '../ink/index.ts';
 import { field, newItem, stacked, wordsField } from './items.ts';
 
-export const SHAPES = ['rect', 'ellipse', 'diamond', 'line', 'arrow'] as const;
+const SHAPES = ['rect', 'ellipse', 'diamond', 'line', 'arrow'] as const;
 export type Shape = (typeof SHAPES)[number];
 export type Tool = 'select' | 'hand' | 'sticky' | 'text' | 'pen' | 'frame' | Shape;
 

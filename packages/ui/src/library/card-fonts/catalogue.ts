@@ -8,7 +8,7 @@ const HAN = 'U+2E80-2FDF, U+3000-303F, U+3400-4DBF, U+4E00-9FFF, U+F900-FAFF, U+
 const KANA = 'U+3040-30FF, U+31F0-31FF';
 
 /** The characters to which a downloaded font is kept, so that it doesn't take over other scripts. */
-export const UNICODE_RANGES: Record<Script, string> = {
+const UNICODE_RANGES: Record<Script, string> = {
   latin: 'U+0000-024F, U+0300-036F, U+1E00-1EFF, U+2000-206F, U+20A0-20CF',
   zh: `${HAN}, U+3100-312F`,
   ja: `${HAN}, ${KANA}`,

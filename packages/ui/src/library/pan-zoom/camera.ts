@@ -17,11 +17,11 @@ export interface Viewport extends Point {
 
 /** Small enough to see a map of thousands of cards as a whole. */
 export const MIN_ZOOM = 0.005;
-export const MAX_ZOOM = 2.5;
+const MAX_ZOOM = 2.5;
 const GLIDE = 260;
 const REST = 160;
 
-export const clampZoom = (zoom: number, most = MAX_ZOOM): number => Math.min(most, Math.max(MIN_ZOOM, zoom));
+const clampZoom = (zoom: number, most = MAX_ZOOM): number => Math.min(most, Math.max(MIN_ZOOM, zoom));
 
 /** The part of the canvas that a view of this size on the screen shows. */
 export const sightIn = ({ x, y, zoom }: Viewport, { w, h }: { w: number; h: number }): Box => ({

@@ -93,7 +93,7 @@ function shelve(groups: Map<string, Box>[], top: number, gap: number, into: Map<
 }
 
 /** Related cards in groups, parents above their children; the cards without relations below them all. */
-export function layoutRelations(input: RelationsInput): ReadonlyMap<string, Box> {
+function layoutRelations(input: RelationsInput): ReadonlyMap<string, Box> {
   const neighbours = neighboursOf(input.edges);
   const degree = (key: string) => neighbours.get(key)?.length ?? 0;
   const groups: Map<string, Box>[] = [];

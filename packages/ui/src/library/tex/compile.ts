@@ -19,7 +19,7 @@ async function formerPdf(vault: Vault, { set, name }: SourceEntry): Promise<stri
 }
 
 /** Files a compiled PDF among the sources, over nothing but its own former version. Gives its name. */
-export async function filePdf(vault: Vault, source: SourceEntry, pdf: Uint8Array): Promise<string> {
+async function filePdf(vault: Vault, source: SourceEntry, pdf: Uint8Array): Promise<string> {
   const { set, folder } = source;
   const former = await formerPdf(vault, source);
   const { name } = former

@@ -3,7 +3,7 @@ import { type Layer, musicFrames } from './frames.ts';
 import { readColors } from './palette.ts';
 
 /** More pixels than twice the page's cost frames and show nothing. */
-export const MAX_DENSITY = 2;
+const MAX_DENSITY = 2;
 
 export const canvasDensity = (): number => Math.min(MAX_DENSITY, window.devicePixelRatio || 1);
 

@@ -35,7 +35,7 @@ export function customPreset(base: DeliveryPreset, overrides: PresetOverrides): 
 }
 
 /** The tags that have something in them; a valid code in its short form. */
-export function cleanMetadata(metadata: ReleaseMetadata): ReleaseMetadata {
+function cleanMetadata(metadata: ReleaseMetadata): ReleaseMetadata {
   const filled = Object.entries(metadata).flatMap(([key, value]) => {
     const text = String(value ?? '').trim();
     if (!text) return [];

@@ -6,7 +6,7 @@ export interface IssuePlace {
 }
 
 /** Reads `track:ID` and `track:ID/note:ID`. */
-export function issuePlace(where: string | undefined): IssuePlace | undefined {
+function issuePlace(where: string | undefined): IssuePlace | undefined {
   const [, track, note] = where?.match(/^track:([^/]+)(?:\/note:(.+))?/) ?? [];
   return track === undefined ? undefined : { track, ...(note !== undefined && { note }) };
 }

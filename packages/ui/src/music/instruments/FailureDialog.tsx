@@ -39,7 +39,7 @@ const DIGEST = /\b[\da-f]{32,64}\b/gi;
 const SHOWN = 16;
 
 /** The digests of the verified and of the new download, where the host names both. */
-export function digestsOf({ message, detail = {} }: LibraryError): [expected: string, received: string] | null {
+function digestsOf({ message, detail = {} }: LibraryError): [expected: string, received: string] | null {
   const { expected, received } = detail;
   if (typeof expected === 'string' && typeof received === 'string') return [expected, received];
   const [first, second] = message.match(DIGEST) ?? [];

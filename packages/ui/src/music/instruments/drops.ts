@@ -35,7 +35,7 @@ const REFUSED: Record<string, Drop['kind']> = {
   not_found: 'notlib',
 };
 
-export function dropAfterRefusal(error: LibraryError): Partial<Drop> {
+function dropAfterRefusal(error: LibraryError): Partial<Drop> {
   const { missing, missingCount } = error.detail ?? {};
   const count = typeof missingCount === 'number' ? missingCount : Array.isArray(missing) ? missing.length : 0;
   const kind = REFUSED[error.code] ?? 'failed';

@@ -24,7 +24,7 @@ export function openManualPage(spot: Spot, error: LibraryError): void {
   useAppStore.getState().showToast(tx('下载好以后，把文件拖到资源库里'));
 }
 
-export const isManual = ({ code }: LibraryError): boolean => code === 'manual_download' || code === 'no_source';
+const isManual = ({ code }: LibraryError): boolean => code === 'manual_download' || code === 'no_source';
 
 /** Sends what may need the user's agreement: again with it when the host asks, and null when the user refuses. */
 async function withConsent<T>(

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { LibraryPack, SoundRestriction, Tier } from '@lumivane/core/music';
 
-export const restrictionText = (restriction: SoundRestriction): string =>
+const restrictionText = (restriction: SoundRestriction): string =>
   ({
     'non-commercial': () => tx('非商业'),
     'share-alike': () => tx('相同方式共享'),

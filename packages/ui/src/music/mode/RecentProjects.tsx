@@ -7,7 +7,7 @@ import { ConfirmDialog, PopupMenu } from '../../kit/controls/index.ts';
 import { isMac } from '../../kit/shortcuts/index.ts';
 import { openMusicProject, reportMusicError } from '../session/index.ts';
 
-export const revealText = (): string => (isMac() ? tx('在访达中显示') : tx('在文件夹中显示'));
+const revealText = (): string => (isMac() ? tx('在访达中显示') : tx('在文件夹中显示'));
 
 interface RecentProjectsProps {
   entries: readonly MusicProjectEntry[];

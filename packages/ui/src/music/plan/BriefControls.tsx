@@ -41,7 +41,7 @@ export function SectionSelect({ label, value, sections, disabled, placeholder, o
 }
 
 /** How a value stands in a text field. */
-export function fieldText(value: unknown): string {
+function fieldText(value: unknown): string {
   if (Array.isArray(value)) return textsOf(value).join(tx('、'));
   return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 }

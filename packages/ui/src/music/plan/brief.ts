@@ -234,7 +234,7 @@ export async function validateBriefDraft(): Promise<void> {
 }
 
 /** The singing voices that this computer has; none where the engine doesn't sing. */
-export async function loadVoicebanks(): Promise<unknown> {
+async function loadVoicebanks(): Promise<unknown> {
   const assets = await musicRequest('assets.list', { args: { types: ['voicebank'] } }, { quiet: true });
   set({ banks: vocalAssetsOf(assets) });
   return assets;

@@ -25,7 +25,7 @@ const remarksOf = (value: unknown) =>
   }));
 
 /** Lists that views go through are there, whatever the engine has left out. */
-export function readStageStatus(reply: unknown): StageStatus | null {
+function readStageStatus(reply: unknown): StageStatus | null {
   const fields = fieldsOf(reply);
   if (!fields) return null;
   const exitCheck = fieldsOf(fields.exitCheck);

@@ -67,7 +67,7 @@ const MONITORS = ['off', 'direct', 'fx'] as const;
 let warned = false;
 
 /** A loudspeaker beside an open microphone howls: said once, before the first input is heard. */
-export function warnOfFeedback(): void {
+function warnOfFeedback(): void {
   if (warned) return;
   warned = true;
   useAppStore.getState().showToast(tx('现在能听到输入的声音。请戴耳机：音箱的声音会回到麦克风里，可能啸叫。'));

@@ -55,7 +55,7 @@ function takeState(project: ProjectClient, { phase, engine }: Pick<RecordingStat
 }
 
 /** Asks how the recording stands; also finds what an engine that died has left. */
-export async function refreshRecording(project: ProjectClient): Promise<void> {
+async function refreshRecording(project: ProjectClient): Promise<void> {
   const mine = generation;
   const status = await project.call('record.status', {}).catch(() => null);
   if (!status || mine !== generation) return;

@@ -26,7 +26,7 @@ export const noteWidth = ({ pxPerTick }: TimelineView, ticks: number): number =>
   Math.max(MIN_NOTE_WIDTH, ticks * pxPerTick);
 
 /** How far from its ends a note is resized; a narrow one can only be moved. */
-export const edgeHandle = (width: number): number => (width < 14 ? 0 : Math.min(8, width / 4));
+const edgeHandle = (width: number): number => (width < 14 ? 0 : Math.min(8, width / 4));
 
 export type NoteHit =
   { kind: 'empty'; tick: number; pitch: number } | { kind: 'note'; i: number; part: 'start' | 'end' | 'body' };
@@ -180,7 +180,7 @@ export function layoutDragRects(
   return written;
 }
 
-export const NOTE_GROUPS = ['selected', 'locked', 'spoken', 'normal'] as const;
+const NOTE_GROUPS = ['selected', 'locked', 'spoken', 'normal'] as const;
 
 /** Rectangles by the way they are drawn. The arrays grow and are used again. */
 export interface NoteRects {

@@ -127,7 +127,7 @@ export function effectiveTool(tool: RollTool, { meta }: Pick<Modifiers, 'meta'>)
 const snapOf = (ctx: GestureContext, { ctrl }: Modifiers): SnapMode => (ctrl ? 'off' : ctx.snap);
 
 /** The start of the grid cell that holds a tick. */
-export function cellStart(tick: number, map: BarMap, view: TimelineView, mode: SnapMode): number {
+function cellStart(tick: number, map: BarMap, view: TimelineView, mode: SnapMode): number {
   if (mode === 'off') return Math.max(0, Math.floor(tick));
   const snapped = snapTick(tick, map, view, mode);
   return snapped <= tick ? snapped : snapTick(Math.max(0, tick - snapStep(tick, map, view, mode)), map, view, mode);

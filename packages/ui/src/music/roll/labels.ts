@@ -25,7 +25,7 @@ export interface NoteLabel {
 
 const MIN_LABEL = 14;
 const MIN_LANGUAGE = 26;
-export const TEXT_ROW = 11;
+const TEXT_ROW = 11;
 
 /** How a remark concerns the stress of a syllable: its code ends with its strength, and may name the place before it. */
 export function stressOf({ code }: Pick<Issue, 'code'>): { strong: boolean; position?: string } | null {

@@ -63,7 +63,7 @@ export class LyricEdits {
  * Gives each token to a note, from this one on. Notes that hold the syllable before them are passed over. Also gives
  * the tokens for which no note was left.
  */
-export function spreadTokens(
+function spreadTokens(
   tokens: readonly LyricToken[],
   cols: NoteColumns,
   from: string,

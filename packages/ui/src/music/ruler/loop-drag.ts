@@ -15,7 +15,7 @@ export interface LoopRow {
 
 const HANDLE = 6;
 
-export function loopPartAt(
+function loopPartAt(
   loop: Range | null,
   { originTick, pxPerTick }: TimelineView,
   { loopY, loopH }: LoopRow,
@@ -31,12 +31,7 @@ export function loopPartAt(
 }
 
 /** The loop that a drag makes, from the tick under the press to that under the pointer. */
-export function draggedLoop(
-  part: LoopPart | null,
-  loop: Range | null,
-  pressed: number,
-  tick: number,
-): [number, number] {
+function draggedLoop(part: LoopPart | null, loop: Range | null, pressed: number, tick: number): [number, number] {
   const between = (a: number, b: number): [number, number] => (a < b ? [a, b] : [b, a]);
   if (!loop || part === null) return between(pressed, tick);
   const [start, end] = loop;

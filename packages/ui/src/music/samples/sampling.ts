@@ -12,7 +12,7 @@ export const setSampler = (change: Partial<Sampling>): void =>
   useDeliverView.setState(({ sampler }) => ({ sampler: sampler && { ...sampler, ...change } }));
 
 /** What was heard in the stretch, as parameters. */
-export function detectedParameters(p: SamplerParameters, facts: SamplerFacts): SamplerParameters {
+function detectedParameters(p: SamplerParameters, facts: SamplerFacts): SamplerParameters {
   const { rootKey, tuneCents, pitchTrack, adsr, loopPoints, cutoffHz } = facts;
   return {
     ...p,

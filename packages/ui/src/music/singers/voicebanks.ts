@@ -83,7 +83,7 @@ function installed({ name, type, absolutePath, asset, languages, capabilities }:
   ];
 }
 
-export async function loadVoicebanks(project: Pick<ProjectClient, 'listAssets'>): Promise<void> {
+async function loadVoicebanks(project: Pick<ProjectClient, 'listAssets'>): Promise<void> {
   const listed = await project.listAssets({ types: ['voicebank'] }).catch(() => undefined);
   if (listed) useVoicebankList.setState({ list: [ownVoice(), ...listed.assets.flatMap(installed)] });
 }

@@ -87,7 +87,7 @@ export function saveRollView(project: string): void {
 }
 
 /** One for each pitch, and one for notes without any. */
-export const ROWS = 129;
+const ROWS = 129;
 
 /** From the whole song in half the width to a pixel for each tick. */
 export function zoomLimits(map: BarMap, width: number): { min: number; max: number } {

@@ -60,10 +60,10 @@ const rollPrefs = preference<RollPrefs>('music-roll', readRollPrefs(undefined), 
 export const loadRollPrefs = (): RollPrefs => rollPrefs.get();
 export const saveRollPrefs = (prefs: Partial<RollPrefs>): void => rollPrefs.set({ ...rollPrefs.get(), ...prefs });
 
-export const EDITOR_TABS = ['mixer', 'audio', 'slice', 'sampler', 'ref', 'spectrum', 'roll'] as const;
+const EDITOR_TABS = ['mixer', 'audio', 'slice', 'sampler', 'ref', 'spectrum', 'roll'] as const;
 export type EditorTab = (typeof EDITOR_TABS)[number];
 
-export const PANELS = ['inspector', 'library', 'editors', 'ai'] as const;
+const PANELS = ['inspector', 'library', 'editors', 'ai'] as const;
 export type Panel = (typeof PANELS)[number];
 
 export interface PanelLayout {

@@ -23,8 +23,7 @@ let chord: number[] = [];
 export const usePressedKeys = create<{ codes: ReadonlySet<string> }>()(() => ({ codes: new Set() }));
 const showPressed = () => usePressedKeys.setState({ codes: new Set(held.keys()) });
 
-export const canType = (project: ProjectClient | null = currentProject()): boolean =>
-  project?.supports('midi.key') === true;
+const canType = (project: ProjectClient | null = currentProject()): boolean => project?.supports('midi.key') === true;
 
 const isActive = () => useRecording.getState().settings.typing && canType();
 
@@ -66,7 +65,7 @@ function release(code: string): void {
 }
 
 /** Ends whatever is held: the window, the mode or the song has changed. */
-export function releaseAll(): void {
+function releaseAll(): void {
   chord = [];
   for (const code of [...held.keys()]) release(code);
 }

@@ -4,7 +4,7 @@ import { DialogNumberField, DialogSelectField } from '../dialogs/index.ts';
 import { IssueList } from './IssueList.tsx';
 import { type BreathForm, type NoteWindow, type SlideForm, slidePreview, type TuneOutcome } from './tune.ts';
 
-export const SLIDE_LIMITS = { cents: 1200, lengthMs: { min: 10, max: 1000 } };
+const SLIDE_LIMITS = { cents: 1200, lengthMs: { min: 10, max: 1000 } };
 const BREATH_LIMITS = { strength: { min: 0, max: 1 }, lengthMs: { min: 30, max: 2000 } };
 
 interface CheckProps {

@@ -75,7 +75,7 @@ export const fellBack = ({ requested, effective, reasons }: VcBackend): boolean 
 
 const licenseOf = (license: unknown) => textOf(license) || textOf(fieldsOf(license).name);
 
-export function readVoiceModel(reply: unknown): VoiceModel {
+function readVoiceModel(reply: unknown): VoiceModel {
   const { model, issues } = fieldsOf(reply);
   const { name, voiceOwner, license, hasIndex, speakers, defaultSpeaker } = fieldsOf(model);
   return {

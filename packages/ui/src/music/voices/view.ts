@@ -38,7 +38,7 @@ type Drag = { key: string; from: Spot; to: Spot } & (
   | { kind: 'box'; add: boolean }
 );
 
-export const NAMES_WIDTH = 44;
+const NAMES_WIDTH = 44;
 const NARROW = 560;
 const MIN_MOVE = 2;
 const MIN_BOX = 3;

@@ -1,7 +1,7 @@
 /** WebAssembly's instructions as bytes, written the way they nest. */
 export type Code = readonly number[];
 
-export const unsigned = (value: number): number[] =>
+const unsigned = (value: number): number[] =>
   value < 0x80 ? [value] : [(value & 0x7f) | 0x80, ...unsigned(value >>> 7)];
 const signed = (value: number): number[] => {
   const rest = value >> 7;

@@ -31,7 +31,7 @@ const MARGIN = 16;
 const [LEAST_WIDTH, GREATEST_WIDTH] = [240, 960];
 export const DEFAULT_POS: PipPos = { side: 'right', vside: 'bottom', dx: MARGIN, dy: MARGIN, w: 360 };
 /** The line of buttons over the picture. */
-export const BAR_HEIGHT = 36;
+const BAR_HEIGHT = 36;
 
 /** Shows a hidden view, unless the user wants none. */
 const popped = (state: PipState): PipState =>

@@ -10,7 +10,7 @@ export const useProjectChanges = create<{ count: number; latest: [path: string, 
   latest: [],
 }));
 
-export function noteProjectChanges(paths: string[] = []): void {
+function noteProjectChanges(paths: string[] = []): void {
   useProjectChanges.setState(({ count, latest }) => ({
     count: count + 1,
     latest: [...latest, ...paths.map((path): [string, number] => [normalizePath(path), count + 1])].slice(-MOST_PATHS),

@@ -14,7 +14,7 @@ const ramp = (value: number, degrees: number) => {
   return clamp((value - from) / (1 - from));
 };
 
-export const roundedBox =
+const roundedBox =
   (centreX: number, centreY: number, width: number, height: number, radius: number): Outline =>
   (x, y) => {
     const [dx, dy] = [Math.abs(x - centreX) - width / 2 + radius, Math.abs(y - centreY) - height / 2 + radius];

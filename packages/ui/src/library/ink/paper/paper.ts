@@ -27,7 +27,7 @@ export const PAPER_SIZES: PaperSize[] = [
 ];
 
 /** The distances of lines and of squares, in units. */
-export const LINE_STEP = 0.034;
+const LINE_STEP = 0.034;
 export const SQUARE_STEP = 0.03;
 const DARK = { paper: '#24262b', line: '#ffffff1c', dot: '#ffffff42' };
 

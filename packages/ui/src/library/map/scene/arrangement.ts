@@ -54,7 +54,7 @@ export function arrange(map: MindMap, sizeOf: SizeOf, banded: boolean): Arrangem
   return { nodes, byId, childrenOf, bounds: boundsOf(nodes.map(({ box }) => box)) };
 }
 
-export function boundsOf(boxes: readonly Box[]): Box {
+function boundsOf(boxes: readonly Box[]): Box {
   let [left, top, right, bottom] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY, -Infinity, -Infinity];
   for (const { x, y, w, h } of boxes) {
     left = Math.min(left, x);

@@ -54,7 +54,7 @@ function isBlankRow({ data, width }: ImageData, row: number): boolean {
 }
 
 /** The rows of a picture that are not blank margin; at least one. */
-export function inkedRows(pixels: ImageData): { top: number; bottom: number } {
+function inkedRows(pixels: ImageData): { top: number; bottom: number } {
   let top = 0;
   while (top < pixels.height - 1 && isBlankRow(pixels, top)) top++;
   let bottom = pixels.height;

@@ -3,7 +3,7 @@ const ZONE = 48;
 const FASTEST = 40;
 
 /** Pixels to scroll in one frame while a drag is at `y`; none between the two edges' zones. */
-export function edgeStep(y: number, top: number, bottom: number, zone = ZONE): number {
+function edgeStep(y: number, top: number, bottom: number, zone = ZONE): number {
   const step = (depth: number) => Math.min(FASTEST, Math.ceil(depth / 3));
   if (y < top + zone) return -step(top + zone - y);
   return y > bottom - zone ? step(y - bottom + zone) : 0;

@@ -21,7 +21,7 @@ export interface PageLayout {
 }
 
 /** Room above, between and below the pages. */
-export const PAGE_GAP = 12;
+const PAGE_GAP = 12;
 
 /** Lays the pages below one another, each as wide as the column. */
 export function layPages(sizes: (PageSize | undefined)[], segsByPage: PagePiece[][], width: number): PageLayout {

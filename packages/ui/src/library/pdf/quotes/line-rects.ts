@@ -1,6 +1,6 @@
 import type { PageRect } from '@lumivane/core/formats';
 
-export const round4 = (value: number): number => Math.round(value * 10_000) / 10_000;
+const round4 = (value: number): number => Math.round(value * 10_000) / 10_000;
 export const roundRect = (rect: PageRect): PageRect => rect.map(round4) as PageRect;
 
 /** How far apart two parts of a line may lie, as a share of the page's width. */

@@ -5,7 +5,7 @@ import type { CardHighlight } from '../pages/highlights.ts';
 
 const percent = (value: number): string => `${value * 100}%`;
 
-export const rectStyle = ([x, y, w, h]: PageRect): CSSProperties => ({
+const rectStyle = ([x, y, w, h]: PageRect): CSSProperties => ({
   left: percent(x),
   top: percent(y),
   width: percent(w),

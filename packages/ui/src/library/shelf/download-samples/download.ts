@@ -77,7 +77,7 @@ async function takenNames(vault: Vault): Promise<Set<string>> {
 }
 
 /** Writes a set's files under a free name and takes the set in; gives its id. */
-export async function addSampleSet(vault: Vault, files: Files): Promise<string> {
+async function addSampleSet(vault: Vault, files: Files): Promise<string> {
   const meta = parseJson(textOf(files.get(SET_FILE)));
   const textIn = (field: string) => (isRecord(meta) && typeof meta[field] === 'string' ? meta[field] : '');
   const name = textIn('name');

@@ -11,7 +11,7 @@ interface OpenMenu {
 /** The item menu that is open on the shelf. */
 export const useItemMenu = create<{ menu: OpenMenu | null }>()(() => ({ menu: null }));
 
-export const openItemMenu = (key: SetKey, x: number, y: number): void => useItemMenu.setState({ menu: { key, x, y } });
+const openItemMenu = (key: SetKey, x: number, y: number): void => useItemMenu.setState({ menu: { key, x, y } });
 
 /** For `onContextMenu`. */
 export const itemMenuAtPointer = (key: SetKey) => (event: MouseEvent) => {

@@ -27,7 +27,7 @@ function gradient(fill: Element, theme: Theme): string | undefined {
 }
 
 /** A fill other than a picture as a CSS colour or gradient. A pattern is the mix that it looks like from afar. */
-export function paintOf(fill: Maybe, theme: Theme): string | undefined {
+function paintOf(fill: Maybe, theme: Theme): string | undefined {
   if (fill?.localName === 'solidFill') return pptxColor(fill, theme) ?? 'transparent';
   if (fill?.localName === 'gradFill') return gradient(fill, theme);
   if (fill?.localName !== 'pattFill') return undefined;

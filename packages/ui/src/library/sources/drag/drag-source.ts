@@ -57,7 +57,7 @@ export function startSourceDrag(source: SourceEntry, x: number, y: number): void
 }
 
 /** Takes away what shows the drag. */
-export function endSourceDrag(): void {
+function endSourceDrag(): void {
   cancelAnimationFrame(drag.frame);
   drag.ghost?.remove();
   document.documentElement.classList.remove('dragging-source');

@@ -55,11 +55,7 @@ export async function moveSelectedClips(
 }
 
 /** The bar line within a clip that is nearest to a tick. */
-export function barLineWithin(
-  { map }: Pick<Editing, 'map'>,
-  { startBar, endBar }: BarRange,
-  tick: number,
-): number | null {
+function barLineWithin({ map }: Pick<Editing, 'map'>, { startBar, endBar }: BarRange, tick: number): number | null {
   const start = barStartTick(map, startBar);
   if (tick < start || tick >= barStartTick(map, endBar + 1)) return null;
   let nearest = startBar;
@@ -69,7 +65,7 @@ export function barLineWithin(
 }
 
 /** A tick strictly inside of an audio clip. */
-export function soundCut(song: Editing, clip: AudioClipRow, tick: number): number | null {
+function soundCut(song: Editing, clip: AudioClipRow, tick: number): number | null {
   const at = Math.round(tick);
   return at > clip.startTick && at < soundEnd(song, clip) ? at : null;
 }

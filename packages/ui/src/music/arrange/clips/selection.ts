@@ -17,7 +17,7 @@ export interface SongTime {
   tempo: TempoSegment[];
 }
 
-export function songTime(mirror: ProjectMirror): SongTime | null {
+function songTime(mirror: ProjectMirror): SongTime | null {
   const row = mirror.getRow('project', PROJECT_ROW);
   if (!row) return null;
   const map = buildBarMap(row.timelineMap, row.metadata.ppq);

@@ -133,7 +133,7 @@ export function changeSection(sectionId: string, changes: Partial<Omit<SectionRo
 }
 
 /** What moves or resizes a section, its chords with it. */
-export function sectionCommands(section: SectionRow, startBar: number, endBar: number, move: boolean): Command[] {
+function sectionCommands(section: SectionRow, startBar: number, endBar: number, move: boolean): Command[] {
   const { id: sectionId, chordProgression: chords = [] } = section;
   const former = { startBar: section.startBar, endBar: section.endBar };
   const update: Command = { cmd: 'updateSection', sectionId, startBar, endBar };

@@ -1,7 +1,7 @@
 import type { LibraryEvent, LibraryLocation } from '@lumivane/core/music';
 import { type FixturePack, MB } from './catalog.ts';
 
-export const MAIN = 'main';
+const MAIN = 'main';
 const PREVIEW_BYTES = MB;
 const NO_WASTE = { downloadsBytes: 0, reclaimableBytes: 0 };
 

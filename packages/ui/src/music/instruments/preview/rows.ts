@@ -10,7 +10,7 @@ export const termsOf = ({ id, terms, license, restrictions = [] }: FixturePack):
     ? null
     : { termsId: `terms-${id}-1`, summary: both(terms), url: `${pageOf(id)}/terms`, restrictions, license };
 
-export const instrumentOf = (pack: FixturePack, inst: FixtureInstrument): LibraryInstrument => {
+const instrumentOf = (pack: FixturePack, inst: FixtureInstrument): LibraryInstrument => {
   const { entry, name, type, family, range, arts = [], layers = null, gm = null, installed, alone } = inst;
   const canRender = type === 'sfz' || type === 'sf2';
   return {
@@ -33,7 +33,7 @@ export const instrumentOf = (pack: FixturePack, inst: FixtureInstrument): Librar
   };
 };
 
-export function rowOf(pack: FixturePack): LibraryPack {
+function rowOf(pack: FixturePack): LibraryPack {
   const { id, name, kind, tier, license, family, size, state, insts, restrictions = [], user } = pack;
   const hosted = tier === 3 ? 'original-author' : 'official-mirror';
   return {

@@ -3,7 +3,7 @@ import { clamp } from '../../state/index.ts';
 /** What faders and sends reach, in dB. The lowest is silence. */
 export const LEVEL = { min: -200, max: 12 };
 /** At or below this nothing is heard. */
-export const SILENT_DB = -144;
+const SILENT_DB = -144;
 /** Where a step leads from silence. */
 const FIRST_STEP_DB = -60;
 
