@@ -7,6 +7,7 @@ import { tx } from '@lumivane/core/i18n';
 import { reserveName } from '@lumivane/runtime';
 import type { GuestDownload } from '@lumivane/runtime/guests';
 import { inOrder, makeFolder, saveFile } from '../save/index.ts';
+import { throttled } from '../throttled/index.ts';
 import { deliver } from './deliver.ts';
 
 export interface ListPorts {
@@ -23,19 +24,6 @@ const SAVE_DELAY = 300;
 const ANNOUNCE_DELAY = 250;
 const LET_GO_DELAY = 3000;
 const SPARE_ROOM = 16 * 2 ** 20;
-
-/** Calls within the delay join the first. */
-function gathered(delay: number, act: () => void): () => void {
-  let isWaiting = false;
-  return () => {
-    if (isWaiting) return;
-    isWaiting = true;
-    setTimeout(() => {
-      isWaiting = false;
-      act();
-    }, delay);
-  };
-}
 
 function readStored(file: string): { record: boolean; items: DownloadItem[] } {
   const stored = Object(existsSync(file) ? parseJson(readFileSync(file, 'utf8')) : {});
@@ -68,8 +56,8 @@ export function createDownloadList({ file, downloadsDir, announce, trash }: List
     saveFile(file, JSON.stringify({ record, items: items.slice(0, MOST_RECORDS) })).catch((error) =>
       console.error(tx('保存下载记录失败：'), error),
     );
-  const save = gathered(SAVE_DELAY, flush);
-  const changed = gathered(ANNOUNCE_DELAY, () => announce(null, unrecorded()));
+  const save = throttled(flush, SAVE_DELAY);
+  const changed = throttled(() => announce(null, unrecorded()), ANNOUNCE_DELAY);
 
   function keepOnly(test: (item: DownloadItem) => boolean): void {
     items = items.filter(test);

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, parseJson } from '@lumivane/core/formats';
+import { type JsonRecord, parseJson, recordOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { NotionAnswer, NotionIO, NotionTool } from './io.ts';
 
@@ -25,9 +25,7 @@ export type Role = keyof typeof ROLES;
 /** The connector itself did not answer, as opposed to refusing one page. */
 export class NoAnswer extends Error {}
 
-export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const dataOf = ({ structured, text }: NotionAnswer): unknown => structured ?? parseJson(text);
 
 /** Seconds that a limited call is to wait, null when none are named, and nothing for a call that was not limited. */

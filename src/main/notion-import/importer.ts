@@ -1,7 +1,7 @@
 import type { NotionImportResult, NotionPick, NotionProgress } from '@lumivane/core/channels';
-import { type JsonRecord, writeFrontMatter } from '@lumivane/core/formats';
+import { type JsonRecord, recordOf, writeFrontMatter } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { createCalls, NoAnswer, recordOf } from './calls.ts';
+import { createCalls, NoAnswer } from './calls.ts';
 import type { NotionIO } from './io.ts';
 import { databaseRows, idOf, titleOf, untitled } from './listing.ts';
 import { type Media, notionId, notionMarkdown, pageAddress, scanNotionPage } from './markup/index.ts';

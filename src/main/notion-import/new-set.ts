@@ -1,8 +1,7 @@
 import type { NotionImportResult, NotionPick } from '@lumivane/core/channels';
-import { parseSetMeta, SET_FILE, setMetaToJson } from '@lumivane/core/formats';
+import { parseSetMeta, recordOf, SET_FILE, setMetaToJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { baseName, MemoryFS, Vault } from '@lumivane/core/library';
-import { recordOf } from './calls.ts';
 import type { NotionIO } from './io.ts';
 import { untitled } from './listing.ts';
 import { link } from './markup/index.ts';

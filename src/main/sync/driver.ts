@@ -11,6 +11,7 @@ import {
 } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { Dav, liesOn, type Remote, statusOf } from '@lumivane/core/sync';
+import { throttled } from '../throttled/index.ts';
 import type { CloudAccess, CloudHost } from './cloud-access.ts';
 import { countConflicts } from './folders.ts';
 import { nodeLocal } from './local.ts';
@@ -18,7 +19,7 @@ import { runAndRecord } from './runs.ts';
 import { clientSecretFile, PASSWORD_FILE, tokenFile } from './secrets.ts';
 import { deviceName, type StoredSettings, settingsIn } from './settings.ts';
 import { stateFile } from './state-file.ts';
-import { afterBurst, changeWatch, singleTimer, throttled } from './timers.ts';
+import { afterBurst, changeWatch, singleTimer } from './timers.ts';
 
 export interface DriverPorts extends CloudHost {
   clouds: CloudAccess;

@@ -1,4 +1,5 @@
 import type { DesktopSettings } from '@lumivane/core/channels';
+import { recordOf } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 
 export const SCREEN_SIZES = [
@@ -21,9 +22,6 @@ export const DESKTOP_DEFAULTS = (): DesktopSettings => ({
   screen: { name: tx('Lumivane 工作屏'), width: 1920, height: 1080, hidpi: false },
   botWorkScreen: true,
 });
-
-const recordOf = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 
 /** Whole and valid settings out of whatever is stored. */
 export function normalizeDesktopSettings(stored: unknown): DesktopSettings {

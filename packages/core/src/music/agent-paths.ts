@@ -1,4 +1,4 @@
-import { isRecord } from '../formats/index.ts';
+import { isRecord, listOf } from '../formats/index.ts';
 import { REFUSALS, TessikError } from './errors.ts';
 import { cleanLibraryArgs, LIBRARY_TOOL_NAMES } from './library-args.ts';
 import type { Texts } from './requests.ts';
@@ -72,8 +72,6 @@ export function isPackRef(text: string): boolean {
   if (pack === '..' || /[\\/]/.test(pack)) return false;
   return rest !== '' && !isAbsolutePath(rest, true) && !rest.split(/[\\/]/).includes('..');
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function refuse(lang: keyof Texts = 'zh', zh: string, en: string): never {
   throw new TessikError(REFUSALS.pathRefused, lang === 'zh' ? zh : en);

@@ -1,3 +1,4 @@
+import { isRecord } from '@lumivane/core/formats';
 import {
   type AudioClipRow,
   type AutomationTarget,
@@ -15,9 +16,6 @@ import type { RowChange } from './store.ts';
 
 type Fields = Record<string, unknown>;
 type RowOf = (table: TableName, id: string) => object | undefined;
-
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const keyOf = ({ table, id }: RowChange) => `${table}/${id}`;
 const targetOf = (target: AutomationTarget) => ('stripId' in target ? target.stripId : target.trackId);
@@ -61,7 +59,7 @@ const OWN = `project/${PROJECT_ROW}`;
 function transplant(from: unknown, between: unknown, to: unknown): unknown {
   if (sameValue(between, to)) return from;
   if (sameValue(from, between)) return to;
-  if (!isFields(from) || !isFields(between) || !isFields(to)) return CONFLICT;
+  if (!isRecord(from) || !isRecord(between) || !isRecord(to)) return CONFLICT;
   const moved: Fields = {};
   for (const name of new Set([...Object.keys(from), ...Object.keys(to)])) {
     const value = transplant(from[name], between[name], to[name]);

@@ -1,3 +1,4 @@
+import { isRecord } from '@lumivane/core/formats';
 import {
   type Bar,
   barAt,
@@ -98,9 +99,7 @@ export function ustxOf(tables: Tables): string {
 }
 
 type Fields = Record<string, unknown>;
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-const rowsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isFields) : []);
+const rowsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const lineIn = (value: unknown) =>
   String(value ?? '')
     .replace(/\s+/g, ' ')
@@ -122,7 +121,7 @@ export function readUstx(content: string, song: Pick<Song, 'bars' | 'tables'>, n
   } catch {
     file = undefined;
   }
-  if (!isFields(file) || !Array.isArray(file.voice_parts))
+  if (!isRecord(file) || !Array.isArray(file.voice_parts))
     throw refusal(REFUSALS.fileFormat, '这不是 USTX 工程', 'This is no USTX project');
   const { metadata, timelineMap } = song.tables.project[PROJECT_ROW];
   const scale = metadata.ppq / (Math.max(0, numberIn(file.resolution)) || RESOLUTION);

@@ -1,3 +1,4 @@
+import { recordOf } from '@lumivane/core/formats';
 import type { TrackRow } from '@lumivane/core/music';
 import type { VoiceNumbers } from './chain.ts';
 
@@ -15,9 +16,6 @@ export interface Conversion {
 
 const held = (value: unknown, least: number, most: number, usual: number): number =>
   typeof value === 'number' && Number.isFinite(value) ? Math.min(most, Math.max(least, value)) : usual;
-
-const recordOf = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 
 /** Whether a track is to sound with another voice. */
 export const isConverted = (track: Pick<TrackRow, 'voiceConversion'>): boolean => {

@@ -3,7 +3,7 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { BotStore, PresenceLog, UsageRow, VaultStore } from '@lumivane/ai/bots/ports';
 import { BOT_MS, type BotLimits, DEFAULT_HOST_SETTINGS, DEFAULT_LIMITS, type HostSettings } from '@lumivane/core/bots';
-import { parseJson } from '@lumivane/core/formats';
+import { parseJson, recordOf } from '@lumivane/core/formats';
 import { patiently } from '../../regular-files/index.ts';
 import { saveFileNow } from '../../save/index.ts';
 import {
@@ -22,10 +22,6 @@ import {
   writeJson,
 } from './files.ts';
 import { createVaultStore } from './vault-store.ts';
-
-type Fields = Record<string, unknown>;
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
 
 export const machineName = (): string => hostname().replace(/\.local$/, '') || 'Mac';
 
@@ -66,20 +62,20 @@ export function createBotStore(folder: string): BotStore {
   const vaults = new Map<string, { root: string; store: VaultStore }>();
   let lock: HostLock | undefined;
 
-  const settings = async () => hostSettingsOf(fieldsOf(await readJson(file('host.json'))).settings);
+  const settings = async () => hostSettingsOf(recordOf(await readJson(file('host.json'))).settings);
 
   return {
     settings,
     async saveSettings(next) {
       await updateJson(file('host.json'), (old) => {
-        const { hostId, hwHash = '' } = fieldsOf(old);
+        const { hostId, hwHash = '' } = recordOf(old);
         // Without it the next start would take a new identity, and every bot would belong to another computer.
         if (typeof hostId !== 'string' || !hostId) throw new Error('host.json has no hostId yet');
         return { hostId, hwHash, settings: hostSettingsOf(next) };
       });
     },
     async acquireLock() {
-      const last = fieldsOf(await readRecord(file('host.lock')));
+      const last = recordOf(await readRecord(file('host.lock')));
       const now = Date.now();
       const crashed = last.clean === false && !isAlive(last.pid);
       const carried = (Array.isArray(last.crashes) ? last.crashes : []).filter(
@@ -105,7 +101,7 @@ export function createBotStore(folder: string): BotStore {
     saveLimits: (limits) => writeJson(file('limits.json'), limits),
     presence: {
       async get() {
-        const log = fieldsOf(await readJson(file('presence.json')));
+        const log = recordOf(await readJson(file('presence.json')));
         return typeof log.lastSeen === 'number' && typeof log.online === 'boolean' ? (log as PresenceLog) : null;
       },
       put: (log) => writeJson(file('presence.json'), log),
@@ -113,7 +109,7 @@ export function createBotStore(folder: string): BotStore {
     stopped: {
       async get() {
         const text = await patiently(() => readText(file('host-state.json')));
-        const { stopped } = fieldsOf(text === null ? { stopped: false } : parseJson(text));
+        const { stopped } = recordOf(text === null ? { stopped: false } : parseJson(text));
         if (typeof stopped !== 'boolean') throw new Error('host-state.json is damaged');
         return stopped;
       },

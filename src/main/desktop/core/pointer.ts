@@ -14,6 +14,7 @@ import {
   sameApp,
 } from '@lumivane/ai/desktop';
 import type { Rect } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import { leaseStoppedText } from '../lease/index.ts';
 import { centreOf, type Point } from '../rects.ts';
@@ -26,8 +27,7 @@ import type { Target, Targets } from './targets.ts';
 /** There while the mouse drags: a crash ends the tool too, and leaves the button down. */
 const dragNote = (dir: string): string => join(dir, 'dragging');
 
-const recordOf = (value: unknown): Record<string, unknown> | undefined =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : undefined;
+const recordOf = (value: unknown): Record<string, unknown> | undefined => (isRecord(value) ? value : undefined);
 
 /** Whether something lay over the element, so that surely nothing was pressed. */
 export function occluded(error: AdError | undefined): boolean {

@@ -1,3 +1,4 @@
+import { isRecord } from '@lumivane/core/formats';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { AuditCheck, AuditEvent } from '../ports/index.ts';
@@ -12,7 +13,7 @@ async function hashOf(line: string): Promise<string> {
 export function parseLine(text: string): Record<string, unknown> | null {
   try {
     const line: unknown = JSON.parse(text);
-    return typeof line === 'object' && line !== null && !Array.isArray(line) ? (line as Record<string, unknown>) : null;
+    return isRecord(line) ? line : null;
   } catch {
     return null;
   }

@@ -1,5 +1,5 @@
 import { BOT_MAX, type BotMemory, type MemoryTier, readConfig, SHARED_MEMORY } from '@lumivane/core/bots';
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, recordOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { memoryProblem, numbered, restoreMemoryEntry, withoutFormer } from '../files/index.ts';
 import { dayKey } from '../usage/index.ts';
@@ -11,7 +11,7 @@ import { confirmEdit, editToShow } from './definitions.ts';
 import { botOf, currentLibrary, ownBotOf, type VaultState } from './engine.ts';
 import { handOver, packBot, releaseBot, takeBack } from './leaving.ts';
 import { changeMemory, readMemory } from './memories.ts';
-import { HostError, idOf, recordOf, textOf } from './params.ts';
+import { HostError, idOf, textOf } from './params.ts';
 import type { Handlers } from './requests.ts';
 
 /** A bot, or the memory that all bots share. */

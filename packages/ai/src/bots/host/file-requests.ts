@@ -1,8 +1,9 @@
 import type { BotCard, BotId } from '@lumivane/core/bots';
+import { recordOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Computer } from '../ports/index.ts';
 import { botOf, currentLibrary, type Engine, ownBotOf } from './engine.ts';
-import { HostError, idOf, numberOf, recordOf, textOf } from './params.ts';
+import { HostError, idOf, numberOf, textOf } from './params.ts';
 import type { Handlers } from './requests.ts';
 
 const PATH = 4000;

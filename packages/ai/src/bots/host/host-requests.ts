@@ -1,12 +1,12 @@
 import { type BotRequests, DEFAULT_HOST_SETTINGS, type HostSettings } from '@lumivane/core/bots';
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, recordOf } from '@lumivane/core/formats';
 import { usageReport } from '../usage/index.ts';
 import { noteChat } from './chat-log.ts';
 import type { Subscription } from './clients.ts';
 import { renameClaims } from './definitions.ts';
 import { type Engine, thisHost, writeAudit } from './engine.ts';
 import { shownChat } from './inbox.ts';
-import { HostError, idOf, numberOf, type Params, recordOf, textOf, textsOf, wholeOf } from './params.ts';
+import { HostError, idOf, numberOf, type Params, textOf, textsOf, wholeOf } from './params.ts';
 import type { Handlers } from './requests.ts';
 import { rulesView } from './rules.ts';
 import { screensOf } from './screens.ts';

@@ -19,9 +19,6 @@ export class HostError extends Error {
 
 export type Params = Record<string, unknown>;
 
-export const recordOf = (value: unknown): Params =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Params) : {};
-
 export const textOf = (value: unknown, max: number): string => (typeof value === 'string' ? value.slice(0, max) : '');
 
 /** Of a bot, chat, run or routine. */

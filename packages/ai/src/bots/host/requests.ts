@@ -1,4 +1,5 @@
 import type { BotMethod, BotRequests, RpcRequest, RpcResponse } from '@lumivane/core/bots';
+import { recordOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { isDiskFull } from '../texts/index.ts';
 import { activityRequests } from './activity-requests.ts';
@@ -8,7 +9,7 @@ import type { HostClient } from './clients.ts';
 import type { Engine } from './engine.ts';
 import { fileRequests } from './file-requests.ts';
 import { hostRequests } from './host-requests.ts';
-import { HostError, type Params, recordOf } from './params.ts';
+import { HostError, type Params } from './params.ts';
 import { routineRequests } from './routine-requests.ts';
 import { ruleRequests } from './rule-requests.ts';
 import { screenRequests } from './screen-requests.ts';

@@ -1,7 +1,8 @@
 import type { BotRoutine, BotRoutineRun } from '@lumivane/core/bots';
+import { recordOf } from '@lumivane/core/formats';
 import { nextRunAt } from '../../schedules/index.ts';
 import { currentLibrary, ownBotOf, type VaultState, writeAudit } from './engine.ts';
-import { HostError, idOf, type Params, recordOf } from './params.ts';
+import { HostError, idOf, type Params } from './params.ts';
 import type { Handlers } from './requests.ts';
 import { startRoutineRun } from './routine-runs.ts';
 import { checkRoutine, updateRoutines } from './routines.ts';

@@ -1,10 +1,11 @@
 import type { BotRoutine } from '@lumivane/core/bots';
 import type { ScheduleSpec } from '@lumivane/core/channels';
+import { recordOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { nextRunAt } from '../../schedules/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { botOf, type VaultState } from './engine.ts';
-import { HostError, idOf, modelRefOf, numberOf, type Params, recordOf, textOf, wordListOf, wordsOf } from './params.ts';
+import { HostError, idOf, modelRefOf, numberOf, type Params, textOf, wordListOf, wordsOf } from './params.ts';
 import { summaryChanged } from './status.ts';
 
 const NAME = 60;

@@ -1,7 +1,8 @@
 import { BOT_MAX } from '@lumivane/core/bots';
+import { recordOf } from '@lumivane/core/formats';
 import type { RuleInput } from '../rules/index.ts';
 import { currentLibrary } from './engine.ts';
-import { HostError, idOf, recordOf, textOf, textsOf } from './params.ts';
+import { HostError, idOf, textOf, textsOf } from './params.ts';
 import type { Handlers } from './requests.ts';
 import { acceptRules, readRuleText, removeRule, resolveSeal, rulesView, saveRule } from './rules.ts';
 

@@ -9,6 +9,7 @@ import {
   isRealBot,
   type TaintEntry,
 } from '@lumivane/core/bots';
+import { recordOf } from '@lumivane/core/formats';
 import type { Message } from '../../messages/index.ts';
 import { checkScheduleSpec } from '../../schedules/index.ts';
 import { restoredMessages } from '../../turn/index.ts';
@@ -49,14 +50,11 @@ export interface BotPack {
 
 export const createPack = (content: Omit<BotPack, 'kind' | 'v'>): BotPack => ({ kind: PACK_KIND, v: 1, ...content });
 
-type Fields = Record<string, unknown>;
 const ID = /^[\w-]{1,100}$/;
 const MOST = 10_000;
 /** Characters of a bot's file. */
 const LONGEST = 4_000_000;
 
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, MOST) : []);
 const textOf = (value: unknown, max: number): string => (typeof value === 'string' ? value.slice(0, max) : '');
 const textsOf = (value: unknown, max: number): string[] =>
@@ -77,8 +75,8 @@ export function readLines(value: unknown, chatId: string): BotEvent[] {
 }
 
 function readChat(value: unknown, botId: BotId): PackedChat[] {
-  const { chat, events, snapshot = null, transcript, taint } = fieldsOf(value);
-  const record = fieldsOf(chat);
+  const { chat, events, snapshot = null, transcript, taint } = recordOf(value);
+  const record = recordOf(chat);
   const { id, kind } = record;
   if (typeof id !== 'string' || !ID.test(id) || (kind !== 'chat' && kind !== 'routine-run')) return [];
   return [
@@ -88,7 +86,7 @@ function readChat(value: unknown, botId: BotId): PackedChat[] {
       snapshot,
       transcript: Array.isArray(transcript) ? restoredMessages(transcript) : null,
       taint: listOf(taint)
-        .map(fieldsOf)
+        .map(recordOf)
         .flatMap((one) => {
           const ref = textOf(one.ref, 200);
           const source = textOf(one.kind, 100);
@@ -108,15 +106,15 @@ function readSpec(value: unknown): BotRoutine['spec'] | undefined {
 }
 
 function readRoutine(value: unknown, botId: BotId): BotRoutine[] {
-  const given = fieldsOf(value);
+  const given = recordOf(value);
   const { id, allow, paused, model } = given;
   const spec = readSpec(given.spec);
   const name = textOf(given.name, 60);
   const prompt = textOf(given.prompt, 20_000);
   if (typeof id !== 'string' || !ID.test(id) || !spec || !name || !prompt) return [];
-  const { provider, model: modelId } = fieldsOf(model);
-  const why = textOf(fieldsOf(paused).why, 100);
-  const runs = listOf(given.runs).map(fieldsOf) as unknown as BotRoutine['runs'];
+  const { provider, model: modelId } = recordOf(model);
+  const why = textOf(recordOf(paused).why, 100);
+  const runs = listOf(given.runs).map(recordOf) as unknown as BotRoutine['runs'];
   return [
     {
       id,
@@ -125,8 +123,8 @@ function readRoutine(value: unknown, botId: BotId): BotRoutine[] {
       prompt,
       spec,
       enabled: given.enabled === true,
-      ...(why && { paused: { why, at: numberOf(fieldsOf(paused).at) } }),
-      allow: { hosts: textsOf(fieldsOf(allow).hosts, 253), sets: textsOf(fieldsOf(allow).sets, 200) },
+      ...(why && { paused: { why, at: numberOf(recordOf(paused).at) } }),
+      allow: { hosts: textsOf(recordOf(allow).hosts, 253), sets: textsOf(recordOf(allow).sets, 200) },
       ...(typeof provider === 'string' && typeof modelId === 'string' && { model: { provider, model: modelId } }),
       created: textOf(given.created, 40),
       ...(given.afterWeb === true && { afterWeb: true }),
@@ -140,11 +138,11 @@ function readRoutine(value: unknown, botId: BotId): BotRoutine[] {
 /** What of a pack makes sense, whoever wrote it. Null when it is none. */
 export function readPack(value: unknown): BotPack | null {
   const { kind, v, at, from, epoch, lineage, bot, config, chats, routines, rules, libraryTaint, unconfirmed } =
-    fieldsOf(value);
-  const { id, md, memory = null } = fieldsOf(bot);
+    recordOf(value);
+  const { id, md, memory = null } = recordOf(bot);
   const isBot = isRealBot(id) && isText(md) && md.trim() !== '' && (memory === null || isText(memory));
   if (kind !== PACK_KIND || v !== 1 || !isBot || !isCount(epoch)) return null;
-  const { hostId, name } = fieldsOf(from);
+  const { hostId, name } = recordOf(from);
   const book = normalizeBook({ pending: listOf(rules) }, 0);
   return createPack({
     at: numberOf(at),
@@ -152,7 +150,7 @@ export function readPack(value: unknown): BotPack | null {
     epoch,
     ...(Array.isArray(lineage) && { lineage: textsOf(lineage, 100) }),
     bot: { id, md, memory },
-    config: { ...(fieldsOf(config) as unknown as BotConfig), botId: id },
+    config: { ...(recordOf(config) as unknown as BotConfig), botId: id },
     chats: listOf(chats).flatMap((chat) => readChat(chat, id)),
     routines: listOf(routines).flatMap((routine) => readRoutine(routine, id)),
     rules: book.pending ?? [],

@@ -1,4 +1,4 @@
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, listOf } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import { WIDGET_LIMITS, type WidgetSpec } from '../language.ts';
 import { deriveOrder } from '../variables.ts';
@@ -66,8 +66,6 @@ const checkState = entries(
     );
   },
 );
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function declareBoundVariables(c: WidgetCheck, layout: unknown): void {
   const nodes = [layout];

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { isRecord } from '@lumivane/core/formats';
 import { KNOWN_MODELS } from './known.ts';
 
 /** What a model was trained with, and its own file doesn't tell. */
@@ -20,13 +21,9 @@ export interface Tables {
   names: Map<string, string>;
 }
 
-type Entry = Record<string, unknown>;
-const isEntry = (value: unknown): value is Entry =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** In the form in which UVR writes them. Undefined for the entry of another kind of model. */
 export function parametersIn(entry: unknown): Parameters | undefined {
-  if (!isEntry(entry)) return undefined;
+  if (!isRecord(entry)) return undefined;
   const { mdx_dim_f_set: bins, mdx_dim_t_set: power, mdx_n_fft_scale_set: size, primary_stem: stem } = entry;
   const { compensate = 1, is_karaoke: isLead } = entry;
   const numbers = [bins, power, size, compensate].map(Number);
@@ -62,8 +59,8 @@ export async function readTables(files: readonly string[]): Promise<Tables & { u
   const unreadable: string[] = [];
   for (const file of files) {
     const table = await readJson(file);
-    if (!isEntry(table)) unreadable.push(file);
-    for (const [key, value] of Object.entries(isEntry(table) ? table : {})) {
+    if (!isRecord(table)) unreadable.push(file);
+    for (const [key, value] of Object.entries(isRecord(table) ? table : {})) {
       const found = parametersIn(value);
       if (found && !parameters.has(key)) parameters.set(key, found);
       if (typeof value === 'string' && !names.has(key)) names.set(key, value);

@@ -1,3 +1,4 @@
+import { isRecord } from '@lumivane/core/formats';
 import { create } from 'zustand';
 
 /** What of an export was made by a diffusion model. */
@@ -10,16 +11,14 @@ export interface DiffusionCredits {
 }
 
 type Fields = Record<string, unknown>;
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isFields) : []);
+const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 
 export function readDiffusionCredits(reply: unknown): DiffusionCredits | null {
-  if (!isFields(reply)) return null;
+  if (!isRecord(reply)) return null;
   const { diffusion, credits, containsDiffusion } = reply;
-  const inner = isFields(credits) ? credits.diffusion : undefined;
-  const source = [diffusion, inner, containsDiffusion ? reply : undefined].find(isFields);
+  const inner = isRecord(credits) ? credits.diffusion : undefined;
+  const source = [diffusion, inner, containsDiffusion ? reply : undefined].find(isRecord);
   if (source?.containsDiffusion !== true) return null;
   const tracks = listOf(source.tracks).map(({ trackId, stages }) => ({
     trackId: textOf(trackId) ?? '',

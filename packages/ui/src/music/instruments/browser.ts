@@ -1,3 +1,4 @@
+import { listOf, recordOf } from '@lumivane/core/formats';
 import type {
   AuditResult,
   CatalogInfo,
@@ -110,10 +111,8 @@ type Saved = Pick<InstrumentBrowser, 'tab' | 'family'> & Omit<Filter, 'query'>;
 const oneOf = <T>(value: unknown, values: readonly T[], otherwise: T): T =>
   values.find((one) => one === value) ?? otherwise;
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-
 export function readBrowserPrefs(stored: unknown): Saved {
-  const fields = (typeof stored === 'object' && stored !== null ? stored : {}) as Record<string, unknown>;
+  const fields = recordOf(stored);
   return {
     tab: oneOf<Tab>(fields.tab, ['inst', 'vocal', 'mine'], 'inst'),
     family: typeof fields.family === 'string' ? fields.family : null,

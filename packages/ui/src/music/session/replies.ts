@@ -1,8 +1,8 @@
+import { isRecord } from '@lumivane/core/formats';
 /** What reads the engine's replies: whatever is missing or of another kind becomes null, empty text or an empty list. */
 export type Fields = Record<string, unknown>;
 
-export const fieldsOf = (value: unknown): Fields | null =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : null;
+export const fieldsOf = (value: unknown): Fields | null => (isRecord(value) ? value : null);
 
 export const listOf = (value: unknown): Fields[] =>
   Array.isArray(value) ? value.map(fieldsOf).filter((one) => one !== null) : [];

@@ -1,3 +1,4 @@
+import { isRecord } from '@lumivane/core/formats';
 import type { TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useState } from 'react';
@@ -17,8 +18,7 @@ export interface VocalCapabilities {
 type Asker = Pick<ProjectClient, 'mirror' | 'view' | 'listAssets'>;
 type Fields = Record<string, unknown>;
 
-const fieldsOf = (value: unknown): Fields | undefined =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : undefined;
+const fieldsOf = (value: unknown): Fields | undefined => (isRecord(value) ? value : undefined);
 const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
 const numberOf = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined);
 

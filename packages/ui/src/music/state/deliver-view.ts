@@ -1,3 +1,4 @@
+import { recordOf } from '@lumivane/core/formats';
 import type { DeliveryReport, ReleaseMetadata } from '@lumivane/core/music';
 import { create } from 'zustand';
 import { FRESH_SAMPLES, type SampleView } from './sample-view.ts';
@@ -69,19 +70,16 @@ export const useDeliverView = create<DeliverView>()(() => ({
 export const noteTempi = (clipId: string, tempi: { bpm: number }[]): void =>
   useDeliverView.setState(({ tempoCands }) => ({ tempoCands: { ...tempoCands, [clipId]: tempi } }));
 
-const fieldsOf = (stored: unknown): Record<string, unknown> =>
-  typeof stored === 'object' && stored !== null ? (stored as Record<string, unknown>) : {};
-
 /** Each song keeps how it was last delivered, and its tags. */
 const deliveries = perProject<Pick<DeliverView, 'settings' | 'metadata'>>('music-deliveries', (stored) => {
-  const given = fieldsOf(stored.settings);
+  const given = recordOf(stored.settings);
   const alike = Object.entries(FRESH).filter(([key, value]) => {
     const kept = given[key];
     if (value === null) return kept === null || typeof kept === 'number';
     return key === 'bitDepth' || (typeof kept === typeof value && Array.isArray(kept) === Array.isArray(value));
   });
   const settings = { ...FRESH, ...Object.fromEntries(alike.map(([key]) => [key, given[key]])) } as DeliverySettings;
-  const tags = Object.entries(fieldsOf(stored.metadata)).filter(([, value]) => typeof value === 'string');
+  const tags = Object.entries(recordOf(stored.metadata)).filter(([, value]) => typeof value === 'string');
   return { settings, metadata: Object.fromEntries(tags) };
 });
 

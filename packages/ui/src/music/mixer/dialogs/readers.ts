@@ -1,13 +1,10 @@
+import { isRecord, recordOf } from '@lumivane/core/formats';
+
 type Fields = Record<string, unknown>;
 
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 /** The named record; empty when there is none. */
-const fieldsOf = (value: unknown, name: string): Fields => {
-  const inner = isFields(value) ? value[name] : undefined;
-  return isFields(inner) ? inner : {};
-};
-const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isFields) : []);
+const fieldsOf = (value: unknown, name: string): Fields => recordOf(recordOf(value)[name]);
+const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const number = (value: unknown): number | null => (typeof value === 'number' && Number.isFinite(value) ? value : null);
 const text = (value: unknown): string | null => (typeof value === 'string' ? value : null);
 const flag = (value: unknown): boolean | null => (typeof value === 'boolean' ? value : null);
@@ -99,7 +96,7 @@ const WET_LU = 0.05;
 
 /** How loud vocal and reverb are against the whole mix. */
 export function readMixProbe(reply: unknown) {
-  if (!isFields(reply)) return null;
+  if (!isRecord(reply)) return null;
   const probe = fieldsOf(reply, 'probe');
   const either = (name: string) => probe[name] ?? reply[name];
   const vocalTrack = text(probe.vocalTrack) ?? text(reply.vocalTrack);
@@ -109,7 +106,7 @@ export function readMixProbe(reply: unknown) {
   const wet = number(track.relativeToMixLu);
   const isWet = wet !== null && vocalRelLu !== null && Math.abs(wet - vocalRelLu) >= WET_LU;
   const byBus = either('reverbRelLuByBus');
-  const reverbByBus = Object.entries(isFields(byBus) ? byBus : {}).flatMap(([bus, value]) => {
+  const reverbByBus = Object.entries(isRecord(byBus) ? byBus : {}).flatMap(([bus, value]) => {
     const lu = number(value);
     return lu === null ? [] : { bus, lu };
   });

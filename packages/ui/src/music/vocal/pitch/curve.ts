@@ -1,3 +1,4 @@
+import { listOf } from '@lumivane/core/formats';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { create } from 'zustand';
 import { musicFrames } from '../../canvas/index.ts';
@@ -30,7 +31,6 @@ export interface PitchCurve {
 export const usePitchCurve = create<{ curve: PitchCurve | null }>()(() => ({ curve: null }));
 
 type Fields = Record<string, unknown>;
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const numbersOf = (value: unknown) => listOf(value).map((each) => (typeof each === 'number' ? each : Number.NaN));
 
 type Asked = Pick<PitchCurve, 'track' | 'version' | 'from' | 'to'>;

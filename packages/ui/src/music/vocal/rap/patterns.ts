@@ -1,11 +1,8 @@
+import { isRecord, type JsonRecord, listOf } from '@lumivane/core/formats';
 import type { FlowPattern } from '@lumivane/core/music';
 import { clamp } from '../../state/index.ts';
 
-type Fields = Record<string, unknown>;
-
-const fieldsOf = (value: unknown): Fields | null =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : null;
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const fieldsOf = (value: unknown) => (isRecord(value) ? value : null);
 const numberOf = (value: unknown, fallback = 0): number =>
   typeof value === 'number' && Number.isFinite(value) ? value : fallback;
 const textOf = (value: unknown): string | null => (typeof value === 'string' ? value : null);
@@ -61,7 +58,15 @@ export interface FlowSettings {
   micro: MicroTiming;
 }
 
-export function flowApplyArgs({ patternId, trackId, startBar, endBar, replace, dryRun, micro }: FlowSettings): Fields {
+export function flowApplyArgs({
+  patternId,
+  trackId,
+  startBar,
+  endBar,
+  replace,
+  dryRun,
+  micro,
+}: FlowSettings): JsonRecord {
   const { groove, swing, pocket, jitter, seed } = micro;
   return {
     action: 'apply',
