@@ -1,4 +1,12 @@
-import { CARD_KEYS, type Card, type CardAnchor, type CardLink, type CardOrigin, type CardPart } from './card.ts';
+import {
+  CARD_KEYS,
+  type Card,
+  type CardAnchor,
+  type CardKey,
+  type CardLink,
+  type CardOrigin,
+  type CardPart,
+} from './card.ts';
 import { readBody, writeBody } from './card-body.ts';
 import { expandKey, shortenKey } from './card-refs.ts';
 import { changeFrontMatter } from './change-front-matter.ts';
@@ -21,7 +29,7 @@ const writeLink = (link: CardLink, set: string): JsonRecord => {
 const writePart = ({ excerpt, ...part }: CardPart): JsonRecord => part;
 
 export function frontMatterOf(card: Card): JsonRecord {
-  const known: JsonRecord = {
+  const known: Record<CardKey, unknown> = {
     id: card.id,
     kind: card.kind,
     title: card.title || undefined,
@@ -50,8 +58,10 @@ export const cardToMarkdown = (card: Card): string =>
   // Half of a surrogate pair, as left by cutting a text, does not survive in a file.
   `---\n${writeFrontMatter(frontMatterOf(card))}---\n\n${writeBody(card)}\n`.toWellFormed();
 
-const KNOWN = new Set<string>(CARD_KEYS);
-const TEXT_KEYS = new Set(['id', 'kind', 'title', 'color', 'source', 'image', 'rel', 'created', 'updated']);
+type TextKey = { [Key in CardKey]-?: Required<Card>[Key] extends string ? Key : never }[CardKey];
+
+const KNOWN = new Set<string>(Object.keys(CARD_KEYS));
+const TEXT_KEYS = new Set((Object.keys(CARD_KEYS) as TextKey[]).filter((key) => CARD_KEYS[key] === 'text'));
 const KEYS = { textKeys: TEXT_KEYS, structuredKeys: KNOWN.difference(TEXT_KEYS) };
 
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
@@ -93,7 +103,7 @@ function cardOf(record: JsonRecord, set: string): Card | null {
     tags: readTags(record.tags),
     created: text(record.created) ?? '',
   };
-  for (const key of ['title', 'color', 'source', 'image', 'rel', 'updated'] as const) {
+  for (const key of TEXT_KEYS) {
     const value = text(record[key]);
     if (value) card[key] = value;
   }

@@ -95,25 +95,28 @@ export interface Card {
   extra?: Record<string, unknown>;
 }
 
-/** The front-matter keys of a card file, in the order they are written. */
-export const CARD_KEYS = [
-  'id',
-  'kind',
-  'title',
-  'color',
-  'tags',
-  'source',
-  'anchor',
-  'image',
-  'parts',
-  'origin',
-  'links',
-  'relation',
-  'rel',
-  'attrs',
-  'created',
-  'updated',
-] as const;
+/** The fields that stand in a card file's front matter: all but those of its place and its body. */
+export type CardKey = Exclude<keyof Card, 'set' | 'excerpt' | 'note' | 'extra'>;
+
+/** Which of them hold a text. */
+export const CARD_KEYS: { [Key in CardKey]-?: Required<Card>[Key] extends string ? 'text' : 'structure' } = {
+  id: 'text',
+  kind: 'text',
+  title: 'text',
+  color: 'text',
+  tags: 'structure',
+  source: 'text',
+  anchor: 'structure',
+  image: 'text',
+  parts: 'structure',
+  origin: 'structure',
+  links: 'structure',
+  relation: 'structure',
+  rel: 'text',
+  attrs: 'structure',
+  created: 'text',
+  updated: 'text',
+};
 
 /** The key by which cards refer to each other and the engine holds them. */
 export const cardKey = (card: { set: string; id: string }): string => `${card.set}/${card.id}`;

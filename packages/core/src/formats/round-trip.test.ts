@@ -88,7 +88,7 @@ function card(d: Dice): Card {
     attrs: d.maybe(() => ({ gender: 'm', ...record(d) })),
     updated: d.maybe(() => '2026-01-05T09:30:00.000Z'),
     extra: extra.length ? Object.fromEntries(extra) : undefined,
-  };
+  } satisfies Record<Exclude<keyof Card, 'note' | 'tags' | 'created'>, unknown>;
   const always = { note: text(d, 8), tags: d.many(3, () => word(d)), created: '2026-01-05T09:30:00.000Z' };
   return { ...without(made), ...always } as Card;
 }
