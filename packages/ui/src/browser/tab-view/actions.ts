@@ -22,7 +22,7 @@ import {
 } from 'lucide-react';
 import { type Icon, openSettings } from '../../frame/app/index.ts';
 import { copyText } from '../../kit/controls/index.ts';
-import { bindingOf, formatShortcut } from '../../kit/shortcuts/index.ts';
+import { bindingOf, formatShortcut, type GlobalKey } from '../../kit/shortcuts/index.ts';
 import { isWebAddress } from '../addresses/index.ts';
 import { addBookmarks } from '../bookmarks/index.ts';
 import { say } from '../controls/index.ts';
@@ -35,7 +35,7 @@ export interface Action {
   label(): string;
   icon: Icon;
   /** Its id in the catalogue of shortcuts. */
-  shortcut?: string;
+  shortcut?: GlobalKey;
   can?(tab: BrowserTab): boolean;
   isOn?(): boolean;
   run(tab: BrowserTab): unknown;

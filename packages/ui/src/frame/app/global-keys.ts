@@ -1,5 +1,5 @@
 import { hasOpenLayer, isComposing } from '../../kit/controls/index.ts';
-import { isMac, keyName, matchShortcut, writesSign } from '../../kit/shortcuts/index.ts';
+import { type GlobalKey, isMac, keyName, matchShortcut, writesSign } from '../../kit/shortcuts/index.ts';
 import type { ReadingView } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { availableModes, switchMode } from './modes.ts';
@@ -51,13 +51,13 @@ const EVERYWHERE: [id: string, run: () => void][] = [
 ];
 
 type Command = () => boolean | undefined;
-const commands: [id: string, run: Command][] = [];
+const commands: [id: GlobalKey, run: Command][] = [];
 
 /**
  * Lets a shortcut of a feature work wherever the focus is, unless something lies over the page. The latest one is asked
- * first; one that answers false leaves the key to the others.
+ * first; one that answers false leaves the key to the others. In the catalogue it must be one that web pages hand back.
  */
-export function registerGlobalKey(id: string, run: Command): void {
+export function registerGlobalKey(id: GlobalKey, run: Command): void {
   commands.unshift([id, run]);
 }
 

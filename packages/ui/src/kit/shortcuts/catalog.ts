@@ -23,8 +23,8 @@ export interface ShortcutEntry {
 type More = Pick<ShortcutEntry, 'mode' | 'outsideText'>;
 
 const entries =
-  (group: ShortcutGroup, fromPages: ShortcutEntry['fromPages'], mode?: ShortcutEntry['mode']) =>
-  (id: string, label: () => string, mac: string, other = mac, more: More = {}): ShortcutEntry => ({
+  <From extends ShortcutEntry['fromPages']>(group: ShortcutGroup, fromPages: From, mode?: ShortcutEntry['mode']) =>
+  <Id extends string>(id: Id, label: () => string, mac: string, other = mac, more: More = {}) => ({
     id,
     group,
     label,
@@ -41,8 +41,7 @@ const awayFromPages = entries('通用', 'none');
 const reading = entries('阅读', 'none');
 const web = entries('浏览器', 'browser', 'browser');
 
-/** Every shortcut of the interface, in the order in which the settings list them. */
-export const SHORTCUT_CATALOG: readonly ShortcutEntry[] = [
+const otherShortcuts = [
   everywhere('home.reading', () => tx('阅读'), 'Alt+1'),
   everywhere('home.zarize', () => 'Zarize', 'Alt+2', 'Alt+2', { mode: 'zarize' }),
   everywhere('home.browser', () => tx('浏览器'), 'Alt+3', 'Alt+3', { mode: 'browser' }),
@@ -78,9 +77,13 @@ export const SHORTCUT_CATALOG: readonly ShortcutEntry[] = [
   web('web.history', () => tx('浏览记录'), 'Mod+Y', 'Mod+H'),
   web('web.bookmark', () => tx('收藏网页'), 'Mod+D'),
   web('web.translate', () => tx('翻译网页'), 'Shift+Mod+L'),
-
-  ...musicShortcuts,
 ];
+
+/** A shortcut that web pages hand back: its `fromPages` isn't `none`. */
+export type GlobalKey = Exclude<(typeof otherShortcuts)[number], { fromPages: 'none' }>['id'];
+
+/** Every shortcut of the interface, in the order in which the settings list them. */
+export const SHORTCUT_CATALOG: readonly ShortcutEntry[] = [...otherShortcuts, ...musicShortcuts];
 
 const byId = new Map(SHORTCUT_CATALOG.map((entry) => [entry.id, entry]));
 export const shortcutEntry = (id: string): ShortcutEntry | undefined => byId.get(id);

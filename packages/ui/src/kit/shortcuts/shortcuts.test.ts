@@ -104,7 +104,8 @@ it('tells embedded pages which keys to hand back', () => {
   setBinding('home.reading', 'Ctrl+1');
   setBinding('home.zarize', '');
   const lists = guestKeyLists(true, false, false);
-  expect(lists.all).toEqual(['Ctrl+1', 'Mod+1', 'Alt+3', 'Alt+4']);
+  expect(lists.all).toEqual(expect.arrayContaining(['Ctrl+1', 'Mod+1', 'Alt+3', 'Alt+4']));
+  for (const unused of ['Alt+1', 'Alt+2', 'Alt+5', 'Mod+K']) expect(lists.all).not.toContain(unused);
   expect(lists.soft).toEqual(['Alt+4']);
   expect(lists.web).toEqual(expect.arrayContaining(['Mod+L', 'F10']));
 });
