@@ -1,6 +1,8 @@
-import type { EffectNode } from '@lumivane/core/music';
+import { type EffectNode, fileOfEffect } from '@lumivane/core/music';
+import { Check } from 'typebox/value';
 import { expect, test } from 'vitest';
-import { BLOCK, createEffect, type Response } from './index.ts';
+import { effectNode } from '../../document/schemas.ts';
+import { BLOCK, createEffect, OFFERED_EFFECTS, type Response } from './index.ts';
 
 const RATE = 48_000;
 
@@ -44,6 +46,11 @@ test.each<[string, EffectNode, number, number]>([
 ])('%s', (_, node, freq, wanted) => {
   const { left } = through(node, sine(freq), 1);
   expect(Math.abs(decibels(left, 0.7) - wanted)).toBeLessThan(1);
+});
+
+test('a song takes every effect that the mixer offers', () => {
+  const ready = OFFERED_EFFECTS.filter(({ node }) => fileOfEffect(node) === undefined);
+  expect(ready.flatMap(({ node, name }) => (Check(effectNode, node) ? [] : name.en))).toEqual([]);
 });
 
 test('a limiter lets nothing past its threshold, and a closed gate nothing out', () => {

@@ -22,7 +22,7 @@ export type Response = [left: Float32Array, right: Float32Array];
 export const latencyOf = (node: EffectNode, sampleRate: number, isMaster: boolean): number =>
   isMaster && node.type === 'dynamics' && node.kind === 'limiter' ? lookahead(sampleRate) : 0;
 
-/** Undefined while the response of a convolution or the model of an amp is missing. */
+/** Undefined while the response of a convolution or the model of an amp is missing, and for effects of a later version. */
 export function createEffect(
   node: EffectNode,
   sampleRate: number,
@@ -46,5 +46,8 @@ export function createEffect(
       return (
         response && new Convolution(...response, node.mix ?? (node.kind === 'tessik.cabSim' ? 1 : 0.3), sampleRate)
       );
+    default:
+      node satisfies never;
+      return undefined;
   }
 }

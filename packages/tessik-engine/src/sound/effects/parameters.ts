@@ -63,6 +63,7 @@ export function parametersOf(node: EffectNode, sampleRate = 48_000): Parameter[]
       return [MIX(node.kind === 'tessik.cabSim' ? 1 : 0.3)];
     // A file may hold effects of a later version.
     default:
+      node satisfies never;
       return [];
   }
 }
