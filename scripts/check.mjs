@@ -12,23 +12,25 @@ import { filesLike, root, step, tool } from './steps.mjs';
 const sources = filesLike('{packages,src,native}/*/**/*.{ts,tsx}');
 const layers = [...new Set(sources.keys().map(layerOf))].sort();
 
+const TESTS = 'tsconfig.tests.json';
+
 /**
- * Types are checked anew only where something has changed since the last time. A layer answers for its own files: those
- * of others, which it may read without the types that they need, are checked with what they may use.
+ * Types are checked anew only where something has changed since the last time. A layer answers for its own files, but not
+ * for its tests: those of others, which it may read without the types that they need, are checked with what they may use.
  */
 async function typesOf(project) {
   const memory = join(root, 'node_modules', '.cache', 'types', `${project.replaceAll('/', '-')}.tsbuildinfo`);
   const result = await step(tool('tsc'), ['-p', project, '--incremental', '--tsBuildInfoFile', memory]);
   const faults = result.output.split(/\n(?=\S)/).filter((fault) => fault.trim());
-  const others = faults.filter((fault) => layers.some((layer) => layer !== project && fault.startsWith(`${layer}/`)));
-  if (project.endsWith('.json') || others.length === 0) return result;
-  const own = faults.filter((fault) => !others.includes(fault));
+  const layerIn = (fault) => layers.find((layer) => fault.startsWith(`${layer}/`)) ?? project;
+  const own = faults.filter((fault) => (/^[^(]+\.test\.tsx?\(/.test(fault) ? TESTS : layerIn(fault)) === project);
+  if (own.length === faults.length) return result;
   return { code: own.length > 0 ? 1 : 0, output: `${own.join('\n')}\n` };
 }
 
 const only = process.argv.slice(2);
-const jobs = [
-  ...[...layers, 'tsconfig.tests.json'].map((project) => ({
+const all = [
+  ...[...layers, TESTS].map((project) => ({
     name: `types ${project}`,
     run: () => typesOf(project),
   })),
@@ -41,10 +43,12 @@ const jobs = [
   { name: 'packages', run: async () => list(undeclared()) },
   { name: 'builds for every system', run: async () => list(builds()) },
   { name: 'dictionary', run: async () => list(await dictionaryFaults(sources)) },
-].filter((job) => only.length === 0 || only.some((word) => job.name.includes(word)));
+];
+const jobs = all.filter((job) => only.length === 0 || only.some((word) => job.name.includes(word)));
 
-if (jobs.length === 0) {
-  console.error(`There is no check named ${only.join(' or ')}.`);
+const unknown = only.filter((word) => !all.some((job) => job.name.includes(word)));
+if (unknown.length > 0) {
+  console.error(`There is no check named ${unknown.join(' or ')}.`);
   process.exit(1);
 }
 
