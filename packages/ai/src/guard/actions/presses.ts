@@ -229,7 +229,7 @@ function isSearching(press: Press): boolean {
 }
 
 /** "Step 2 of 4" */
-const STEP = /(?<!\d)(\d{1,2})(?: ?\p{L}{1,2})?[,，]?\s*(?:\/|of|von|de|di|sur|из|van|z|\/?共)\s*(\d{1,2})(?!\d)/iu;
+const STEP = /(?<!\d)(\d{1,2})\s*(?:\/|of|von|de|di|sur|из|van|z|共|\/共)\s*(\d{1,2})(?!\d)/iu;
 function hasMoreSteps({ around }: Partial<ElementInfo>): boolean {
   const [, step, last] = around?.words.map((line) => isShort(line) && STEP.exec(line)).find(Boolean) || [];
   return Number(step) < Number(last);
@@ -353,12 +353,9 @@ export function reasonOf(press: Press): Reason | undefined {
       : (isConsent(element) && labels.length === 0) || isHarmlessKind(press)
         ? []
         : ['unknown'];
-  // A letter about an invoice doesn't pay it, and the next of several steps settles nothing yet.
-  const isCalm = (place: Place) =>
-    meanings.has('sends')
-      ? around?.writing === true && /^(?:price|sum)$/.test(place)
-      : meanings.has('goesOn') && /^(?:price|sum|ends)$/.test(place) && hasMoreSteps(element);
-  const places = placesOf(press, meanings).filter((place) => !isCalm(place));
+  // A letter about an invoice doesn't pay it, and the next of several steps doesn't yet either.
+  const isCalm = meanings.has('sends') ? around?.writing === true : meanings.has('goesOn') && hasMoreSteps(element);
+  const places = placesOf(press, meanings).filter((place) => !(isCalm && /^(?:price|sum)$/.test(place)));
   const reasons = said.flatMap((meaning) => places.map((place) => ASKS[meaning][place]));
   const reason = REASONS.find((each) => reasons.includes(each));
   // Such a choice only says how it will be paid.
