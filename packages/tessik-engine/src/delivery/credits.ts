@@ -61,9 +61,10 @@ export async function creditsOf(context: Context, song: Pick<Song, 'folder' | 't
     trackId,
     origin: { license: voice.license?.label ?? '' },
   }));
-  const voices = voicesOf(context)
-    .usedIn([...Object.values(tracks), ...recordedSounds(song)])
-    .map(({ trackId, voice }) => ({ path: voice.path, trackId, origin: { license: voice.license } }));
-  const samples = [...recordings, ...singers, ...voices];
+  const used = voicesOf(context).usedIn([...Object.values(tracks), ...recordedSounds(song)]);
+  const voices = new Map(
+    used.map(({ trackId, voice: { path, license } }) => [path, { path, trackId, origin: { license } }]),
+  );
+  const samples = [...recordings, ...singers, ...voices.values()];
   return { refs, samples: { samples, needsReview: samples.filter(({ origin }) => !origin.license).length } };
 }

@@ -460,6 +460,13 @@ const refused: [string, Command[]][] = [
       { cmd: 'deleteNotes', noteIds: ['n1'] },
     ],
   ],
+  [
+    'cmd.frozen',
+    [
+      { cmd: 'mixer', op: { op: 'setFrozen', stripId: 'voice', path: 'v.wav' } },
+      { cmd: 'updateTrack', trackId: 'voice', voiceConversion: { model: 'alto' } },
+    ],
+  ],
   ['bad_request', [{ cmd: 'addAudioClip', trackId: 'lead', startTick: 0, path: 'a.wav', ...wav }]],
   ['bad_request', [{ cmd: 'addTrack', track: { id: 'hall', kind: 'audio' } }]],
   ['bad_request', [{ cmd: 'mixer', op: { op: 'setRecordArm', stripId: 'voice', on: true } }]],

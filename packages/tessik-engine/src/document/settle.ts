@@ -160,6 +160,13 @@ function refuseRoutingLoops(edit: Edit): void {
   for (const id of flow.keys()) visit(id);
 }
 
+const soundOf = ({ instrument, vocal, vocalBackend, voiceConversion }: TrackRow) => ({
+  instrument,
+  vocal,
+  vocalBackend,
+  voiceConversion,
+});
+
 /** The track whose sound a change would alter; a frozen one plays a file that no longer fits. */
 function trackTouchedBy(edit: Edit, { table, id, before }: RowChange): string | undefined {
   const after = edit.store.get(table, id);
@@ -173,9 +180,7 @@ function trackTouchedBy(edit: Edit, { table, id, before }: RowChange): string | 
     case 'notes':
       return edit.store.get('clips', (row as NoteRow).clipId)?.trackId;
     case 'tracks':
-      return before && after && !sameValue((before as TrackRow).instrument, (after as TrackRow).instrument)
-        ? id
-        : undefined;
+      return before && after && !sameValue(soundOf(before as TrackRow), soundOf(after as TrackRow)) ? id : undefined;
     case 'strips':
       return before && after && !sameValue((before as StripRow).inserts, (after as StripRow).inserts) ? id : undefined;
     case 'lanes':

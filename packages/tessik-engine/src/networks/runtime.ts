@@ -91,7 +91,13 @@ export async function openNetwork(file: string, wanted: Backend): Promise<Networ
           reason = { zh: said, en: said };
         })
       : undefined;
-  const session = onCard ?? (await open(['cpu']));
+  const session =
+    onCard ??
+    (await open(['cpu']).catch((error: Error) => {
+      // Whoever reads it knows the file, and not where it lies.
+      error.message = error.message.replace(/^Load model from .* failed: ?/, '');
+      throw error;
+    }));
   const inputs = portsOf(session.inputMetadata);
   return {
     inputs,

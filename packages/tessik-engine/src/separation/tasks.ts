@@ -63,7 +63,7 @@ async function inspect({ paths }: { paths: string[] }, { news }: Watch): Promise
       await network.close();
       news({ ...found, inputs, outputs });
     } catch (error) {
-      news({ ...found, error: (error as Error).message.replace(/^Load model from .* failed: ?/, '') });
+      news({ ...found, error: (error as Error).message });
     }
   }
   return { isSlow: await isSlow() };

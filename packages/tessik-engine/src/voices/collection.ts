@@ -161,9 +161,13 @@ export class Collection {
       );
     let voice: Voice | undefined;
     let hasEncoder = false;
+    let fault: unknown;
     for (const file of networks) {
       const path = join(home, file);
-      const form = await this.formOf(path, signal);
+      const form = await this.formOf(path, signal).catch((error) => {
+        signal.throwIfAborted();
+        fault ??= error;
+      });
       if (form?.kind === 'encoder') {
         hasEncoder = true;
         const others = this.stored.encoders.filter((one) => one.path !== path);
@@ -173,6 +177,8 @@ export class Collection {
     }
     if (voice) this.stored.voices[voice.sha256] = voice;
     if (voice || hasEncoder) await this.save();
+    // Beside a good voice a damaged one does no harm.
+    if (!voice && fault) throw fault;
     return voice ?? (hasEncoder ? 'encoder' : undefined);
   }
 

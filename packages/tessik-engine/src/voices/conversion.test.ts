@@ -60,6 +60,7 @@ async function start(seconds = 2) {
 
 test('a track sounds with another voice once the user has agreed', async () => {
   const { model, change, heard, folder } = await start();
+  writeFileSync(join(model, 'a.onnx'), 'damaged');
   const asked = await change({ modelRef: model, transpose: 7 });
   expect(asked).toMatchObject({
     pendingUserConsent: { text: 'Only for songs' },

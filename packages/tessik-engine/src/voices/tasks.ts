@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { AROUND, type Material, MaterialReader, type Piece, storeSound } from '../material/index.ts';
 import { keptNetwork, openNetwork } from '../networks/index.ts';
 import { monoOf } from '../signal/index.ts';
@@ -67,7 +68,10 @@ async function convert(task: Converting): Promise<Material> {
 
 /** What a file is. A broken one may end the process. */
 async function inspect({ path }: { path: string }): Promise<VoiceFile | null> {
-  const network = await openNetwork(path, 'cpu');
+  const network = await openNetwork(path, 'cpu').catch((error: Error) => {
+    error.message = `${basename(path)}: ${error.message}`;
+    throw error;
+  });
   const found = voiceFileOf(network.inputs, network.outputs);
   await network.close();
   return found ?? null;

@@ -57,7 +57,7 @@ test('tells voices, encoders and other files apart', async () => {
     hasSeed: true,
   });
   expect(await inspect('encoder.onnx')).toEqual({ kind: 'encoder', features: FEATURES });
-  await expect(inspect('broken.onnx')).rejects.toThrow('could not be changed');
+  await expect(inspect('broken.onnx')).rejects.toThrow('could not be changed: broken.onnx: ');
 });
 
 /** A table of two lists, of which one holds vectors around 0 and the other around 10. */

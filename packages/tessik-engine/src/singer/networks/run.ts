@@ -28,7 +28,7 @@ async function named<T>(file: string, work: () => Promise<T>): Promise<T> {
   } catch (error) {
     const { message } = error as Error;
     if (error instanceof Refusal || /alloc|memory/i.test(message)) throw error;
-    const reason = message.replace(/^Load model from .* failed: ?/, '').slice(0, 200);
+    const reason = message.slice(0, 200);
     throw new BankFault(`${basename(file)} 用不了：${reason}`, `${basename(file)} can’t be used: ${reason}`);
   }
 }

@@ -125,11 +125,14 @@ export async function refreshProjectLibrary(): Promise<void> {
   if (turn !== refreshing) return;
   const items = missing.ok ? [...missing.result.missing, ...missing.result.unresolvable] : [];
   const uses = Map.groupBy(
-    items.flatMap(({ tracks, packName }) => tracks.map((track) => ({ track, packName }))),
+    items.flatMap(({ tracks, pack, packName, path }) => {
+      const name = pack ? packName : path.split(/[/\\]/).at(-1);
+      return tracks.map((track) => ({ track, name }));
+    }),
     ({ track }) => track,
   );
   const missingByTrack = Object.fromEntries(
-    [...uses].map(([track, own]) => [track, [...new Set(own.map(({ packName }) => packName))].join(', ')]),
+    [...uses].map(([track, own]) => [track, [...new Set(own.map(({ name }) => name))].join(', ')]),
   );
   set({ missing: missing.ok ? missing.result : null, missingByTrack, audit: audit.ok ? audit.result : null });
 }

@@ -77,6 +77,18 @@ function VoiceSettings({
   const info = useVocalEditor((editor) => editor.vc[track.id]);
   const missing = useMissingCapability('voiceConversion');
   const conversion = conversionOf(track);
+  const modelHash = conversion?.modelHash;
+  useEffect(() => {
+    let isShown = true;
+    // The voice may have come with the song, by undo or from another window.
+    if (modelHash !== undefined && missing === null)
+      void runProjectTool(CONVERSION_TOOL, { trackId: track.id }, { quiet: true }).then(
+        (reply) => isShown && reply && rememberVoice(track.id, reply),
+      );
+    return () => {
+      isShown = false;
+    };
+  }, [track.id, modelHash, missing]);
   if (!conversion) return null;
   const { parameters } = conversion;
   const disabled = !canRunMusicTools();

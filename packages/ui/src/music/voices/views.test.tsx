@@ -1,5 +1,5 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { act, type ComponentType } from 'react';
+import { act, type ComponentType, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, it, vi } from 'vitest';
 import { type DialogRecord, useVocalEditor } from '../state/index.ts';
@@ -7,7 +7,7 @@ import { ConversionDialog } from './ConversionDialog.tsx';
 import { PitchDialog } from './PitchDialog.tsx';
 import { TuneDialog } from './TuneDialog.tsx';
 import { scriptedEngine } from './testing.ts';
-import { ConsentPopover } from './VoiceMark.tsx';
+import { ConsentPopover, VoiceMark } from './VoiceMark.tsx';
 
 (globalThis as { IS_REACT_ACT_ENVIRONMENT?: boolean }).IS_REACT_ACT_ENVIRONMENT = true;
 
@@ -86,6 +86,29 @@ it('changes a voice with its consent, and shows what it had to give up', async (
   expect(has('换声')).toBe(true);
   await press('换声');
   expect(text()).toContain('Not now');
+});
+
+/** The mark of a track whose voice may change without its doing. */
+const Marked: Dialog = ({ project }) => {
+  const [modelHash, setHash] = useState('Ann');
+  const track = { id: 'voice', name: '', kind: 'audio', voiceConversion: { model: 'my/voice', modelHash } } as const;
+  return (
+    <>
+      <VoiceMark project={project} track={track} />
+      <button type="button" onClick={() => setHash('Bob')}>
+        undo
+      </button>
+    </>
+  );
+};
+
+it('tells of the voice that a track has now, whoever gave it', async () => {
+  const voice = (name: string) => ({ model: { name, speakers: [{ id: 0 }, { id: 1 }] } });
+  const { press, text } = await open(Marked, 'tessik_set_voice_conversion', voice('Ann'), voice('Bob'));
+  await act(async () => document.querySelector<HTMLElement>('.mu-vmark')!.click());
+  await vi.waitFor(() => expect(text()).toMatch(/^Ann.*说话人/));
+  await press('undo');
+  await vi.waitFor(() => expect(text()).toMatch(/^Bob/));
 });
 
 it('closes once a cancelled change of voice is taken back', async () => {

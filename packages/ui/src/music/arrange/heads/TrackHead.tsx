@@ -180,9 +180,9 @@ export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
         {track.kind === 'instrument' && <InstrumentButton project={project} track={track} disabled={!canEd} />}
         {track.kind === 'vocal' && <SingerButton project={project} track={track} disabled={!canEd} />}
         {track.kind === 'audio' && <span className="mu-th-sound">{tx('音频')}</span>}
+        {frozen && <span className="mu-th-frozen">{tx('已冻结')}</span>}
       </div>
       <Controls project={project} track={track} strip={strip} canEd={canEd} />
-      {frozen && <span className="mu-th-frozen">{tx('已冻结')}</span>}
       {menu && <PopupMenu {...menu} label={track.name} items={items()} onClose={() => setMenu(null)} />}
     </div>
   );
