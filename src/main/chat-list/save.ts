@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { ChatToSave, JoinedChat } from '@lumivane/core/channels';
 import { joinTalks, type Placed } from '@lumivane/core/conversations';
 import { versionOf } from '../regular-files/index.ts';
@@ -16,7 +17,7 @@ async function savedMeanwhile(file: string, updated?: string): Promise<Placed[] 
   const info = await stat(file, { bigint: true }).catch(() => null);
   if (!info) return undefined;
   const [head] = await readChatHeads([file]);
-  if (head && head !== 'damaged' && head.updated === updated) return undefined;
+  if (head && head !== 'damaged' && isDeepStrictEqual(head.updated, updated)) return undefined;
   if (versionOf(info) !== written.get(file)) return null;
   return JSON.parse(await readFile(file, 'utf8')).messages;
 }

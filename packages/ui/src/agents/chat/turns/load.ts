@@ -198,6 +198,7 @@ async function reread(key: string): Promise<void> {
   const queued = fields.engine === 'harness' ? fields.queued : [];
   const queuePaused = queued.length > 0 || undefined;
   const messages = withUnsavedReports(key, settleMessages(fields.messages));
+  storedMessages.set(key, { messages: fields.messages });
   withoutPublishing(() => patchSession(key, { ...fields, messages, queued, queuePaused }));
 }
 

@@ -13,7 +13,7 @@ import {
   sessionOf,
   turns,
 } from '../state/index.ts';
-import { saveChatSoon } from './save.ts';
+import { saveChatSoon, storedMessages } from './save.ts';
 
 const PUBLISH_DELAY = 60;
 /** A request that nobody answered is repeated no sooner. */
@@ -251,6 +251,9 @@ export function applyMirror(key: string, wire: Wire): void {
     mirror.applied = { sender: wire.sender, ver: wire.ver };
     if (wire.touched?.includes('updated')) mirror.savedElsewhereAt = Date.now();
   }
+  // What stands in the other window's file and is later missing there was taken away.
+  if (fields.updated && fields.updated !== session.updated)
+    storedMessages.set(key, { messages: mirror.theirs ?? fields.messages ?? known });
   withoutPublishing(() => patchSession(key, fields));
   if (mirror.touched.has('messages')) publishChat(key);
 }

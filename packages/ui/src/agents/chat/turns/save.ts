@@ -78,8 +78,17 @@ function showJoined(key: string, saved: readonly ChatMessage[], joined: ChatMess
   patchSession(key, { messages: withChange(joined, changeBetween(saved, messages)) });
 }
 
-/** Gives the new file's version and its messages, or nothing where it may no longer be written. */
-async function write(key: string, session: ChatSession, keepHistory: boolean, mayWrite: () => boolean) {
+/**
+ * Gives the new file's version and its messages, or nothing where it may no longer be written. `before` is when the file was
+ * saved that these messages go on from: meanwhile this page may hear of a later one.
+ */
+async function write(
+  key: string,
+  session: ChatSession,
+  before: string | undefined,
+  keepHistory: boolean,
+  mayWrite: () => boolean,
+) {
   const { messages } = session;
   const stored = storedMessages.get(key);
   const changed = messages.findIndex((message, index) => message !== stored?.messages[index]);
@@ -94,11 +103,12 @@ async function write(key: string, session: ChatSession, keepHistory: boolean, ma
     if (version !== null) return version && { version: version as string, messages };
   }
   const known = (stored?.messages ?? []).flatMap(({ role, cp }) => (role === 'user' && cp ? cp : []));
+  let replaced: { updated?: string } | null = { updated: before };
   for (let tries = 0; tries < 3; tries++) {
     // The main process joins what pages say. Something else may have written the file meanwhile.
-    if (tries > 0 && !(await setAside(key))) return undefined;
-    const { updated } = sessionOf(key);
-    const saved = await save(tries > 0 ? {} : { base: { updated, known, running: turns.has(key) } });
+    if (tries > 0) replaced = await setAside(key, before);
+    if (!replaced) return undefined;
+    const saved = await save({ base: { ...replaced, known, running: turns.has(key) } });
     if (saved === undefined || typeof saved === 'string') return saved && { version: saved, messages };
     if (!saved) continue;
     const joined = mendMessages(saved.messages);
@@ -107,6 +117,9 @@ async function write(key: string, session: ChatSession, keepHistory: boolean, ma
   }
   throw new Error(tx('这个文件正在被别处不断改动'));
 }
+
+const optionsOf = (session: ChatSession): string =>
+  JSON.stringify(shortFields({ ...session, created: undefined, updated: undefined }));
 
 async function saveChatFile(key: string): Promise<boolean> {
   const { vault } = useAppStore.getState();
@@ -125,13 +138,15 @@ async function saveChatFile(key: string): Promise<boolean> {
   const updated = new Date().toISOString();
   const stamps = { created: session.created ?? updated, updated };
   const title = session.title || deriveTitle(session);
-  const saved = await write(key, { ...session, ...stamps, title }, keepHistory, mayWrite);
+  const saved = await write(key, { ...session, ...stamps, title }, session.updated, keepHistory, mayWrite);
   if (!saved) return false;
   if (!session.created) dropBeginning(key);
   const now = sessionOf(key);
   if (!now.loaded) return true;
   storedMessages.set(key, saved);
   patchSession(key, { ...stamps, title: now.title || title || undefined });
+  // Such as a name that another window gave it meanwhile, and whose save this one has undone.
+  if (optionsOf(now) !== optionsOf(session)) saveChatSoon(key);
   void runHooks(fileHooks, { key, kind: 'saved' });
   return true;
 }
@@ -211,28 +226,30 @@ export const lastSaveFailed = (key: string): boolean => saves.get(key)?.failed =
 
 /**
  * Makes room for a save where something else wrote the file meanwhile. A conversation that went on elsewhere becomes
- * one of its own in the list; what is damaged stays beside it under another name. False when the file is to stay.
+ * one of its own in the list; what is damaged stays beside it under another name. Tells when the file was saved that may
+ * now be replaced; null when it is to stay.
  */
-async function setAside(key: string): Promise<boolean> {
+async function setAside(key: string, before: string | undefined): Promise<{ updated?: string } | null> {
   const { agent, fs } = platform();
   const path = chatPath(key);
   const [head] = await agent.chatHeads([path]);
-  if (head && head !== 'damaged' && head.updated === sessionOf(key).updated) return true;
+  const present = { updated: (head && head !== 'damaged' ? head.updated : undefined) as string | undefined };
+  if (head && head !== 'damaged' && head.updated === before) return present;
   const { showToast } = useAppStore.getState();
   const stored = await readChatFile(key).catch(() => 'damaged' as const);
-  if (!stored) return true;
+  if (!stored) return {};
   if (stored === 'damaged') {
     const kept = `${path}.damaged-${Date.now()}`;
     await fs.rename(path, kept);
     showToast(tx('这段对话的文件被别的程序改坏了，已另存为 {kept}', { kept }));
-    return true;
+    return {};
   }
   const { fields, transcript } = stored;
-  const { title = '', updated, messages, running } = sessionOf(key);
-  if (fields.updated === updated || holdsAll(messages, fields.messages)) return true;
+  const { title = '', messages, running } = sessionOf(key);
+  if (fields.updated === before || holdsAll(messages, fields.messages)) return present;
   // The answer was completed elsewhere while this page slept.
   const isOver = running && !fields.messages[messages.length - 1]?.unfinished;
-  if (isOver && holdsAll(fields.messages, messages)) return false;
+  if (isOver && holdsAll(fields.messages, messages)) return null;
   const copy = sessionKey(splitKey(key).collection, newChatId());
   const session = { ...sessionOf(copy), ...fields, chatId: splitKey(copy).chatId };
   session.title = tx('{title}（另一台设备）', { title: fields.title || title });
@@ -240,5 +257,5 @@ async function setAside(key: string): Promise<boolean> {
   await fs.writeText(chatPath(copy), `${JSON.stringify(file)}\n`);
   void runHooks(fileHooks, { key: copy, kind: 'saved' });
   showToast(tx('另一台设备也接着聊了「{title}」，那边说的存成了单独的一段对话', { title }));
-  return true;
+  return present;
 }
