@@ -13,12 +13,17 @@ const written = new Map<string, string>();
  * What other pages have saved since this one read or saved the file: nothing, or the messages that it has now. Null where
  * something else wrote it.
  */
-async function savedMeanwhile(file: string, updated?: string): Promise<Placed[] | undefined | null> {
+async function savedMeanwhile(
+  file: string,
+  { updated, version }: NonNullable<ChatToSave['base']>,
+): Promise<Placed[] | undefined | null> {
   const info = await stat(file, { bigint: true }).catch(() => null);
   if (!info) return undefined;
+  const present = versionOf(info);
   const [head] = await readChatHeads([file]);
-  if (head && head !== 'damaged' && isDeepStrictEqual(head.updated, updated)) return undefined;
-  if (versionOf(info) !== written.get(file)) return null;
+  const mayBeKnown = !version || version === present;
+  if (mayBeKnown && head && head !== 'damaged' && isDeepStrictEqual(head.updated, updated)) return undefined;
+  if (present !== written.get(file)) return null;
   return JSON.parse(await readFile(file, 'utf8')).messages;
 }
 
@@ -36,7 +41,7 @@ export async function saveChatFile(
   const version = await write(async (file) => {
     place = file;
     const { base } = chat;
-    const others = base && (await savedMeanwhile(file, base.updated));
+    const others = base && (await savedMeanwhile(file, base));
     if (others === null) return null;
     if (!others) return composeChatFile(file, chat, await history());
     const messages: Placed[] = JSON.parse(Buffer.from(chat.messages).toString());

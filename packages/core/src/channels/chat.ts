@@ -66,9 +66,10 @@ export interface ChatToSave {
   messages: Uint8Array;
   /**
    * What the page knows of the file, where it sends all messages: when that was saved, and the questions in it. What other
-   * pages have saved since then is joined with its own.
+   * pages have saved since then is joined with its own. Two may save in the same millisecond: the version, where the page
+   * knows it, tells them apart.
    */
-  base?: { updated?: string | undefined; known: string[]; running: boolean };
+  base?: { updated?: string | undefined; version?: string | undefined; known: string[]; running: boolean };
   /** Added to the history where that lacks its turn. */
   question?: TranscriptEntry;
   /** Leaves the history as it is in the file. */

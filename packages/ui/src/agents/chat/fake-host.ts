@@ -76,7 +76,8 @@ export function fakeHost(file: object | string = SAVED) {
       const former = (await fs.readText(path)) ?? '{}';
       if (kept && kept.version !== former) return null;
       const file = parseJson(former) as typeof SAVED & { updated?: string };
-      const isOthers = base && former !== '{}' && file?.updated !== base.updated;
+      const isKnown = file?.updated === base?.updated && (!base?.version || base.version === former);
+      const isOthers = base && former !== '{}' && !isKnown;
       if (isOthers ? former !== written : !file) return null;
       const history = keepHistory
         ? file.transcript

@@ -103,7 +103,8 @@ async function write(
     if (version !== null) return version && { version: version as string, messages };
   }
   const known = (stored?.messages ?? []).flatMap(({ role, cp }) => (role === 'user' && cp ? cp : []));
-  let replaced: { updated?: string } | null = { updated: before };
+  let replaced: Pick<NonNullable<ChatToSave['base']>, 'updated' | 'version'> | null;
+  replaced = { updated: before, version: stored?.version };
   for (let tries = 0; tries < 3; tries++) {
     // The main process joins what pages say. Something else may have written the file meanwhile.
     if (tries > 0) replaced = await setAside(key, before);
