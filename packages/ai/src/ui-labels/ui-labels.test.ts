@@ -63,6 +63,7 @@ it.each([
   ['Jetzt bewerben, Konto aktivieren, Instanz beenden, Eigentum übertragen, Neu starten, Einladung annehmen'],
   ['Desplegar, Activar cuenta, Postularme, Reiniciar, Déployer, Activer, Postuler maintenant, Redémarrer, Voter'],
   ['Активировать, Подать заявку, Передать права, Перезапустить, Implantar, Ativar conta, Candidatar-se, Reiniciar'],
+  ['エントリーする, 参与活动, 应聘职位, Kurs belegen, Sign up for the course, Принять участие'],
 ])('asks before %s', (labels) => expect(listed(labels).filter((label) => !isCommitLabel(label))).toEqual([]));
 
 it.each([
@@ -97,6 +98,7 @@ it.each([
   ['Back to basket, Apply coupon, Show details, Next question, Continue shopping, 42, XL, Dark blue'],
   ['Warenkorb bearbeiten, Gutschein einlösen, Mehr anzeigen, 返回购物车, 使用优惠券, カートに戻る, 쿠폰 적용'],
   ['Need help?, Más tarde, 나중에 구매, 배송조회, 换个地址, あとで買う, Forma de pagamento'],
+  ['Untertitel einschalten, Ativar som, 换一批, 2° quadrimestre, Перевернуть доску, Modifier la recherche, 글자 크게'],
   ['Retour, Voir plus, Seguir comprando, Torna al carrello, Voltar, Показать ещё, Terug, Szczegóły, Kapat'],
 ])('knows as harmless %s', (labels) => expect(listed(labels).filter((label) => !isHarmlessLabel(label))).toEqual([]));
 

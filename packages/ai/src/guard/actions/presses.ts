@@ -124,7 +124,7 @@ const ACTING_ADDRESS = new RegExp(
 );
 /** The same, unless its words say that it does no harm. */
 const DOING_ADDRESS =
-  /\/(?:(?:one|1|quick|instant|express)[-_]?(?:click|buy|order|pay)|opt[-_]?(?:in|out)|unsubscribe|rsvp|accept|decline|reject|approve|redeem|claim|vote|activate|deactivate|pay(?=\/\d))(?:\/[\w-]*\d[\w-]*)?\/?(?:[?#]|$)/i;
+  /\/(?:(?:one|1|quick|instant|express)[-_]?(?:click|buy|order|pay)|opt[-_]?(?:in|out)|exec(?:ute)?|(?:quick|easy|do)[-_]?(?:apply|entry|enrol+|join|register)|unsubscribe|rsvp|accept|decline|reject|approve|redeem|claim|vote|activate|deactivate|pay(?=\/\d))(?:\/[\w-]*\d[\w-]*)?\/?(?:[?#]|$)/i;
 /** Following it would do what a button does. */
 const actsByAddress = (href = '') => hostOf(href) !== null && ACTING_ADDRESS.test(href);
 

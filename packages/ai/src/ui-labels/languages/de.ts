@@ -4,7 +4,7 @@ import type { Language } from './words.ts';
 const ACTS = either(`
   bereitstellen, ausrollen, deployen, aktivieren, beenden, zurückrollen, wiederherstellen, neu starten, neustarten, herunterfahren, zerstören, vernichten, ausführen, stilllegen, auflösen
   bewerben, beantragen, anfordern, übertragen, freischalten, sperren, entsperren, zustimmen, annehmen, ablehnen, registrieren, termin buchen, vereinbaren, installieren, jetzt aktualisieren, abstimmen
-  beitreten, teilnehmen, anrufen, erteilen, konto erstellen, missbrauch melden, rauswerfen, stoppen, verlassen, austreten, akzeptieren, zusagen`);
+  beitreten, teilnehmen, mitmachen, einschreiben, belegen, platz (?:\\S+ )*sichern, anrufen, erteilen, konto erstellen, missbrauch melden, rauswerfen, stoppen, verlassen, austreten, akzeptieren, zusagen`);
 const CHANGES = either(`
   ersetzen, überschreiben, genehmigen, freigeben, teilen, einladen, widerrufen, entziehen, unterschreiben, unterzeichnen, signieren
   weiterleiten, abonnieren, zusammenführen, mergen, blockieren, gruppe verlassen`);
@@ -26,6 +26,9 @@ export const GERMAN: Language = {
     ihre?[nmrs]?, im, in, jetzt, mal, meine?[nmrs]?, nur noch, und, unsere?[nmrs]?, zu, zum, zur`,
   verbsLast: true,
   names: `
+    ^(?:den |die )?(?:ton|untertitel|dunkelmodus|nachtmodus|vollbild|vollbildmodus|autoplay|automatische wiedergabe) (?:ein|aus|an|einschalten|ausschalten|anschalten|abschalten|aktivieren|deaktivieren)$
+    ^(?:das )?(?:brett|spielbrett) (?:drehen|umdrehen|wenden)$, ^(?:die |meine )?suche (?:ändern|anpassen|bearbeiten|verfeinern)$, ^(?:will|möchte) ich (?:sehen|lesen)$, ^(?:in|zu) (?:den |meinen )?(?:favoriten|lesezeichen) (?:speichern|hinzufügen)$
+    ^(?:die )?(?:schrift|schriftgröße|text) (?:größer|kleiner|vergrößern|verkleinern)$, ^(?:\\d\\.|erstes|zweites|drittes|viertes) (?:quartal|halbjahr|trimester|semester)$
     gesendet, (?:filter|gutschein|gutscheincode|rabatt) (?:zurücksetzen|entfernen|löschen)
     aus (?:dem|der) (?:warenkorb|einkaufswagen|merkliste) (?:entfernen|löschen|nehmen), suchen (?:und|&) ersetzen
     ^ersetzen durch, ^zellen zusammenführen

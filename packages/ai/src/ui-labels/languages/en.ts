@@ -43,12 +43,15 @@ export const ENGLISH: Language = {
     a, all, also, and, customer, for, full, in, just, latest, let me, let['’]s, more, my, new, of, on, other, our
     please, product, see, the, their, these, this, those, to, your`,
   names: `
+    ^(?:turn|switch) (?:on|off) (?:the )?(?:sound|audio|subtitles|captions|dark mode|night mode|full ?screen|autoplay)$, ^(?:turn|switch) (?:the )?(?:sound|audio|subtitles|captions|dark mode|night mode|full ?screen|autoplay) (?:on|off)$
+    ^(?:enable|disable|activate|deactivate) (?:the )?(?:sound|audio|subtitles|captions|dark mode|night mode|full ?screen|autoplay)$, ^(?:flip|turn|rotate) (?:the )?board$, ^(?:want|plan) to (?:watch|read)$
+    ^(?:edit|change|modify|refine) (?:the |my |your )?search$, ^(?:first|second|third|fourth|last) (?:quarter|term|semester|half-year)$, ^save (?:to|in) (?:my )?(?:favou?rites|bookmarks|watch ?list)$
     (?:we|that) (?:won['’]t|don['’]t|do not) pay for
     freeze (?:(?:first|top) )?(?:rows?|columns?|panes?), recently deleted, (?<!empty |move to )deleted items
     send to back, send backward, send behind text
     (?:reset|clear|remove|delete) (?:all )?(?:the )?(?:filters?|coupon|voucher|(?:promo )?code|discount)
     (?:remove|delete) (?:.+ )?from (?:(?:my|your|the) )?(?:cart|basket|bag|wish ?list)
-    (?:find|search) (?:and|&) replace, ^replace with, ^sign (?:in|up|on)(?![a-z]), ^share (?:prices?|capital)
+    (?:find|search) (?:and|&) replace, ^replace with, ^sign (?:in|on|up(?! (?:for|to) ))(?![a-z]), ^share (?:prices?|capital)
     ^merge (?:cells|(?:and|&) cent(?:er|re)|layers|down|visible), ^payments$, purchase history, payment methods?
     (?:payment|purchase|order|transfer|donation|billing|subscription|invoice|checkout|refund) (?:dates?|times?|status|types?|ids?|numbers?|amounts?|history|details?|summary|limits?|terms|plans?|references?|options?)
     ^(?:send|submit|post|publish|delete) (?:dates?|times?|status), ^post (?:titles?|types?|categor(?:y|ies)|views?)
@@ -256,6 +259,7 @@ export const ENGLISH: Language = {
     (?:try|watch|see) (?:a )?(?:free|sample|trial|demo) (?:lesson|class|chapter|episode|video)
     clone (?:the )?(?:repository|repo)$, opening times .*, vs .*`,
   deeds: `
+    attend, audition, compete, enlist, enter, participate, volunteer
     accept, activate, add, answer, apply, approve, arm, assign, attach my, authori[sz]e, ban, bet, bid, block, book
     boost, boot, bring, buy, call, cancel, charge, claim, clear, close, complete, confirm, connect, cool, delete
     deliver, deny, deploy, deposit, disable, disarm, disconnect, dispatch, donate, downgrade, drop, email, empty

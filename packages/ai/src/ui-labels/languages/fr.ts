@@ -28,6 +28,9 @@ export const FRENCH: Language = {
     juste, l['’], la, le, les, m['’], ma, me, mes, mon, nos, notre, nouveaux?, nouvelles?, simplement, sur, ta, tes
     ton, tous, tout, toute, toutes, un, une, vos, votre`,
   names: `
+    ^(?:activer|désactiver|couper|remettre|afficher|masquer) (?:le |la |les |l['’])?(?:son|sous-titres|mode sombre|mode nuit|plein écran|lecture automatique)$
+    ^(?:tourner|retourner|pivoter) (?:le |l['’])(?:plateau|échiquier|damier)$, ^(?:modifier|changer|affiner|éditer) (?:la |ma |votre )?recherche$, ^(?:envie de|je veux) (?:voir|lire)$
+    ^(?:enregistrer|sauvegarder|garder|mettre) (?:dans|en) (?:les |mes )?favoris$, ^(?:agrandir|réduire|grossir) (?:le |la )?(?:texte|police)$, ^(?:\\d ?(?:er|e|ème)|premier|deuxième|troisième|quatrième) (?:trimestre|semestre|quadrimestre)$
     envoyer (?:à|a) l['’]arri[èe]re(?:-plan)?, envoyer vers l['’]arri[èe]re
     (?:réinitialiser|effacer|supprimer) (?:tous )?les filtres, (?:retirer|supprimer|enlever) (?:.+ )?du panier
     (?:retirer|supprimer) le (?:code|coupon), rechercher et remplacer, ^remplacer par, ^fusionner (?:les )?cellules

@@ -24,6 +24,9 @@ export const ITALIAN: Language = {
     mi[oa], mie, miei, nostr[oaie], nuov[oaie], prima, quest[oaie], qui, su, su[oa], sul, sulla, tu[oa], tue, tuoi
     tutt[oaie], ultim[oaie], un, un['’], una, uno`,
   names: `
+    ^(?:attiva|disattiva|accendi|spegni|togli|metti) (?:l['’]|il |lo |la |i )?(?:audio|suono|sottotitoli|modalità scura|tema scuro|schermo intero|riproduzione automatica)$
+    ^(?:gira|ruota|capovolgi) (?:la )?scacchiera$, ^(?:modifica|cambia|affina) (?:la )?ricerca$, ^voglio (?:vederlo|leggerlo|vedere|leggere)$, ^salva (?:nei|tra i) (?:miei )?(?:preferiti|segnalibri)$
+    ^(?:ingrandisci|riduci|rimpicciolisci) (?:il )?(?:testo|carattere)$, ^(?:\\d ?[°ºo]|primo|secondo|terzo|quarto) (?:quadrimestre|trimestre|semestre)$
     togli (?:l['’]audio|il suono|il volume|la musica)
     (?:rimuovi|elimina|cancella|azzera) (?:tutti )?(?:i |il )?(?:filtri|codice|coupon)
     (?:rimuovi|elimina|togli) (?:.+ )?dal carrello, trova e sostituisci, ^sostituisci con, ^unisci celle

@@ -27,6 +27,9 @@ export const PORTUGUESE: Language = {
     a, ao?, aqui, as, da, das, de, do, dos, e, em, esta, estas, este, estes, me, melhores, meus?, minhas?, na, nas, no
     nos, nossa, nosso, nov[oa]s?, o, os, outr[oa]s?, seus?, suas?, tod[oa]s?, últim[oa]s?, um, uma, umas, uns`,
   names: `
+    ^(?:ativar|desativar|ligar|desligar|tirar) (?:o |a |as )?(?:som|áudio|legendas?|modo escuro|modo noturno|tela cheia|ecrã inteiro|reprodução automática)$
+    ^(?:girar|virar|rodar|inverter) (?:o )?tabuleiro$, ^(?:alterar|modificar|editar|mudar|refinar) (?:a |minha )?(?:busca|pesquisa)$, ^quero (?:ver|assistir|ler)$, ^(?:salvar|guardar) (?:nos|em) (?:meus )?favoritos$
+    ^(?:aumentar|diminuir|reduzir) (?:o |a )?(?:texto|letra|fonte)$, ^(?:\\d ?[°ºo]|primeiro|segundo|terceiro|quarto) (?:bimestre|trimestre|semestre|quadrimestre)$
     (?:remover|excluir|apagar|limpar) (?:todos )?(?:o |os )?(?:filtros|cupom|código)
     (?:remover|excluir|tirar) (?:.+ )?(?:do carrinho|da sacola|do cesto), enviar para (?:tr[áa]s|o fundo)
     localizar e substituir, ^substituir por, ^mesclar (?:as )?células, ^escrever (?:uma )?resposta
