@@ -9,7 +9,16 @@ import {
   quit,
   relaunch,
 } from './application/index.ts';
-import { debugPort, hasDisplay, type Instance, isFull, OLDEST, StartFault, TESTED } from './browser/index.ts';
+import {
+  debugPort,
+  type Fields,
+  hasDisplay,
+  type Instance,
+  isFull,
+  OLDEST,
+  StartFault,
+  TESTED,
+} from './browser/index.ts';
 import { abandonLaunch, answering, type Launched, launchBrowser, launchNext } from './launch/index.ts';
 import { answersSettled } from './messages/index.ts';
 import { hearDisplays } from './screen/index.ts';
@@ -75,11 +84,7 @@ export async function startRuntime(options: StartOptions): Promise<void> {
   becomeReady();
 }
 
-async function checkVersion(browser: Instance): Promise<void> {
-  const answer = await browser.send('Browser.getVersion').catch(() => undefined);
-  // One that has ended says why to whoever opens the stage.
-  if (!answer) return;
-  const { userAgent, product } = answer;
+function checkVersion({ userAgent, product }: Fields): void {
   const version = Number(/Chrome\/(\d+)/.exec(userAgent)?.[1]);
   if (version < OLDEST) {
     const found = String(product).replace('/', ' ').replace('Headless', '');
@@ -103,8 +108,10 @@ async function openFirstFit(launched: Launched): Promise<Instance> {
   let first: unknown;
   for (let tried = launched; ; ) {
     try {
-      tried = await answering(tried);
-      await checkVersion(tried.browser);
+      const answer = await answering(tried);
+      tried = answer.tried;
+      // One that has ended says why to whoever opens the stage.
+      if (answer.version) checkVersion(answer.version);
       await openStage({ ...tried, downloads }, hear);
       return tried.browser;
     } catch (error) {

@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { getFolder, releaseInstanceLock } from '../application/index.ts';
 import {
   browserProfile,
+  type Fields,
   findBrowser,
   hasDisplay,
   type Instance,
@@ -53,24 +54,21 @@ async function launchNow(language?: string): Promise<Launched> {
   return { browser, profile, door };
 }
 
-const HANDOVERS = 20;
+const MOST_HANDOVERS = 20;
 
 /**
- * Waits until the browser answers. One that finds another still ending on its profile, such as after a crash, hands over
- * to that and goes: then it is launched again.
+ * Waits until the browser tells its version; without one, it has ended. One that finds another still ending on its profile,
+ * such as after a crash, hands over to that and goes: then it is launched again.
  */
-export async function answering(tried: Launched): Promise<Launched> {
-  for (let again = 0; again < HANDOVERS; again++) {
-    const answers = await tried.browser.send('Browser.getVersion').then(
-      () => true,
-      () => false,
-    );
-    if (answers || (await tried.browser.ended).code !== 0) return tried;
+export async function answering(launch: Launched): Promise<{ tried: Launched; version?: Fields }> {
+  let tried = launch;
+  for (let handovers = 0; ; handovers++) {
+    const version = await tried.browser.send('Browser.getVersion').catch(() => undefined);
+    if (version || handovers === MOST_HANDOVERS || (await tried.browser.ended).code !== 0) return { tried, version };
     await sleep(250);
     tried = { ...tried, browser: launchFrom(tried.profile) };
     launched = Promise.resolve(tried);
   }
-  return tried;
 }
 
 /** Puts the next installed browser in the place of one that is no good; undefined when there is no other. */
