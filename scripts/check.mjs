@@ -7,7 +7,8 @@ import { missingBuilds } from './checks/builds.ts';
 import { dictionaryFaults } from './checks/dictionary.mjs';
 import { undeclaredPackages } from './checks/packages.ts';
 import { valueCircles } from './checks/value-circles.ts';
-import { filesLike, root, step, tool } from './steps.mjs';
+import { filesLike } from './files-like.mjs';
+import { root, step, tool } from './steps.mjs';
 
 const sources = filesLike('{packages,src,native}/*/**/*.{ts,tsx}');
 const layers = [...new Set(sources.keys().map(layerOf))].sort();

@@ -1,5 +1,4 @@
 import { spawn } from 'node:child_process';
-import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -35,9 +34,3 @@ export function step(command, args, { show = false } = {}) {
 }
 
 export const tool = (name) => join(root, 'node_modules', '.bin', name);
-
-/** Files by their path from the project's root, with `/` between the names. */
-export function filesLike(pattern) {
-  const files = globSync(pattern, { cwd: root, exclude: ['**/node_modules', 'tests/output'] });
-  return new Map(files.map((file) => [file.replaceAll('\\', '/'), readFileSync(join(root, file), 'utf8')]));
-}

@@ -2,10 +2,10 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { filesLike } from './files-like.mjs';
 import { isLong, packFaults, placeholderFault } from './languages/faults.ts';
 import { linesWith, textsLike } from './languages/find.ts';
 import { englishByFeature, packFile, packLanguages, readPack } from './languages/packs.ts';
-import { filesLike } from './steps.mjs';
 
 const HELP = `npm run texts -- find WORDS             which lines of the code say what stands on the screen, in any language
 npm run texts                          how far each language is
