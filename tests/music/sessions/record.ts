@@ -189,7 +189,8 @@ async function record(name: SessionName): Promise<void> {
   }
   const fixture = recorder.fixture({ name: title, description, from, until });
   const text = JSON.stringify(fixture).replaceAll(sandbox.root, '/fixture').replaceAll(inProject(), '/app');
-  if (/\/(?:tmp|home|root|work|Users)\//.test(text)) throw new Error(`${name} names a folder of this computer.`);
+  const [foreign] = /(?<!\/fixture)\/(?:tmp|home|root|work|Users)\/[^"]*/.exec(text) ?? [];
+  if (foreign) throw new Error(`${name} names a folder of this computer: ${foreign}`);
   if (Buffer.byteLength(text) > LARGEST) throw new Error(`${name} takes ${Buffer.byteLength(text)} bytes.`);
   writeFileSync(inProject('src/renderer/fixtures', `session-${name}.tessik-fixture.json`), text);
   console.log(`${name}: ${Math.round(text.length / 1000)} kB`);
