@@ -102,6 +102,13 @@ it('tells its own saves from those of a killed process that had the same id', as
   expect(await leftAfterClearing()).toEqual([]);
 });
 
+it('leaves the lists of its own threads', async () => {
+  const list = `${process.pid}-${(Date.now() + 1000).toString(36)}`;
+  const dataFolder = folderWith({ [`saved-in/${list}`]: '' });
+  await clearLeftovers(dataFolder, 0);
+  expect(readdirSync(join(dataFolder, 'saved-in'))).toContain(list);
+});
+
 it('lists a folder with the next save there when that could not be written at first', async () => {
   const folder = folderWith({ 'saved-in': 'in the way' });
   noteFolder(folder);

@@ -92,6 +92,12 @@ async function foldersIn(file: string): Promise<string[]> {
   });
 }
 
+/** Each thread of this process goes on with a list of its own. */
+function isOfThisProcess(list: string): boolean {
+  const [pid, start = ''] = list.split('-');
+  return Number(pid) === process.pid && Number.parseInt(start, 36) >= performance.timeOrigin;
+}
+
 const listsIn = (dataFolder: string): string => join(dataFolder, 'saved-in');
 
 /** Lists in the data folder where this process saves, in a file of its own, whose name it gives. */
@@ -111,5 +117,5 @@ export async function clearLeftovers(dataFolder: string, patience = PATIENCE): P
   const ended = names.filter((name) => name !== own && !isRunning(Number.parseInt(name, 10)));
   const lists = await Promise.all([own, ...ended].map((name) => foldersIn(join(place, name))));
   for (const folder of new Set(lists.flat())) await clearFolder(folder);
-  for (const name of ended) await rm(join(place, name), { force: true }).catch(() => {});
+  for (const name of ended) if (!isOfThisProcess(name)) await rm(join(place, name), { force: true }).catch(() => {});
 }

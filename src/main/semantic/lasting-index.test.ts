@@ -1,4 +1,5 @@
 import { rmSync, writeFileSync } from 'node:fs';
+import { DatabaseSync } from 'node:sqlite';
 import { expect, it, onTestFinished } from 'vitest';
 import { createSandbox } from '../../../tests/harness/index.ts';
 import { lastingIndex } from './lasting-index.ts';
@@ -77,4 +78,13 @@ it('begins anew where its file is damaged or of another library', async () => {
   const damaged = open('other');
   await damaged.update();
   expect(await damaged.find('plum')).toEqual(['card:B/c#0']);
+  damaged.close();
+
+  const file = new DatabaseSync(place, { defensive: false });
+  file.exec('delete from words_data where id > 10');
+  file.close();
+  const partly = open('other');
+  await expect(partly.find('plum')).rejects.toThrow('malformed');
+  await partly.update();
+  expect(await partly.find('plum')).toEqual(['card:B/c#0']);
 });

@@ -38,8 +38,12 @@ const TABLES = `
   create virtual table vocabulary using fts5vocab (words, row);
   create table purges (since integer);
 `;
-/** What SQLite says of a file that it can't use any more: it can't be read, is broken, has no room, or is none of its own. */
-const DAMAGED = new Set([10, 11, 13, 26]);
+/**
+ * What SQLite says of a file that it can't use any more: it can't be read, is broken, has no room, contradicts itself, or is
+ * none of its own. The higher bits tell more of it.
+ */
+const DAMAGED = new Set([10, 11, 13, 19, 26]);
+const KIND = 0xff;
 
 const PRIVATE = '\ue000';
 const CARD = `${PRIVATE}card`;
@@ -141,7 +145,7 @@ export function lastingIndex(place: string, { files, identity, readDocument }: L
     try {
       return act();
     } catch (error) {
-      if (!DAMAGED.has((error as { errcode?: number }).errcode ?? 0)) throw error;
+      if (!DAMAGED.has(((error as { errcode?: number }).errcode ?? 0) & KIND)) throw error;
       database.close();
       removeLastingIndex(place);
       database = openAnew();

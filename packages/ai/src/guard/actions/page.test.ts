@@ -359,6 +359,17 @@ it.each<[string, Partial<ElementInfo>, string | undefined]>([
 });
 
 it.each([
+  ['Step 1 of 4: about you', undefined],
+  ['1단계 / 4단계', undefined],
+  ['第2步，共3步', undefined],
+  ['Step 4 of 4', 'ends-form'],
+  ['Your details', 'ends-form'],
+])('lets a form go on where the page names further steps: %s', (line, expected) => {
+  const form = { ...around, ends: true, words: [line], fields: [{ name: 'Name', value: 'Ana' }] };
+  expect(clickReason('click', { ...button, around: form }, 'https://a.example/')).toBe(expected);
+});
+
+it.each([
   ['red shoes', undefined],
   ['anna@home.test', 'ends-form'],
   [`what she told me yesterday, ${'and more, '.repeat(8)}`, 'ends-form'],

@@ -229,9 +229,10 @@ function isSearching(press: Press): boolean {
 }
 
 /** "Step 2 of 4" */
-const STEP = /(?<!\d)(\d{1,2})\s*(?:\/|of|von|de|di|sur|из|van|z|共|\/共)\s*(\d{1,2})(?!\d)/iu;
+const STEP = /(?<!\d)(\d{1,2})(?: ?\p{L}{1,2})?[,，]?\s*(?:\/|of|von|de|di|sur|из|van|z|\/?共)\s*(\d{1,2})(?!\d)/iu;
 function hasMoreSteps({ around }: Partial<ElementInfo>): boolean {
-  const [, step, last] = around?.words.map((line) => isShort(line) && STEP.exec(line)).find(Boolean) || [];
+  const lines = [around?.title ?? '', ...(around?.words ?? [])].filter(isShort);
+  const [, step, last] = lines.map((line) => STEP.exec(line)).find(Boolean) ?? [];
   return Number(step) < Number(last);
 }
 
@@ -304,7 +305,8 @@ function placesOf(press: Press, meanings: ReadonlySet<Meaning>): Place[] {
   const isSearch = isSearching(press);
   const sends = submits && posts;
   if (((opens || tool) && !sends) || isConsent(element) || isSearch) return meanings.size > 0 ? places : ['button'];
-  if (submits && element.alone && (money === 'sum' || (posts && takesAlong(element)))) places.push('alone');
+  const carries = posts && takesAlong(element) && !meanings.has('finds');
+  if (submits && element.alone && (money === 'sum' || carries)) places.push('alone');
   const hands = editable ? submits && (posts || takesAlong(element)) : takesAlong(element);
   if (hands) places.push('ends');
   if (submits && posts) places.push(around ? 'posts' : 'ends');
@@ -353,9 +355,12 @@ export function reasonOf(press: Press): Reason | undefined {
       : (isConsent(element) && labels.length === 0) || isHarmlessKind(press)
         ? []
         : ['unknown'];
-  // A letter about an invoice doesn't pay it, and the next of several steps doesn't yet either.
-  const isCalm = meanings.has('sends') ? around?.writing === true : meanings.has('goesOn') && hasMoreSteps(element);
-  const places = placesOf(press, meanings).filter((place) => !(isCalm && /^(?:price|sum)$/.test(place)));
+  // A letter about an invoice doesn't pay it, and the next of several steps settles nothing yet.
+  const isCalm = (place: Place) =>
+    meanings.has('sends')
+      ? around?.writing === true && /^(?:price|sum)$/.test(place)
+      : meanings.has('goesOn') && /^(?:price|sum|ends)$/.test(place) && hasMoreSteps(element);
+  const places = placesOf(press, meanings).filter((place) => !isCalm(place));
   const reasons = said.flatMap((meaning) => places.map((place) => ASKS[meaning][place]));
   const reason = REASONS.find((each) => reasons.includes(each));
   // Such a choice only says how it will be paid.
