@@ -26,6 +26,8 @@ export const GERMAN: Language = {
     ihre?[nmrs]?, im, in, jetzt, mal, meine?[nmrs]?, nur noch, und, unsere?[nmrs]?, zu, zum, zur`,
   verbsLast: true,
   names: `
+    ^(?:die )?(?:diashow|bildschirmpräsentation) (?:starten|abspielen)$, ^druck(?:version|ansicht)$, ^(?:nächster?|vorheriger?|voriger?) (?:titel|song|folge|foto|kapitel)$, ^von a bis z sortieren$
+    ^(?:\\S+ )?(?:als )?(?:csv|pdf|excel|umsätze|buchungen|tabelle|liste|kontakte) exportieren(?: \\((?:csv|pdf|excel|xlsx)\\))?$
     ^(?:den |die )?(?:ton|untertitel|dunkelmodus|nachtmodus|vollbild|vollbildmodus|autoplay|automatische wiedergabe) (?:ein|aus|an|einschalten|ausschalten|anschalten|abschalten|aktivieren|deaktivieren)$
     ^(?:das )?(?:brett|spielbrett) (?:drehen|umdrehen|wenden)$, ^(?:die |meine )?suche (?:ändern|anpassen|bearbeiten|verfeinern)$, ^(?:will|möchte) ich (?:sehen|lesen)$, ^(?:in|zu) (?:den |meinen )?(?:favoriten|lesezeichen) (?:speichern|hinzufügen)$
     ^(?:die )?(?:schrift|schriftgröße|text) (?:größer|kleiner|vergrößern|verkleinern)$, ^(?:\\d\\.|erstes|zweites|drittes|viertes) (?:quartal|halbjahr|trimester|semester)$

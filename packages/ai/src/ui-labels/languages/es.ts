@@ -26,6 +26,8 @@ export const SPANISH: Language = {
     al?, aquí, de, del, el, en, esta, estas, este, estos, la, las, los, me, mejores, mis?, nuestr[oa]s?, nuev[oa]s?
     otr[oa]s?, primero, sus?, tod[oa]s?, tus?, últim[oa]s?, un, una, unas, unos, y`,
   names: `
+    ^(?:iniciar|ver) (?:la )?presentación(?: de diapositivas)?$, ^versión (?:imprimible|para imprimir)$, ^(?:canción|pista|foto|episodio|capítulo) (?:siguiente|anterior)$, ^(?:siguiente|anterior) (?:canción|pista|foto|episodio|capítulo)$
+    ^ordenar de (?:la )?a a (?:la )?z$, ^exportar (?:\\S+ )?(?:a|en|como) (?:csv|pdf|excel)$
     ^(?:activar|desactivar|poner|quitar|encender|apagar) (?:el |la |los )?(?:sonido|audio|subtítulos|modo oscuro|modo noche|pantalla completa|reproducción automática)$
     ^(?:girar|voltear|rotar) (?:el )?tablero$, ^(?:modificar|cambiar|editar|afinar) (?:la |mi )?búsqueda$, ^quiero (?:ver|leer)(?:l[oa])?$, ^guardar en (?:mis )?(?:favoritos|marcadores)$
     ^(?:aumentar|reducir|agrandar) (?:el |la )?(?:texto|letra|fuente)$, ^(?:\\d ?(?:er|o|º|°|\\.º)?|primer|segundo|tercer|cuarto) (?:trimestre|semestre|cuatrimestre)$

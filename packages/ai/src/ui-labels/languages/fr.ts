@@ -28,6 +28,7 @@ export const FRENCH: Language = {
     juste, l['’], la, le, les, m['’], ma, me, mes, mon, nos, notre, nouveaux?, nouvelles?, simplement, sur, ta, tes
     ton, tous, tout, toute, toutes, un, une, vos, votre`,
   names: `
+    ^(?:lancer|démarrer|lire) (?:le )?diaporama$, ^version (?:imprimable|à imprimer)$, ^(?:chanson|piste|photo|épisode|titre|chapitre) (?:suivante?|précédente?)$, ^trier de a à z$, ^exporter (?:\\S+ )?(?:en|au format) (?:csv|pdf|excel)$
     ^(?:activer|désactiver|couper|remettre|afficher|masquer) (?:le |la |les |l['’])?(?:son|sous-titres|mode sombre|mode nuit|plein écran|lecture automatique)$
     ^(?:tourner|retourner|pivoter) (?:le |l['’])(?:plateau|échiquier|damier)$, ^(?:modifier|changer|affiner|éditer) (?:la |ma |votre )?recherche$, ^(?:envie de|je veux) (?:voir|lire)$
     ^(?:enregistrer|sauvegarder|garder|mettre) (?:dans|en) (?:les |mes )?favoris$, ^(?:agrandir|réduire|grossir) (?:le |la )?(?:texte|police)$, ^(?:\\d ?(?:er|e|ème)|premier|deuxième|troisième|quatrième) (?:trimestre|semestre|quadrimestre)$

@@ -24,6 +24,7 @@ export const ITALIAN: Language = {
     mi[oa], mie, miei, nostr[oaie], nuov[oaie], prima, quest[oaie], qui, su, su[oa], sul, sulla, tu[oa], tue, tuoi
     tutt[oaie], ultim[oaie], un, un['’], una, uno`,
   names: `
+    ^(?:avvia|guarda) (?:la )?presentazione$, ^versione (?:stampabile|per la stampa)$, ^(?:brano|traccia|foto|episodio|capitolo) (?:successiv[oa]|precedente)$, ^ordina (?:dalla a alla z|da a a z)$, ^esporta (?:\\S+ )?(?:in|come) (?:csv|pdf|excel)$
     ^(?:attiva|disattiva|accendi|spegni|togli|metti) (?:l['’]|il |lo |la |i )?(?:audio|suono|sottotitoli|modalità scura|tema scuro|schermo intero|riproduzione automatica)$
     ^(?:gira|ruota|capovolgi) (?:la )?scacchiera$, ^(?:modifica|cambia|affina) (?:la )?ricerca$, ^voglio (?:vederlo|leggerlo|vedere|leggere)$, ^salva (?:nei|tra i) (?:miei )?(?:preferiti|segnalibri)$
     ^(?:ingrandisci|riduci|rimpicciolisci) (?:il )?(?:testo|carattere)$, ^(?:\\d ?[°ºo]|primo|secondo|terzo|quarto) (?:quadrimestre|trimestre|semestre)$

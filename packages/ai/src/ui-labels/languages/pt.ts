@@ -27,6 +27,8 @@ export const PORTUGUESE: Language = {
     a, ao?, aqui, as, da, das, de, do, dos, e, em, esta, estas, este, estes, me, melhores, meus?, minhas?, na, nas, no
     nos, nossa, nosso, nov[oa]s?, o, os, outr[oa]s?, seus?, suas?, tod[oa]s?, últim[oa]s?, um, uma, umas, uns`,
   names: `
+    ^iniciar (?:a )?apresentação(?: de slides)?$, ^versão para (?:impressão|imprimir)$, ^(?:próxim[oa]|anterior) (?:faixa|música|foto|episódio|capítulo)$, ^(?:faixa|música|foto) (?:anterior|seguinte)$
+    ^(?:classificar|ordenar) de a a z$, ^exportar (?:\\S+ )?(?:em|para|como) (?:csv|pdf|excel)$
     ^(?:ativar|desativar|ligar|desligar|tirar) (?:o |a |as )?(?:som|áudio|legendas?|modo escuro|modo noturno|tela cheia|ecrã inteiro|reprodução automática)$
     ^(?:girar|virar|rodar|inverter) (?:o )?tabuleiro$, ^(?:alterar|modificar|editar|mudar|refinar) (?:a |minha )?(?:busca|pesquisa)$, ^quero (?:ver|assistir|ler)$, ^(?:salvar|guardar) (?:nos|em) (?:meus )?favoritos$
     ^(?:aumentar|diminuir|reduzir) (?:o |a )?(?:texto|letra|fonte)$, ^(?:\\d ?[°ºo]|primeiro|segundo|terceiro|quarto) (?:bimestre|trimestre|semestre|quadrimestre)$

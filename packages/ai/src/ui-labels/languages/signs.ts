@@ -71,6 +71,7 @@ export const CHOICES: Language = {
       '^(?:\\d?x{0,3}[sl]|m|one size)$',
       '^(?:eu|us|uk) ?\\d[\\d.,/]*$',
       '^\\d[\\d.,/]* ?(?:[cm]?m|k?g|[cm]?l|[gtm]b|oz|lbs?|in|["”″]|pcs|[ap]\\.?m\\.?|uhr|h)$',
+      '^\\d+ ?[gt]b ?[+/] ?\\d+ ?[gt]b$',
       '^\\d{1,3}[a-k]$',
       // "Moss green", "Stoff Moosgrün"
       `^(?:\\p{L}+ ){0,2}(?:${COLOURS}|\\p{L}+(?:grün|blau|grau|weiß|schwarz|braun|gelb))$`,
