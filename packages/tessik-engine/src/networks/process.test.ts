@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -38,4 +40,20 @@ test('one process does task after task, until one fails, never ends or none come
   const second = await ask('number');
   expect(lives(second)).toBe(true);
   await vi.waitFor(() => expect(lives(second)).toBe(false), 5000);
+});
+
+test('a network that never ends goes with the engine that started it', async () => {
+  const engine = `
+import { fork } from 'node:child_process';
+const child = fork(process.argv[2], { serialization: 'advanced' });
+child.once('message', ({ outcome }) => {
+  child.send({ name: 'hang', task: {} }, () => console.log(outcome));
+});
+child.send({ name: 'number', task: {} });
+`;
+  const folder = folderWith({ 'program.mts': PROGRAM, 'engine.mts': engine });
+  const parent = spawn(process.execPath, [join(folder, 'engine.mts'), join(folder, 'program.mts')]);
+  const [line] = await once(parent.stdout, 'data');
+  parent.kill('SIGKILL');
+  await vi.waitFor(() => expect(lives(Number(line))).toBe(false), 10_000);
 });

@@ -1,3 +1,5 @@
+import { Worker } from 'node:worker_threads';
+
 /** What a task says before it is done. */
 export interface Watch {
   progress(fraction: number): void;
@@ -20,8 +22,15 @@ const say = (message: FromProgram) => {
   if (process.connected) process.send!(message, undefined, {}, () => {});
 };
 
+/** A network blocks its thread, perhaps for ever. So another one looks whether the engine still lives. */
+const GUARD = `
+const { workerData: engine } = require('node:worker_threads');
+setInterval(() => process.ppid === engine || process.kill(process.pid, 'SIGKILL'), 1000);
+`;
+
 /** What the program of a `NetworkProcess` runs. */
 export function serveNetworks(tasks: TaskList): void {
+  new Worker(GUARD, { eval: true, workerData: process.ppid }).unref();
   const watch: Watch = { progress: (progress) => say({ progress }), news: (news) => say({ news }) };
   process.on('disconnect', () => process.exit());
   process.on('message', ({ name, task }: ToProgram) => {
