@@ -101,7 +101,7 @@ export const GERMAN: Language = {
     auf (?:die|den) (?:merkliste|merkzettel|wunschliste|wunschzettel), vormerken`,
   coupon: `
     (?:gutschein|gutscheincode|rabattcode|code|aktionscode|geschenkkarte) (?:einlösen|anwenden|eingeben|hinzufügen|prüfen)
-    einlösen, gutschein, anwenden, (?:gutschein|rabatt|aktions)(?:code|nummer)`,
+    einlösen, gutschein, ^anwenden$, (?:gutschein|rabatt|aktions)(?:code|nummer)`,
   finds: `
     abholstation(?:en)?, abholung, alle filter, beliebteste, diese woche, eingrenzen, ergebnisse anzeigen, ermitteln
     filter, filtern, finden, frühere?, günstigste, heute$, in (?:meiner|der) nähe, letzte \\d+, morgen$, neueste

@@ -96,7 +96,7 @@ export const SPANISH: Language = {
     (?:añadir|agregar) a (?:(?:la|mi|tus?) )?(?:lista|favoritos|deseos), guardar para después`,
   coupon: `
     (?:aplicar|añadir|usar|introducir|canjear) (?:(?:un|el|mi) )?(?:cupón|código|vale|descuento|tarjeta regalo).*
-    aplicar, canjear$, cupón, código promocional, código de descuento, vale descuento`,
+    ^aplicar$, canjear$, cupón, código promocional, código de descuento, vale descuento`,
   finds: `
     anteriores$, antes$, borrar todo$, buscar, búsqueda, cerca de, comprobar disponibilidad, después$, encontrar
     esta semana, filtrar, filtros?, hoy$, mañana$, más baratos?, más recientes?, ordenar, precio, puntos? de recogida

@@ -95,7 +95,7 @@ export const FRENCH: Language = {
     ajouter (?:à|aux) (?:(?:ma|la|mes) )?(?:liste|favoris|envies), mettre de côté`,
   coupon: `
     (?:appliquer|ajouter|utiliser|saisir|entrer) (?:(?:un|le|mon) )?(?:code|bon|coupon|chèque cadeau|carte cadeau).*
-    appliquer, code promo, code (?:promo|avantage|de réduction), bon d['’]achat`,
+    ^appliquer$, code promo, code (?:promo|avantage|de réduction), bon d['’]achat`,
   finds: `
     affiner, aujourd['’]hui, cette semaine, chercher, demain$, derniers? \\d+, filtrer, filtres?, me localiser
     moins chers?, plus récents?, plus t[ôo]t, plus tard, près de (?:moi|chez), prix croissant, prix décroissant

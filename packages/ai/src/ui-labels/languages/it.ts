@@ -95,7 +95,7 @@ export const ITALIAN: Language = {
     carrello, aggiungi (?:alla|ai) (?:(?:lista|miei) )?(?:lista|preferiti|desideri), salva per dopo`,
   coupon: `
     (?:applica|aggiungi|usa|inserisci|riscatta) (?:(?:un|il|mio) )?(?:codice|coupon|buono|sconto|carta regalo).*
-    applica, codice sconto, codice (?:sconto|promo\\S*|promozionale), buono sconto`,
+    ^applica$, codice sconto, codice (?:sconto|promo\\S*|promozionale), buono sconto`,
   finds: `
     cancella tutto$, cerca, domani$, dopo$, filtra, filtri, oggi$, ordina per, pertinenza, più economici, più recenti
     prezzo, prima$, punt[io] di ritiro, questa settimana, ricerca, ritiro in negozio, solo \\S+, successiv[io]$

@@ -89,7 +89,7 @@ export const PORTUGUESE: Language = {
     adicionar (?:à|aos) (?:(?:minha|meus) )?(?:lista|favoritos|desejos), guardar para depois, salvar para depois`,
   coupon: `
     (?:aplicar|adicionar|usar|inserir|resgatar) (?:(?:um|o|meu) )?(?:cupom|cupão|código|vale|desconto|cartão presente).*
-    aplicar, cupom, código promocional, código de desconto, cupom de desconto`,
+    ^aplicar$, cupom, código promocional, código de desconto, cupom de desconto`,
   finds: `
     amanhã$, anteriores$, busca, buscar, encontrar, esta semana, filtrar, filtros?, hoje$, limpar tudo, maior preço
     mais baratos?, mais cedo, mais recentes?, menor preço, ordenar, perto de, pesquisa, pesquisar

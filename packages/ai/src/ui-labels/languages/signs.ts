@@ -28,14 +28,20 @@ const WALLETS =
 
 /** Words that hardly change from one language to the next. */
 export const EVERYWHERE: Language = {
+  finds: `
+    ^(?:auswahl|sortierung) anwenden$, ^appliquer (?:les? |la )?(?:filtres?|sélection|tri)$, ^aplicar (?:los |el |la |os |o |a )?(?:filtros?|selección|seleção)$
+    ^applica (?:i |il |la )?(?:filtr[io]|selezione)$, ^применить (?:фильтры?|сортировку)$, ^(?:フィルター?|条件|絞り込み)を適用(?:する)?$, ^조건 ?적용(?:하기)?$`,
+  coupon: '^rabatt anwenden$, ^appliquer (?:la )?(?:réduction|remise)$',
   deletes: `
     ^(?:cancel|cancelar|annuler|annulla|отменить) (?!(?:search|edit|editing|selection|upload|reply|búsqueda|edición|selección|recherche|modif|sélection|ricerca|modific|busca|edição|seleção|поиск|выбор|and|y|et|e|и)(?!\\p{L}))\\S+
     (?:another|one more) round, next \\S+ please, (?:une )?(?:autre|nouvelle) année, ancora un (?:anno|annetto|mese), ещ[её] (?:годик|месяцок|недельку)
     (?:all|everything|alles|tout|todo|tudo|tutto) (?:on|auf|sur le|al|no|sul) (?:red|black|rot|schwarz|rouge|noir|rojo|negro|vermelho|preto|rosso|nero), (?:next|nächster?|siguiente|próximo|prossimo|suivant) .*(?:out|raus|fuera|fora|fuori|dehors)$, вылетает$, 탈락\\S*$
     step down, resign, relinquish, give up (?:my|your) \\S+, zurücktreten, austreten, abgeben$, démissionner, désister, renoncer, renunciar, liberar (?:mi|minha|el|a) \\S+, rinuncia, rinunciare, dimettersi
     отказаться, 辞退, 辞任, 放弃, 退出$, 포기, 사퇴, ^block$, ^blockieren$, ^bloquer$, ^bloquear$, ^blocca$, ^заблокировать$, ^拉黑$, ^ブロック$, ^차단$`,
-  // Things of a house that open and close, more of something that runs out, for whom it is, and whom it calls.
+  // Changes that take effect, things of a house that open and close, more of something that runs out, for whom it is, and whom it calls.
   acts: `
+    änderungen (?:übernehmen|anwenden), appliquer (?:les )?(?:modifications|changements|mises à jour), aplicar (?:los |las |as )?(?:cambios|modificaciones|actualizaciones|alterações|mudanças|atualizações)
+    applica(?:re)? (?:le |gli )?(?:modifiche|aggiornamenti), применить (?:изменения|обновления), 应用(?:更改|修改|变更|更新), (?:変更|更新)を適用(?:する)?, 변경 ?사항 ?적용(?:하기)?
     (?:open|close) (?:(?:the|my|all|front|back) )*(?:gates?|doors?|garage|windows|blinds?|shutters?|curtains?|valves?|roof|boot|trunk|vents?)
     (?:\\S*(?:tür|tor|garage|rollladen|jalousien?|vorhänge?|ventil|schranke|dach|kofferraum)(?:en|e|s)?) (?:auf|zu|öffnen|schließen)
     (?:ouvrir|fermer) (?:(?:la|le|les|l['’]) ?)?(?:portes?|portail|garage|fenêtres|volets?|rideaux?|vannes?|barrière|toit|coffre)
