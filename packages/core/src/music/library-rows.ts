@@ -1,6 +1,6 @@
 import type { Texts } from './requests.ts';
 
-export type LibraryPackState =
+export type PackState =
   'available' | 'installed' | 'partial' | 'update' | 'manual' | 'unavailable' | 'user' | 'mounted';
 export type SoundRestriction = 'non-commercial' | 'share-alike' | 'custom-terms';
 export type Tier = 1 | 2 | 3;
@@ -48,7 +48,7 @@ export interface LibraryPack {
   favorite: boolean;
   restrictions: SoundRestriction[];
   status: {
-    state: LibraryPackState;
+    state: PackState;
     installed: boolean;
     /** Null also while its disk is away. */
     installedVersion?: string | null;

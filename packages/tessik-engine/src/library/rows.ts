@@ -1,4 +1,4 @@
-import type { LibraryFinds, LibraryPack, LibraryPackState } from '@lumivane/core/music';
+import type { LibraryFinds, LibraryPack, PackState } from '@lumivane/core/music';
 import { isSinger } from './assets.ts';
 import { type Bilingual, sourceFault, versionOf } from './catalogue/catalogue.ts';
 import type { Instrument, Pack } from './packs.ts';
@@ -44,7 +44,7 @@ export interface PackRow extends LibraryPack {
   instruments?: Instrument[];
 }
 
-function stateOf({ listing, userSupplied }: Pack): LibraryPackState {
+function stateOf({ listing, userSupplied }: Pack): PackState {
   if (!listing) return userSupplied ? 'user' : 'installed';
   const fault = listing.state === 'available' && sourceFault(listing.pack);
   if (!fault) return listing.state;

@@ -248,13 +248,13 @@ export class RollPointer {
         musicFrames.invalidate(this.#layers.overlay, this.#layers.vel);
       else if (now?.dPitch !== then?.dPitch) this.#layers.overlay.invalidate();
     } else {
-      if (next.kind === 'marquee') this.#showMarquee(next, before);
+      if (next.kind === 'marquee') this.liveSel(next, before);
       this.#layers.overlay.invalidate();
       if (next.kind === 'velBar' || next.kind === 'velLine') this.#layers.vel.invalidate();
     }
   }
 
-  #showMarquee(gesture: Extract<RollGesture, { kind: 'marquee' }>, before: RollGesture): void {
+  liveSel(gesture: Extract<RollGesture, { kind: 'marquee' }>, before: RollGesture): void {
     const { hits, add, base } = gesture;
     const former = before.kind === 'marquee' ? before.hits : [];
     if (this.#scene.live && hits.length === former.length && hits.every((id, at) => id === former[at])) return;

@@ -1,4 +1,4 @@
-import type { LibraryInstrument, LibraryPack, LibraryPackState, SoundRestriction, Tier } from '@lumivane/core/music';
+import type { LibraryInstrument, LibraryPack, PackState, SoundRestriction, Tier } from '@lumivane/core/music';
 
 export const MB = 1_000_000;
 
@@ -24,7 +24,7 @@ export interface FixturePack {
   license: string;
   family: string[];
   size: number;
-  state: LibraryPackState;
+  state: PackState;
   insts: FixtureInstrument[];
   quality?: 'draft';
   restrictions?: SoundRestriction[];
@@ -51,7 +51,7 @@ const LICENSES = ['夹具许可 0', '夹具署名许可', '夹具非商业许可
 
 type Extra = Partial<Omit<FixturePack, 'insts'>> & { inst?: Partial<FixtureInstrument> };
 
-const OWNED = new Set<LibraryPackState>(['installed', 'update', 'user', 'mounted']);
+const OWNED = new Set<PackState>(['installed', 'update', 'user', 'mounted']);
 
 /** A pack of one instrument. */
 function single(
@@ -60,7 +60,7 @@ function single(
   family: string,
   [tier, license]: [Tier, number],
   size: number,
-  state: LibraryPackState,
+  state: PackState,
   { inst, ...extra }: Extra = {},
 ): FixturePack {
   const title = `夹具 · ${name}`;
@@ -197,7 +197,7 @@ export const basePacks = (): FixturePack[] => [
 ];
 
 const FAMILIES = 'piano strings brass woodwind synth guitar bass drums percussion ethnic'.split(' ');
-const STATES: LibraryPackState[] = ['installed', 'available', 'unavailable', 'available', 'manual'];
+const STATES: PackState[] = ['installed', 'available', 'unavailable', 'available', 'manual'];
 
 /** Enough packs to see whether the list stays fast. */
 export const bigPacks = (): FixturePack[] =>

@@ -4,8 +4,8 @@ import type {
   LibraryError,
   LibraryEvent,
   LibraryJob,
-  LibraryPackState,
   LibraryPort,
+  PackState,
   PendingRequest,
 } from '@lumivane/core/music';
 import { basePacks, bigPacks, type FixturePack, MB, pageOf } from './catalog.ts';
@@ -484,7 +484,7 @@ export function createLibraryFixture(big = false) {
       project(next: Use[]) {
         uses = next;
       },
-      setState(id: string, state: LibraryPackState) {
+      setState(id: string, state: PackState) {
         const pack = packNamed({ pack: id });
         pack.state = state;
         for (const inst of pack.insts) inst.installed = state === 'installed';
