@@ -135,12 +135,14 @@ const commonIn = onFirstUse(() =>
 
 /** The language that a page speaks, where its words leave no doubt. `declared`: what it says itself, which is often wrong. */
 export function spokenIn(texts: readonly string[], declared?: string): Language | undefined {
+  const code = declared?.slice(0, 2).toLowerCase();
+  // It may be one of those that are only known by a few words.
+  if (code && !LANGUAGES.some((language) => language.code === code)) return undefined;
   const text = texts.join(' ').normalize().toLowerCase();
   const [most, second] = commonIn()
     .map(({ language, words }) => ({
       language,
-      count:
-        new Set(text.match(words)).size + (declared && language.code === declared.slice(0, 2).toLowerCase() ? 1 : 0),
+      count: new Set(text.match(words)).size + (code && language.code === code ? 1 : 0),
     }))
     .toSorted((one, other) => other.count - one.count);
   return most!.count >= 2 && most!.count >= 1.5 * second!.count ? most!.language : undefined;

@@ -255,7 +255,7 @@ export const ENGLISH: Language = {
     (?:start|stop) (?:the |a )?(?:timer|stopwatch|tour|lesson|slideshow|video|playback|practice|demo|tutorial|quiz)
     new (?:game|search|tab|window|note|document|folder|file), draw on (?:the )?map, resume$
     more (?:servings|portions|options|results|photos|info), cast and crew, live (?:ticker|score|map|blog|view)
-    add (?:cc|bcc), (?!thank|cheer|congrat|kudo|bles|deal|bet|vow|alway|let)\\p{L}\\p{L}\\p{L}+(?<!s|u|i)s$
+    add (?:cc|bcc), (?!thank|cheer|congrat|kudo|bles|deal|bet|vow|alway|let)\\p{L}\\p{L}\\p{L}+(?<!s|u|i|ward)s$
     customers .*, enter (?:the |your |a )?(?:postcode|zip(?: code)?|city|address|location|name|date|place|keyword)
     manage (?:my |your )?(?:bookings?|orders?|trips?|reservations?), meet the .*
     (?:try|watch|see) (?:a )?(?:free|sample|trial|demo) (?:lesson|class|chapter|episode|video)
