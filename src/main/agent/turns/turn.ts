@@ -3,7 +3,6 @@ import { codedError } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { broadcast, sendTo } from '../../channels/index.ts';
-import { orAnotherWindow } from '../../window-list/index.ts';
 
 /** Marks a conversation as busy, on any engine, from the arrival of a prompt to its end. */
 export interface Turn {
@@ -12,7 +11,7 @@ export interface Turn {
   arrivedAt: number;
   /** Aborted by Stop, also while the turn is still being set up. */
   signal: AbortSignal;
-  /** To the prompting window, or to another when that is gone. Nothing gets through once the turn has ended. */
+  /** To the prompting window, or to all when that is gone. Nothing gets through once the turn has ended. */
   emit(event: AgentEvent): void;
   /** For a page that has missed the beginning of the answer, or what became of a question. */
   repeatAnswer(): void;
@@ -103,12 +102,8 @@ export function beginTurn(sid: string, window: AppWindow): Turn {
   let owesDone = true;
   const isCurrent = () => turns.get(sid) === turn;
   const release = () => isCurrent() && turns.delete(sid);
-  function send(event: AgentEvent): void {
-    // One window alone carries the turn on: several would each give back what was queued, and send its reports.
-    const heir = orAnotherWindow(window);
-    if (heir.isDestroyed()) broadcast('agent:event', sid, event);
-    else sendTo(heir, 'agent:event', sid, event);
-  }
+  const send = (event: AgentEvent) =>
+    window.isDestroyed() ? broadcast('agent:event', sid, event) : sendTo(window, 'agent:event', sid, event);
 
   const turn: Turn = {
     sid,
