@@ -296,7 +296,7 @@ export const FRENCH: Language = {
     premier message, raccourcis?, distributeur
     (?!(?:résili|annul|valid|confirm|inscri|supprim|désinscri|dona|transact|réserv|souscri|activ|public)\\S*)\\p{L}+(?:tion|sion|ité|aison|logie)
     informations?, options?, séances?, égaliseur, minuterie, minuteur, somme, type, meilleurs?
-    (?!(?:merci|allons|vamos|alors|jamais|toujours|dons|achats|paris|soldes|fonds|frais)(?!\\p{L}))\\p{L}\\p{L}\\p{L}+(?<!on|ez)s`,
+    (?!(?:merci|allons|vamos|alors|jamais|toujours|dons|achats|paris|soldes|fonds|frais)(?!\\p{L}))\\p{L}\\p{L}\\p{L}+(?<!on|ez|ward)s`,
   closes: `
     (?:oups.? )?mauvais bouton
     accueil, annuler la (?:saisie|frappe|recherche|sélection|modification), annuler$, bien compris, changé d['’]avis
