@@ -1,6 +1,6 @@
 import { createBotClient, type WsLike } from '@lumivane/ai/bots/wire';
 import type { DevicePerm } from '@lumivane/core/device-rights';
-import { onTestFinished } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
 import { WebSocket } from 'ws';
 import type { Application, TestPhone } from '../harness/index.ts';
 
@@ -29,5 +29,7 @@ export async function offerPhone({ page }: Application, port: number, phone: Tes
     device: { offer: { name: 'Pixel', kind: 'phone' }, handle: phone.answer },
   });
   onTestFinished(client.close);
+  // A turn has the phone's tools only once the computer knows of it.
+  await expect.poll(() => page.evaluate(async () => (await window.kq.remote.phones()).length)).toBeGreaterThan(0);
   return client.close;
 }
