@@ -48,7 +48,10 @@ exec ${sh(bin, 'command -v git')} "$@"`;
 describe('the checkpoints of a chat', () => {
   it('are numbered, listed, trimmed and pruned apart from those of another', async () => {
     const [checkpoints, root] = [service({ keep: 3, limits: { maxFileBytes: 2000 } }), repository()];
-    const [post] = await Promise.all([turn(checkpoints, root, 'put a.txt two'), checkpoints.begin('.vibe::b', root)]);
+    for (const begun of await Promise.all(['chat', '.vibe::b'].map((sid) => checkpoints.begin(sid, root))))
+      succeeded(begun);
+    sh(root, 'put a.txt two');
+    const post = succeeded(await checkpoints.end('chat', root));
     expect(post).toEqual({ turn: '1', phase: 'post', ok: true, changed: 1, deleted: 0, skipped: [] });
     await turn(checkpoints, root, "printf '\\0' > b.bin");
     expect(await names(checkpoints, root)).toEqual(['1 pre', '1 post', '2 pre', '2 post']);
