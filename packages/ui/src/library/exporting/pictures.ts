@@ -1,3 +1,4 @@
+import { newId } from '@lumivane/core/formats';
 import { isWholeAddress, writtenAssetUrl } from '../../text/markdown/index.ts';
 
 /** Milliseconds to wait for a picture from the web. */
@@ -29,8 +30,10 @@ export async function inlineBlobImages(root: Element): Promise<void> {
       .catch(() => undefined);
   const rules: string[] = [];
   const share = (elements: Element[], property: string, data: string) => {
-    for (const element of elements) element.setAttribute('data-picture', String(rules.length));
-    rules.push(`[data-picture="${rules.length}"]{${property}:url("${data}")!important}`);
+    // A page may get more pictures later, with rules of their own.
+    const id = newId();
+    for (const element of elements) element.setAttribute('data-picture', id);
+    rules.push(`[data-picture="${id}"]{${property}:url("${data}")!important}`);
   };
 
   for (const [address, users] of images) {
