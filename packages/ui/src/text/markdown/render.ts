@@ -46,7 +46,7 @@ function prepare(text: string, formulasWait = false): Prepared {
 }
 
 /** Puts the formulas where their placeholders are; code gets their source back. */
-const fillFormulas = (html: string, { formulas, placeholders, writeTex }: Prepared): string =>
+const putFormulasBack = (html: string, { formulas, placeholders, writeTex }: Prepared): string =>
   html.replace(placeholders, (found, index) => {
     if (found.startsWith('<code')) {
       return fillPlaceholders(found, (at) => formulas[at] && escapeHtml(formulas[at].source));
@@ -68,7 +68,7 @@ function finish(parsed: string, prepared: Prepared): string {
     }),
   );
   let html = directBlocks(fillIcons(clean));
-  if (html.includes('MATHPH')) html = fillFormulas(html, prepared);
+  if (html.includes('MATHPH')) html = putFormulasBack(html, prepared);
   return html.replace(/<li>(?=(?:<p>)?\s*<input )/g, '<li class="md-task">');
 }
 
