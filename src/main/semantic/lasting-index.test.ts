@@ -1,6 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { createSandbox } from '../../../tests/harness/index.ts';
 import { lastingIndex } from './lasting-index.ts';
 import { libraryFiles } from './library-files.ts';
@@ -16,8 +16,8 @@ function setUp(files: Record<string, string>) {
   return {
     ...{ place, write },
     remove: (path: string) => rmSync(sandbox.path('data/Library', path), { recursive: true }),
-    open(identity = 'library') {
-      const ports = { files: libraryFiles(sandbox.library), identity, readDocument: () => Promise.reject() };
+    open(identity = 'library', readDocument = () => Promise.reject()) {
+      const ports = { files: libraryFiles(sandbox.library), identity, readDocument };
       const index = lastingIndex(place, ports);
       onTestFinished(index.close);
       return {
@@ -87,4 +87,28 @@ it('begins anew where its file is damaged or of another library', async () => {
   await expect(partly.find('plum')).rejects.toThrow('malformed');
   await partly.update();
   expect(await partly.find('plum')).toEqual(['card:B/c#0']);
+});
+
+it('follows a set that is edited while all are still being looked at', async () => {
+  const index = setUp(FILES).open();
+  expect(await Promise.all([index.update(), index.update(['A']), index.update(['A'])])).toEqual([true, true, true]);
+  expect([await index.find('apple tree'), await index.find('plum')]).toEqual([
+    ['card:A/a#0', 'card:A/b#0', 'src:A/sources/n.md#0'],
+    ['card:B/c#0'],
+  ]);
+});
+
+it('finds what was written while its set was being read', async () => {
+  const { open, write } = setUp({ ...FILES, 'A/sources/long.pdf': '' });
+  const start = Date.now();
+  const clock = vi.spyOn(Date, 'now');
+  onTestFinished(() => clock.mockRestore());
+  const index = open('library', () => {
+    write({ 'A/cards/b.md': card('b', 'quince') });
+    clock.mockReturnValue(start + 60_000);
+    return Promise.reject();
+  });
+  await index.update();
+  await index.update();
+  expect(await index.find('quince')).toEqual(['card:A/b#0']);
 });

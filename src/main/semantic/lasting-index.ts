@@ -91,10 +91,11 @@ function sourceAt(path: string): SourceEntry {
   return { set, path: path.slice(set.length + 1), name: baseName(path), kind: sourceKindOf(path)! };
 }
 
-function stampOf(place: string): string | null {
+/** Of a file whose reading began at `start`; empty where it may have changed since, null where it is gone. */
+function stampOf(place: string, start: number): string | null {
   try {
     const { size, mtimeMs, ctimeMs } = statSync(place);
-    return Date.now() - Math.max(mtimeMs, ctimeMs) < CLOCK_STEP ? '' : `${size} ${mtimeMs} ${ctimeMs}`;
+    return start - Math.max(mtimeMs, ctimeMs) < CLOCK_STEP ? '' : `${size} ${mtimeMs} ${ctimeMs}`;
   } catch {
     return null;
   }
@@ -120,7 +121,7 @@ function open(place: string, identity: string): DatabaseSync {
   throw new Error('Another version or library');
 }
 
-export function removeLastingIndex(place: string): void {
+function removeLastingIndex(place: string): void {
   for (const ending of ['', '-wal', '-shm']) rmSync(place + ending, { force: true });
 }
 
@@ -130,6 +131,7 @@ export function removeLastingIndex(place: string): void {
  */
 export function lastingIndex(place: string, { files, identity, readDocument }: LastingPorts) {
   let database = openAnew();
+  let updating: Promise<unknown> = Promise.resolve();
 
   function openAnew(): DatabaseSync {
     try {
@@ -178,9 +180,11 @@ export function lastingIndex(place: string, { files, identity, readDocument }: L
 
   /** False where a document has yet to be read. */
   async function updateSet(set: string): Promise<boolean> {
+    const start = Date.now();
     const stored = using(() => filesIn(set));
     const known = new Map<string, IndexItem[]>();
-    for (const { path, stamp } of stored) if (stamp && stampOf(files.place(path)) === stamp) known.set(path, UNCHANGED);
+    for (const { path, stamp } of stored)
+      if (stamp && stampOf(files.place(path), start) === stamp) known.set(path, UNCHANGED);
     const documents: SourceEntry[] = [];
     const isSet = set !== 'skills' && (await files.readText(joinPath(set, SET_FILE)));
     if (isSet)
@@ -204,7 +208,7 @@ export function lastingIndex(place: string, { files, identity, readDocument }: L
       database.exec('begin');
       try {
         gone.forEach(remove);
-        for (const [path, items] of fresh) add(path, stampOf(files.place(path)) ?? '', items);
+        for (const [path, items] of fresh) add(path, stampOf(files.place(path), start) ?? '', items);
         if (gone.length > 0)
           database.exec(`insert into purges select ${Date.now()} where not exists (select 1 from purges)`);
         database.exec('commit');
@@ -263,26 +267,32 @@ export function lastingIndex(place: string, { files, identity, readDocument }: L
     return isCard ? itemsOfCard(path, bytes.toString()) : [...itemsOfNote(source, bytes)];
   }
 
+  async function follow(sets: readonly string[] | undefined, isUrgent: boolean): Promise<boolean> {
+    const listed =
+      sets ?? (await files.list('')).flatMap(({ name, dir }) => (dir && !name.startsWith('.') ? name : []));
+    const stored = sets
+      ? []
+      : using(() => all<{ path: string }>('select path from files')).map(({ path }) => setOf(path));
+    let isWhole = true;
+    for (const set of new Set([...listed, ...stored])) {
+      isWhole = (await updateSet(set)) && isWhole;
+      await nextTurn();
+    }
+    await purge(isUrgent);
+    // By which it is known how old the index is.
+    if (!sets) utimesSync(place, new Date(), new Date());
+    return isWhole;
+  }
+
   return {
     /**
      * Follows the files of these sets, or of all. With `isUrgent` no word of what was deleted stays. False where documents
-     * have yet to be read.
+     * have yet to be read. One at a time: two would both add what is new.
      */
-    async update(sets?: readonly string[], isUrgent = false): Promise<boolean> {
-      const listed =
-        sets ?? (await files.list('')).flatMap(({ name, dir }) => (dir && !name.startsWith('.') ? name : []));
-      const stored = sets
-        ? []
-        : using(() => all<{ path: string }>('select path from files')).map(({ path }) => setOf(path));
-      let isWhole = true;
-      for (const set of new Set([...listed, ...stored])) {
-        isWhole = (await updateSet(set)) && isWhole;
-        await nextTurn();
-      }
-      await purge(isUrgent);
-      // By which it is known how old the index is.
-      if (!sets) utimesSync(place, new Date(), new Date());
-      return isWhole;
+    update(sets?: readonly string[], isUrgent = false): Promise<boolean> {
+      const updated = updating.then(() => follow(sets, isUrgent));
+      updating = updated.catch(() => {});
+      return updated;
     },
 
     async search(query: string, { k, set, cards }: LastingOptions): Promise<SemHit[]> {
