@@ -72,11 +72,15 @@ async function syncPart(
   });
   const isPlain = state.memory && !state.isCopy && !state.halves && !resolve && !mayBeNew(state, only);
   if (!dav.walkIn || !isPlain || (await local.memory.read(state.memory).catch(() => null))) return undefined;
-  async function known(): Promise<SyncState['files']> {
+  async function readKnown(): Promise<SyncState['files']> {
     const { files } = await states.read();
-    const others = Object.entries(files).filter(([path]) => !folders.map(keyOf).includes(topOf(path)));
+    const looked = new Set(folders.map(keyOf));
+    const others = Object.entries(files).filter(([path]) => !looked.has(topOf(path)));
     return { ...Object.fromEntries(others), ...state.files };
   }
+  /** Hardly a run needs it, and one that does may ask for each of its files. */
+  let all: ReturnType<typeof readKnown> | undefined;
+  const known = () => (all ??= readKnown());
   try {
     const outcome = await syncFrom({ ...options, state, known, only: folders });
     const { result } = outcome;
