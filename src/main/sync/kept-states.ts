@@ -10,7 +10,7 @@ import type { RunStates } from './runs.ts';
 export const partsFolder = (file: string, key: string): string =>
   join(file.replace(/\.json$/, ''), digest('sha256', key).slice(0, 16));
 
-function unlessMissing(error: NodeJS.ErrnoException): null {
+export function unlessMissing(error: NodeJS.ErrnoException): null {
   if (error.code === 'ENOENT') return null;
   throw error;
 }

@@ -3,18 +3,13 @@ import type { SyncRun } from '@lumivane/core/channels';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { type DividedState, isDivided, type SyncState } from '@lumivane/core/sync';
 import { inOrder } from '../save/index.ts';
-import { partsFolder } from './kept-states.ts';
+import { partsFolder, unlessMissing } from './kept-states.ts';
 
 /**
  * Of one library and remote. Earlier versions have all of it here. They take an empty one for none, and then go by what
  * the last run has left in the library folder.
  */
 type StoredState = SyncState & { divided?: DividedState; last?: SyncRun };
-
-function unlessMissing(error: NodeJS.ErrnoException): null {
-  if (error.code === 'ENOENT') return null;
-  throw error;
-}
 
 /**
  * The states of all libraries and remotes, by key. A file that is missing or damaged holds none; one that can't be read
