@@ -185,7 +185,7 @@ export function conflictsOf(vault: Vault, redo: boolean): string[] {
 
 /** What a step was about, for whoever doesn't see it: a card before all else, and the set. */
 export function subjectOf(vault: Vault, { patches, renamed }: UndoStep): { name: string; set: string } | undefined {
-  if (renamed) return { name: sourceLabel(renamed.file), set: renamed.file.slice(0, renamed.file.indexOf('/')) };
+  if (renamed) return { name: sourceLabel(renamed.file), set: setOf(renamed.file) };
   const patch = patches.find(({ kind }) => kind === 'card') ?? patches[0];
-  return patch && { name: nameOf(vault, patch), set: patch.key.slice(0, patch.key.indexOf('/')) };
+  return patch && { name: nameOf(vault, patch), set: setOf(patch.key) };
 }

@@ -1,6 +1,7 @@
 import { parseCard, rewriteCard } from '../formats/index.ts';
+import { setOf } from '../library/index.ts';
 import { isCard, textOfCard } from './merge.ts';
-import { isSource, setOf, within } from './namesakes.ts';
+import { isSource, within } from './namesakes.ts';
 import type { Entry } from './plan.ts';
 import type { Round } from './round.ts';
 import type { Run } from './run.ts';

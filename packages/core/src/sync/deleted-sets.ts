@@ -1,6 +1,5 @@
-import { parentOf } from '../library/index.ts';
+import { parentOf, setOf } from '../library/index.ts';
 import { isCard, isMap, isSetFile } from './merge.ts';
-import { setOf } from './namesakes.ts';
 import { isConflictCopy, isShard } from './paths.ts';
 import type { Entry, Side } from './plan.ts';
 

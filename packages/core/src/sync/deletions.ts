@@ -1,10 +1,10 @@
 import type { SyncGuard } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
-import { baseName, parentOf } from '../library/index.ts';
+import { baseName, parentOf, setOf } from '../library/index.ts';
 import { sizeOf } from './failures.ts';
 import { LARGE, UNWANTED } from './files.ts';
 import { isCard, isSetFile } from './merge.ts';
-import { setOf, within } from './namesakes.ts';
+import { within } from './namesakes.ts';
 import { isShard } from './paths.ts';
 import {
   annotatedMeanwhile,

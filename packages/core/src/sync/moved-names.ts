@@ -1,7 +1,7 @@
 import { parseCard, rewriteCard } from '../formats/index.ts';
-import { withMovedSources } from '../library/index.ts';
+import { setOf, withMovedSources } from '../library/index.ts';
 import { isCard, textOfCard } from './merge.ts';
-import { setOf, within } from './namesakes.ts';
+import { within } from './namesakes.ts';
 
 export type MovedNames = ReturnType<typeof movedNames>;
 

@@ -9,6 +9,7 @@ import {
   joinPath,
   parentOf,
   renamedIn,
+  setOf,
   sourceKindOf,
   withMovedSources,
 } from '../library/index.ts';
@@ -41,7 +42,6 @@ export const isSource = ({ key }: Entry) => SOURCE.test(key) && sourceKindOf(key
 /** Which cards a source takes along. */
 export type Follows = (card: Entry) => boolean | Promise<boolean>;
 
-export const setOf = (path: string) => path.slice(0, path.indexOf('/'));
 export const within = (path: string) => path.slice(path.indexOf('/') + 1);
 
 /** A source that each side has taken in without knowing of the other's. */

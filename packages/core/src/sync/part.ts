@@ -1,8 +1,7 @@
 import { parseMapJson } from '../formats/index.ts';
-import { cardsShown } from '../library/index.ts';
+import { cardsShown, setOf } from '../library/index.ts';
 import type { Local } from './local.ts';
 import { isMap } from './merge.ts';
-import { setOf } from './namesakes.ts';
 import { CONFLICTS, isConfined, keyOf, topOf } from './paths.ts';
 import type { SyncState } from './state.ts';
 

@@ -1,11 +1,11 @@
 import type { OtherVersions, SyncGuard } from '../channels/index.ts';
 import { LIB_FILE } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
-import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
+import { annotationPath, baseName, joinPath, parentOf, setOf } from '../library/index.ts';
 import { TIME_GRAIN } from './files.ts';
 import { type LocalStat, UNREACHABLE } from './local.ts';
 import { isCard, isSetFile } from './merge.ts';
-import { isSource, setOf, within } from './namesakes.ts';
+import { isSource, within } from './namesakes.ts';
 import { hasOneWriter, ignored, isConfined, isConflictCopy, isNeverEmpty, isShard, keyOf } from './paths.ts';
 import type { RemoteStat } from './remote.ts';
 import type { FileRecord, SyncState } from './state.ts';
@@ -314,7 +314,7 @@ export function guardFor(
   const isMost = lost.length * 2 > agreed.length || !entries.some((entry) => entry[other]);
   if (lost.length === 0 || !(isCopy || (isMost && (lost.length > FEW || isAll)))) return null;
 
-  const sets = Map.groupBy(lost, ({ key }) => (key.includes('/') ? key.slice(0, key.indexOf('/')) : tx('书库')));
+  const sets = Map.groupBy(lost, ({ key }) => (key.includes('/') ? setOf(key) : tx('书库')));
   const groups = Array.from(sets, ([name, { length }]) => ({ name, n: length })).sort((a, b) => b.n - a.n);
   const total = entries.filter((entry) => entry[where]).length;
   const guard = { where, n: lost.length, total, groups };

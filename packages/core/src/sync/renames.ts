@@ -1,8 +1,8 @@
 import { parseSetMeta } from '../formats/index.ts';
-import { annotationPath, baseName } from '../library/index.ts';
+import { annotationPath, baseName, setOf } from '../library/index.ts';
 import type { Local } from './local.ts';
 import type { MovedNames } from './moved-names.ts';
-import { type Follows, isSource, setOf } from './namesakes.ts';
+import { type Follows, isSource } from './namesakes.ts';
 import type { Entry, Listed, Side } from './plan.ts';
 import { type RemoteStat, StatusError } from './remote.ts';
 import type { FileRecord } from './state.ts';

@@ -1,7 +1,6 @@
 import type { SyncProgress } from '../channels/index.ts';
-import { inParallel } from '../library/index.ts';
+import { inParallel, setOf } from '../library/index.ts';
 import { isOvertaken } from './files.ts';
-import { setOf } from './namesakes.ts';
 import { type Entry, isEmptied } from './plan.ts';
 import { type Run, requireWanted } from './run.ts';
 

@@ -1,9 +1,9 @@
 import { SET_FILE, setMetaToJson } from '../formats/index.ts';
-import { joinPath } from '../library/index.ts';
+import { joinPath, setOf } from '../library/index.ts';
 import { keptWhole } from './deletions.ts';
 import { UNWANTED } from './files.ts';
 import { isSetFile } from './merge.ts';
-import { setOf, within } from './namesakes.ts';
+import { within } from './namesakes.ts';
 import { NeedsWholeRun } from './part.ts';
 import { keyOf } from './paths.ts';
 import {
