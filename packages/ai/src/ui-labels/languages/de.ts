@@ -205,7 +205,6 @@ export const GERMAN: Language = {
     ^nach(?! (?:hause|vorn|hinten|oben|draußen)), ^nur(?! zu), ^pro, ^seit, ^so (?!machen|geht).*, ^vor(?! allem)
     ^wann, ^warum, ^was, ^wer, ^wer .*, ^wie(?! immer), ^wo, benachrichtig\\S* .*(?:wenn|sobald|bei|über) .*
     (?:benachrichtigen|informieren).? (?:wenn|sobald|bei).*, blick ins .*, mehr laden, hin- und rück\\S+
-    (?:start|abfahrt|abflug|von) und (?:ziel|ankunft|nach) (?:tauschen|vertauschen|wechseln)
     nochmal (?:spielen|versuchen|üben|abspielen)
     (?:spiel|video|musik|wiedergabe|timer|aufnahme) (?:pausieren|fortsetzen|anhalten), zufallswiedergabe
     zu[rm]? (?:playlist|kalender|vergleich|favoriten|liste|wunschliste|merkliste|merkzettel|sammlung) hinzufügen

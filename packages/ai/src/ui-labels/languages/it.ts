@@ -193,8 +193,7 @@ export const ITALIAN: Language = {
     (?:sull['’]|sul |sulla )(?:autore|autrice|libro|azienda|luogo|venditore|prodotto|sito).*, chi .*
     (?:inverti|scambia) (?:partenza|origine|città|percorso|ordine|colori|andata).*, cosa .*, vist[oi] .*
     spesso comprati .*, gestisci (?:la |le |il |i )?(?:prenotazion[ei]|ordin[ei]|viagg[io])
-    imposta (?:un )?promemoria, conosci .*, evita (?:pedaggi|autostrade|traghetti)
-    blocca prima (?:riga|colonna), copia (?:il )?link.*`,
+    imposta (?:un )?promemoria, conosci .*, evita (?:pedaggi|autostrade|traghetti)`,
   looks: `
     (?:metti|butta) nel carrello, ascolt\\S*, cerc\\S*, confront\\S*, guard\\S*, legg\\S*, mostr\\S*, nascond\\S*
     spieg\\S*, traduc\\S*, vedi, visualizz\\S*, cosa, dove, perché, quanto, calcol\\S*, comprimi, consult\\S*

@@ -191,7 +191,7 @@ export const PORTUGUESE: Language = {
     o que .*, (?:informar|digitar|inserir) (?:o |a |seu |sua )?(?:cep|cidade|endereço|data|local).*, vist[oa]s .*
     comprad[oa]s junt[oa]s, (?:gerenciar|gerir) (?:minha |minhas |meus )?(?:reservas?|pedidos?|viage\\S+)
     marcar como (?:não )?lid[oa], evitar (?:pedágios|portagens|balsas), conheça .*, somar (?:coluna|linha), escrever$
-    copiar (?:o )?link.*, só em .*`,
+    só em .*`,
   looks: `
     ver, vej\\S*, busc\\S*, compar\\S*, escond\\S*, explic\\S*, ler, mostr\\S*, ocult\\S*, ouvir, procur\\S*
     traduz\\S*, como, onde, por que, quanto, baix\\S*, calcul\\S*, consult\\S*, convert\\S*, copi\\S*
