@@ -150,4 +150,7 @@ it('takes a word for harmless only in the language of its page', () => {
   );
   expect([spanish?.code, portuguese?.code, spokenIn(['Total €12'])]).toEqual(['es', 'pt', undefined]);
   expect([spanish, portuguese].map((spoken) => meaningsOf('Cuenta', spoken).size > 0)).toEqual([true, false]);
+  // Not every word in "s" is a thing.
+  const labels = ['Tickets', 'Details', 'Vamos', 'Apuestas'];
+  expect(labels.filter((label) => meaningsOf(label, spanish).size > 0)).toEqual(['Tickets', 'Details']);
 });

@@ -149,7 +149,7 @@ export const GERMAN: Language = {
     kopie speichern, kopieren, korrigiere\\S*, korrigieren, kunden kauften auch, kursiv
     kurz (?:rein|an|drüber|durch).*, kürzen, kürzer, kürzlich.*, label, laktosefrei\\S*, länger, langsamer
     langsamere.*, lauter, lauter.*, leder, leinen, leiser, leiser.*, lerne\\S* .*kennen, lesen, leseprobe
-    lesezeichen setzen, lesezeichen.*, letzte[rsn]?, leute.*, lieferoptionen, lies, link kopieren, linksbündig
+    lesezeichen setzen, lesezeichen.*, letzte[rsn]?, leute.*, lieferoptionen, lies, link kopieren, linksbündig, ^(?:links|rechts)$
     logarithmisch, lösungsweg, mal (?:schauen|sehen|gucken|reinschauen|reinhören), markieren, markierte, matt
     maximieren, meerblick, mehr, mehr dazu, mehr erfahren
     meine (?!unterschrift|stimme|zusage|antwort|kündigung|bewerbung)\\S+$, menü, merken, messen, mild, minimieren

@@ -31,6 +31,8 @@ export const EVERYWHERE: Language = {
   finds: `
     ^(?:auswahl|sortierung) anwenden$, ^appliquer (?:les? |la )?(?:filtres?|sélection|tri)$, ^aplicar (?:los |el |la |os |o |a )?(?:filtros?|selección|seleção)$
     ^applica (?:i |il |la )?(?:filtr[io]|selezione)$, ^применить (?:фильтры?|сортировку)$, ^(?:フィルター?|条件|絞り込み)を適用(?:する)?$, ^조건 ?적용(?:하기)?$`,
+  shows: `
+    ^(?:accessoires|community|cookies|downloads|events|fans|jeans|podcasts|reels|services|shirts|shorts|snacks|sneakers|streams|tickets)$`,
   coupon: '^rabatt anwenden$, ^appliquer (?:la )?(?:réduction|remise)$',
   deletes: `
     ^(?:cancel|cancelar|annuler|annulla|отменить) (?!(?:search|edit|editing|selection|upload|reply|búsqueda|edición|selección|recherche|modif|sélection|ricerca|modific|busca|edição|seleção|поиск|выбор|and|y|et|e|и)(?!\\p{L}))\\S+
