@@ -142,6 +142,9 @@ it.each([
   ['Orari di apertura', true],
   ['在庫状況を確認', true],
   ['受け取りを確認', false],
+  ['Description du produit', true],
+  ['Suppression du compte', false],
+  ['Disattivazione', false],
 ])('knows whether %j does no harm', (label, expected) => expect(isHarmlessLabel(label)).toBe(expected));
 
 it('takes a word for harmless only in the language of its page', () => {

@@ -1,5 +1,5 @@
 import { either } from '../words.ts';
-import type { Language } from './words.ts';
+import { type Language, NO_DEED } from './words.ts';
 
 const ACTS = either(`
   bereitstellen, ausrollen, deployen, aktivieren, beenden, zurückrollen, wiederherstellen, neu starten, neustarten, herunterfahren, zerstören, vernichten, ausführen, stilllegen, auflösen
@@ -296,7 +296,7 @@ export const GERMAN: Language = {
     zustand, zusteller, zutat, zweig, zwischenstopp, (?:symptom|daten|speed|geschwindigkeits)-?check
     (?<!an|nach|rück)frage, (?<!feier)abend, -?typ, datum, suche, stellenbeschreibung, tour, status, marken?
     bedeutung, konjugation, geschichte, lage, einheit, gebiet, bestellwert, ticker, spielregel
-    (?!(?:künd|lösch|stornier|bestell|buch|bezahl|zahl|überweis|spend|anmeld|abmeld|registrier|einreich|freischalt|sperr|beend|entfern)\\S*)\\S+(?:tion|keit|heit|tät)
+    \\S+(?:tion|keit|heit|tät)${NO_DEED}
     equalizer, timer, sitemap
     kritiken, (?<!\\S)gebühren und \\S+, darsteller, formatierung, fahrzeughistorie, faktencheck, künstlerbiografie
     biografie, filialfinder, finder, sitzplatzauswahl, kritik`,

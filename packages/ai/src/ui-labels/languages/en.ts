@@ -1,5 +1,5 @@
 import { either } from '../words.ts';
-import type { Language } from './words.ts';
+import { type Language, NO_DEED } from './words.ts';
 
 const THINGS = either(`
   history, logs?, notes?, dates?, status, settings, options, details?, guide, guidelines, lists?, results?, reports?, window, windows, tabs?, session
@@ -361,7 +361,7 @@ export const ENGLISH: Language = {
     words, works, x-ray, year, zoom, (?:tests?|builds?|jobs?|runs?) that \\S+, (?<!final )answer, (?<!final )answers?
     (?<!re)list, tours?, sheets?, cheat sheets?, routes?, searche?s?, status, units?, facilit(?:y|ies), conjugations?
     colou?rs?, programmes?, programs?, handbook, exchange rates?, currency rates?, brands?, sellers?
-    (?!(?:cancel|termin|delet|donat|activat|registr|subscri|confirm|submis|authori|liquidat|resign|evict|implement|invest|enrol|invit|transact)\\S*)\\p{L}+(?:tion|sion|ology|graphy|ness|ity)
+    \\p{L}+(?:tion|sion|ology|graphy|ness|ity)${NO_DEED}
     text colou?rs?, commits?, rates?, histor(?:y|ies), commit history, types?, timers?, equali[sz]er, check, fees?
     charges, trip`,
   closes: `

@@ -1,5 +1,5 @@
 import { either } from '../words.ts';
-import type { Language } from './words.ts';
+import { type Language, NO_DEED } from './words.ts';
 
 const ACTS = either(`
   activar, habilitar, deshabilitar, terminar(?! de ), desplegar(?! (?:el |la |los |las )?(?:menú|lista|todo|opciones|panel)), implementar, revertir, restaurar, reiniciar, destruir, ejecutar, lanzar
@@ -289,7 +289,7 @@ export const SPANISH: Language = {
     viento, viñeta, vinos, visión general, visita virtual, vista, vocabulario, volumen, vuelos?, zona, zoom, [aá]lbum
     términos, preguntas, búsqueda, salidas?, probador, condiciones, playlist, informaci[oó]n, marcas?, colegios?
     escuelas?, significad, tipos? de cambio, paradas?, unidades?, efectos?, rango, document
-    (?!(?:cancel|confirm|inscrip|suscrip|elimina|dona|activa|publica|transac|contrat|cotiza)\\S*)\\p{L}+(?:ción|ciones|sión|dad|dades|logía)
+    \\p{L}+(?:ción|ciones|sión|dad|dades|logía)${NO_DEED}
     significados?, tiempo real, panel, código para .*, tipo, ecualizador, temporizador, fechas
     (?!(?:gracias|adiós|vamos|listos|apuestas|compras|dos|tres|pujas)(?!\\p{L}))\\p{L}\\p{L}\\p{L}+(?<!m)(?:os|as|es)`,
   closes: `

@@ -1,5 +1,5 @@
 import { either } from '../words.ts';
-import type { Language } from './words.ts';
+import { type Language, NO_DEED } from './words.ts';
 
 const ACTS = either(`
   déployer(?! (?:(?:le|la|les) )?(?:menu|liste|tout|toutes|options|panneau)), mettre en (?:production|ligne), activer, terminer, restaurer, rétablir, redémarrer, éteindre, détruire, exécuter, lancer
@@ -294,9 +294,9 @@ export const FRENCH: Language = {
     conditions? (?:générales?|d['’]utilisation|de vente), valeurs? (?:nutritionnelles?|énergétiques?), descriptif
     essayage, orthographe, cookies?, marques?, écoles?, unités?, nombre, zone, fourchette, devoirs rendus
     premier message, raccourcis?, distributeur
-    (?!(?:résili|annul|valid|confirm|inscri|supprim|désinscri|dona|transact|réserv|souscri|activ|public)\\S*)\\p{L}+(?:tion|sion|ité|aison|logie)
+    \\p{L}+(?:tion|sion|ité|aison|logie)${NO_DEED}
     informations?, options?, séances?, égaliseur, minuterie, minuteur, somme, type, meilleurs?
-    (?!(?:merci|allons|vamos|alors|jamais|toujours|dons|achats|paris|soldes|fonds|frais)(?!\\p{L}))\\p{L}\\p{L}\\p{L}+(?<!on|ez|ward)s`,
+    (?!(?:merci|allons|vamos|alors|jamais|toujours|dons|achats|paris|soldes|fonds|frais|souscris|inscris|investis|enchéris|vends|rends|remets|soumets|transmets)(?!\\p{L}))\\p{L}\\p{L}\\p{L}+(?<!on|ez|ward)s`,
   closes: `
     (?:oups.? )?mauvais bouton
     accueil, annuler la (?:saisie|frappe|recherche|sélection|modification), annuler$, bien compris, changé d['’]avis

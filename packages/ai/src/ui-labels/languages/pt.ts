@@ -1,5 +1,5 @@
 import { either } from '../words.ts';
-import type { Language } from './words.ts';
+import { type Language, NO_DEED } from './words.ts';
 
 const ACTS = either(`
   implantar, ativar, desativar, encerrar, terminar(?! de ), reverter, restaurar, reiniciar, destruir, executar, lançar, solicitar, candidatar(?:-se|-me)?, inscrever(?:-se|-me)?
@@ -276,7 +276,7 @@ export const PORTUGUESE: Language = {
     visita virtual, vista, vistoria, vizinhança, vocabulário, volume, voos?, zoom, status, perguntas?, questão
     questões, horários?, provador, visualização, postage(?:m|ns) (?:antigas?|recentes?|anteriores?), marcas?
     significad, contage(?:m|ns), unidades?, área, faixa, document, picture-in-picture, caixa eletrônico
-    (?!(?:cancela|confirma|inscri|elimina|doa|ativa|publica|transa|contrata|exclu)\\S*)\\p{L}+(?:ção|ções|são|sões|dade|dades|logia)
+    \\p{L}+(?:ção|ções|são|sões|dade|dades|logia)${NO_DEED}
     significados?, painel, tipo, elenco, equalizador, temporizador, checage, visão geral, datas
     (?!(?:vamos|compras|apostas|dois|três|lances)(?!\\p{L}))\\p{L}\\p{L}\\p{L}+(?<!m)(?:os|as|es)`,
   closes: `
