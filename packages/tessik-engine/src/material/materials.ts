@@ -51,7 +51,7 @@ const RETRY_MS = 5000;
 /** So many former versions stay for undo. A bent one is as large as its recording, a made one has 10 s. */
 const MOST_BENT = 8;
 const MOST_MADE = 200;
-const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z\d]+$/.test(code ?? '');
+export const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z\d]+$/.test(code ?? '');
 
 /** Grows when recordings are bent in another way: what lies in the cache then counts no more. */
 const BENDING = 2;
@@ -260,7 +260,8 @@ export class Materials {
   }
 }
 
-function versionOf(path: string): string | undefined {
+/** Another one once a file has changed. */
+export function versionOf(path: string): string | undefined {
   try {
     const found = statSync(path, { throwIfNoEntry: false });
     return found?.isFile() ? `${found.size} ${found.mtimeMs}` : undefined;

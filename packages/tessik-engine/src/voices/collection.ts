@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import { createReadStream, readFileSync, statSync } from 'node:fs';
+import { createReadStream, readFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { type Context, refusal } from '../engine/index.ts';
+import { versionOf } from '../material/index.ts';
 import { patienceFor } from '../networks/index.ts';
 import { readLicense } from '../singer/index.ts';
 import type { VoiceFile } from './files.ts';
@@ -32,12 +33,6 @@ interface Stored {
   agreed: string[];
   /** Voices whose networks came to no end, until a file of theirs changes. */
   endless: string[];
-}
-
-/** Another one once a file has changed. */
-export function versionOf(path: string): string | undefined {
-  const found = statSync(path, { throwIfNoEntry: false });
-  return found?.isFile() ? `${found.size} ${found.mtimeMs}` : undefined;
 }
 
 async function digestOf(path: string, signal: AbortSignal): Promise<string> {

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Issue } from '@lumivane/core/music';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -113,6 +113,11 @@ test('what a voice lacks is said, and heard at once when it is there, though nob
   await call('library.ingest', { args: { path: other } });
   await isWhole;
   expect(await mix()).not.toHaveProperty('unconverted');
+
+  // A place that can't be looked at.
+  rmSync(model, { recursive: true });
+  symlinkSync(model, model, 'junction');
+  expect(await mix()).toMatchObject({ unconverted: [{ issue: { code: 'voice.model_unavailable' } }] });
 });
 
 test('a voice that fails leaves the track its own, is named by exports, and can be tried again', async () => {

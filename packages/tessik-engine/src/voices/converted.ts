@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import type { TrackRow } from '@lumivane/core/music';
 import { type Context, Refusal, type Remark } from '../engine/index.ts';
-import type { MadeSound, Material, Piece } from '../material/index.ts';
+import { isSystemFault, type MadeSound, type Material, type Piece, versionOf } from '../material/index.ts';
 import { ENDLESS, patienceFor } from '../networks/index.ts';
 import { RankedJobs } from '../threads/index.ts';
-import { Collection, type Voice, versionOf } from './collection.ts';
+import { Collection, type Voice } from './collection.ts';
 import { conversionOf, isConverted } from './conversion.ts';
 import { failedVoice, goneVoice, missingEncoder, notAgreed } from './problems.ts';
 import { newConverter } from './process.ts';
@@ -42,8 +42,6 @@ interface Failure {
 }
 
 const digestOf = (...about: unknown[]) => createHash('sha256').update(JSON.stringify(about)).digest('hex').slice(0, 32);
-
-const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z]+$/.test(code ?? '');
 
 /** Gives tracks the voices of the user's models. */
 class Voices {
