@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { Refusal, refusal } from '../../engine/index.ts';
 import type { Material } from '../../material/index.ts';
-import { NetworkProcess, patienceFor } from '../../networks/index.ts';
+import { ENDLESS, NetworkProcess, patienceFor } from '../../networks/index.ts';
 import { RankedJobs } from '../../threads/index.ts';
 import { readAbout, versionOfVoice } from '../bank/index.ts';
 import type { SungPhrase } from '../phrase.ts';
@@ -22,20 +22,18 @@ const networks = new NetworkProcess<Tasks>({
 });
 
 /** Singers with a network that never ends, by their folder and version: a second try would take as long. */
-const endless = new Map<string, Error>();
+const endless = new Set<string>();
 
 async function ask(job: Job): Promise<Made> {
   const { bank = '', notes } = job.phrase;
   const key = `${bank}\n${versionOfVoice(bank)}`;
-  const known = endless.get(key);
-  if (known) throw known;
+  if (endless.has(key)) throw ENDLESS;
   const limitMs = patienceFor(notes.at(-1)?.off ?? 0);
   const watch = { signal: new AbortController().signal, limitMs };
-  const start = performance.now();
   try {
     return await ('stem' in job ? networks.ask('sing', job, watch) : networks.ask('pitch', job, watch));
   } catch (error) {
-    if (performance.now() - start >= limitMs) endless.set(key, error as Error);
+    if (error === ENDLESS) endless.add(key);
     throw error;
   }
 }
