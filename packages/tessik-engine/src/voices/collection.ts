@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
-import { createReadStream, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
+import { digestOf } from '@lumivane/downloads';
 import { type Context, refusal } from '../engine/index.ts';
 import { versionOf } from '../material/index.ts';
 import { patienceFor } from '../networks/index.ts';
@@ -33,12 +33,6 @@ interface Stored {
   agreed: string[];
   /** Voices whose networks came to no end, until a file of theirs changes. */
   endless: string[];
-}
-
-async function digestOf(path: string, signal: AbortSignal): Promise<string> {
-  const hash = createHash('sha256');
-  for await (const piece of createReadStream(path, { signal })) hash.update(piece);
-  return hash.digest('hex');
 }
 
 const MOST_TEXT = 20_000;

@@ -3,13 +3,12 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
 import { readAll, storeSound } from '../material/index.ts';
+import { whole } from '../networks/testing.ts';
 import { FEATURES, testEncoder, testVoice } from '../networks/testing-voices.ts';
 import { findPitch } from '../signal/index.ts';
 import { MARGIN } from './margin.ts';
 import { newConverter } from './process.ts';
 import { VoiceTable } from './table.ts';
-
-const whole = (...values: number[]) => BigInt64Array.from(values, BigInt);
 
 const converter = newConverter();
 afterAll(() => converter.stop());

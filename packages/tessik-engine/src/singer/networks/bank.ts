@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { listOf } from '@lumivane/core/formats';
 import type { Texts } from '@lumivane/core/music';
 import { BankFault } from './fault.ts';
-import { fileIn, listIn, numberIn, readSettings, readText, type Settings } from './settings.ts';
+import { fileIn, numberIn, readSettings, readText, type Settings } from './settings.ts';
 
 const CONFIG = 'dsconfig.yaml';
 const VOCODER = 'vocoder.yaml';
@@ -44,7 +45,7 @@ export interface NetworkBank {
 export const speakerName = (named: string): string => basename(named.replaceAll('\\', '/')).replace(/\.emb$/i, '');
 
 export const speakersIn = ({ speakers }: Settings): string[] =>
-  listIn(speakers).filter((name) => typeof name === 'string' && name !== '') as string[];
+  listOf(speakers).filter((name) => typeof name === 'string' && name !== '') as string[];
 
 function numbersOf(entries: Iterable<readonly [string, unknown]>, file: string): Map<string, number> {
   const numbers = new Map<string, number>();

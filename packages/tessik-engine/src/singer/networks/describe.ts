@@ -1,10 +1,11 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isRecord, listOf } from '@lumivane/core/formats';
 import type { VoiceDescription } from '../about.ts';
 import { readAbout, readLicense } from '../bank/index.ts';
 import { speakerName, speakersIn } from './bank.ts';
 import { dictionariesIn } from './dictionary.ts';
-import { fileIn, isSettings, listIn, readSettings, readText, type Settings } from './settings.ts';
+import { fileIn, readSettings, readText, type Settings } from './settings.ts';
 
 /** The user's lanes that only some singers follow, and what says so. */
 const LANES = {
@@ -16,7 +17,7 @@ const LANES = {
 
 /** What people call the speakers. */
 function speakersOf(config: Settings, character: Settings): VoiceDescription['speakers'] {
-  const names = listIn(character.subbanks).filter(isSettings);
+  const names = listOf(character.subbanks).filter(isRecord);
   return speakersIn(config).map((named, index) => {
     const name = speakerName(named);
     const { color } = names.find(({ suffix }) => typeof suffix === 'string' && speakerName(suffix) === name) ?? {};

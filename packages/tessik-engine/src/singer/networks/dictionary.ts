@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isRecord, listOf } from '@lumivane/core/formats';
 import { unlikeness, versionOfVoice } from '../bank/index.ts';
 import { ENGLISH_VOWELS } from '../english.ts';
 import { readKana, readRomaji } from '../kana.ts';
@@ -8,7 +9,7 @@ import { readPinyin } from '../pinyin.ts';
 import type { Syllable } from '../syllable.ts';
 import { readPart } from './bank.ts';
 import { BankFault } from './fault.ts';
-import { isSettings, listIn, readSettings, type Settings } from './settings.ts';
+import { readSettings, type Settings } from './settings.ts';
 
 /** The sounds of a syllable by the names that the singer has for them. */
 export interface Spelled {
@@ -69,15 +70,15 @@ export class Dictionary {
         for (const vowel of ENGLISH_VOWELS) this.vowels.add(this.soundNamed(vowel, 'en') ?? vowel);
         continue;
       }
-      for (const { symbol, type } of listIn(settings.symbols).filter(isSettings)) {
+      for (const { symbol, type } of listOf(settings.symbols).filter(isRecord)) {
         const sound = typeof symbol === 'string' ? this.soundNamed(symbol, language) : undefined;
         if (sound !== undefined && type === 'vowel') this.vowels.add(sound);
       }
-      const entries = listIn(settings.entries).filter(isSettings);
+      const entries = listOf(settings.entries).filter(isRecord);
       const names = entries.map(({ grapheme }) => String(grapheme));
       const languages = language ? [language] : languagesOf(names);
       for (const [index, { phonemes }] of entries.entries()) {
-        const sounds = listIn(phonemes).map((one) => this.soundNamed(String(one), language));
+        const sounds = listOf(phonemes).map((one) => this.soundNamed(String(one), language));
         if (sounds.length === 0 || sounds.includes(undefined)) continue;
         for (const own of languages) this.add(own, names[index], sounds as string[]);
       }

@@ -1,22 +1,18 @@
 import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, relative } from 'node:path';
+import { isRecord, type JsonRecord } from '@lumivane/core/formats';
 import { decodeText } from '@lumivane/core/text';
 import { parse } from 'yaml';
 import { leadsInto, placeNamed } from '../../engine/index.ts';
 import { BankFault } from './fault.ts';
 
 /** What a file of a singer says. It comes from strangers: nothing in it is sure to be what it should be. */
-export type Settings = Record<string, unknown>;
+export type Settings = JsonRecord;
 
 const LARGEST_TEXT = 10 * 2 ** 20;
 /** What says which files there are is short. */
 const LARGEST_SETTINGS = 2 ** 17;
-
-export const isSettings = (value: unknown): value is Settings =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-export const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 export async function readText(file: string, most = LARGEST_TEXT): Promise<string> {
   const { size } = await stat(file);
@@ -36,7 +32,7 @@ export async function readSettings(file: string, most = LARGEST_SETTINGS): Promi
     // What it says of the place is of no use to a user.
   }
   const name = basename(file);
-  if (!isSettings(settings)) throw new BankFault(`${name} 是坏的`, `${name} is damaged`);
+  if (!isRecord(settings)) throw new BankFault(`${name} 是坏的`, `${name} is damaged`);
   return settings;
 }
 

@@ -1,3 +1,4 @@
+import { listOf, recordOf } from '@lumivane/core/formats';
 import { resample } from '../../material/index.ts';
 import { curvesOf, fixedPitch, glideOf, pitchOf } from '../curves.ts';
 import { hzOf, loudnessOf, strengthOf } from '../expression.ts';
@@ -22,7 +23,6 @@ import {
   speakerFor,
   wordsFor,
 } from './run.ts';
-import { isSettings, listIn } from './settings.ts';
 
 /** A phrase that is ready to be sung. */
 export interface Prepared {
@@ -143,9 +143,8 @@ async function predictColours({ phrase, singer, sounds, effort }: Prepared, curv
 
 /** By how many semitones the mouth was moved when the singer was trained. */
 function mouthOf({ settings }: Part, gender: Float32Array): Float32Array {
-  const { augmentation_args: trained } = settings;
-  const shifting = isSettings(trained) ? trained.random_pitch_shifting : undefined;
-  const range = isSettings(shifting) ? listIn(shifting.range) : [];
+  const { random_pitch_shifting: shifting } = recordOf(settings.augmentation_args);
+  const range = listOf(recordOf(shifting).range);
   const [least, most] = [0, 1].map((index) => {
     const value = range[index];
     return typeof value === 'number' && Math.abs(value) <= 24 ? Math.abs(value) : 0;
