@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
+import { decodeText } from '@lumivane/core/text';
 import { digestOf } from '@lumivane/downloads';
 import { type Context, refusal } from '../engine/index.ts';
 import { versionOf } from '../material/index.ts';
@@ -36,7 +37,7 @@ interface Stored {
 }
 
 const MOST_TEXT = 20_000;
-const readText = (path: string) => readFile(path, 'utf8').then((text) => text.slice(0, MOST_TEXT).trim());
+const readText = (path: string) => readFile(path).then((bytes) => decodeText(bytes).slice(0, MOST_TEXT).trim());
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 /** What lies beside a voice and tells of it. */

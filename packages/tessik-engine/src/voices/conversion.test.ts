@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Issue } from '@lumivane/core/music';
+import iconv from 'iconv-lite';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 import { decodeWhole } from '../material/index.ts';
@@ -33,7 +34,7 @@ async function start(seconds = 2) {
   const model = join(music.folder, 'alto');
   mkdirSync(model);
   writeFileSync(join(model, 'alto.onnx'), testVoice());
-  writeFileSync(join(model, 'readme.txt'), 'Only for songs');
+  writeFileSync(join(model, 'readme.txt'), iconv.encode('只能用来唱歌，不能用来说话', 'gb18030'));
   await music.edit(
     { cmd: 'addTrack', track: { id: 'take', name: 'Take', kind: 'audio' } },
     { cmd: 'addAudioClip', id: 'clip', trackId: 'take', startTick: 0, path: 'take.wav' },
@@ -63,7 +64,7 @@ test('a track sounds with another voice once the user has agreed', async () => {
   writeFileSync(join(model, 'a.onnx'), 'damaged');
   const asked = await change({ modelRef: model, transpose: 7 });
   expect(asked).toMatchObject({
-    pendingUserConsent: { text: 'Only for songs' },
+    pendingUserConsent: { text: '只能用来唱歌，不能用来说话' },
     issues: [{ code: 'voice.encoder_missing' }],
   });
   writeFileSync(join(model, 'encoder.onnx'), testEncoder());
