@@ -19,6 +19,7 @@ function Field({ rules, taken }: { rules: Rules; taken: (number | null)[] }) {
 it.each<[typed: string, rules: Rules, committed: number | null | undefined, shown: string]>([
   ['', {}, undefined, '8'],
   ['', { whenEmpty: null }, null, ''],
+  ['', { whenEmpty: 0, min: 1, clamps: true }, 1, '1'],
   ['−3,5', {}, -3.5, '-3.5'],
   ['12', { max: 10 }, undefined, '8'],
   ['12', { max: 10, clamps: true }, 10, '10'],

@@ -33,8 +33,8 @@ export function NumberInput(props: NumberInputProps) {
 
   /** Undefined for what is no number, or lies beyond the limits. */
   const typed = (): number | null | undefined => {
-    if (text.trim() === '') return whenEmpty;
-    const number = typedNumber(text);
+    const number = text.trim() === '' ? whenEmpty : typedNumber(text);
+    if (number == null) return number;
     const next = clamps ? clamp(number, min, max) : number;
     if (!Number.isFinite(next) || next < min || next > max) return undefined;
     return grid ? exact(Math.round(next / grid) * grid) : next;
