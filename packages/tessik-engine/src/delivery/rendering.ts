@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Issue, REFUSALS } from '@lumivane/core/music';
@@ -107,8 +106,7 @@ export function unmadeIn(context: Context, song: Song): { track: string; sounds:
   const locate = locatorOf(context, song);
   return Object.values(song.tables.tracks).flatMap(({ name, kind, instrument }) => {
     if (kind !== 'instrument' || instrument?.engine !== 'sfz' || !instrument.asset) return [];
-    const file = locate(instrument.asset);
-    const sounds = existsSync(file) ? unmadeSounds(file) : [];
+    const sounds = unmadeSounds(locate(instrument.asset));
     return sounds.length > 0 ? [{ track: name, sounds }] : [];
   });
 }

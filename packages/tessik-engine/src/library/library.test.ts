@@ -52,7 +52,7 @@ test('an instrument of which a part is to be generated says so', async () => {
   const { folder } = music;
   await writeFile(
     join(folder, 'Organ.sfz'),
-    '<region> sample=a.wav key=60 <region> sample=*sine <region> sample=*silence',
+    '<region> sample=a.wav key=60 <region>sample=*sine <region> sample=*silence',
   );
   const args = { trackId: 'flute', type: 'sfz', path: 'Organ.sfz' };
   const mounted = await music.call('project.tool', { name: 'tessik_mount_asset', args });

@@ -65,9 +65,17 @@ export function readSfz(path: string): Patch {
   };
 }
 
-/** Sounds that a file wants made rather than read, such as `*sine`. Nothing here makes them, so their regions are silent. */
+/**
+ * Sounds that a file wants made rather than read, such as `*sine`. Nothing here makes them, so their regions are silent.
+ * None for a file that can't be read.
+ */
 export function unmadeSounds(path: string): string[] {
-  const text = textOf(path, locatorIn(dirname(path)));
-  const names = [...text.matchAll(/(?<!\S)sample=(\*\w+)/g)].map(([, name]) => name);
+  let text: string;
+  try {
+    text = textOf(path, locatorIn(dirname(path)));
+  } catch {
+    return [];
+  }
+  const names = sectionsOf(text).regions.flatMap(({ region }) => region.sample?.match(/^\*\w+/) ?? []);
   return [...new Set(names)].filter((name) => name !== '*silence');
 }
