@@ -1,13 +1,11 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
-import { basename, dirname, extname, join, relative, sep } from 'node:path';
+import { basename, extname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Loop, LoopFacts } from '@lumivane/core/music';
 import type { Call, Context, Song } from '../engine/index.ts';
-import { filesIn, installedLicenses, mountedFolders, soundFolders } from '../library/index.ts';
+import { filesIn, installedLicenses, mountedFolders, namedFor, soundFolders } from '../library/index.ts';
 import { work } from './work.ts';
-
-type Licenses = Awaited<ReturnType<typeof installedLicenses>>;
 
 const INSTRUMENTS = new Set(['.sf2', '.sf3', '.sfz']);
 const MOST_FILES = 20_000;
@@ -32,13 +30,17 @@ export class Loops {
     this.context = context;
   }
 
-  private originOf(song: Song, path: string, folder: string, licenses: Licenses): Pick<Loop, 'id' | 'origin'> {
+  private originOf(
+    song: Song,
+    path: string,
+    folder: string,
+    licenses: ReadonlyMap<string, string>,
+  ): Pick<Loop, 'id' | 'origin'> {
     const { libraryRoot } = this.context.options;
-    const [pack, ...inside] = relative(libraryRoot, path).split(sep);
-    // Packs on other disks are folders of their own, with a link in the library.
-    if ([folder, dirname(folder)].includes(libraryRoot) && inside.length > 0) {
-      const license = licenses.get(pack);
-      return { id: `${pack}:${inside.join('/')}`, origin: { kind: 'pack', name: pack, ...(license && { license }) } };
+    const { packId, path: inside } = namedFor({ folder: song.folder, libraryRoot }, path);
+    if (packId !== undefined) {
+      const license = licenses.get(packId);
+      return { id: `${packId}:${inside}`, origin: { kind: 'pack', name: packId, ...(license && { license }) } };
     }
     const kind = folder === song.folder ? 'project' : 'folder';
     // Ids with a colon name what lies in a pack.

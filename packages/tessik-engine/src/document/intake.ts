@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, existsSync } from 'node:fs';
 import { chmod, copyFile, mkdir, open, rename, rm, stat } from 'node:fs/promises';
-import { basename, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, extname, join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { type Command, type EffectNode, fileOfEffect, REFUSALS } from '@lumivane/core/music';
 import { type Context, leadsInto, refusal, type Song } from '../engine/index.ts';
@@ -64,8 +64,9 @@ async function measured(song: Song, path: string, context: Pick<Context, 'ports'
 
 /** Whose work a file of the sound library is stays known of its copy. */
 function rememberPack(song: Song, path: string, source: string, libraryRoot: string): void {
-  const [packId, ...inside] = relative(libraryRoot, source).split(sep);
-  if (!libraryRoot || inside.length === 0 || packId === '..' || isAbsolute(packId)) return;
+  const place = pathFor(libraryRoot, source);
+  const [packId, ...inside] = place.split('/');
+  if (!libraryRoot || place === source || inside.length === 0) return;
   keepSound(song, path, {
     kind: 'instrument',
     instrument: { engine: 'one_shot', asset: { packId, path: inside.join('/') } },
