@@ -1,11 +1,12 @@
 import { tx } from '@lumivane/core/i18n';
-import type { LibraryVerb, LibraryVerbs } from '@lumivane/core/music';
 import {
   type Command,
   ENGINE_ERRORS,
   type EngineEvent,
   type Flags,
   type Issue,
+  type LibraryVerb,
+  type LibraryVerbs,
   type OpenProject,
   type PackedSnapshot,
   type Params,

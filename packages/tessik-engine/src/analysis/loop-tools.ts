@@ -2,12 +2,12 @@ import { createHash, randomUUID } from 'node:crypto';
 import { chmod, lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, extname, join } from 'node:path';
-import type { Loop } from '@lumivane/core/music';
 import {
   barAt,
   barStartTick,
   bpmAt,
   type Command,
+  type Loop,
   type MusicToolName,
   PROJECT_ROW,
   REFUSALS,

@@ -83,6 +83,7 @@ const mixer = row({
 });
 
 type Stored = Record<string, unknown>;
+
 /** The row itself unless it has such a field: nothing is made for the tens of thousands of rows of a large song. */
 function withoutNulls(stored: Stored): Stored {
   for (const field in stored)

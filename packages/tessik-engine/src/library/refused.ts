@@ -1,5 +1,4 @@
-import type { LibraryError } from '@lumivane/core/music';
-import { TessikError, type Texts } from '@lumivane/core/music';
+import { type LibraryError, TessikError, type Texts } from '@lumivane/core/music';
 import { isFull } from '@lumivane/downloads';
 import { errorRecord } from '../engine/index.ts';
 

@@ -1,6 +1,5 @@
 import { decimalText, tx } from '@lumivane/core/i18n';
-import type { DeliveryReport } from '@lumivane/core/music';
-import { DELIVERY_PRESETS } from '@lumivane/core/music';
+import { DELIVERY_PRESETS, type DeliveryReport } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { TriangleAlert } from 'lucide-react';
 import { ExportPathLine } from '../dialogs/index.ts';

@@ -39,7 +39,7 @@ async function run(): Promise<void> {
   useStems.setState({ progress: null });
   if (!done || currentProject() !== project) return;
   const { outDir, reply } = done;
-  const files = reply.files ?? [];
+  const { files } = reply;
   const clipping = files.flatMap(({ path, clips }) => (clips ? (path.split(/[\\/]/).at(-1) ?? path) : []));
   useStems.setState({ written: { outDir, files: files.length, clipping } });
 }

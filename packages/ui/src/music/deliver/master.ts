@@ -1,6 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import type { DeliveryReport } from '@lumivane/core/music';
-import { DELIVERY_PRESETS } from '@lumivane/core/music';
+import { DELIVERY_PRESETS, type DeliveryReport } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { currentProject, musicRequest, runProjectTool } from '../session/index.ts';
 import { useDeliverView } from '../state/index.ts';

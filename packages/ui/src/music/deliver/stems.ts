@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { MASTER } from '@lumivane/core/music';
+import { MASTER, type MusicToolReplies } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { currentProject, runProjectTool, type ToolOptions } from '../session/index.ts';
 import { readDiffusionCredits, recordDiffusion } from './diffusion.ts';
@@ -11,16 +11,11 @@ export interface StemsRequest {
   strips: readonly string[] | null;
 }
 
-export interface StemsReply {
-  files?: { path: string; clips?: boolean }[];
-  stems?: unknown[];
-}
-
 /** Writes each strip to a file, into a folder of their own beside the song. */
 export async function exportStemFiles(
   { tap, withMasterFx, strips }: StemsRequest,
   options: ToolOptions = {},
-): Promise<{ outDir: string; reply: StemsReply } | null> {
+): Promise<{ outDir: string; reply: MusicToolReplies['tessik_export_stems'] } | null> {
   const project = currentProject();
   if (!project) return null;
   const { path, mirror } = project;

@@ -1,6 +1,6 @@
-import type { LibraryUsage, UsedLocation } from '@lumivane/core/music';
 import './instruments.css';
 import { tx } from '@lumivane/core/i18n';
+import type { LibraryUsage, UsedLocation } from '@lumivane/core/music';
 import { Ellipsis, HardDrive, House, Library } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { switchMode, useAppStore } from '../../frame/app/index.ts';

@@ -1,5 +1,4 @@
-import type { MusicToolReplies } from '@lumivane/core/music';
-import { frameOfTimecode, frameRateOf } from '@lumivane/core/music';
+import { frameOfTimecode, frameRateOf, type MusicToolReplies } from '@lumivane/core/music';
 import { create } from 'zustand';
 import { currentProject, runProjectTool } from '../session/index.ts';
 import { type AafForm, useProducePanel } from '../state/index.ts';

@@ -1,6 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import type { SyncStreamStatus } from '@lumivane/core/music';
-import { REFUSALS } from '@lumivane/core/music';
+import { REFUSALS, type SyncStreamStatus } from '@lumivane/core/music';
 import { create } from 'zustand';
 import { currentProject, tryProjectTool } from '../session/index.ts';
 

@@ -1,6 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import type { ReferenceFacts } from '@lumivane/core/music';
-import { PROJECT_ROW, type Reference, type ReferenceRegion } from '@lumivane/core/music';
+import { PROJECT_ROW, type Reference, type ReferenceFacts, type ReferenceRegion } from '@lumivane/core/music';
 import { commitGuardedEdit } from '../edits/index.ts';
 import { canEditProject, currentProject, runProjectTool, type ToolOptions } from '../session/index.ts';
 import { useDeliverView } from '../state/index.ts';

@@ -1,4 +1,3 @@
-import { aiLine } from './ai-line.ts';
 import './roll.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
@@ -19,6 +18,7 @@ import {
   useRecording,
   VELOCITY_LANE,
 } from '../state/index.ts';
+import { aiLine } from './ai-line.ts';
 import { clipActive, onClipboard } from './clipboard-events.ts';
 import { PianoRollController } from './controller.ts';
 import { setRollController } from './current.ts';

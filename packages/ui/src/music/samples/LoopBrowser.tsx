@@ -1,7 +1,14 @@
-import type { FoundLoops, Loop } from '@lumivane/core/music';
 import './samples.css';
 import { tx } from '@lumivane/core/i18n';
-import { barAt, bpmAt, buildBarMap, PROJECT_ROW, tempoSegments } from '@lumivane/core/music';
+import {
+  barAt,
+  bpmAt,
+  buildBarMap,
+  type FoundLoops,
+  type Loop,
+  PROJECT_ROW,
+  tempoSegments,
+} from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { FolderPlus, LoaderCircle, Play, Square } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react';

@@ -1,4 +1,5 @@
 import { isRecord } from '@lumivane/core/formats';
+
 /** What reads the engine's replies: whatever is missing or of another kind becomes null, empty text or an empty list. */
 export type Fields = Record<string, unknown>;
 

@@ -1,8 +1,8 @@
-import { isRecord } from '@lumivane/core/formats';
 import type { TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useState } from 'react';
 import { useRow } from '../mirror/index.ts';
+import { fieldsOf } from '../session/index.ts';
 
 /** What the singer of a track can do. */
 export interface VocalCapabilities {
@@ -16,9 +16,7 @@ export interface VocalCapabilities {
 }
 
 type Asker = Pick<ProjectClient, 'mirror' | 'view' | 'listAssets'>;
-type Fields = Record<string, unknown>;
 
-const fieldsOf = (value: unknown): Fields | undefined => (isRecord(value) ? value : undefined);
 const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
 const numberOf = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined);
 

@@ -24,7 +24,6 @@ export interface DeliverySettings extends PresetOverrides {
   naming: string;
 }
 
-/** What the engine says of a written master. */
 export interface DeliverView extends SampleView {
   settings: DeliverySettings;
   metadata: ReleaseMetadata;

@@ -1,8 +1,8 @@
-import { isRecord, type JsonRecord, listOf } from '@lumivane/core/formats';
+import { type JsonRecord, listOf } from '@lumivane/core/formats';
 import type { FlowPattern } from '@lumivane/core/music';
+import { fieldsOf } from '../../session/index.ts';
 import { clamp } from '../../state/index.ts';
 
-const fieldsOf = (value: unknown) => (isRecord(value) ? value : null);
 const numberOf = (value: unknown, fallback = 0): number =>
   typeof value === 'number' && Number.isFinite(value) ? value : fallback;
 const textOf = (value: unknown): string | null => (typeof value === 'string' ? value : null);
