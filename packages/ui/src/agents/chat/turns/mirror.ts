@@ -191,9 +191,12 @@ export const noteRefused = (key: string, question = ''): void => void mirrorOf(k
  * Keeps behind the exchange that they followed those that were had here, and that the other window did not know when it
  * began a turn of its own.
  */
-function withUnheard(key: string, theirs: ChatMessage[]): ChatMessage[] {
+function withUnheard(key: string, theirs: ChatMessage[], { updated, touched }: Wire): ChatMessage[] {
   const { unheard } = mirrorOf(key);
   if (unheard.size === 0) return theirs;
+  // Who has this file, or has saved it anew, knew what stands there: what is missing now was taken away.
+  if (updated === sessionOf(key).updated || touched?.includes('updated'))
+    for (const { cp } of storedMessages.get(key)?.messages ?? []) if (cp) unheard.delete(cp);
   const known = exchangesOf(theirs);
   const joined = [...known];
   let before = '';
@@ -236,7 +239,7 @@ export function applyMirror(key: string, wire: Wire): void {
   if (wire.touched && fields.queued) fields.queued = joinQueues(key, wire);
   if (hasMessages) {
     const theirs = [...known.slice(0, wire.from), ...(wire.msgs as ChatMessage[])];
-    fields.messages = withUnheard(key, theirs);
+    fields.messages = withUnheard(key, theirs, wire);
     mirror.theirs = fields.messages === theirs ? undefined : theirs;
     mirror.touched.delete('messages');
     // While its turn runs, the other window takes no messages.

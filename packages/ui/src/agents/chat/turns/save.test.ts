@@ -43,6 +43,14 @@ it('brings nothing back that another window has taken away a moment ago', async 
   expect([await texts(), second.texts()]).toEqual(Array(2).fill(['one', 'first']));
 });
 
+it('takes away what another window takes back of the questions that were asked here', async () => {
+  const { first, second, texts } = await openApart();
+  await second.rewindChat(KEY, 2, { chat: true });
+  await vi.waitUntil(() => first.texts().length === 2);
+  await first.setChatOptions(KEY, { pinned: true });
+  expect([await texts(), first.texts()]).toEqual(Array(2).fill(['one', 'first']));
+});
+
 it('saves the name that another window gives a conversation while this one saves it', async () => {
   const { host, first, second, deliver } = await openApart();
   const save = host.agent.saveChat.getMockImplementation()!;
