@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { createChance } from '../../../../tests/harness/chance.ts';
 import { joinTalks } from './join.ts';
 
 interface Said {
@@ -26,16 +27,6 @@ it.each<[string, Said[], Said[], string[], boolean, string[] | undefined]>([
 ])('%s', (_, stored, messages, known, running, expected) => {
   expect(join(stored, messages, known, running)).toEqual(expected);
 });
-
-function createChance(seed: number): (below: number) => number {
-  let state = seed * 7919 + 1;
-  return (below) => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) % below;
-  };
-}
 
 const SEEDS = Number(process.env.SEEDS ?? 100);
 const FROM = Number(process.env.FROM ?? 1);

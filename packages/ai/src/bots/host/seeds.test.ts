@@ -2,8 +2,9 @@ import type { FauxResponseStep } from '@earendil-works/pi-ai';
 import { type HostSnapshot, jobKey, sessionKey } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { expect, it } from 'vitest';
+import { createChance } from '../../../../../tests/harness/chance.ts';
 import { type Message, textOf } from '../../messages/index.ts';
-import { calls, createChance, createWorld, newBot, type Process, says, settle } from './fake-world.ts';
+import { calls, createWorld, newBot, type Process, says, settle } from './fake-world.ts';
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;

@@ -2,8 +2,9 @@ import type { FauxResponseStep } from '@earendil-works/pi-ai';
 import type { BotListEntry, HostSnapshot } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { expect, it } from 'vitest';
+import { createChance } from '../../../../../tests/harness/chance.ts';
 import { type Message, textOf } from '../../messages/index.ts';
-import { calls, createChance, createWorld, type Process, says, settle } from './fake-world.ts';
+import { calls, createWorld, type Process, says, settle } from './fake-world.ts';
 
 const MINUTE = 60_000;
 const SEEDS = 60;

@@ -2,9 +2,10 @@ import type { FauxResponseStep } from '@earendil-works/pi-ai';
 import type { HostSnapshot } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { expect, it } from 'vitest';
+import { createChance } from '../../../../../tests/harness/chance.ts';
 import { type Message, textOf } from '../../messages/index.ts';
 import { createComputers, type FakeComputer } from './fake-computers.ts';
-import { calls, createChance, newBot, says, settle } from './fake-world.ts';
+import { calls, newBot, says, settle } from './fake-world.ts';
 
 const MINUTE = 60_000;
 const SEEDS = 40;

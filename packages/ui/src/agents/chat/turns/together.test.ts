@@ -1,20 +1,11 @@
 import { codedError } from '@lumivane/core/failures';
 import { expect, it, vi } from 'vitest';
+import { createChance } from '../../../../../../tests/harness/chance.ts';
 import { fakeHost, KEY, replied, SAVED, said } from '../fake-host.ts';
 
 const SEEDS = Number(process.env.SEEDS ?? 40);
 const FROM = Number(process.env.FROM ?? 1);
 const STEPS = 60;
-
-function createChance(seed: number): (below: number) => number {
-  let state = seed * 7919 + 1;
-  return (below) => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) % below;
-  };
-}
 
 type Page = Awaited<ReturnType<ReturnType<typeof fakeHost>['openChat']>>;
 
