@@ -109,16 +109,19 @@ export function holdReport(key: string, text: string, display: string): void {
   saveChatSoon(key);
 }
 
+/** Typed words go back into the composer, and reports with the user's next message. */
+function giveBack(key: string, item: QueueItem, images = sentImages.get(item.id)): void {
+  if (!item.auto) returnToComposer(key, item, images);
+  else if (item.auto === true) holdReport(key, item.send ?? item.text, item.text);
+}
+
 /** Empties the queue. What the user typed goes back into the composer. */
 export function returnQueueToComposer(key: string, unasked = false): void {
   const { queued } = sessionOf(key);
   if (queued.length === 0) return;
   if (unasked && queued.some(({ auto }) => !auto)) tellOfReturn(key);
   patchSession(key, { queued: [] });
-  for (const item of queued) {
-    if (!item.auto) returnToComposer(key, item, sentImages.get(item.id));
-    else if (item.auto === true) holdReport(key, item.send ?? item.text, item.text);
-  }
+  for (const item of queued) giveBack(key, item);
 }
 
 /** The same for what a crash has left in the file, where every device finds it; tells whether this one has it now. */
@@ -195,10 +198,8 @@ function returnIfLeft(key: string, item: QueueItem, images?: ImageData[]): void 
       if (!isLeft()) return;
       stop();
       removeItem(key, item.id);
-      if (item.auto === true) holdReport(key, item.send ?? item.text, item.text);
-      if (item.auto) return;
-      returnToComposer(key, item, images);
-      tellOfReturn(key);
+      giveBack(key, item, images);
+      if (!item.auto) tellOfReturn(key);
     }, LEFT_PAUSE);
   };
   const stop = useChatStore.subscribe(look);
