@@ -1,3 +1,3 @@
 export { changeBetween, exchangesOf, type Placed, withChange } from './exchanges.ts';
 export { joinTalks } from './join.ts';
-export { holdsAll, isSameTalk } from './same-talk.ts';
+export { holdsAll, isCompletedIn, isSameTalk } from './same-talk.ts';

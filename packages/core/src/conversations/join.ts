@@ -1,5 +1,5 @@
 import { exchangesOf, type Placed } from './exchanges.ts';
-import { holdsAll } from './same-talk.ts';
+import { holdsAll, isCompletedIn } from './same-talk.ts';
 
 /** What a page wants its chat file to say. */
 export interface OwnTalk<M extends Placed> {
@@ -19,8 +19,7 @@ export function joinTalks<M extends Placed>(
   stored: readonly M[],
   { messages, known, running }: OwnTalk<M>,
 ): M[] | null {
-  const answer = stored[messages.length - 1];
-  if (running && answer && !('unfinished' in answer) && holdsAll(stored, messages)) return null;
+  if (running && isCompletedIn(stored, messages)) return null;
   const [theirs, ours] = [exchangesOf(stored), exchangesOf(messages)];
   const joined = new Map<string, M[]>();
   for (const [id, exchange] of theirs) {

@@ -1,7 +1,7 @@
 import { userMessage } from '@lumivane/ai/messages';
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import type { ChatToSave } from '@lumivane/core/channels';
-import { changeBetween, holdsAll, withChange } from '@lumivane/core/conversations';
+import { changeBetween, holdsAll, isCompletedIn, withChange } from '@lumivane/core/conversations';
 import { tx } from '@lumivane/core/i18n';
 import { isChangingLibrary, keepSaving, noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
 import {
@@ -249,8 +249,7 @@ async function setAside(key: string, before: string | undefined): Promise<{ upda
   const { title = '', messages, running } = sessionOf(key);
   if (fields.updated === before || holdsAll(messages, fields.messages)) return present;
   // The answer was completed elsewhere while this page slept.
-  const isOver = running && !fields.messages[messages.length - 1]?.unfinished;
-  if (isOver && holdsAll(fields.messages, messages)) return null;
+  if (running && isCompletedIn(fields.messages, messages)) return null;
   const copy = sessionKey(splitKey(key).collection, newChatId());
   const session = { ...sessionOf(copy), ...fields, chatId: splitKey(copy).chatId };
   session.title = tx('{title}（另一台设备）', { title: fields.title || title });
