@@ -48,10 +48,7 @@ exec ${sh(bin, 'command -v git')} "$@"`;
 describe('the checkpoints of a chat', () => {
   it('are numbered, listed, trimmed and pruned apart from those of another', async () => {
     const [checkpoints, root] = [service({ keep: 3, limits: { maxFileBytes: 2000 } }), repository()];
-    for (const begun of await Promise.all(['chat', '.vibe::b'].map((sid) => checkpoints.begin(sid, root))))
-      succeeded(begun);
-    sh(root, 'put a.txt two');
-    const post = succeeded(await checkpoints.end('chat', root));
+    const post = await turn(checkpoints, root, 'put a.txt two');
     expect(post).toEqual({ turn: '1', phase: 'post', ok: true, changed: 1, deleted: 0, skipped: [] });
     await turn(checkpoints, root, "printf '\\0' > b.bin");
     expect(await names(checkpoints, root)).toEqual(['1 pre', '1 post', '2 pre', '2 post']);
@@ -59,6 +56,10 @@ describe('the checkpoints of a chat', () => {
     expect(await filesIn('1')).toEqual([{ path: 'a.txt', status: 'M', add: 1, del: 1 }]);
     expect(await filesIn('2')).toEqual([{ path: 'b.bin', status: 'A', add: 0, del: 0, binary: true }]);
 
+    // Snapshots of one second and the same files are one to git.
+    sh(root, 'put c.txt');
+    succeeded(await checkpoints.begin('.vibe::b', root));
+    sh(root, 'put c.txt two');
     await turn(
       checkpoints,
       root,
