@@ -113,25 +113,16 @@ function readerOf(language: Language): Reader {
   };
 }
 
-/** Without whole families of words, such as all that end in "tion": the French "Résiliation" ends a contract. */
-const englishAbroad = onFirstUse((): Language => {
-  const fixed = (words = '') => either(...words.split(/[,\n]/).filter((word) => !word.includes('\\p{L}+')));
-  const { shows, views, besides } = ENGLISH;
-  return { ...ENGLISH, shows: fixed(shows as string), views: fixed(views), besides: fixed(besides) };
-});
-
 /** Made on first use, since the lists are long. */
 const readers = new Map<Language, Reader>();
 
 /** A word of one language may do harm in another, so only the page's own counts, and English. */
 export function harmlessIn(label: string, spoken?: Language): Meaning[] {
   const languages = LANGUAGES.filter((each) => !spoken || !each.common || each === spoken || each === ENGLISH);
-  return languages.flatMap((each) => {
-    const isForeign = each === ENGLISH && spoken !== undefined && spoken !== ENGLISH;
-    const language = isForeign ? englishAbroad() : each;
+  return languages.flatMap((language) => {
     const reader = readers.get(language) ?? readerOf(language);
     readers.set(language, reader);
-    return reader(label, isForeign);
+    return reader(label, spoken !== undefined && language !== spoken && language.common !== undefined);
   });
 }
 

@@ -1,5 +1,5 @@
 import { either } from '../words.ts';
-import { type Language, NO_DEED } from './words.ts';
+import type { Language } from './words.ts';
 
 const ACTS = either(`
   bereitstellen, ausrollen, deployen, aktivieren, beenden, zurückrollen, wiederherstellen, neu starten, neustarten, herunterfahren, zerstören, vernichten, ausführen, stilllegen, auflösen
@@ -237,6 +237,7 @@ export const GERMAN: Language = {
     ändern, aufmachen, aussuchen, auswählen, benutzen, nutzen, öffnen, tauschen, umstellen, verwenden
     wählen, wechseln`,
   views: `
+    übersetzung, dokumentation, navigation, illustration, animation, präsentation, konfiguration, kompatibilität
     abfahrt, abfuhr, abhängigkeit, ablesung, abonnent, abzeichen, adresse, akkord, akkustand, akt, aktie, aktivität
     album, allergen, allergie, alternative, alternativen, am stück, amt, änderung, änderungen, anfahrt, anforderung
     angebot, anhang, anhänge, ankunft, anleihe, anleitung, anordnung, anschluss, anschlüsse, ansicht, apotheke, archiv
@@ -296,7 +297,6 @@ export const GERMAN: Language = {
     zustand, zusteller, zutat, zweig, zwischenstopp, (?:symptom|daten|speed|geschwindigkeits)-?check
     (?<!an|nach|rück)frage, (?<!feier)abend, -?typ, datum, suche, stellenbeschreibung, tour, status, marken?
     bedeutung, konjugation, geschichte, lage, einheit, gebiet, bestellwert, ticker, spielregel
-    \\S+(?:tion|keit|heit|tät)${NO_DEED}
     equalizer, timer, sitemap
     kritiken, (?<!\\S)gebühren und \\S+, darsteller, formatierung, fahrzeughistorie, faktencheck, künstlerbiografie
     biografie, filialfinder, finder, sitzplatzauswahl, kritik`,

@@ -1,5 +1,5 @@
 import { either } from '../words.ts';
-import { type Language, NO_DEED } from './words.ts';
+import type { Language } from './words.ts';
 
 const THINGS = either(`
   history, logs?, notes?, dates?, status, settings, options, details?, guide, guidelines, lists?, results?, reports?, window, windows, tabs?, session
@@ -255,7 +255,7 @@ export const ENGLISH: Language = {
     (?:start|stop) (?:the |a )?(?:timer|stopwatch|tour|lesson|slideshow|video|playback|practice|demo|tutorial|quiz)
     new (?:game|search|tab|window|note|document|folder|file), draw on (?:the )?map, resume$
     more (?:servings|portions|options|results|photos|info), cast and crew, live (?:ticker|score|map|blog|view)
-    add (?:cc|bcc), (?!thank|cheer|congrat|kudo|bles|deal|bet|vow|alway|let)\\p{L}\\p{L}\\p{L}+(?<!s|u|i|ward)s$
+    add (?:cc|bcc)
     customers .*, enter (?:the |your |a )?(?:postcode|zip(?: code)?|city|address|location|name|date|place|keyword)
     manage (?:my |your )?(?:bookings?|orders?|trips?|reservations?), meet the .*
     (?:try|watch|see) (?:a )?(?:free|sample|trial|demo) (?:lesson|class|chapter|episode|video)
@@ -291,6 +291,7 @@ export const ENGLISH: Language = {
     high, to, lowest, lower, cheapest, live, current, minimum, maximum`,
   handles: `change, choose, modify, open, open up, pick, select, swap, switch, switch to, use`,
   views: `
+    introduction, accommodation, education, illustration, animation, conclusion, photography, geography, terminology, methodology, accessibility, discussion, players, bookmarks, causes, solutions
     about us, absences?, abstract, accessor(?:y|ies), account, achievement, activities, activity, actors?, actresses
     acts?, address, adults?, afternoon, again, agenda, aircraft, airlines?, airports?, aisle, album, allergen
     allowance, aloud, alternative, amenit(?:y|ies), analytics, angles?, answer keys?, appearance, appendices, appendix
@@ -361,7 +362,6 @@ export const ENGLISH: Language = {
     words, works, x-ray, year, zoom, (?:tests?|builds?|jobs?|runs?) that \\S+, (?<!final )answer, (?<!final )answers?
     (?<!re)list, tours?, sheets?, cheat sheets?, routes?, searche?s?, status, units?, facilit(?:y|ies), conjugations?
     colou?rs?, programmes?, programs?, handbook, exchange rates?, currency rates?, brands?, sellers?
-    \\p{L}+(?:tion|sion|ology|graphy|ness|ity)${NO_DEED}
     text colou?rs?, commits?, rates?, histor(?:y|ies), commit history, types?, timers?, equali[sz]er, check, fees?
     charges, trip`,
   closes: `

@@ -1,5 +1,5 @@
 import { either } from '../words.ts';
-import { type Language, NO_DEED } from './words.ts';
+import type { Language } from './words.ts';
 
 const ACTS = either(`
   activar, habilitar, deshabilitar, terminar(?! de ), desplegar(?! (?:el |la |los |las )?(?:menú|lista|todo|opciones|panel)), implementar, revertir, restaurar, reiniciar, destruir, ejecutar, lanzar
@@ -225,6 +225,7 @@ export const SPANISH: Language = {
     abra, abre, abrir, cambia, cambiar, elegir, elige, elija, escoge, escoger, modificar, selecciona
     seleccionar, usar, utilizar`,
   views: `
+    documentación, introducción, ilustración, colección, nutrición, animación, navegación, conclusión, compatibilidad, jugadores, causas
     pisos?
     accesibilidad, accesorio, acciones? (?:cotizadas|destacadas), acordes?, acta, actividad, actores, actos?, actrices
     adjunto, adult[oa], advertencias?, aerolíneas?, aeropuertos?, aforo, agenda, ahorros?, aislamiento, ajuste
@@ -289,9 +290,7 @@ export const SPANISH: Language = {
     viento, viñeta, vinos, visión general, visita virtual, vista, vocabulario, volumen, vuelos?, zona, zoom, [aá]lbum
     términos, preguntas, búsqueda, salidas?, probador, condiciones, playlist, informaci[oó]n, marcas?, colegios?
     escuelas?, significad, tipos? de cambio, paradas?, unidades?, efectos?, rango, document
-    \\p{L}+(?:ción|ciones|sión|dad|dades|logía)${NO_DEED}
-    significados?, tiempo real, panel, código para .*, tipo, ecualizador, temporizador, fechas
-    (?!(?:gracias|adiós|vamos|listos|apuestas|compras|dos|tres|pujas)(?!\\p{L}))\\p{L}\\p{L}\\p{L}+(?<!m)(?:os|as|es)`,
+    significados?, tiempo real, panel, código para .*, tipo, ecualizador, temporizador, fechas`,
   closes: `
     (?:uy.? )?me (?:he )?equivo(?:cado|qué) de botón
     ahora no.*, atrás, aún no, cambié de (?:idea|opinión), cancelar$, cierra$, conservar, déjalo.*

@@ -1,5 +1,5 @@
 import { either } from '../words.ts';
-import { type Language, NO_DEED } from './words.ts';
+import type { Language } from './words.ts';
 
 const ACTS = either(`
   déployer(?! (?:(?:le|la|les) )?(?:menu|liste|tout|toutes|options|panneau)), mettre en (?:production|ligne), activer, terminer, restaurer, rétablir, redémarrer, éteindre, détruire, exécuter, lancer
@@ -222,6 +222,7 @@ export const FRENCH: Language = {
     changer, changez, choisir, choisissez, modifier, modifiez, ouvre
     ouvrez, ouvrir, sélectionner, sélectionnez, utiliser`,
   views: `
+    traduction, introduction, illustration, animation, navigation, compatibilité, joueurs, causes
     appartement
     avant-go[uû]t
     à propos, abonné, absences, accès, accessibilité, accessoire, accompagnements?, achats, acteurs?, actions? cotées
@@ -294,9 +295,7 @@ export const FRENCH: Language = {
     conditions? (?:générales?|d['’]utilisation|de vente), valeurs? (?:nutritionnelles?|énergétiques?), descriptif
     essayage, orthographe, cookies?, marques?, écoles?, unités?, nombre, zone, fourchette, devoirs rendus
     premier message, raccourcis?, distributeur
-    \\p{L}+(?:tion|sion|ité|aison|logie)${NO_DEED}
-    informations?, options?, séances?, égaliseur, minuterie, minuteur, somme, type, meilleurs?
-    (?!(?:merci|allons|vamos|alors|jamais|toujours|dons|achats|paris|soldes|fonds|frais|souscris|inscris|investis|enchéris|vends|rends|remets|soumets|transmets)(?!\\p{L}))\\p{L}\\p{L}\\p{L}+(?<!on|ez|ward)s`,
+    informations?, options?, séances?, égaliseur, minuterie, minuteur, somme, type, meilleurs?`,
   closes: `
     (?:oups.? )?mauvais bouton
     accueil, annuler la (?:saisie|frappe|recherche|sélection|modification), annuler$, bien compris, changé d['’]avis

@@ -1,5 +1,5 @@
 import { either } from '../words.ts';
-import { type Language, NO_DEED } from './words.ts';
+import type { Language } from './words.ts';
 
 const ACTS = either(`
   attiva(?:re)?, disattiva(?:re)?, riavvia(?:re)?, avvia(?:re)? (?:il |la |l['’])?(?:istanza|servizio|server|campagna|diretta), arresta(?:re)?, termina(?:re)?, distruggi, esegui(?:re)?, installa(?:re)?, aggiorna ora, ripristina(?:re)?
@@ -212,6 +212,7 @@ export const ITALIAN: Language = {
     apri, aprire, cambia, cambiare, modifica, modificare, scegli, scegliere, seleziona, selezionare
     usa, usare, utilizza`,
   views: `
+    traduzione, documentazione, introduzione, illustrazione, collezione, animazione, navigazione, conclusione, compatibilità, capacità, nutrizione
     appartament
     abbinament, abbinamenti, accessibilità, accessor, accord[oi] musical, account, acquisti, adesiv, adult, aeroport
     affluenza, agenda, aiuto$, alba, albero genealogico, album, allegat, allegato, allenator, allergen, allergi
@@ -275,7 +276,6 @@ export const ITALIAN: Language = {
     vernic, version, viaggi, viaggiator, vicinato, video, vignett, vini, visita virtuale, visite, vista, vocabolario
     vol[oi], volume, voti, weekend, zona, zoom, domande, località, descrizione, politica, controllo, marche
     significat, movimenti, fermate, unità, intervallo, fascia, statistiche, documenti, conteggio
-    \\p{L}+(?:zione|zioni|sione|sioni|ità|logia)${NO_DEED}
     date, informazioni, commenti, somma, tipo, timer, equalizzatore, spettacol`,
   closes: `
     faccio (?:ancora )?un (?:altro )?giro, (?:ops.? )?ho sbagliato (?:tasto|pulsante)

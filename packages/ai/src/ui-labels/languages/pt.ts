@@ -1,5 +1,5 @@
 import { either } from '../words.ts';
-import { type Language, NO_DEED } from './words.ts';
+import type { Language } from './words.ts';
 
 const ACTS = either(`
   implantar, ativar, desativar, encerrar, terminar(?! de ), reverter, restaurar, reiniciar, destruir, executar, lançar, solicitar, candidatar(?:-se|-me)?, inscrever(?:-se|-me)?
@@ -210,6 +210,7 @@ export const PORTUGUESE: Language = {
     abra, abrir, alterar, altere, escolha, escolher, modificar, mudar, mude, selecionar, selecione
     trocar, troque, usar, utilizar`,
   views: `
+    tradução, documentação, introdução, ilustração, coleção, animação, navegação, conclusão, compatibilidade, jogadores, causas, serviços, nutrição
     apartamento
     aba, aberturas?, aç(?:ão|ões) em alta, acessibilidade, acessório, acompanhamento, acordes?, adult[oa], aeroportos?
     agência, agenda, ajuda, ajuste, álbum, alergênico, alérgeno, alergias?, alteraç(?:ão|ões), alternativa, altura
@@ -276,9 +277,7 @@ export const PORTUGUESE: Language = {
     visita virtual, vista, vistoria, vizinhança, vocabulário, volume, voos?, zoom, status, perguntas?, questão
     questões, horários?, provador, visualização, postage(?:m|ns) (?:antigas?|recentes?|anteriores?), marcas?
     significad, contage(?:m|ns), unidades?, área, faixa, document, picture-in-picture, caixa eletrônico
-    \\p{L}+(?:ção|ções|são|sões|dade|dades|logia)${NO_DEED}
-    significados?, painel, tipo, elenco, equalizador, temporizador, checage, visão geral, datas
-    (?!(?:vamos|compras|apostas|dois|três|lances)(?!\\p{L}))\\p{L}\\p{L}\\p{L}+(?<!m)(?:os|as|es)`,
+    significados?, painel, tipo, elenco, equalizador, temporizador, checage, visão geral, datas`,
   closes: `
     (?:opa.? )?cliquei (?:errado|sem querer)
     agora não.*, ainda não, beleza.? entendi, cancelar$, continuar com (?:minha|meu|o|a) (?:conta|plano|assinatura)

@@ -1,5 +1,3 @@
-import { either } from '../words.ts';
-
 /** What a press on something with such a label does, as far as its words tell. */
 export type Meaning =
   /** Money moves. */
@@ -82,10 +80,3 @@ export interface Language extends Partial<Record<Meaning, string | RegExp>> {
   /** Parts of words by which a line or a field says what something costs, or how much of it. */
   costs?: string;
 }
-
-/** Behind a whole family of nouns, such as all that end in "tion": it names no deed. Such words are alike in many languages. */
-export const NO_DEED = `(?<!(?:${either(`
-  accepta, accetta, aceita, acepta, activ(?!id), aktiva, attiva, ativa, adhes, ades[iao], annul, anula, approb, approv, aprob, aprova, authori, autori[sz], cancel, confirm, conferm
-  contrat, coti[sz]a, d(?:es?|is)instal, delet, demiss, dimis, disdett, dissol, doa, dona, elimin, enrol, evict, exclu, expuls, espuls, implement, inscri, iscriz, invest, invit, liquida
-  matricul, particip, partecip, prenota, public(?!id), pubblica, registr, reinitial, remoc, renovac, resciss?, reserv, resign, resili, retract, revoc, revog, rimoz, soumiss, submis
-  subscri, subskri, souscri, suscri, sottoscri, suppr, supres, soppress, suspens, sospens, termin, transa, valid(?!ad|ita)`)})\\S*)`;
