@@ -118,6 +118,9 @@ export const callTexts = {
     ),
 };
 
+/** A run that was only halted goes on later, and may then want the call again. */
+export const stoppedText = ({ halt }: { halt?: string }): string => (halt ? callTexts.neverRan() : callTexts.stopped());
+
 /** Tells of a call's result after the conversation has moved on without it. */
 export const lateResult = (tool: string, args: string, text: string): string =>
   mt(
