@@ -216,9 +216,9 @@ export function createBotClient(options: BotClientOptions) {
     };
     made.onmessage = ({ data }) => {
       if (ready) expectWithin(SILENCE_MS, 'timeout');
-      heard = Date.now();
       if (typeof data === 'string') hear(data);
       else if (data instanceof ArrayBuffer || ArrayBuffer.isView(data)) show(data);
+      heard = Date.now();
     };
     made.onclose = ({ code }) => {
       // The host refuses in the same way while somebody behind the same address is guessing. `url` learns the truth.

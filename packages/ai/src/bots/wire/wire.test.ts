@@ -168,6 +168,19 @@ it('says "unsure" of what was under way when the host ended, and asks again only
   expect(client.state().reset).toBe(reset + 1);
 });
 
+it('asks nothing again after a sleep in which the host may have dropped its answer', async () => {
+  const { client, world, ran, finish } = setUp();
+  await pass(10);
+  world.slow = true;
+  const sent = outcome(client.rpc('chat.send', { text: 'hi' }));
+  await pass(10);
+  vi.setSystemTime(Date.now() + 20 * 60_000);
+  world.cut();
+  finish();
+  await pass(5000);
+  expect([client.state().online, sent.now, ran]).toEqual([true, 'unsure: ', ['chat.send']]);
+});
+
 it('gives up what waits for a line that does not come back', async () => {
   const { client, world } = setUp();
   await pass(10);
