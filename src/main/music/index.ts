@@ -45,12 +45,12 @@ import { CHANNELS, type EngineSupervisor } from './supervisor.ts';
 export {
   engineAvailable,
   enginePaths,
-  libraryRoot,
   musicStatus,
   sepHome,
   supervisorIfAny,
   withMainClient,
 } from './engine.ts';
+export type { LibraryDirs } from './library-places/index.ts';
 
 type MusicChannel = Extract<keyof Requests, `music:${string}`>;
 
@@ -129,11 +129,12 @@ function registerProjects(list: Projects): void {
   });
 }
 
+export const libraryDirs = createLibraryDirs({
+  root: libraryRoot,
+  query: (method, params) => withMainClient(async (client) => (await client.callRaw(method, params)).result),
+});
+
 function registerSounds(): void {
-  const libraryDirs = createLibraryDirs({
-    root: libraryRoot,
-    query: (method, params) => withMainClient(async (client) => (await client.callRaw(method, params)).result),
-  });
   answer('music:lib-open-url', (_, address) => {
     const url = httpsOnly(address);
     if (url) void openOutside(url);

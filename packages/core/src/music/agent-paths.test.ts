@@ -40,6 +40,7 @@ const cases: Case[] = [
   ['tessik_list_assets', ['dirs'], {}, {}],
   ['tessik_mount_asset', ['path'], { path: 'builtin', probe: 1 }, { path: 'builtin' }],
   ['tessik_mount_asset', ['path'], { path: `${libraryRoot}/a.sf2` }, { path: `${libraryRoot}/a.sf2` }],
+  ['tessik_mount_asset', ['path'], { path: '/mine/x.sfz' }, { path: '/mine/x.sfz' }],
   ['tessik_mount_asset', ['path'], { path: '/Users/me/x.sfz' }, 'path must be inside the project folder or'],
   ['tessik_mount_asset', ['path'], { path: '../x.sfz' }, 'path must be inside the project folder'],
   ['tessik_mount_asset', ['path'], { path: 'x', type: 'VST3' }, 'Third-party plugins'],
@@ -81,7 +82,7 @@ const cases: Case[] = [
 ];
 
 test.each(cases)('%s %j %j', (tool, pathParams, args, wanted) => {
-  const prepare = () => prepareArgs(tool, args, { dir, libraryRoot, pathParams, lang: 'en' });
+  const prepare = () => prepareArgs(tool, args, { dir, libraryRoot, mounts: ['/mine'], pathParams, lang: 'en' });
   if (typeof wanted === 'string') expect(prepare).toThrow(wanted);
   else expect(prepare()).toEqual(wanted);
 });

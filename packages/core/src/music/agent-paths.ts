@@ -9,6 +9,8 @@ export interface PathRules {
   dir: string;
   /** The folder of installed sounds, if there is one. */
   libraryRoot?: string | undefined;
+  /** Folders of the user's own that the sound library uses where they lie. */
+  mounts?: readonly string[] | undefined;
   /** Path arguments as the tool's description lists them. */
   pathParams?: readonly string[] | undefined;
   lang?: keyof Texts;
@@ -24,6 +26,9 @@ const LOOP_TOOLS = new Set([
   'tessik_preview_loop',
   'tessik_loop_library',
 ]);
+
+/** Tools that take any sound as a list of sounds names it. */
+const SOUND_TOOLS = new Set([...LOOP_TOOLS, 'tessik_probe_voicebank']);
 
 /** The song's own files. Only the engine writes them, and no tool reads them. */
 const SONG_FILE = /\.tessik(?:\.history)?\.json$/i;
@@ -86,7 +91,8 @@ const partsOf = (param: string) => param.split(/(?:\[\])?\./) as [name: string, 
  */
 export function prepareArgs(tool: string, given: Record<string, unknown>, rules: PathRules): Record<string, unknown> {
   if (LIBRARY_TOOL_NAMES.has(tool)) return cleanLibraryArgs(tool, given);
-  const { dir, libraryRoot, lang, pathParams = [] } = rules;
+  const { dir, libraryRoot, mounts = [], lang, pathParams = [] } = rules;
+  const sounds = libraryRoot ? [libraryRoot, ...mounts] : mounts;
   const args = { ...given };
   for (const path of pathValues(args, pathParams))
     if (typeof path === 'string' && SONG_FILE.test(resolveIn(dir, path)))
@@ -98,7 +104,7 @@ export function prepareArgs(tool: string, given: Record<string, unknown>, rules:
   const inProject = (value: unknown): value is string =>
     typeof value === 'string' && value !== '' && liesIn(dir, value);
   const inLibrary = (value: unknown): value is string =>
-    typeof value === 'string' && value !== '' && !!libraryRoot && liesIn(libraryRoot, resolveIn(dir, value));
+    typeof value === 'string' && value !== '' && sounds.some((root) => liesIn(root, resolveIn(dir, value)));
   const absolute = (value: string) => resolveIn(dir, value);
 
   if (tool === 'tessik_analyze_audio') {
@@ -132,7 +138,7 @@ export function prepareArgs(tool: string, given: Record<string, unknown>, rules:
     if (loops && typeof value === 'string' && isPackRef(value)) return value;
     if (inProject(value)) return absolute(value);
     const isAbsolute = typeof value === 'string' && isAbsolutePath(value, isWindows(dir));
-    return loops && isAbsolute && inLibrary(value) ? absolute(value) : undefined;
+    return SOUND_TOOLS.has(tool) && isAbsolute && inLibrary(value) ? absolute(value) : undefined;
   };
   for (const param of pathParams) {
     if (HANDLED[tool]?.includes(param)) continue;

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
-import { isPackRef, pathValues, prepareArgs, REFUSALS, type ToolSpec } from '@lumivane/core/music';
+import { isRecord, listOf } from '@lumivane/core/formats';
+import { isPackRef, type LibraryUsage, pathValues, prepareArgs, REFUSALS, type ToolSpec } from '@lumivane/core/music';
 import type { Context, Song } from './contract.ts';
 import { refusal } from './refusal.ts';
 
@@ -75,10 +76,32 @@ export function placeOf(folder: string, path: string): string {
   return forms.find((form) => existsSync(form)) ?? forms[0];
 }
 
+type Mount = LibraryUsage['mounts'][number];
+
+/** In the sound library, what the user has put there. */
+export const SHELF_FILE = 'library.json';
+
+export const mountsIn = (stored: unknown): Mount[] =>
+  listOf(Object(stored).mounts).filter(
+    (one): one is Mount =>
+      isRecord(one) && [one.id, one.path, one.name].every((text) => text && typeof text === 'string'),
+  );
+
+/** Folders of the user's own that the library uses where they lie. */
+function mountedIn(libraryRoot: string): string[] {
+  try {
+    return mountsIn(JSON.parse(readFileSync(join(libraryRoot, SHELF_FILE), 'utf8'))).map(({ path }) => path);
+  } catch {
+    return [];
+  }
+}
+
 /** A pack of the library may lie on another disk, with a link in its place. */
 function inLibrary(libraryRoot: string, path: string): boolean {
   const [pack] = relative(libraryRoot, path).split(sep);
-  return leadsInto(libraryRoot, path) || (pack !== '' && pack !== '..' && leadsInto(join(libraryRoot, pack), path));
+  if (leadsInto(libraryRoot, path) || (pack !== '' && pack !== '..' && leadsInto(join(libraryRoot, pack), path)))
+    return true;
+  return mountedIn(libraryRoot).some((mount) => leadsInto(mount, path));
 }
 
 /**
@@ -117,7 +140,10 @@ export function toolArguments(
   const { libraryRoot } = context.options;
   const agent = isAgent(actor);
   const prepared = agent
-    ? prepareArgs(name, args, { dir: folder, libraryRoot, pathParams, lang: context.lang() })
+    ? prepareArgs(name, args, {
+        ...{ dir: folder, libraryRoot, pathParams, lang: context.lang() },
+        mounts: mountedIn(libraryRoot),
+      })
     : args;
   if (!agent && !confinePaths) {
     for (const path of pathValues(prepared, pathParams)) if (typeof path === 'string') choose(path);

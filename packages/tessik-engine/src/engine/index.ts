@@ -1,5 +1,14 @@
 export { checkerOf } from './arguments.ts';
-export { choose, confine, isAgent, leadsInto, placeNamed, placeOf } from './confine.ts';
+export {
+  choose,
+  confine,
+  isAgent,
+  leadsInto,
+  mountsIn,
+  placeNamed,
+  placeOf,
+  SHELF_FILE,
+} from './confine.ts';
 export type * from './contract.ts';
 export { engineOf, toolSpecsOf } from './create.ts';
 export { freeName, freePlace, inFolder, makeFolderFor } from './free-name.ts';

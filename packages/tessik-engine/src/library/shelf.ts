@@ -1,14 +1,10 @@
 import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { isRecord } from '@lumivane/core/formats';
-import type { Fingerprint, PendingRequest } from '@lumivane/core/music';
-import type { Context } from '../engine/index.ts';
+import type { Fingerprint, LibraryUsage, PendingRequest } from '@lumivane/core/music';
+import { type Context, mountsIn, SHELF_FILE } from '../engine/index.ts';
 
-export interface Mount {
-  id: string;
-  path: string;
-  name: string;
-}
+type Mount = LibraryUsage['mounts'][number];
 
 interface Stored {
   mounts: Mount[];
@@ -73,10 +69,7 @@ function readStored(text: string): Stored {
   const stored: unknown = JSON.parse(text);
   if (!isRecord(stored)) throw new Error('no record');
   return {
-    mounts: listIn(
-      stored.mounts,
-      (one): one is Mount => isRecord(one) && isText(one.id) && isText(one.path) && isText(one.name),
-    ),
+    mounts: mountsIn(stored),
     favorites: listIn(stored.favorites, isText),
     acceptedTerms: listIn(stored.acceptedTerms, isText),
     jobs: listIn(stored.jobs, isJob),
@@ -115,7 +108,7 @@ export class Shelf {
   }
 
   private get file(): string {
-    return join(this.context.options.libraryRoot, 'library.json');
+    return join(this.context.options.libraryRoot, SHELF_FILE);
   }
 
   read(): Promise<Stored> {

@@ -2,6 +2,7 @@ import { cp, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Asset, LibraryReply, ProjectSnapshot } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { folderWith } from '../../../../tests/harness/folder.ts';
 import { pitchAt, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 
 const ERITHACUS = join(import.meta.dirname, '..', '..', 'voices', 'erithacus');
@@ -67,4 +68,21 @@ test('a voice comes with the engine, and tells how low and how high it sings', a
   expect(tables.tracks[trackId].vocal).toEqual({ voicebank: { packId: 'builtin-voice', path: '.' } });
   await expect(mount({ type: 'diffsinger', path: 'builtin' })).rejects.toThrow('no such singer');
   expect(await ask('missing')).toMatchObject({ missing: [] });
+});
+
+test('an agent puts on whatever its list names, also from folders that the user keeps elsewhere', async () => {
+  const own = join(folderWith(), 'my singers');
+  await cp(ERITHACUS, join(own, 'mine'), { recursive: true });
+  await cp(ERITHACUS, join(music.folder, 'sounds', 'pack'), { recursive: true });
+  const agent = <T>(name: string, args: object) =>
+    music.call<T>('project.tool', { name: `tessik_${name}`, args, actor: 'agent:a' });
+  const { id } = await ask('ingest', { path: own });
+  const { assets } = await agent<{ assets: Asset[] }>('list_assets', { types: ['voicebank'], dirs: undefined });
+  expect(assets).toHaveLength(3);
+  for (const { type, path } of assets) {
+    expect(await agent('mount_asset', { type, path })).toHaveProperty('trackId');
+    expect(await agent('probe_voicebank', { path })).toMatchObject({ range: { low: 37 } });
+  }
+  await ask('unmount', { id });
+  await expect(agent('mount_asset', { type: 'utau', path: join(own, 'mine') })).rejects.toThrow('sound library');
 });

@@ -69,9 +69,13 @@ export function assetTools(context: Context): Tool[] {
       types: optional(Type.Array(oneOf(...MOUNTABLE, 'voicebank', 'amp'))),
     },
     pathParams: ['dirs'],
-    run: async ({ folder }, query) => ({
-      assets: await listAssets({ folder, libraryRoot, mounts: await mountedFolders(context) }, query),
-    }),
+    async run({ folder }, query) {
+      const assets = await listAssets({ folder, libraryRoot, mounts: await mountedFolders(context) }, query);
+      // The path in a pack alone would be looked for in the song's folder.
+      return {
+        assets: assets.map((one) => (one.pack && one.path !== BUILT_IN ? { ...one, path: one.absolutePath } : one)),
+      };
+    },
   });
 
   const mountTool = toolOf({

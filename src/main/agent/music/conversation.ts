@@ -4,7 +4,7 @@ import type { McpContent } from '@lumivane/ai/mcp-tools';
 import { MUSIC_MISSING_PROMPT, MUSIC_PROMPT } from '@lumivane/ai/music';
 import type { ProjectMcpTool } from '../../corvash/index.ts';
 import { approveCall, configs } from '../../guard/index.ts';
-import { libraryRoot, withMainClient } from '../../music/index.ts';
+import { libraryDirs, withMainClient } from '../../music/index.ts';
 import { musicHarnessOf } from './harness.ts';
 import { musicOf, musicTurnOf } from './project.ts';
 import { cachedMusicToolSpecs } from './specs.ts';
@@ -46,7 +46,7 @@ export async function sessionMusicTools({ sid, root, asker, preview }: Caller): 
   const tools = await musicTools({
     ...project,
     preview,
-    libraryRoot: libraryRoot(),
+    libraryDirs,
     sub: asker !== undefined,
     ...(!asker && { harness: musicHarnessOf(sid) }),
     turn: () => musicTurnOf(sid),

@@ -37,6 +37,7 @@ async function toolsOf(options: Partial<MusicToolsOpts> = {}, methods = ['agent.
       open: { path: `${dir}/a.tessik.json`, cacheDir: '', assetRoots: [] },
       dir,
       sub: false,
+      libraryDirs: async () => ({ roots: [], mounts: ['/sounds of mine'] }),
       client: run,
       approve,
       log,
@@ -78,14 +79,15 @@ it('starts no engine for a list that is only shown, and no turn or Stop waits lo
   await stopped;
 });
 
-it('asks nobody about references elsewhere, unless the user has chosen them', async () => {
+it('asks nobody about references elsewhere, unless the user has chosen them or their folder', async () => {
   const { call, approve } = await toolsOf();
   const refer = (path: string) =>
     call('tessik_edit', { commands: [{ cmd: 'setMetadata', references: [{ id: 'r', path }] }] });
   await expect(refer('/etc/passwd')).rejects.toThrow('/etc/passwd');
   expect(approve).not.toHaveBeenCalled();
   await refer('/music/mine.wav');
-  expect(approve).toHaveBeenCalledOnce();
+  await refer('/sounds of mine/loop.wav');
+  expect(approve).toHaveBeenCalledTimes(2);
 });
 
 it('names the sound that a track would play', async () => {

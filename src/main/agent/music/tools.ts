@@ -17,6 +17,7 @@ import {
   TessikError,
 } from '@lumivane/core/music';
 import type { EngineClient, ProjectClient } from '@lumivane/tessik-client/client';
+import type { LibraryDirs } from '../../music/index.ts';
 import { makeFolder } from '../../save/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
 import { availableMusicTools, type ClientRunner, cachedMusicToolSpecs, musicToolSpecs } from './specs.ts';
@@ -32,8 +33,8 @@ type Args = Record<string, unknown>;
 export interface MusicToolsOpts {
   open: MusicOpen;
   dir: string;
-  /** The folder of installed sounds, if there is one. */
-  libraryRoot?: string;
+  /** Where instruments and voices lie. */
+  libraryDirs(): Promise<LibraryDirs>;
   /** For a subagent or a worker, which may only read: several writers would tangle their steps of undo. */
   sub: boolean;
   /** The list is only to be shown, which is no reason to start the engine. */
@@ -107,22 +108,17 @@ function forModel(error: unknown): unknown {
 }
 
 /**
- * Refuses links that lead out of the project and the sound library, also in commands, before anybody is asked. The
- * engine looks again when the call runs.
+ * Refuses links that lead out of the project, the first of the folders, and the sound library, also in commands, before
+ * anybody is asked. The engine looks again when the call runs.
  */
-function refuseStrayLinks(
-  args: Args,
-  pathParams: readonly string[],
-  { song }: Held,
-  { dir, libraryRoot }: MusicToolsOpts,
-): void {
+function refuseStrayLinks(args: Args, pathParams: readonly string[], { song }: Held, folders: readonly string[]): void {
   const commands = Array.isArray(args.commands) ? args.commands : [];
   const references = song?.mirror.getRow('project', PROJECT_ROW)?.metadata.references;
   const named = [...pathValues(args, pathParams), ...newPathsOf(commands, references)];
   if (named.length === 0) return;
-  const roots = [dir, ...(libraryRoot ? [libraryRoot] : [])].map(realOf);
+  const roots = folders.map(realOf);
   const leadsOut = (path: unknown) =>
-    typeof path === 'string' && !roots.some((root) => isInside(realOf(resolve(dir, path)), root));
+    typeof path === 'string' && !roots.some((root) => isInside(realOf(resolve(folders[0]!, path)), root));
   const stray = named.find(leadsOut);
   if (stray === undefined) return;
   const path = JSON.stringify(stray);
@@ -171,7 +167,7 @@ async function learnSounds(held: Held, { commands }: Args): Promise<void> {
 
 function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToolsOpts): AgentTool {
   const { name, label, description, parameters, pathParams, card } = decl;
-  const { open, dir, libraryRoot, approve, client } = opts;
+  const { open, dir, approve, client } = opts;
   const names = {
     /** Its file keeps the name that the song had when it was new. */
     get song() {
@@ -183,10 +179,18 @@ function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToo
       held.sounds?.find((sound) => sound.program === program && (sound.bank ?? 0) === bank)?.name,
   };
 
+  /** The library's folders, when a call names what lies outside the project. */
+  async function soundsFor(given: Args): Promise<LibraryDirs> {
+    const project = realOf(dir);
+    const isElsewhere = filesOfCall(given, pathParams, dir).some((file) => !isInside(realOf(file), project));
+    return isElsewhere ? opts.libraryDirs() : { roots: [], mounts: [] };
+  }
+
   async function execute(id: string, given: unknown, signal?: AbortSignal) {
     const lang = getLang() === 'zh' ? 'zh' : 'en';
-    const args = prepareArgs(name, (given ?? {}) as Args, { dir, libraryRoot, pathParams, lang });
-    refuseStrayLinks(args, pathParams, held, opts);
+    const { roots, mounts } = await soundsFor((given ?? {}) as Args);
+    const args = prepareArgs(name, (given ?? {}) as Args, { dir, libraryRoot: roots[0], mounts, pathParams, lang });
+    refuseStrayLinks(args, pathParams, held, [dir, ...roots, ...mounts]);
     if (opts.sub) refuseEditBySub(name, args);
     if (card) await learnSounds(held, args);
     const text = card?.(args, names) ?? { title: label, detail: JSON.stringify(args, null, 2).slice(0, 1500) };

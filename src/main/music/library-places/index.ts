@@ -3,7 +3,7 @@ import { basename, dirname, isAbsolute, join, parse, resolve } from 'node:path';
 import type { LocationPick } from '@lumivane/core/channels';
 import { isInside } from '../../workspace/index.ts';
 
-export { createLibraryDirs } from './folders.ts';
+export { createLibraryDirs, type LibraryDirs } from './folders.ts';
 
 /** The engine's folder in a place that the user has picked, so that nothing there is taken for the engine's own. */
 export const LOCATION_DIR = 'Lumivane Instruments';
