@@ -5,6 +5,7 @@ import { join, resolve, sep } from 'node:path';
 import type { ExtensionInfo } from '@lumivane/core/channels';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { createQueue } from '@lumivane/core/queue';
 import type { GuestSession } from '@lumivane/runtime/guests';
 import { readForChange } from '../records/index.ts';
 import { makeFolder, saveFile } from '../save/index.ts';
@@ -29,13 +30,7 @@ export function createExtensions({ folder, session, fetch }: ExtensionPorts) {
   const loaded = new Map<string, string>();
   const errors = new Map<string, string>();
   let engine: Engine | undefined;
-  let last: Promise<unknown> = Promise.resolve();
-
-  function inTurn<T>(change: () => Promise<T>): Promise<T> {
-    const done = last.then(change);
-    last = done.catch(() => {});
-    return done;
-  }
+  const inTurn = createQueue();
 
   function stateIn(stored: unknown): ExtState | undefined {
     if (!isRecord(stored)) return undefined;

@@ -1,8 +1,10 @@
 // Separate working copies, of subagents and of hub chats: git worktrees below the repository's top.
+
 import { existsSync } from 'node:fs';
 import { lstat, rmdir } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
+import { createQueue } from '@lumivane/core/queue';
 import { readRegular } from '../regular-files/index.ts';
 import { makeFolder, saveFile } from '../save/index.ts';
 import { isInside, realOf } from '../workspace/index.ts';
@@ -26,14 +28,8 @@ interface Copy {
   branch: string;
 }
 
-let lastChange: Promise<unknown> = Promise.resolve();
-
 /** Git stumbles over a working copy that another of its processes has half made or half removed. */
-function oneAtATime<T>(change: () => Promise<T>): Promise<T> {
-  const result = lastChange.then(change);
-  lastChange = result.catch(() => {});
-  return result;
-}
+const oneAtATime = createQueue();
 
 /** Where a project lies in its repository. Null when a copy of that would hold nothing of the project. */
 export async function placeOf(projectRoot: string): Promise<Place | null> {

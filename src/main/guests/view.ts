@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { GuestInput, GuestNews, GuestOrder, GuestPaste, GuestRoom, GuestStatus } from '@lumivane/core/channels';
+import { createQueue } from '@lumivane/core/queue';
 import { type AppWindow, showOpenDialog } from '@lumivane/runtime';
 import type { Clipping, Guest, GuestDialog, GuestFrame } from '@lumivane/runtime/guests';
 import { sendTo } from '../channels/index.ts';
@@ -23,14 +24,8 @@ const STUCK_AFTER = 2000;
 const FREE_DOWNLOADS = 3;
 const NOTHING: Clipping = { text: '', html: '' };
 
-let clipboardFree: Promise<unknown> = Promise.resolve();
-
 /** One use at a time: what is being pasted must not be taken for something copied. */
-function withClipboard(use: () => Promise<void>): Promise<void> {
-  const used = clipboardFree.then(use);
-  clipboardFree = used.catch(() => {});
-  return used;
-}
+const withClipboard = createQueue();
 
 export type GuestView = ReturnType<typeof createView>;
 

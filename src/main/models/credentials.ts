@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { AuthOperationOptions, Credential, CredentialInfo, CredentialStore } from '@earendil-works/pi-ai';
 import { unreadableCopy } from '@lumivane/core/formats';
+import { createQueue } from '@lumivane/core/queue';
 import { inOrder } from '../save/index.ts';
 
 export interface Keychain {
@@ -28,7 +29,7 @@ export class EncryptedStore implements CredentialStore {
   #loaded?: Credentials;
   #loading?: Promise<Credentials>;
   #unreadable = false;
-  #queue: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = createQueue();
 
   constructor(path: string, keychain: Keychain, readOnly = false) {
     this.#path = path;
@@ -71,12 +72,10 @@ export class EncryptedStore implements CredentialStore {
   }
 
   #change<T>(options: AuthOperationOptions | undefined, job: (credentials: Credentials) => Promise<T>): Promise<T> {
-    const turn = this.#queue.then(async () => {
+    return this.#inTurn(async () => {
       options?.signal?.throwIfAborted();
       return job(await this.#current());
     });
-    this.#queue = turn.catch(() => {});
-    return turn;
   }
 
   async #current(): Promise<Credentials> {

@@ -1,6 +1,7 @@
 import { type AppToolDecl, appToolDecl } from '@lumivane/ai/library-tools';
 import type { ExtMode } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
+import { createQueue } from '@lumivane/core/queue';
 import type { AppWindow } from '@lumivane/runtime';
 import { CLI_CLIENT, type ExtContent } from '../../agent-socket/index.ts';
 import type { AppToolOptions } from '../agent/index.ts';
@@ -61,19 +62,13 @@ function declOf(name: string): AppToolDecl {
 
 /** Library tools for outside agents. Calls of all of them run one at a time, so that their changes never interleave. */
 export function createCalls({ store, ask, execWindow, library, executor }: CallPorts) {
-  let last: Promise<unknown> = Promise.resolve();
+  const serial = createQueue();
 
   /** By caller. Each window has its own history, and the user may have gone to another since. */
   const lastChangedIn = new Map<string, AppWindow>();
 
   const windowFor = (sid: string, { name }: AppToolDecl) =>
     execWindow(HISTORY.includes(name) ? lastChangedIn.get(sid) : undefined);
-
-  function serial<T>(job: () => Promise<T>): Promise<T> {
-    const result = last.then(job);
-    last = result.catch(() => {});
-    return result;
-  }
 
   /** Fails once the user has opened another library, which may well have a collection of the same name. */
   function libraryCheck(): () => void {

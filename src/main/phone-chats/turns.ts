@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Harness, RemoteKvrAccepted, RemoteKvrMode, RemoteKvrMoved } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { createQueues } from '@lumivane/core/queue';
 import {
   type Asking,
   askingOf,
@@ -34,14 +35,9 @@ export function createRemoteKvrTurns<Window>(ports: KvrPorts<Window>) {
     string,
     { print: string; receipt: string; vault: string; isFirst: boolean; done: Promise<RemoteKvrAccepted> }
   >();
-  const latest = new Map<string, Promise<unknown>>();
 
   /** A window takes one message and one change of settings for a chat at a time, in the order in which they came. */
-  function inOrder<T>(what: string, work: () => Promise<T>): Promise<T> {
-    const done = (latest.get(what) ?? Promise.resolve()).then(work, work);
-    latest.set(what, done);
-    return done.finally(() => latest.get(what) === done && latest.delete(what));
-  }
+  const inOrder = createQueues();
 
   async function newTarget(chat: SavedChat | undefined, { id, first }: Message, choice: ShapedChoice, asking: Asking) {
     const { project, perm: firstPerm } = first!;

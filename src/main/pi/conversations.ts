@@ -19,6 +19,7 @@ import {
 import { restoredMessages } from '@lumivane/ai/turn';
 import type { BranchMessage, ExtensionEvent, PiTarget, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { createQueue } from '@lumivane/core/queue';
 import { onApp } from '@lumivane/runtime';
 import { broadcast } from '../channels/index.ts';
 import { piRoute } from './credentials.ts';
@@ -64,15 +65,6 @@ const FIRST_TODOS = 'todos:1';
 const IDLE_MS = 600_000;
 /** For how long one start may keep the others waiting. */
 const START_PATIENCE = 20_000;
-
-function createQueue() {
-  let last: Promise<unknown> = Promise.resolve();
-  return <T>(job: () => Promise<T> | T): Promise<T> => {
-    const done = last.then(job);
-    last = done.catch(() => {});
-    return done;
-  };
-}
 
 const live = new Map<string, Conversation>();
 /** Pi reads the files that all conversations share some time after it was spawned. */

@@ -3,6 +3,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { SET_FILE } from '@lumivane/core/formats';
 import { baseName, joinPath, type SourceEntry, setOf, sourceKindOf } from '@lumivane/core/library';
+import { createQueue } from '@lumivane/core/queue';
 import {
   hitKey,
   type IndexItem,
@@ -131,7 +132,7 @@ function removeLastingIndex(place: string): void {
  */
 export function lastingIndex(place: string, { files, identity, readDocument }: LastingPorts) {
   let database = openAnew();
-  let updating: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
 
   function openAnew(): DatabaseSync {
     try {
@@ -289,11 +290,7 @@ export function lastingIndex(place: string, { files, identity, readDocument }: L
      * Follows the files of these sets, or of all. With `isUrgent` no word of what was deleted stays. False where documents
      * have yet to be read. One at a time: two would both add what is new.
      */
-    update(sets?: readonly string[], isUrgent = false): Promise<boolean> {
-      const updated = updating.then(() => follow(sets, isUrgent));
-      updating = updated.catch(() => {});
-      return updated;
-    },
+    update: (sets?: readonly string[], isUrgent = false): Promise<boolean> => inTurn(() => follow(sets, isUrgent)),
 
     async search(query: string, { k, set, cards }: LastingOptions): Promise<SemHit[]> {
       const marks = [...(set ? [PRIVATE + hexOf(set)] : []), ...(cards ? [CARD] : [])].map(quoted);

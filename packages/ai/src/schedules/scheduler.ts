@@ -1,6 +1,7 @@
 import type { RunOutcome, ScheduledTask } from '@lumivane/core/channels';
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { createQueue } from '@lumivane/core/queue';
 import { nextAfterLast, nextInZone, nextRunAt } from './spec.ts';
 
 export interface SchedulerStore {
@@ -43,7 +44,7 @@ function byClock(task: ScheduledTask, now: number): ScheduledTask {
 /** Knows when tasks are due and how their runs ended. What a task does is up to whoever it is dispatched to. */
 export function createScheduler(store: SchedulerStore) {
   let tasks: ScheduledTask[] = [];
-  let queue: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
   let isLoaded = false;
   let started = false;
 
@@ -53,12 +54,10 @@ export function createScheduler(store: SchedulerStore) {
   }
 
   function inOrder<T>(operation: () => T | Promise<T>): Promise<T> {
-    const result = queue.then(async () => {
+    return inTurn(async () => {
       if (!isLoaded) await load();
       return operation();
     });
-    queue = result.catch(() => {});
-    return result;
   }
 
   const replaced = (task: ScheduledTask) => tasks.map((each) => (each.id === task.id ? task : each));

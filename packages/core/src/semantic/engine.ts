@@ -1,3 +1,4 @@
+import { createQueue } from '../queue/index.ts';
 import { type DetectedLang, detectLang } from '../text/index.ts';
 import { bestOf } from './best.ts';
 import type { IndexItem, ItemPlace } from './items.ts';
@@ -71,7 +72,7 @@ export class SemanticEngine {
   private readonly sets = new Map<string, { items: readonly IndexItem[]; languages: LangCounts }>();
   /** Rows of a shard whose card or source is gone. */
   private readonly orphans = new WeakSet<ShardItem>();
-  private loading: Promise<unknown> = Promise.resolve();
+  private readonly inTurn = createQueue();
   private readonly pace: Pace;
 
   constructor(pace: Pace = () => {}) {
@@ -91,7 +92,7 @@ export class SemanticEngine {
    * no items: their rows of the shard are found all the same.
    */
   setSet(set: string, shard: Shard | null, items: readonly IndexItem[], unread?: ReadonlySet<string>): Promise<void> {
-    const done = this.loading.then(async () => {
+    return this.inTurn(async () => {
       await this.replaceItems(set, items);
       if (!shard || !this.store.put(set, shard)) return this.store.drop(set);
       for (const row of shard.items) {
@@ -100,8 +101,6 @@ export class SemanticEngine {
         else this.orphans.add(row);
       }
     });
-    this.loading = done.catch(() => {});
-    return done;
   }
 
   dropSet(set: string): Promise<void> {

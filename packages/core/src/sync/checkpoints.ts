@@ -1,3 +1,4 @@
+import { createQueue } from '../queue/index.ts';
 import type { KeptState, Reached } from './kept-state.ts';
 import type { Local } from './local.ts';
 
@@ -13,7 +14,7 @@ interface Ports {
 /** Keeps what a run has reached, one state after another, for the case that it is cut off. */
 export function createCheckpoints({ local, states, reached, now }: Ports, start: number) {
   let next = start + EVERY;
-  let saving: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
   return {
     /** Listing many files takes longer than that, and has done nothing yet that could be lost. */
     begin(): void {
@@ -22,14 +23,12 @@ export function createCheckpoints({ local, states, reached, now }: Ports, start:
     isDue: (): boolean => now() >= next,
     save(): Promise<void> {
       next = Number.POSITIVE_INFINITY;
-      const saved = saving.then(async () => {
+      return inTurn(async () => {
         const present = reached();
         await Promise.all([local.flush(), local.bases.flush()]);
         await states.save(present);
         next = now() + EVERY;
       });
-      saving = saved.catch(() => {});
-      return saved;
     },
   };
 }

@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '../formats/index.ts';
+import { createQueue } from '../queue/index.ts';
 import { keyOf, topOf } from './paths.ts';
 import type { SyncState } from './state.ts';
 
@@ -81,12 +82,7 @@ export const isDivided = (state: object | undefined): state is DividedState =>
 export function keptState(files: PartFiles, head: StateHead): KeptState {
   /** False once a file was missing or damaged: what the head names need not be there. */
   let isSound = true;
-  let last: Promise<unknown> = Promise.resolve();
-  function inTurn<Result>(act: () => Promise<Result>): Promise<Result> {
-    const result = last.then(act);
-    last = result.catch(() => {});
-    return result;
-  }
+  const inTurn = createQueue();
 
   async function readPart(name: string): Promise<Part | null> {
     const text = await files.read(name);

@@ -13,6 +13,7 @@ import {
   sourceKindOf,
   withMovedSources,
 } from '../library/index.ts';
+import { createQueue } from '../queue/index.ts';
 import type { Local, LocalStat } from './local.ts';
 import { citesAnew, isCard, isSetFile, needsBase, textOfCard } from './merge.ts';
 import { isCanvas } from './paths.ts';
@@ -69,7 +70,7 @@ export function sourceOrigins(
   let surveyed: readonly Entry[] = [];
   /** Not in the entries, so that a merge which has read the card before does not replace it. */
   const rewritten = new Map<string, LocalStat>();
-  let queue: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
 
   const isOwnCard = ({ key, record, remote }: Entry): boolean =>
     isCard(key) && (record ? !record.foreign : !remote || own.has(key));
@@ -224,12 +225,10 @@ export function sourceOrigins(
      * it. Then it fails with status 412, as the run must look again.
      */
     makeRoom(entry: Entry): Promise<never> {
-      const turn = queue.then(async () => {
+      return inTurn(async () => {
         await moveAside(entry);
         throw new StatusError(entry.key, 412);
       });
-      queue = turn.catch(() => {});
-      return turn;
     },
 
     /** Must be known before the first of these is sent, and before others' come to lie among them. */

@@ -14,6 +14,7 @@ import {
   type SongOutline,
   type Tables,
 } from '@lumivane/core/music';
+import { createQueues } from '@lumivane/core/queue';
 import { type Context, freeName, refusal, type Songs } from '../engine/index.ts';
 import { checkAgent } from './agents.ts';
 import {
@@ -110,7 +111,7 @@ export class OpenSongs implements Songs {
   private readonly context: Base;
   private readonly entries = new Map<string, Entry>();
   /** Opening and closing of one file happen one after the other. */
-  private readonly turns = new Map<string, Promise<unknown>>();
+  private readonly inTurn = createQueues();
   private readonly loading = new Map<string, Promise<unknown>>();
   private last = 0;
 
@@ -211,17 +212,6 @@ export class OpenSongs implements Songs {
 
   private withKey(key: string): Entry | undefined {
     return [...this.entries.values()].find((entry) => entry.key === key);
-  }
-
-  private inTurn<T>(key: string, job: () => Promise<T>): Promise<T> {
-    const done = (this.turns.get(key) ?? Promise.resolve()).then(job);
-    const settled = done
-      .catch(() => undefined)
-      .then(() => {
-        if (this.turns.get(key) === settled) this.turns.delete(key);
-      });
-    this.turns.set(key, settled);
-    return done;
   }
 
   private load(path: string, key: string, show?: Show): Promise<OpenSong> {

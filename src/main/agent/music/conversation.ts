@@ -2,6 +2,7 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { musicToolClass } from '@lumivane/ai/guard';
 import type { McpContent } from '@lumivane/ai/mcp-tools';
 import { MUSIC_MISSING_PROMPT, MUSIC_PROMPT } from '@lumivane/ai/music';
+import { createQueue } from '@lumivane/core/queue';
 import type { ProjectMcpTool } from '../../corvash/index.ts';
 import { approveCall, configs } from '../../guard/index.ts';
 import { libraryDirs, withMainClient } from '../../music/index.ts';
@@ -98,7 +99,7 @@ export async function hubMusicTools(sid: string): Promise<ProjectMcpTool[]> {
   if (engine !== 'harness' || !music) return [];
   const path = musicOf(sid)?.open.path;
   const tools = await sessionMusicTools({ sid, root: () => root ?? '' });
-  let last: Promise<unknown> = Promise.resolve();
+  const inOrder = createQueue();
   let calls = 0;
   return tools.map(({ name, label, description, parameters, execute }) => ({
     ...{ name, label, description },
@@ -110,10 +111,7 @@ export async function hubMusicTools(sid: string): Promise<ProjectMcpTool[]> {
         const { content } = await execute(`music-${Date.now()}-${++calls}`, args, signal);
         return content as McpContent[];
       }
-      if (musicToolClass(name, args) === 'read') return run();
-      const done = last.then(run);
-      last = done.catch(() => {});
-      return done;
+      return musicToolClass(name, args) === 'read' ? run() : inOrder(run);
     },
   }));
 }

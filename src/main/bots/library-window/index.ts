@@ -1,6 +1,7 @@
 import type { LibraryPort } from '@lumivane/ai/bots/ports';
 import { libraryProvenance } from '@lumivane/ai/bots/taint';
 import { mt } from '@lumivane/core/i18n';
+import { createQueue } from '@lumivane/core/queue';
 import type { AppWindow } from '@lumivane/runtime';
 import { handle } from '../../channels/index.ts';
 import { recordWrites, requireFolder, tellChangesNow } from '../../library/index.ts';
@@ -24,7 +25,7 @@ export function registerUiHost(deps: Deps) {
   const library = createLibraryWindow(deps.open);
   const ledger = createUndoLedger(deps.undoFolder);
   let current: (Run & { touched: Set<string> }) | undefined;
-  let tail: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
 
   handle('bot:app-tool:ready', library.ready);
   handle('bot:app-tool:done', library.done);
@@ -62,11 +63,7 @@ export function registerUiHost(deps: Deps) {
     };
 
   const uiHost: LibraryPort = {
-    call(...call) {
-      const result = tail.then(callOne(deps.vaultRoot(), ...call));
-      tail = result.catch(() => {});
-      return result;
-    },
+    call: (...call) => inTurn(callOne(deps.vaultRoot(), ...call)),
     rewind: (runId) => ledger.rewind({ runId, root: deps.vaultRoot() }, deps.broadcast),
     former: (runId, path) => ledger.former({ runId, root: deps.vaultRoot() }, path),
   };

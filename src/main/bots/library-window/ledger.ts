@@ -1,6 +1,7 @@
 import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { nameWithEnding } from '@lumivane/core/library';
+import { createQueue } from '@lumivane/core/queue';
 import { decodeText } from '@lumivane/core/text';
 import { toDiskPath } from '../../disk-names/index.ts';
 import { outdatedIn, patiently, versionAt } from '../../regular-files/index.ts';
@@ -70,12 +71,7 @@ function placeIn(root: string, rel: string): string {
 
 /** What runs wrote in the library, so that it can be taken back. `folderOf` gives the folder of a library's records. */
 export function createUndoLedger(folderOf: (root: string) => string) {
-  let tail: Promise<unknown> = Promise.resolve();
-  function inLedger<Result>(step: () => Promise<Result>): Promise<Result> {
-    const result = tail.then(step);
-    tail = result.catch(() => {});
-    return result;
-  }
+  const inLedger = createQueue();
 
   const copiesOf = ({ runId, root }: Run) => join(folderOf(root), runId);
   const fileOf = (run: Run) => `${copiesOf(run)}.json`;

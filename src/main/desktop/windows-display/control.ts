@@ -1,6 +1,7 @@
 import type { AdDisplay } from '@lumivane/ai/desktop';
 import type { ScreenDisplay } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
+import { createQueue } from '@lumivane/core/queue';
 import { PNP_PS, type PnpDevice, parsePnp, vddOld, vddPnpState } from './devices.ts';
 import { DISPLAYS_PS } from './display-query.ts';
 import { type InstallPorts, installDriver } from './install.ts';
@@ -43,14 +44,8 @@ export function createWinScreen(deps: WinScreenDeps) {
   const { pipe, ps, sleep } = deps;
   const isWindows = deps.platform === 'win32';
   let known: { devices: PnpDevice[]; at: number } | undefined;
-  let queue: Promise<unknown> = Promise.resolve();
-
   /** The driver restarts while it is installed and when it gets a display: never both at once. */
-  function inTurn<Result>(job: () => Promise<Result>): Promise<Result> {
-    const result = queue.then(job);
-    queue = result.catch(() => {});
-    return result;
-  }
+  const inTurn = createQueue();
 
   async function readDevices(): Promise<PnpDevice[]> {
     const devices = parsePnp(await ps(PNP_PS, DEVICES_MS));

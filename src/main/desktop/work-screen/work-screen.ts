@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { type AdWindow, appKey, quoted } from '@lumivane/ai/desktop';
 import type { ScreenDisplay, WorkScreenStatus } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
+import { createQueue } from '@lumivane/core/queue';
 import type { Moved, ScreenSel, WorkScreen, WorkScreenOptions } from '../ports.ts';
 import { isMinimised, isTiny, liesIn } from '../rects.ts';
 import { createRecord, isSameWindow } from './record.ts';
@@ -62,14 +63,8 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
   let vanished = 0;
   let idle: NodeJS.Timeout | undefined;
   let retries = 0;
-  let last: Promise<unknown> = Promise.resolve();
-
   /** Conversations share the screen, so one thing happens after the other. */
-  function queued<Result>(job: () => Promise<Result>): Promise<Result> {
-    const result = last.then(job);
-    last = result.catch(() => {});
-    return result;
-  }
+  const queued = createQueue();
 
   const windowsOrNone = () => windows().catch((): AdWindow[] => []);
   const topology = async () => {

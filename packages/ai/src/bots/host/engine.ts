@@ -17,6 +17,7 @@ import type {
   TaintEntry,
 } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
+import type { Queue } from '@lumivane/core/queue';
 import type {
   AuditEvent,
   BotPorts,
@@ -37,7 +38,6 @@ import type { Notices } from './notices.ts';
 import type { HostOptions } from './options.ts';
 import { HostError } from './params.ts';
 import type { PhonePushes } from './push.ts';
-import type { Queue } from './queue.ts';
 import type { SafeStore } from './rules.ts';
 import type { ScreenDesk } from './screens.ts';
 import type { ChatTexts } from './search.ts';

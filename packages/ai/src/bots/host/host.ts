@@ -9,6 +9,7 @@ import {
   type RunId,
 } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
+import { createQueue } from '@lumivane/core/queue';
 import type { LockResult, VaultRef } from '../ports/index.ts';
 import { createUsageLedger } from '../usage/index.ts';
 import { createClients, type HostClient } from './clients.ts';
@@ -19,7 +20,6 @@ import { leaveLibrary, mountLibrary, quitLibrary } from './mount.ts';
 import { createNotices } from './notices.ts';
 import type { HostOptions } from './options.ts';
 import { createPhonePushes, pushPhones } from './push.ts';
-import { createQueue } from './queue.ts';
 import { handleRequest } from './requests.ts';
 import { runDueRoutines } from './routine-runs.ts';
 import { stopWatching } from './screen-frames.ts';

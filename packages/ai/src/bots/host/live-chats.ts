@@ -1,6 +1,6 @@
 import type { BotChat, BotId } from '@lumivane/core/bots';
+import { createSharedQueue } from '@lumivane/core/queue';
 import type { LiveChat, VaultState } from './engine.ts';
-import { createSharedQueue } from './queue.ts';
 
 function liveChat(chat: BotChat): LiveChat {
   const { alone, together } = createSharedQueue();

@@ -1,5 +1,6 @@
 import { type BotEvent, type BotId, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
+import { createQueue } from '@lumivane/core/queue';
 import { createGateway } from '../gateway/index.ts';
 import type { DefinitionStore, VaultRef } from '../ports/index.ts';
 import { createBotRuns } from '../runs/index.ts';
@@ -16,7 +17,6 @@ import { noteHelpers } from './handoffs.ts';
 import { botOfItem, leaveInbox } from './inbox.ts';
 import { loadChats } from './live-chats.ts';
 import { propose } from './proposals.ts';
-import { createQueue } from './queue.ts';
 import { settleRoutineRuns } from './routine-runs.ts';
 import { refreshDue } from './routines.ts';
 import { allowAlways, countHits, rulesView, safeStore } from './rules.ts';

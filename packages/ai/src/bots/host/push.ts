@@ -1,6 +1,6 @@
 import { BOT_MS, type PendingCard } from '@lumivane/core/bots';
+import { createQueue, type Queue } from '@lumivane/core/queue';
 import type { Engine, VaultState } from './engine.ts';
-import { createQueue, type Queue } from './queue.ts';
 
 interface Unseen {
   library: VaultState;

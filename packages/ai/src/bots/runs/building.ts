@@ -11,6 +11,7 @@ import {
 } from '@lumivane/core/bots';
 import type { AgentEvent } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { createQueues } from '@lumivane/core/queue';
 import { modelBeside } from '../../local-host/index.ts';
 import { type Message, textOf, toolCallsOf } from '../../messages/index.ts';
 import { addUsage } from '../../metrics/index.ts';
@@ -25,7 +26,6 @@ import { batchOf, holdsCards, storedMessages, withoutResult } from './history.ts
 import { judgeApproval, judgeDuty, judgeRules, outsideKinds } from './judge.ts';
 import { onAgentEvent, onSubEvent } from './lines.ts';
 import { createRepeats } from './repeats.ts';
-import { createQueues } from './serial.ts';
 import type { RunState } from './state.ts';
 import { callTexts } from './texts.ts';
 import { type BotToolWrapper, wrapBotTool } from './wrapper.ts';

@@ -1,11 +1,11 @@
 import type { BotRun, ChatGrants, RunId } from '@lumivane/core/bots';
+import { createQueues } from '@lumivane/core/queue';
 import type { Message } from '../../messages/index.ts';
 import { restoredMessages } from '../../turn/index.ts';
 import { headOf } from '../lines/index.ts';
 import type { BotPorts, RunFile, RunFilter, RunHead, VaultStore } from '../ports/index.ts';
 import { readLedger } from './history.ts';
 import { createKeptWrites } from './kept.ts';
-import { createQueues } from './serial.ts';
 
 /** By store: when a library is closed and opened again, what the disk has not taken yet goes on waiting. */
 const keptWrites = new WeakMap<VaultStore['runs'], ReturnType<typeof createKeptWrites>>();

@@ -1,8 +1,8 @@
 import type { BotRun, NewBotLine, RunId } from '@lumivane/core/bots';
+import { createQueues } from '@lumivane/core/queue';
 import type { RunContext } from './context.ts';
 import { createRunQueue } from './queue.ts';
 import { createRecords } from './records.ts';
-import { createQueues } from './serial.ts';
 import type { BotRunsOptions, RunEnd } from './types.ts';
 
 /** What all that happens to the runs of one library shares. */

@@ -1,5 +1,6 @@
 import type { BotRule, RuleBook, RulesView } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
+import { createQueue } from '@lumivane/core/queue';
 import type { SealPort, VaultRef, VaultStore } from '../ports/index.ts';
 import { bookHash, sealed, verifySeal } from './seal.ts';
 
@@ -33,13 +34,7 @@ export function createSealedRules({ library, store, port, now, log, changed, con
   let good: { ask: BotRule[]; updated: number } | undefined;
   let broken: RulesView['broken'];
   let rev: string | undefined;
-  let queue: Promise<unknown> = Promise.resolve();
-
-  function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
-    const result = queue.then(step);
-    queue = result.catch(() => {});
-    return result;
-  }
+  const inTurn = createQueue();
 
   async function save(book: RuleBook): Promise<void> {
     await store.saveRules(sealed(book, await port.key(), library.key));

@@ -1,5 +1,6 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import type { BotCard, BotChatCard, BotConfig, BotEvent, NewBotLine } from '@lumivane/core/bots';
+import { createQueue } from '@lumivane/core/queue';
 import type { PermAction } from '../../guard/index.ts';
 import { createMemoryClock, createMemoryPorts, createMemoryVault } from '../in-memory/index.ts';
 import type { BotPorts, Gateway, VaultStore } from '../ports/index.ts';
@@ -134,15 +135,14 @@ export function createLife(world: World, { diesAt = Number.POSITIVE_INFINITY, is
     return { verdict: 'allow', why: 'default' };
   };
 
-  let lastLine: Promise<unknown> = Promise.resolve();
+  const inOrder = createQueue();
   function emit(_bot: string, chatId: string, line: NewBotLine, strict = false): Promise<boolean> {
-    const written = lastLine.then(async () => {
+    const written = inOrder(async () => {
       const [last] = await store.chats.events(BOT, chatId, { limit: 1 });
       const event = { ...line, seq: (last?.seq ?? 0) + 1, at: clock.now(), chatId } as BotEvent;
       await store.chats.append(BOT, chatId, [event]);
       return true;
     });
-    lastLine = written.catch(() => {});
     return strict ? written : written.catch(() => false);
   }
 

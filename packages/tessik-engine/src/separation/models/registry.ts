@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Texts } from '@lumivane/core/music';
+import { createQueue } from '@lumivane/core/queue';
 import type { Context } from '../../engine/index.ts';
 import type { Inspected } from '../tasks.ts';
 import { type Findings, inspectFiles, versionOf } from './inspection.ts';
@@ -54,7 +55,7 @@ export class Registry {
   readonly path: string;
   private readonly save: Context['ports']['save'];
   private stored: Promise<Stored> | undefined;
-  private last: Promise<unknown> = Promise.resolve();
+  private readonly inTurn = createQueue();
   private written: Promise<void> = Promise.resolve();
   private models: Model[] | undefined;
 
@@ -87,9 +88,7 @@ export class Registry {
 
   /** Looks for models in all folders that were ever named. One search at a time. */
   list(places: Places, signal: AbortSignal): Promise<Listing> {
-    const listed = this.last.then(() => this.search(places, signal));
-    this.last = listed.catch(() => undefined);
-    return listed;
+    return this.inTurn(() => this.search(places, signal));
   }
 
   /** A model that can be named in a request. */

@@ -2,8 +2,10 @@
  * The library's own history knows only cards and maps. What an agent does to sets, sources and folders is kept here, in
  * step with that history, so that an undo takes back what was really done last.
  */
+
 import { mt } from '@lumivane/core/i18n';
 import type { UndoStep, Vault } from '@lumivane/core/library';
+import { createQueue } from '@lumivane/core/queue';
 import { cleanErrorText, refreshUndo, registerUndoScope } from '../../frame/app/index.ts';
 import { app, library } from './library.ts';
 
@@ -24,14 +26,10 @@ interface FileStep {
 
 const done: FileStep[] = [];
 const undone: FileStep[] = [];
-let queue: Promise<unknown> = Promise.resolve();
+const queue = createQueue();
 let isOffered = false;
 
-function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-  const result = queue.then(work).finally(refreshUndo);
-  queue = result.catch(() => {});
-  return result;
-}
+const inTurn = <Result>(work: () => Promise<Result>): Promise<Result> => queue(() => work().finally(refreshUndo));
 
 function nextFileStep(redo: boolean): FileStep | undefined {
   const { vault } = app();

@@ -1,6 +1,7 @@
 import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { SetEntry, Vault } from '@lumivane/core/library';
+import { createQueue } from '@lumivane/core/queue';
 import {
   cardImageItems,
   cardItems,
@@ -39,7 +40,7 @@ export interface PageIndex {
 }
 
 let open: { vault: Vault; engine: SemanticEngine; sets: Map<string, IndexedSet> } | undefined;
-let building: Promise<unknown> = Promise.resolve();
+const inTurn = createQueue();
 
 function forgetShards(paths: string[]): void {
   for (const [set, folder] of paths.map((path) => path.split('/'))) {
@@ -96,11 +97,8 @@ async function build(vault: Vault, withNotes: boolean): Promise<PageIndex> {
 }
 
 /** The index of a page without a main process: cards and texts by keywords, and the shards that sync brought. */
-export function buildPageIndex(vault: Vault, withNotes: boolean): Promise<PageIndex> {
-  const built = building.then(() => build(vault, withNotes));
-  building = built.catch(() => {});
-  return built;
-}
+export const buildPageIndex = (vault: Vault, withNotes: boolean): Promise<PageIndex> =>
+  inTurn(() => build(vault, withNotes));
 
 /** Null when the computer can't be reached. */
 type AskComputer = (query: string) => Promise<{ modelKey: string; vector: Float32Array } | { error: string } | null>;

@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { joinPath, type Vault } from '@lumivane/core/library';
+import { createQueue } from '@lumivane/core/queue';
 import { createStore } from 'zustand';
 import { cleanErrorText, keepSaving, noteUnsaved, type Unsaved } from '../../frame/app/index.ts';
 import { saveAfter } from '../../kit/controls/index.ts';
@@ -43,7 +44,7 @@ export class EditedSource<Value> {
   readonly #id = `source ${++count}`;
   #holders = 0;
   #stopFollowing: (() => void) | undefined;
-  #queue: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = createQueue();
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   /** The one that all views of this window share. */
@@ -156,12 +157,6 @@ export class EditedSource<Value> {
     save: () => this.#inTurn(() => this.#write()),
     text: () => (this.value === undefined ? '' : this.#format.words(this.value)),
   };
-
-  #inTurn(job: () => Promise<unknown>): Promise<unknown> {
-    const done = this.#queue.then(job);
-    this.#queue = done.catch(() => {});
-    return done;
-  }
 
   #follow(): void {
     let version: number | undefined;

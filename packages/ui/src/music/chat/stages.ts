@@ -1,5 +1,6 @@
 import { translated } from '@lumivane/core/i18n';
 import { STAGE_NAMES, type StageName, type StageStatus } from '@lumivane/core/music';
+import { createQueue } from '@lumivane/core/queue';
 import { currentProject, stageRequest } from '../session/index.ts';
 import { useProducePanel } from '../state/index.ts';
 
@@ -15,7 +16,7 @@ export async function askStatus(): Promise<StageStatus | null> {
 }
 
 let latest = 0;
-let last: Promise<unknown> = Promise.resolve();
+const inTurn = createQueue();
 
 const POLL_MS = 300;
 const pause = () => new Promise((done) => setTimeout(done, POLL_MS));
@@ -43,7 +44,5 @@ async function settle(on: boolean, isCurrent: () => boolean, wait: number): Prom
  */
 export function setUnattendedStall(on: boolean, wait = 0): Promise<boolean> {
   const own = ++latest;
-  const done = last.then(() => settle(on, () => own === latest, wait));
-  last = done.catch(() => {});
-  return done;
+  return inTurn(() => settle(on, () => own === latest, wait));
 }

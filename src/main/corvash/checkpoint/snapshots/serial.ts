@@ -1,13 +1,7 @@
-const lastJobs = new Map<string, Promise<unknown>>();
+import { createQueues } from '@lumivane/core/queue';
 
 /** Runs a job when all that were queued under its key have settled. */
-export function serial<T>(key: string, job: () => Promise<T>): Promise<T> {
-  const result = (lastJobs.get(key) ?? Promise.resolve()).then(job);
-  const forget = () => void (lastJobs.get(key) === settled && lastJobs.delete(key));
-  const settled: Promise<void> = result.then(forget, forget);
-  lastJobs.set(key, settled);
-  return result;
-}
+export const serial = createQueues();
 
 /** Works on `size` items at a time, and fails only when nothing is under way any more. */
 export async function inBatches<T, R>(items: T[], size: number, work: (item: T) => Promise<R>): Promise<R[]> {

@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
+import { createQueue } from '@lumivane/core/queue';
 import { mergeTexts } from '@lumivane/core/text';
 import { keepSaving, noteUnsaved, type Unsaved } from '../../../frame/app/index.ts';
 import { saveAfter } from '../../../kit/controls/index.ts';
@@ -38,7 +39,7 @@ export class NoteDraft {
   readonly #listeners = new Set<() => void>();
   #base: string;
   /** Reading and writing take turns. */
-  #queue: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = createQueue();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #typedSince: number | undefined;
   #versionAt = Number.NEGATIVE_INFINITY;
@@ -107,12 +108,6 @@ export class NoteDraft {
 
   #changed(): void {
     for (const listener of [...this.#listeners]) listener();
-  }
-
-  #inTurn(work: () => Promise<void>): Promise<void> {
-    const done = this.#queue.then(work);
-    this.#queue = done.catch(() => {});
-    return done;
   }
 
   async #versionWhenDue(text: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { noteHistoryFolder, type VaultFS } from '@lumivane/core/library';
+import { createQueue } from '@lumivane/core/queue';
 import { parseLibraryArg } from '../../pane-tabs/index.ts';
 
 export const KEPT_VERSIONS = 50;
@@ -20,11 +21,11 @@ export async function listNoteVersions(fs: VaultFS, ref: string): Promise<NoteVe
 export const readNoteVersion = (fs: VaultFS, ref: string, id: string): Promise<string | null> =>
   fs.readText(versionPath(ref, id));
 
-let queue: Promise<unknown> = Promise.resolve();
+const inTurn = createQueue();
 
 /** Keeps the text as the newest version, unless it is blank or that already. */
 export function saveNoteVersion(fs: VaultFS, ref: string, text: string, time = Date.now()): Promise<void> {
-  const saving = queue.then(async () => {
+  return inTurn(async () => {
     if (!parseLibraryArg(ref) || text.trim() === '') return;
     const versions = await listNoteVersions(fs, ref);
     const [newest] = versions;
@@ -32,6 +33,4 @@ export function saveNoteVersion(fs: VaultFS, ref: string, text: string, time = D
     await fs.writeText(versionPath(ref, `${Math.max(time, (newest?.at ?? 0) + 1)}.md`), text);
     await Promise.allSettled(versions.slice(KEPT_VERSIONS - 1).map(({ id }) => fs.remove(versionPath(ref, id))));
   });
-  queue = saving.catch(() => {});
-  return saving;
 }

@@ -1,6 +1,7 @@
 import { unreadableCopy } from '@lumivane/core/formats';
 import { type InkDoc, isUnreadableInk, mergeInkDoc, rebaseInk, reconcileInk, sameInk } from '@lumivane/core/ink';
 import { annotatedName, baseName, isAnnotationPath, type Vault } from '@lumivane/core/library';
+import { createQueue } from '@lumivane/core/queue';
 import { fileText } from './file-text.ts';
 
 /** Makes a document of a file's text, null for no file. Never fails. */
@@ -61,7 +62,7 @@ export class InkFile<T extends InkDoc> {
   private added: string | undefined;
   private editedAt = 0;
   private recheck: ReturnType<typeof setTimeout> | undefined;
-  private queue: Promise<unknown> = Promise.resolve();
+  private readonly inTurn = createQueue();
 
   constructor(vault: Vault, set: string, path: string, parse: ParseInk<T>, ports: InkFilePorts) {
     this.vault = vault;
@@ -98,12 +99,6 @@ export class InkFile<T extends InkDoc> {
     this.editedAt = performance.now();
     this.ports.changed();
     this.ports.unsaved(() => this.inTurn(() => this.write()));
-  }
-
-  private inTurn(job: () => Promise<void>): Promise<void> {
-    const done = this.queue.then(job);
-    this.queue = done.catch(() => {});
-    return done;
   }
 
   private lookAgainLater(): void {

@@ -24,3 +24,15 @@ export function createSharedQueue(): { alone: Queue; together: Queue } {
     },
   };
 }
+
+/** A queue for each key. Jobs of different keys don't wait for each other. */
+export function createQueues(): <Result>(key: string, job: () => Result | Promise<Result>) => Promise<Result> {
+  const last = new Map<string, Promise<unknown>>();
+  return (key, job) => {
+    const result = (last.get(key) ?? Promise.resolve()).then(job);
+    const forget = () => void (last.get(key) === settled && last.delete(key));
+    const settled: Promise<void> = result.then(forget, forget);
+    last.set(key, settled);
+    return result;
+  };
+}
