@@ -48,7 +48,7 @@ export function ContentsRow<Item extends Entry<Item>>(props: ContentsRowProps<It
           <ChevronRight size={14} aria-hidden />
         </button>
         <button type="button" className="read-goto" aria-current={isActive || undefined} onClick={() => onGoto(item)}>
-          <InlineMarkdown text={item.title} />
+          <InlineMarkdown text={item.title} plain />
           {place && <span className="read-number">{place(item)}</span>}
         </button>
       </div>

@@ -38,6 +38,11 @@ test.each([
   expect(liteMarkdown(text)).toBe(html);
 });
 
+test('a title from a table of contents has formulas only', () => {
+  const shown = liteMarkdown('*-Homomorphisms of C*-algebras, ``ideals`` & $x$', true, false);
+  expect(shown).toMatch(/^\*-Homomorphisms of C\*-algebras, ``ideals`` &amp; <span class="katex/);
+});
+
 test('a title sets its formulas, on request all of them in the line', () => {
   expect(formula(liteMarkdown('let $x$ be'))).toBe('x');
   expect(liteMarkdown('\\[a\\]')).toContain('katex-display');

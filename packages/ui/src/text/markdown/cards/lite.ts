@@ -38,10 +38,14 @@ export function liteMarks(text: string): string {
   return putBack(html, images, '\ue002', '\ue003');
 }
 
-/** `liteMarks` with formulas; with `inlineOnly` display formulas stay in the line too. */
-export function liteMarkdown(text: string, inlineOnly = false): string {
+/**
+ * `liteMarks` with formulas; with `inlineOnly` display formulas stay in the line too. A text that isn't `marked` holds no
+ * Markdown but its formulas.
+ */
+export function liteMarkdown(text: string, inlineOnly = false, marked = true): string {
   const kept: string[] = [];
-  const cut = text.replace(pieces, (_, code, dollars, brackets, inline, parentheses) => {
+  const cut = text.replace(pieces, (whole, code, dollars, brackets, inline, parentheses) => {
+    if (code !== undefined && !marked) return whole;
     if (brackets && !isFormula(brackets, true)) return `[${brackets}]`;
     if (parentheses && !isFormula(parentheses, false)) return `(${parentheses})`;
     const display = dollars ?? brackets;
@@ -49,5 +53,5 @@ export function liteMarkdown(text: string, inlineOnly = false): string {
     else kept.push(renderTex(display ?? inline ?? parentheses, display !== undefined && !inlineOnly));
     return `\ue000${kept.length - 1}\ue001`;
   });
-  return putBack(liteMarks(cut), kept, '\ue000', '\ue001');
+  return putBack(marked ? liteMarks(cut) : escapeHtml(cut), kept, '\ue000', '\ue001');
 }

@@ -52,12 +52,14 @@ export function MarkdownCard({ text, className, fitMin = 0.55, ...place }: Markd
 
 export interface InlineMarkdownProps extends MarkdownPlace {
   text: string;
+  /** A text that is no Markdown, and has formulas only. */
+  plain?: boolean;
   className?: string;
 }
 
 /** A one-line text such as a title, with its marks, code and formulas. */
-export function InlineMarkdown({ text, className, set, webImages }: InlineMarkdownProps): ReactElement {
-  const html = useMemo(() => liteMarkdown(shownPart(text), true), [text]);
+export function InlineMarkdown({ text, plain = false, className, set, webImages }: InlineMarkdownProps): ReactElement {
+  const html = useMemo(() => liteMarkdown(shownPart(text), true, !plain), [text, plain]);
   const reference = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => {
     if (!reference.current) return;
