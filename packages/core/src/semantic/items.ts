@@ -1,7 +1,7 @@
 import { type Card, cardKey, isInnerPath } from '../formats/index.ts';
 import { joinPath, type SourceEntry, type SourceKind } from '../library/index.ts';
 import { parseCues } from '../media/index.ts';
-import { plainText } from '../text/index.ts';
+import { plainLine, plainText } from '../text/index.ts';
 import { chunksOf, estimateTokens, isFence, LONGEST_CHUNK, linesOf } from './chunks.ts';
 
 /** What a hit shows of an item, and where it leads. */
@@ -133,11 +133,7 @@ function* sectionsOf(text: string, heading: RegExp): Generator<{ title?: string;
     const found = inCode || line.length > LONGEST_HEADING ? null : heading.exec(line);
     if (!found) continue;
     yield { title, text: text.slice(start, at), at: start };
-    title = found[1]!
-      .trimEnd()
-      .replace(/[ \t]#+$|\}\s*\\label\{.*/, '')
-      .replace(/[*_`$]/g, '')
-      .trim();
+    title = plainLine(found[1]!.trimEnd().replace(/[ \t]#+$|\}\s*\\label\{.*/, ''));
     start = at + line.length + 1;
   }
   yield { title, text: `${text.slice(start)}\n`, at: start };

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { cleanTranslation } from './clean-translation.ts';
 import { decodeText } from './decode.ts';
 import { detectLang } from './detect-lang.ts';
+import { plainLine } from './inline-marks.ts';
 import { isInName } from './spellings.ts';
 
 const utf8 = (text: string) => [...new TextEncoder().encode(text)];
@@ -62,4 +63,14 @@ describe('cleanTranslation', () => {
   ])('%j for %j in %s', (answer, original, target, expected) => {
     expect(cleanTranslation(answer, original, target)).toBe(expected);
   });
+});
+
+it.each([
+  ['C*-algebras and W*-algebras', 'C*-algebras and W*-algebras'],
+  ['A* 与 **IDA*** 搜索', 'A* 与 IDA* 搜索'],
+  ['x**2 + a_b > 3 in C#, $5 or $10', 'x**2 + a_b > 3 in C#, $5 or $10'],
+  ['## The *snake_case* rule of `my_name`', 'The snake_case rule of my_name'],
+  ['> ==Limits== of $x_1$,\n_and_ \\*more\\*', 'Limits of x_1, and *more*'],
+])('the line %j reads %j without its formatting', (markdown, plain) => {
+  expect(plainLine(markdown)).toBe(plain);
 });

@@ -1,15 +1,17 @@
 import type { Card, CardLink } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type CardLibrary, RELATION_KINDS } from '@lumivane/core/relations';
+import { plainLine } from '@lumivane/core/text';
 
 const LONGEST = 80;
+/** Marks may end far behind the part that shows. */
+const LONGEST_READ = 1000;
 
 /** What a card is about, without the signs of its formatting. */
 export function cardName(card: Card | undefined): string {
   if (!card) return tx('这张卡片不在了');
-  const words = (card.title || card.excerpt || card.note).slice(0, LONGEST);
-  const plain = words.replace(/\\([!-/:-@[-`{-~])|[*_`#$>]+/g, '$1').replace(/\s+/g, ' ');
-  return plain.trim() || (card.relation ? tx('关系卡片') : card.image ? tx('图片') : tx('空卡片'));
+  const name = plainLine((card.title || card.excerpt || card.note).slice(0, LONGEST_READ)).slice(0, LONGEST);
+  return name || (card.relation ? tx('关系卡片') : card.image ? tx('图片') : tx('空卡片'));
 }
 
 /** `v` is a built-in kind or the key of a relation card. */

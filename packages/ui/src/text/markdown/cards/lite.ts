@@ -1,4 +1,4 @@
-import { addressOfNamed, isPictureName } from '@lumivane/core/text';
+import { addressOfNamed, inlineMarks, isPictureName } from '@lumivane/core/text';
 import { escapeHtml, renderTex } from '../../../kit/typeset/index.ts';
 import { isFormula } from '../formulas.ts';
 
@@ -6,15 +6,11 @@ import { isFormula } from '../formulas.ts';
 const pieces =
   /`([^`\n]+)`|\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\]|(?<![\\$])\$(?![\s$])([^$\n]*?[^\s$\\])\$(?!\d)|\\\(([\s\S]+?)\\\)/g;
 
-/** Signs beside a Latin letter or a digit are the text's own, as in "C*-algebra", "x**2" or "a==b". */
 const marks: [RegExp, string][] = [
-  [/(?<![a-z\d*])\*\*\*(?![\s*])([^\n]*?[^\s*])\*\*\*(?![a-z\d*])/gi, '<b><i>$1</i></b>'],
-  [/(?<![a-z\d*])\*\*(?!\s)([^\n]*?\S)\*\*(?![a-z\d*])/gi, '<b>$1</b>'],
-  [/(?<![a-z\d~])~~(?![\s~])([^\n]*?[^\s~])~~(?![a-z\d~])/gi, '<del>$1</del>'],
-  [/(?<![a-z\d=])==(?![\s=])([^\n]*?[^\s=])==(?![a-z\d=])/gi, '<mark>$1</mark>'],
-  [/&lt;u&gt;([\s\S]+?)&lt;\/u&gt;/g, '<u>$1</u>'],
-  [/(?<![a-z\d*])\*(?![\s*])([^*\n]*?[^\s*])\*(?![a-z\d*])/gi, '<i>$1</i>'],
-  [/`([^`]+)`/g, '<code>$1</code>'],
+  ...inlineMarks.map(([signs, elements]): [RegExp, string] => [
+    signs,
+    elements.reduceRight((inner, element) => `<${element}>${inner}</${element}>`, '$1'),
+  ]),
   [/\[\[([^[\]|]+)\|([^[\]]+)\]\]/g, '<a class="wikilink">$2</a>'],
   [/\[\[([^[\]]+)\]\]/g, '<a class="wikilink">$1</a>'],
 ];
