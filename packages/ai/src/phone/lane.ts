@@ -1,5 +1,6 @@
 import type { PhoneTiming } from '../messages/index.ts';
 import type { PhoneLane } from './call.ts';
+import { cancelled } from './errors.ts';
 import { newGuardState } from './guards.ts';
 import { NO_REFS, type RefTable } from './screen/index.ts';
 import type { PhoneToolOptions } from './types.ts';
@@ -41,3 +42,27 @@ export const newLane = (id: string, sid: string): Lane => ({
   fresh: true,
   queue: Promise.resolve(),
 });
+
+/** Runs something in its lane's turn. */
+export async function inTurn<Result>(
+  lane: Lane,
+  isSteerable: boolean,
+  signal: AbortSignal | undefined,
+  work: (timing: PhoneTiming) => Promise<Result>,
+): Promise<Result> {
+  const since = performance.now();
+  const previous = lane.queue;
+  const done = Promise.withResolvers<void>();
+  lane.queue = done.promise;
+  await previous;
+  const timing: PhoneTiming = { queue: Math.round(performance.now() - since) };
+  lane.running = { timing, isSteerable, isPoked: false };
+  try {
+    if (signal?.aborted) throw cancelled();
+    return await work(timing);
+  } finally {
+    timing.ms = Math.round(performance.now() - since);
+    lane.running = undefined;
+    done.resolve();
+  }
+}

@@ -1,7 +1,7 @@
 // Gets a phone to the point where an agent can act on a background screen of it.
 import { cancelled, interjected, notReadyText, phoneErrorText, screensBusy, tooOldAndroid } from './errors.ts';
 import type { Lane } from './lane.ts';
-import type { PhoneEnsured, PhoneNative, PhoneScreen, PhoneStatus } from './native.ts';
+import type { PhoneApp, PhoneEnsured, PhoneNative, PhoneScreen, PhoneStatus } from './native.ts';
 
 const HELPER_MS = 15_000;
 const A11Y_MS = 29_000;
@@ -18,6 +18,8 @@ export interface PhoneFactsheet {
   epoch?: number;
   size?: { width: number; height: number };
   diag?: string;
+  /** Those that are installed, once somebody has asked. */
+  apps?: PhoneApp[];
   /** It knows no `ensure`. */
   isOld?: boolean;
   /** The lanes that have a background screen. */
