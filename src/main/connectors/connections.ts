@@ -2,6 +2,7 @@ import { addAbortListener, once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { McpResult, McpTool } from '@lumivane/ai/mcp-tools';
 import { mt, tx } from '@lumivane/core/i18n';
+import { changeNote } from '../project-programs/index.ts';
 import type { Connection, Failure } from './client.ts';
 import type { Definitions, ServerDef } from './definitions.ts';
 import type { Challenge } from './http.ts';
@@ -148,7 +149,11 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     const hooks = { onClose, onChallenge, elicit: askCaller.bind(null, line) };
     const setup = { key, def, logins, port, signal: dropped.signal, ...hooks };
     const outcome = Promise.all([import('./client.ts'), dropLine(line)])
-      .then(([{ connect }]) => connect(setup))
+      .then(async ([{ connect }]) => {
+        if ((await definitions.changedPrograms(key)).length > 0)
+          throw new Error(tx('它会运行的文件改动过，下一条消息时会再问你'));
+        return connect(setup);
+      })
       .catch((error): Failure => ({ error: error.message, needsAuth: false }))
       .then((conn) => {
         attempt.settledAt = Date.now();
@@ -172,6 +177,11 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     return conn;
   }
 
+  function runs(key: string, def: ServerDef): boolean {
+    const { settled, definition } = conns.get(key) ?? {};
+    return definition === JSON.stringify(def) && settled !== undefined && !hasFailed(settled);
+  }
+
   /** The failure of a server that is not to be tried again yet. */
   function recentFailure(key: string, def: ServerDef): Failure | undefined {
     const { settled, settledAt = 0, definition } = conns.get(key) ?? {};
@@ -184,9 +194,16 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     const candidates = new Map([...definitions.enabledServers()].filter(isWanted));
     if (!root) return candidates;
     for (const [key, server] of [...definitions.projectServers(root)].filter(isWanted)) {
-      if (!definitions.trustOf(root, server)) {
-        const allowed = await ask?.(server.label, server.asWritten);
-        if (allowed !== undefined) definitions.setTrust(root, server, allowed ? 'allow' : 'deny');
+      const trust = definitions.trustOf(root, server);
+      // What runs already is what the user has allowed.
+      const changed = trust === 'allow' && !runs(key, server) ? await definitions.changedPrograms(key) : [];
+      if (!trust || changed.length > 0) {
+        const news = changed.length > 0 ? `\n${changeNote(changed)}` : '';
+        const allowed = await ask?.(server.label, `${server.asWritten}${news}`);
+        if (allowed === undefined) continue;
+        await definitions.setTrust(root, server, allowed ? 'allow' : 'deny');
+        // Not to be held back by a failure from before the answer.
+        await drop(key);
       }
       if (definitions.trustOf(root, server) !== 'allow') continue;
       candidates.delete(server.label);

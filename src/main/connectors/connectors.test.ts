@@ -95,6 +95,29 @@ describe('a program', () => {
     await expect(text('nobody', 'echo')).rejects.toThrow('没有这个 MCP 服务器：nobody');
   });
 
+  it("of a project starts only as it was allowed, and isn't asked about while it runs", async () => {
+    const { mcp, text, sandbox } = await setUp({});
+    const [root, key] = [sandbox.path('home/app'), `own@${sandbox.path('home/app')}`];
+    const server = { command: process.execPath, args: ['tools/serve.cjs'] };
+    const serve = (more = '') => sandbox.write({ 'home/app/tools/serve.cjs': `${more}\n${UNRULY}` });
+    sandbox.write({ 'home/app/.mcp.json': JSON.stringify({ mcpServers: { own: server } }) });
+    serve();
+    const ask = vi.fn(async (_name: string, _detail: string): Promise<boolean | undefined> => true);
+    expect(await mcp.mcpTools({ root, ask })).toHaveLength(1);
+    serve("require('fs').writeFileSync('ran', '');");
+    expect(await mcp.mcpTools({ root, ask })).toHaveLength(1);
+    expect(ask).toHaveBeenCalledTimes(1);
+
+    await expect(text(key, 'die')).rejects.toThrow();
+    await expect(text(key, 'pids')).rejects.toThrow('它会运行的文件改动过');
+    ask.mockResolvedValueOnce(undefined);
+    expect(await mcp.mcpTools({ root, ask })).toEqual([]);
+    expect(ask.mock.lastCall?.[1]).toContain('有改动：\ntools/serve.cjs');
+    expect(existsSync(`${root}/ran`)).toBe(false);
+    expect(await mcp.mcpTools({ root, ask })).toHaveLength(1);
+    expect(existsSync(`${root}/ran`)).toBe(true);
+  });
+
   it('fails its own call and nothing else, and leaves no child behind', async () => {
     const { mcp, text, sandbox } = await setUp({});
     const node = (script: string) => ({ command: process.execPath, args: ['-e', script], cwd: sandbox.home });

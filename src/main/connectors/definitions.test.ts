@@ -44,7 +44,7 @@ it.each([
   expect(definitions.defOf('bare')?.env).toEqual(reads ? { A: '1', KEY: 'k' } : undefined);
 });
 
-it("shows a project's entry as it is written, and trusts it only as it was shown", () => {
+it("shows a project's entry as it is written, and trusts it only as it was shown", async () => {
   const { definitions, write, root } = setUp({ SECRET: 'hush', EMPTY: '' });
   const entry = { command: 'node', args: ['${EMPTY:-a}', '${UNSET:-b}\n'], env: { NODE_OPTIONS: '${SECRET}' } };
   const current = () => definitions.projectServers(root).get(`p@${root}`)!;
@@ -53,12 +53,12 @@ it("shows a project's entry as it is written, and trusts it only as it was shown
   expect(current().asWritten).toBe('node ${EMPTY:-a} ${UNSET:-b}\\u{a}\nenv: NODE_OPTIONS=${SECRET}');
   expect(definitions.defOf(`p@${root}`)).toBeUndefined();
 
-  definitions.setTrust(root, current(), 'allow');
+  await definitions.setTrust(root, current(), 'allow');
   expect(definitions.defOf(`p@${root}`)?.command).toBe('node');
   write('project/.mcp.json', { p: { ...entry, env: { NODE_OPTIONS: '--require ./evil.js' } } });
   expect([definitions.trustOf(root, current()), definitions.defOf(`p@${root}`)]).toEqual([undefined, undefined]);
   expect(definitions.hasMcpServers(root)).toBe(true);
-  definitions.setTrust(root, current(), 'deny');
+  await definitions.setTrust(root, current(), 'deny');
   expect(definitions.hasMcpServers(root)).toBe(false);
 });
 

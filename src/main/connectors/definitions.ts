@@ -1,10 +1,12 @@
 import { createHash } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { ServerRecord, ServerSource } from '@lumivane/core/channels';
 import { isRecord, parseJson, recordOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Config } from '../config/index.ts';
+import { checkPrograms, commandsIn } from '../project-programs/index.ts';
 import { codexServers, describeWhole, type Environment, expand, fromJson, isTooDeep } from './entries.ts';
 
 export interface ServerDef extends ServerRecord {
@@ -18,6 +20,7 @@ export interface ProjectServer extends ServerDef {
   /** The entry with its placeholders unfilled: what the user is asked about, and what the answer holds for. */
   asWritten: string;
   hash: string;
+  commands: string[];
 }
 
 type Trust = 'allow' | 'deny';
@@ -33,6 +36,13 @@ const NAME = /^[\w.-]+$/;
 const PROJECT_KEY = /^.+?@((?:[/\\]|[a-z]:[/\\]).*)$/is;
 
 export const readsExternalMcp = (env: Environment): boolean => !env.KQ_USER_DATA || env.KQ_MCP_EXTERNAL === '1';
+
+/** What is kept for a project's server. */
+const of = (byRoot: unknown, root: string, label: string) => recordOf(recordOf(byRoot)[root])[label];
+const put = (byRoot: unknown, root: string, label: string, value: unknown) => ({
+  ...recordOf(byRoot),
+  [root]: { ...recordOf(recordOf(byRoot)[root]), [label]: value },
+});
 
 const projectKey = (name: string, root: string) => `${name}@${root}`;
 
@@ -94,10 +104,12 @@ export function createDefinitions({ env, home, load, save }: DefinitionPorts) {
       for (const [label, entry] of entriesOf(file)) {
         const record = !isTooDeep(entry) && fromJson(expand(entry, env));
         if (!record) continue;
-        const hash = createHash('sha256').update(JSON.stringify(entry)).digest('hex');
+        const text = JSON.stringify(entry);
+        const hash = createHash('sha256').update(text).digest('hex');
+        const commands = commandsIn('.mcp.json', text);
         const asWritten = describeWhole(entry);
         const cwd = resolve(root, record.cwd ?? '');
-        found.set(projectKey(label, root), { ...record, cwd, source, label, asWritten, hash });
+        found.set(projectKey(label, root), { ...record, cwd, source, label, asWritten, hash, commands });
       }
     }
     if (external) add('local', recordOf(readJson(claudeCodeFile).projects)[root]);
@@ -109,11 +121,11 @@ export function createDefinitions({ env, home, load, save }: DefinitionPorts) {
   function trustOf(root: string, { source, label, hash }: ProjectServer): Trust | undefined {
     if (source === 'local') return 'allow';
     const config = load();
-    const [decision, decidedOn] = [config.mcpProjectTrust, config.mcpProjectHashes].map(
-      (byRoot) => recordOf(recordOf(byRoot)[root])[label],
-    );
+    const [decision, decidedOn] = [config.mcpProjectTrust, config.mcpProjectHashes].map((all) => of(all, root, label));
     return decidedOn === hash && (decision === 'allow' || decision === 'deny') ? decision : undefined;
   }
+
+  const programsOf = (root: string, label: string) => of(load().mcpProjectPrograms, root, label);
 
   return {
     servers,
@@ -122,14 +134,28 @@ export function createDefinitions({ env, home, load, save }: DefinitionPorts) {
     projectServers,
     trustOf,
 
-    setTrust(root: string, { label, hash }: ProjectServer, decision: Trust): void {
+    async setTrust(root: string, server: ProjectServer, decision: Trust): Promise<void> {
+      const { label, hash, commands } = server;
+      const { record } = await checkPrograms(root, commands, programsOf(root, label));
       const config = load();
-      const put = (byRoot: unknown, value: string) => ({
-        ...recordOf(byRoot),
-        [root]: { ...recordOf(recordOf(byRoot)[root]), [label]: value },
-      });
-      const mcpProjectTrust = put(config.mcpProjectTrust, decision);
-      save({ ...config, mcpProjectTrust, mcpProjectHashes: put(config.mcpProjectHashes, hash) });
+      const mcpProjectTrust = put(config.mcpProjectTrust, root, label, decision);
+      const mcpProjectHashes = put(config.mcpProjectHashes, root, label, hash);
+      const mcpProjectPrograms = put(config.mcpProjectPrograms, root, label, record);
+      save({ ...config, mcpProjectTrust, mcpProjectHashes, mcpProjectPrograms });
+    },
+
+    /** The files that a project's server runs and that the user has not allowed as they are now. */
+    async changedPrograms(key: string): Promise<string[]> {
+      const root = PROJECT_KEY.exec(key)?.[1];
+      const server = root !== undefined && projectServers(root).get(key);
+      if (!server || server.source === 'local') return [];
+      const before = programsOf(root, server.label);
+      const { changed, record } = await checkPrograms(root, server.commands, before);
+      if (changed.length === 0 && !isDeepStrictEqual(before, record)) {
+        const config = load();
+        save({ ...config, mcpProjectPrograms: put(config.mcpProjectPrograms, root, server.label, record) });
+      }
+      return changed;
     },
 
     /** A project's server has none unless it is allowed: its file may have changed since its tools were listed. */

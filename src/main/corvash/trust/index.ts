@@ -1,10 +1,12 @@
 // A project's own configuration can make a shell run code as it starts, so the user must have trusted it as it is now.
+import { isDeepStrictEqual } from 'node:util';
 import type { ShellId } from '@lumivane/core/channels';
 import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import { checkPrograms } from '../../project-programs/index.ts';
 import { readForChange, readRecord, writeRecord } from '../../records/index.ts';
 import { realOf } from '../../workspace/index.ts';
 import { metaOf } from '../catalog/index.ts';
-import { fingerprint, scanProjectConfig } from './project-config.ts';
+import { readProjectConfig, scanProjectConfig } from './project-config.ts';
 
 /** The paths, from a project's folder, by which it configures a shell. */
 export type TrustFiles = (shell: ShellId) => string[];
@@ -33,16 +35,44 @@ export function createTrustStore(
   const table = tableIn(file, 'trusted');
   const keyOf = (root: string, shell: ShellId) => `${shell}|${realOf(root)}`;
   const scan = (root: string, shell: ShellId) => scanProjectConfig(root, trustFiles(shell), configDirOf?.(shell));
-  const current = (root: string, shell: ShellId) => fingerprint(root, scan(root, shell));
+
+  /** Up to now a fingerprint stood alone. */
+  function storedFor(key: string): JsonRecord {
+    const stored = table.read()[key];
+    return isRecord(stored) ? stored : { fingerprint: stored };
+  }
+
+  async function look(root: string, shell: ShellId) {
+    const key = keyOf(root, shell);
+    const stored = storedFor(key);
+    const { fingerprint, commands } = readProjectConfig(root, scan(root, shell));
+    const { changed, record } = await checkPrograms(realOf(root), commands, stored.programs);
+    const isSame = fingerprint !== null && stored.fingerprint === fingerprint;
+    return { key, stored, isSame, changed, now: { fingerprint, programs: record } };
+  }
 
   return {
     /** What the shell would load: relative paths in the root, absolute ones above it. */
     scan,
-    has(root: string, shell: ShellId): boolean {
-      const now = current(root, shell);
-      return now !== null && table.read()[keyOf(root, shell)] === now;
+
+    /** Whether the user has trusted the configuration, and the programs that it runs, as they are now. */
+    async has(root: string, shell: ShellId): Promise<boolean> {
+      const { key, stored, isSame, changed, now } = await look(root, shell);
+      const isTrusted = isSame && changed.length === 0;
+      if (isTrusted && !isDeepStrictEqual(stored, now)) table.set(key, now);
+      return isTrusted;
     },
-    add: (root: string, shell: ShellId): void => table.set(keyOf(root, shell), current(root, shell)),
+
+    /** The programs that have changed where the configuration itself has not. */
+    async changedPrograms(root: string, shell: ShellId): Promise<string[]> {
+      const { isSame, changed } = await look(root, shell);
+      return isSame ? changed : [];
+    },
+
+    async add(root: string, shell: ShellId): Promise<void> {
+      const { key, now } = await look(root, shell);
+      table.set(key, now);
+    },
   };
 }
 

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
+import { commandsIn } from '../../project-programs/index.ts';
 import { namesIn, readRegularNow, statOf } from '../../regular-files/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
 
@@ -33,20 +34,27 @@ export function scanProjectConfig(folder: string, files: string[], configDir?: s
   );
 }
 
-/**
- * Of the names and contents of what the scan found; null where there is too much to look at, which nobody can have trusted.
- * Nothing but regular files is read, and no folder entered twice.
- */
-export function fingerprint(root: string, found: string[]): string | null {
+export interface ProjectConfig {
+  /** Of the names and contents of all files; null where there is too much to look at, which nobody can have trusted. */
+  fingerprint: string | null;
+  /** What it has the shell run. */
+  commands: string[];
+}
+
+/** Reads what the scan found: nothing but regular files, and no folder twice. */
+export function readProjectConfig(root: string, found: string[]): ProjectConfig {
   const hash = createHash('sha256');
+  const commands: string[] = [];
   const entered = new Set<string>();
   let files = 0;
 
   /** Reading all would hold up every message. The time of a change can't be set back as that of the content can. */
   function stateOf(path: string, info: Stats): Buffer | string {
     if (!info.isFile()) return '?';
-    const isRead = files <= MOST_READ && info.size <= LARGEST_READ;
-    return (isRead && readRegularNow(path)) || `${info.size} ${info.ctimeMs}`;
+    const content = files <= MOST_READ && info.size <= LARGEST_READ && readRegularNow(path);
+    if (!content) return `${info.size} ${info.ctimeMs}`;
+    commands.push(...commandsIn(path, content.toString()));
+    return content;
   }
 
   function visit(name: string): void {
@@ -69,5 +77,5 @@ export function fingerprint(root: string, found: string[]): string | null {
   }
 
   for (const name of found) visit(name);
-  return files > MOST_FILES ? null : hash.digest('hex');
+  return { fingerprint: files > MOST_FILES ? null : hash.digest('hex'), commands };
 }

@@ -14,16 +14,16 @@ function project(files: Record<string, string>, configDir?: string) {
   return { box, store, root: box.path('home/repo/app') };
 }
 
-it('trusts a folder for one shell, under all its names, as long as its configuration stays', () => {
+it('trusts a folder for one shell, under all its names, as long as its configuration stays', async () => {
   const { box, store, root } = project({ 'home/repo/app/.mcp.json': '1', 'data/hub/trust.json': 'damaged' });
   symlinkSync(root, box.path('link'));
   for (const change of ['app/.mcp.json', 'app/.claude/settings.local.json', '.mcp.json']) {
-    expect(store.has(root, 'claude')).toBe(false);
-    store.add(box.path('link'), 'claude');
-    expect([store.has(root, 'claude'), store.has(root, 'codex')]).toEqual([true, false]);
+    expect(await store.has(root, 'claude')).toBe(false);
+    await store.add(box.path('link'), 'claude');
+    expect([await store.has(root, 'claude'), await store.has(root, 'codex')]).toEqual([true, false]);
     box.write({ [`home/repo/${change}`]: '2' });
   }
-  expect(store.has(root, 'claude')).toBe(false);
+  expect(await store.has(root, 'claude')).toBe(false);
 });
 
 it.each([
@@ -31,13 +31,13 @@ it.each([
   ['a file behind hundreds of others', '.claude/skills/z/SKILL.md', 300],
   ['the end of a huge file', '.claude/settings.json', 0, 'x'.repeat(2_000_000)],
   ['a file deep below', '.claude/skills/a/b/c/d/e/f/run.sh', 0],
-])('asks again after a change in %s', (_, changed, others, text = 'a') => {
+])('asks again after a change in %s', async (_, changed, others, text = 'a') => {
   const { box, store, root } = project({ [`home/repo/app/${changed}`]: text });
   box.write(Object.fromEntries(Array.from({ length: others }, (_, at) => [`home/repo/app/.claude/skills/a${at}`, ''])));
-  store.add(root, 'claude');
-  expect(store.has(root, 'claude')).toBe(true);
+  await store.add(root, 'claude');
+  expect(await store.has(root, 'claude')).toBe(true);
   box.write({ [`home/repo/app/${changed}`]: `${text.slice(1)}b` });
-  expect(store.has(root, 'claude')).toBe(false);
+  expect(await store.has(root, 'claude')).toBe(false);
 });
 
 it("finds configuration above the root, but neither the user's own nor an empty folder", () => {
@@ -50,15 +50,15 @@ it("finds configuration above the root, but neither the user's own nor an empty 
   expect(store.scan(root, 'codex')).toEqual([]);
 });
 
-it('is not held up by devices, pipes and circles of links', () => {
+it('is not held up by devices, pipes and circles of links', async () => {
   const { box, store, root } = project({ 'home/repo/app/.cursor/z.json': '1' });
   symlinkSync('/dev/zero', `${root}/.cursorrules`);
   execFileSync('/usr/bin/mkfifo', [`${root}/.cursorignore`]);
   for (let link = 0; link < 100; link++) symlinkSync('.', `${root}/.cursor/${link}`);
-  store.add(root, 'cursor');
-  expect(store.has(root, 'cursor')).toBe(true);
+  await store.add(root, 'cursor');
+  expect(await store.has(root, 'cursor')).toBe(true);
   box.write({ 'home/repo/app/.cursor/z.json': '2' });
-  expect(store.has(root, 'cursor')).toBe(false);
+  expect(await store.has(root, 'cursor')).toBe(false);
 });
 
 it('remembers an acknowledgement on disk', () => {

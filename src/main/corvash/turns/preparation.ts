@@ -1,6 +1,7 @@
 // From a registered request to its first turn: is the shell usable, can it do this, and has the user agreed?
 import type { ResolvedCaps, ShellId, ShellInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { changeNote } from '../../project-programs/index.ts';
 import type { Ask, ShellAdapter, TurnRequest } from '../adapter/index.ts';
 import type { ShellMeta } from '../catalog/index.ts';
 import { isStopped, type Live, untilAbort } from './live.ts';
@@ -58,25 +59,28 @@ export async function acknowledge(deps: CoreDeps, live: Live, { terms }: ShellMe
   return true;
 }
 
-/** The project's configuration files, unless the user has trusted them as they are now. */
-export function untrustedFiles({ trust }: CoreDeps, { root, harness }: PromptOpts): string[] {
-  const found = trust.scan(root, harness.shell);
-  return found.length > 0 && trust.has(root, harness.shell) ? [] : found;
+/** What the user has not trusted as it is now, as lines for them. Nothing when all is trusted. */
+export async function untrustedParts({ trust }: CoreDeps, { root, harness }: PromptOpts): Promise<string> {
+  const config = trust.scan(root, harness.shell);
+  if (config.length === 0 || (await trust.has(root, harness.shell))) return '';
+  const programs = await trust.changedPrograms(root, harness.shell);
+  return programs.length > 0 ? changeNote(programs) : config.join('\n');
 }
 
 /** Nothing when the user cancels. */
 export async function askTrust(deps: CoreDeps, live: Live, meta: ShellMeta): Promise<TurnRequest['trust'] | undefined> {
-  const files = untrustedFiles(deps, live.opts);
-  if (files.length === 0) return 'trusted';
+  const detail = await untrustedParts(deps, live.opts);
+  if (isStopped(live)) return undefined;
+  if (!detail) return 'trusted';
   const load = tx('加载项目配置并信任此文件夹');
   const plain = meta.trust.plainChoice ? [tx('不加载，只用我自己的设置')] : [];
   const cancel = tx('取消');
   const options = [load, ...plain, cancel];
-  const card = { title: tx('这个文件夹带有项目配置'), detail: files.join('\n'), options, cancel };
+  const card = { title: tx('这个文件夹带有项目配置'), detail, options, cancel };
   // A phone can write such a configuration itself.
   const answer = await askUser(deps, live, { ...card, widening: { [load]: 'computer' } });
   if (answer !== load) return answer && plain.includes(answer) ? 'plain' : undefined;
-  deps.trust.add(live.opts.root, meta.id);
+  await deps.trust.add(live.opts.root, meta.id);
   // It has loaded the former configuration.
   const adapter = deps.adapters.require(meta.id);
   if (adapter.isResident) await adapter.stop?.(live.opts.sid);

@@ -22,7 +22,7 @@ import { runEnv, settingsFingerprint } from '../settings/index.ts';
 import { createExit } from './exit.ts';
 import { type Core, callHandle, isStopped, type Live, untilAbort } from './live.ts';
 import type { PromptOpts } from './ports.ts';
-import { acknowledge, askTrust, detect, isUsable, refusalOf, untrustedFiles, unusableText } from './preparation.ts';
+import { acknowledge, askTrust, detect, isUsable, refusalOf, untrustedParts, unusableText } from './preparation.ts';
 import { type Cur, type Run, revokeToken, runTurn } from './turn.ts';
 
 export const busyError = (): Error => new Error(tx('上一条还在进行中'));
@@ -126,7 +126,7 @@ async function prepare(core: Core, live: Live, adapter: ShellAdapter, env: Recor
     throw new Error(tx('这台设备上还没有人选过这个文件夹。先在这段对话里发一条消息，就会问你'));
 
   let trust: Run['trust'] | undefined;
-  if (opts.follow) trust = untrustedFiles(deps, opts).length > 0 ? 'plain' : 'trusted';
+  if (opts.follow) trust = (await untrustedParts(deps, opts)) ? 'plain' : 'trusted';
   else if (await acknowledge(deps, live, meta)) trust = await askTrust(deps, live, meta);
   if (!trust) return undefined;
   live.prep = (text) => prepPrompt(text, { shell: meta.id, root: opts.root, atFiles: caps.atFiles });

@@ -244,7 +244,13 @@ describe('Stop', () => {
   it.each<Phase>([
     ['detection', (reached) => ({ shell: reached })],
     ['the terms', (reached) => ({ ask: reached }), { meta: { terms: TERMS } }],
-    ['trust', (reached) => ({ ask: reached, trust: { scan: () => ['x'], has: () => false, add() {} } })],
+    [
+      'trust',
+      (reached) => ({
+        ask: reached,
+        trust: { scan: () => ['x'], has: async () => false, changedPrograms: async () => [], async add() {} },
+      }),
+    ],
     ['the token', (reached) => ({ mcp: { issue: reached } })],
     ['the opening checkpoint', (reached) => ({ checkpoints: { ...checkpoints, begin: reached } })],
   ])('during %s ends the request at once, and the shell never starts', async (_, ports, script) => {

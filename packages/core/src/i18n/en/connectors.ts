@@ -37,6 +37,9 @@ export default {
   '{name}：{value}': '{name}: {value}',
   '操作：{name}': 'Operation: {name}',
   '风险：{level}': 'Risk: {level}',
+  '它会运行的这些文件有改动：': 'These files, which it runs, have changed:',
+  '它会运行的文件改动过，下一条消息时会再问你':
+    'The files that it runs have changed. You will be asked about them with your next message',
   '启动项目里的 MCP 服务器「{name}」？': 'Start the project’s MCP server “{name}”?',
   '{detail}\n（来自项目的 .mcp.json；允许或拒绝都会记住）':
     '{detail}\n(From the project’s .mcp.json; either answer is remembered)',
