@@ -203,7 +203,7 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
         if (allowed === undefined) continue;
         await definitions.setTrust(root, server, allowed ? 'allow' : 'deny');
         // Not to be held back by a failure from before the answer.
-        await drop(key);
+        if (allowed) await drop(key);
       }
       if (definitions.trustOf(root, server) !== 'allow') continue;
       candidates.delete(server.label);
