@@ -1,0 +1,176 @@
+import { readdir, readFile, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { nameWithEnding } from '@lumivane/core/library';
+import { patiently, versionAt } from '../../regular-files/index.ts';
+import { makeFolder, type Writing } from '../../save/index.ts';
+import { type Entry, leftBy, type OpenLedger, placeIn } from './entries.ts';
+import {
+  cardAt,
+  cardsIn,
+  isMap,
+  isOnlyOpened,
+  isSetFile,
+  isShared,
+  isUnedited,
+  mergedRecord,
+  withPlaces,
+} from './records.ts';
+import { contentOf, fingerprint, isAt, restore, statusOf } from './states.ts';
+
+export interface Rewound {
+  restored: string[];
+  skipped: string[];
+  /** Could not be written, and can be tried again. */
+  failed?: string[];
+}
+
+interface Undo {
+  ledger: OpenLedger;
+  writing: Writing;
+  place(rel: string): string;
+  /** The library paths that it has changed. */
+  changed: string[];
+  /** The run's new cards in which somebody else has written since. They keep their places. */
+  kept: Set<string>;
+  /** By path, the cards on maps as they were last read: a large one would be read for each of the run's cards. */
+  maps: Map<string, { version: string; cards: ReadonlySet<string> }>;
+}
+
+/** A new card that was written when the application ended, before that could be noted. */
+const isCutOff = async ({ place }: Undo, { rel, before, noted, from }: Entry) =>
+  before.k === 'none' && !noted && from === undefined && !!cardAt(rel) && isUnedited(await readFile(place(rel)));
+
+const untouched = async (undo: Undo, entry: Entry) =>
+  !entry.contested && ((await fingerprint(undo.place(entry.rel))) === entry.after || isCutOff(undo, entry));
+
+async function toTrash({ ledger, place }: Undo, rel: string): Promise<void> {
+  const trash = join(ledger.root, '.trash');
+  await makeFolder(trash);
+  const time = new Date().toISOString().replace(/[:.]/g, '-');
+  const kept = join(trash, nameWithEnding(basename(place(rel)), ` ${time}`));
+  await patiently(() => rename(place(rel), kept));
+}
+
+async function putBack(undo: Undo, { rel, before, noted, from }: Entry): Promise<void> {
+  const { ledger, writing, place } = undo;
+  if (before.k !== 'none') {
+    const clear = () => toTrash(undo, rel);
+    await restore(before, { place: place(rel), copies: ledger.copies, writing, clear });
+    return;
+  }
+  const status = await statusOf(place(rel));
+  if (!status) return;
+  if (status.isDirectory() || from !== undefined || !noted) await toTrash(undo, rel);
+  else await patiently(() => rm(place(rel)));
+}
+
+async function cardsOn({ maps, place }: Undo, map: string): Promise<ReadonlySet<string>> {
+  const version = versionAt(place(map));
+  const known = maps.get(map);
+  if (known?.version === version) return known.cards;
+  const cards = cardsIn(map, await readFile(place(map)));
+  maps.set(map, { version, cards });
+  return cards;
+}
+
+/** Whether something that stays needs what the run made. */
+async function isNeeded(undo: Undo, { rel }: Entry): Promise<boolean> {
+  const { place, kept } = undo;
+  if (isMap(rel)) return !cardsIn(rel, await readFile(place(rel))).isDisjointFrom(kept);
+  const set = rel.slice(0, rel.indexOf('/'));
+  if (isSetFile(rel)) {
+    const found = await readdir(place(set), { recursive: true, withFileTypes: true });
+    return found.some((one) => !one.isDirectory() && !one.name.startsWith('.'));
+  }
+  const card = cardAt(rel);
+  const names = card ? await readdir(place(`${set}/maps`)).catch(() => []) : [];
+  for (const map of names.map((name) => `${set}/maps/${name}`).filter(isMap))
+    if ((await cardsOn(undo, map)).has(card!)) return true;
+  return false;
+}
+
+/** Takes only the run's changes out of a file that others may have changed since. */
+async function takeOut(undo: Undo, entry: Entry): Promise<boolean> {
+  const { ledger, writing, place, changed, kept } = undo;
+  const { rel } = entry;
+  const before = await contentOf(entry.before, ledger.copies);
+  const alone = await untouched(undo, entry);
+  const left = alone ? null : await leftBy(ledger, entry);
+  if (!before || entry.contested || !(alone || left) || !(await statusOf(place(rel)))) return false;
+  const present = await readFile(place(rel));
+  const merged = left ? mergedRecord(rel, present, before, left) : { data: before, whole: true };
+  if (!merged) return false;
+  await writing.save(place(rel), isMap(rel) ? withPlaces(rel, merged.data, present, kept) : merged.data);
+  changed.push(rel);
+  return merged.whole;
+}
+
+async function takeBack(undo: Undo, entry: Entry): Promise<boolean> {
+  const { ledger, place, changed } = undo;
+  const { rel, before } = entry;
+  if (before.k === 'moved') return false;
+  // As after an undo that was cut short.
+  if (await isAt(before, place(rel), ledger.copies)) return true;
+  if (before.k !== 'none' && isShared(rel) && entry.after) return takeOut(undo, entry);
+  const left = isSetFile(rel) && !entry.contested ? await leftBy(ledger, entry) : null;
+  const same = (await untouched(undo, entry)) || (left && isOnlyOpened(left, await readFile(place(rel))));
+  if (!same || (before.k === 'none' && (await isNeeded(undo, entry)))) return false;
+  await putBack(undo, entry);
+  changed.push(rel);
+  return true;
+}
+
+async function moveBack(undo: Undo, source: Entry, target: Entry): Promise<boolean> {
+  const { place, changed } = undo;
+  // As after an undo that was cut short.
+  const isBack = !(await statusOf(place(target.rel))) && (await fingerprint(place(source.rel))) === target.after;
+  if (isBack && target.after) return true;
+  if (!((await untouched(undo, source)) && (await untouched(undo, target)))) return false;
+  await makeFolder(dirname(place(source.rel)));
+  await patiently(() => rename(place(target.rel), place(source.rel)));
+  changed.push(source.rel, target.rel);
+  // Should the rest fail, another try need only bring back what the move had replaced.
+  source.done = true;
+  delete target.from;
+  target.after = '';
+  if (target.before.k !== 'none') await putBack(undo, target);
+  return true;
+}
+
+/** A new card goes after the maps that may still need it, and a collection's file after its cards. */
+const turnOf = ({ rel, before }: Entry) =>
+  before.k === 'none' ? Number(!!cardAt(rel)) + 2 * Number(isSetFile(rel)) : 0;
+
+/** Goes through what the run changed, the last first, and puts back what nobody else has changed since. */
+export async function undoAll(ledger: OpenLedger, writing: Writing): Promise<Rewound & { changed: string[] }> {
+  const { root, entries } = ledger;
+  const place = (rel: string) => placeIn(root, rel);
+  const undo: Undo = { ledger, writing, place, changed: [], kept: new Set(), maps: new Map() };
+  const { changed, kept } = undo;
+  const results = new Map<Entry, 'restored' | 'skipped' | 'failed'>();
+  for (const entry of entries) {
+    const card = !entry.done && entry.before.k === 'none' && cardAt(entry.rel);
+    if (card && !(await untouched(undo, entry)) && (await statusOf(place(entry.rel)))) kept.add(card);
+  }
+
+  for (const entry of entries.toReversed().sort((one, other) => turnOf(one) - turnOf(other))) {
+    if (entry.done) continue;
+    const source = entries.find(({ rel, done, skipped }) => rel === entry.from && !done && skipped === entry.skipped);
+    const isMove = source?.before.k === 'moved' && source.before.to === entry.rel;
+    const [told, both] = isMove ? [source, [source, entry]] : [entry, [entry]];
+    try {
+      const restored = isMove ? await moveBack(undo, source, entry) : await takeBack(undo, entry);
+      results.set(told, restored ? 'restored' : 'skipped');
+      // A map that others have changed too has lost what the run put there.
+      const isDone = restored || changed.includes(entry.rel);
+      for (const one of both) one[isDone ? 'done' : 'skipped'] = true;
+    } catch (error) {
+      // It stays open with its copy, for another try.
+      console.error('[bot] rewind', told.rel, error);
+      results.set(told, 'failed');
+    }
+  }
+  const listed = (result: string) => entries.filter((entry) => results.get(entry) === result).map(({ rel }) => rel);
+  const failed = listed('failed');
+  return { restored: listed('restored'), skipped: listed('skipped'), ...(failed.length > 0 && { failed }), changed };
+}
