@@ -46,3 +46,5 @@ export function createRecord(file: string, log: (...values: unknown[]) => void) 
     },
   };
 }
+
+export type MovedRecord = ReturnType<typeof createRecord>;
