@@ -1,5 +1,5 @@
-import { type FileHandle, mkdir, open, readdir, readFile, rename, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { type FileHandle, mkdir, open, readdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { createFauxCore, type FauxResponseStep, fauxAssistantMessage, fauxToolCall } from '@earendil-works/pi-ai';
@@ -77,29 +77,26 @@ async function flushed(file: FileHandle, text: string): Promise<void> {
 }
 
 /**
- * What a call can't do without, in plain writes: the conversation, the intent and the line of the audit must have
- * reached the disk before it acts, and the outcome the system.
+ * What a call can't do without, in plain writes: what is new in the conversation, the intent and the line of the audit must
+ * have reached the disk before it acts, and the outcome the system.
  */
-async function bareWrites(folder: string, run: string, row: string): Promise<number> {
-  const [ledger, audit] = [await open(join(folder, 'ledger.jsonl'), 'a'), await open(join(folder, 'audit.jsonl'), 'a')];
-  const place = await open(folder, 'r');
+async function bareWrites(folder: string, news: string, row: string): Promise<number> {
+  const [run, ledger, audit] = await Promise.all(
+    ['run', 'ledger', 'audit'].map((name) => open(join(folder, `${name}.jsonl`), 'a')),
+  );
   const times: number[] = [];
   for (let call = 0; call < CALLS; call++) {
     await sleep(THINKING_MS);
     times.push(
       await timed(async () => {
-        const file = await open(join(folder, 'run.new'), 'w');
-        await flushed(file, run);
-        await file.close();
-        await rename(join(folder, 'run.new'), join(folder, 'run.json'));
-        await place.sync();
-        await flushed(ledger, row);
-        await flushed(audit, row);
-        await ledger.write(row);
+        await flushed(run!, news);
+        await flushed(ledger!, row);
+        await flushed(audit!, row);
+        await ledger!.write(row);
       }),
     );
   }
-  await Promise.all([ledger.close(), audit.close(), place.close()]);
+  await Promise.all([run, ledger, audit].map((file) => file!.close()));
   return median(times);
 }
 
@@ -108,9 +105,10 @@ export default async function* bots() {
   const data = box.path('bots');
   const library = box.path('own-library');
   await mkdir(library, { recursive: true });
-  const runs = join(data, 'vaults', vaultRef(library).key, 'runs');
+  const folder = join(data, 'vaults', vaultRef(library).key);
+  const { runs } = createBotStore(data).vault(vaultRef(library));
 
-  let stored = '';
+  let stored: RunFile;
   // No model answers before the last outcome has reached the disk.
   const acts = (n: number) => async () => {
     await sleep(THINKING_MS);
@@ -118,8 +116,7 @@ export default async function* bots() {
   };
   let done: PromiseWithResolvers<void>;
   const ends: FauxResponseStep = async () => {
-    const [name] = await readdir(runs);
-    stored = await readFile(join(runs, name!), 'utf8');
+    stored = (await runs.list({ status: ['running'] }))[0]!;
     done.resolve();
     return fauxAssistantMessage('Done');
   };
@@ -142,7 +139,8 @@ export default async function* bots() {
     await ask('chat.send', { chatId: id, text: 'Go' });
     await done.promise;
     calls[0].push(median(asked.slice(first + 1).map((at, n) => at - answered[first + n]!)));
-    calls[1].push(await bareWrites(data, stored.slice(0, stored.length / 2), row));
+    const { run, checkpoint } = stored!;
+    calls[1].push(await bareWrites(data, `${JSON.stringify([run, checkpoint!.messages.slice(-2)])}\n`, row));
   }
   yield {
     name: 'a call that acts, against its three flushed writes',
@@ -153,25 +151,25 @@ export default async function* bots() {
     others.push(((await ask('bots.create', { name: `Bot ${n}` })) as BotListEntry).config!);
   await host.quit();
 
-  const file = JSON.parse(stored) as RunFile;
-  const { messages = [] } = file.checkpoint ?? {};
+  const { run, checkpoint } = stored!;
   const long = { role: 'user', content: 'x'.repeat(120_000), timestamp: 1 } as const;
   const openRun = ({ botId, primaryChat = '' }: BotConfig): RunFile => ({
-    run: { ...file.run, id: `ro${botId}`, botId, chatId: primaryChat, status: 'interrupted' },
-    checkpoint: { ...file.checkpoint!, messages: [long, ...messages] },
+    run: { ...run, id: `ro${botId}`, botId, chatId: primaryChat, status: 'interrupted' },
+    checkpoint: { ...checkpoint!, messages: [long, ...checkpoint!.messages] },
   });
-  const write = async (folder: string, one: RunFile) =>
-    writeFile(join(folder, `${one.run.id}.json`), JSON.stringify(one));
-  for (const config of others) await write(runs, openRun(config));
-  for (let n = 0; n < ENDED_RUNS; n++)
-    await write(join(dirname(runs), 'ended-runs'), { run: { ...file.run, id: `re${n}`, status: 'done' } });
+  for (const config of others) await runs.put(openRun(config));
+  for (let n = 0; n < ENDED_RUNS; n++) {
+    const ended = { run: { ...run, id: `re${n}`, status: 'done' } };
+    await writeFile(join(folder, 'ended-runs', `re${n}.json`), JSON.stringify(ended));
+  }
   const times: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS; round++) {
     const { host: next, mounted } = await startHost(data, library);
     times[0].push(mounted);
     await next.quit();
     const reading = async () => {
-      for (const name of await readdir(runs)) JSON.parse(await readFile(join(runs, name), 'utf8'));
+      for (const name of await readdir(join(folder, 'runs')))
+        for (const line of (await readFile(join(folder, 'runs', name), 'utf8')).trim().split('\n')) JSON.parse(line);
     };
     times[1].push(await timed(reading));
   }

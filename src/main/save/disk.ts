@@ -57,13 +57,13 @@ const futimes = promisify(fs.futimes);
  * Group commit: all who ask during a flush, which may have begun before their rename, share the next one. Some systems and
  * network drives cannot flush a folder; the rename itself is then all there is.
  */
-function folderFlusher(open: (path: string) => Soon<number>, close: (folder: number) => Soon<void>) {
+function folderFlusher() {
   const flushes = new Map<string, { running: Promise<void>; next?: Promise<void> }>();
 
   async function flushOnce(path: string): Promise<void> {
     let folder: number;
     try {
-      folder = await open(path);
+      folder = await open(path, 'r');
     } catch {
       return;
     }
@@ -128,7 +128,7 @@ export const disk: Disk = {
   rename: fs.promises.rename,
   remove: (path) => fs.promises.rm(path, { force: true }),
   makeFolder,
-  flushFolder: folderFlusher((path) => open(path, 'r'), close),
+  flushFolder: folderFlusher(),
   mode: (path) =>
     fs.promises.stat(path).then(
       ({ mode }) => mode & 0o777,
@@ -183,34 +183,5 @@ export const diskNow: Disk = {
   },
 };
 
-/** ext4, XFS and Btrfs replace an open file in one step. Network drives first move it away, and a crash then leaves none. */
-const REPLACES_OPEN = new Set([0xef53, 0x58465342, 0x9123683e]);
-
-const CLEARED_AFTER = 10;
-
-/**
- * The system clears a replaced file away before it answers, unless somebody has it open: then when that one closes it. That
- * is put off, since the flush of the folder would wait for it.
- */
-async function renameThenClear(from: string, to: string): Promise<void> {
-  let former: number | undefined;
-  try {
-    if (process.platform === 'linux' && REPLACES_OPEN.has(fs.statfsSync(to).type)) former = fs.openSync(to, 'r');
-  } catch {}
-  try {
-    await fs.promises.rename(from, to);
-  } finally {
-    if (former !== undefined) setTimeout(() => close(former).catch(() => {}), CLEARED_AFTER).unref();
-  }
-}
-
 /** For few bytes: what takes longer to hand to another thread than to do is done at once. */
-export const diskForFew: Disk = {
-  ...diskNow,
-  // A new file may have to wait for others that are being flushed.
-  open: (path, how) => (how === 'new' ? disk : diskNow).open(path, how),
-  flush: disk.flush,
-  flushFolder: folderFlusher((path) => fs.openSync(path, 'r'), fs.closeSync),
-  rename: renameThenClear,
-  pause: disk.pause,
-};
+export const diskForFew: Disk = { ...diskNow, flush: disk.flush, flushFolder: disk.flushFolder, pause: disk.pause };

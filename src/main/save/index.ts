@@ -6,7 +6,7 @@ export { clearLeftovers, listFolders, noteFolder } from './leftovers.ts';
 export const { flushFolder } = disk;
 export { allDone } from './order.ts';
 export type { SaveOptions } from './replace.ts';
-export type { AppendOptions, Writing } from './saving.ts';
+export type { Writing } from './saving.ts';
 
 const saving = createSaving(disk, diskNow, diskForFew);
 export const { gathered, inOrder, linesFlushed, saveFile, copyFile, saveFileNow, setAside } = saving;

@@ -20,8 +20,6 @@ export interface SaveOptions {
   beforeWritingInto?: () => Soon<void>;
   /** False where a later `flushFolder` does for many new files. Until then a power cut may take them away whole. */
   flushesFolder?: boolean;
-  /** On a disk of this computer few bytes are written sooner than another thread is asked to. */
-  isLocal?: boolean;
 }
 
 const pauses = [20, 60, 150, 400];

@@ -8,12 +8,6 @@ import { gathered as gather, inOrder as queue } from './order.ts';
 import { replace, type SaveOptions } from './replace.ts';
 import { run, runNow, type Steps, take } from './steps.ts';
 
-export interface AppendOptions {
-  isPassing?: boolean;
-  /** On a disk of this computer a file is closed sooner than another thread is asked to. */
-  isLocal?: boolean;
-}
-
 /** All replace a file whole: after a crash or on a full disk the former content is still there. */
 export interface Writing {
   save(path: string, content: string | Uint8Array | Uint8Array[], options?: SaveOptions): Promise<void>;
@@ -22,7 +16,7 @@ export interface Writing {
    * Adds whole lines, which have reached the disk when it resolves. What fails leaves none of them. With `isPassing` the
    * system has them then, and the disk a moment later: only a power cut can take them.
    */
-  append(path: string, lines: readonly string[], options?: AppendOptions): Promise<void>;
+  append(path: string, lines: readonly string[], options?: { isPassing?: boolean }): Promise<void>;
   /** For a file whose content has reached the disk already. */
   move(from: string, to: string): Promise<void>;
 }
@@ -51,15 +45,12 @@ function* move(disk: Disk, from: string, to: string): Steps<void> {
   }
 }
 
-const FEW_BYTES = 64 * 1024;
-
 /** Milliseconds after which passing lines are flushed together. */
 const SOON = 50;
 
-export function createSaving(disk: Disk, diskNow: Disk, diskForFew = diskNow) {
-  const diskFor = (pieces: readonly { length: number }[]) =>
-    pieces.reduce((size, { length }) => size + length, 0) < FEW_BYTES ? diskForFew : disk;
+const FEW_BYTES = 64 * 1024;
 
+export function createSaving(disk: Disk, diskNow: Disk, diskForFew = diskNow) {
   const append = createAppend();
   /** Files with lines that have not reached the disk. */
   const unflushed = new Set<string>();
@@ -77,14 +68,14 @@ export function createSaving(disk: Disk, diskNow: Disk, diskForFew = diskNow) {
 
   const writing: Writing = {
     async save(path, content, options) {
-      const pieces = piecesOf(content);
-      await run(replace(options?.isLocal ? diskFor(pieces) : disk, path, pieces, options));
+      await run(replace(disk, path, piecesOf(content), options));
     },
     copy: (from, to) => run(replace(disk, to, { copyOf: from })),
-    async append(path, lines, { isPassing, isLocal } = {}) {
-      const fit = diskFor(lines);
+    async append(path, lines, { isPassing } = {}) {
+      const isFew = lines.reduce((size, { length }) => size + length, 0) < FEW_BYTES;
+      const fit = isFew ? diskForFew : disk;
       // What was not flushed, a network drive sends when the file is closed.
-      const own = isPassing && !isLocal ? { ...fit, close: disk.close } : fit;
+      const own = isPassing ? { ...fit, close: disk.close } : fit;
       if (await run(append(own, path, lines, isPassing))) unflushed.delete(path);
       else flushSoon(path);
     },

@@ -128,8 +128,7 @@ export function createBotStore(folder: string): BotStore {
       set: (devices) => writeJson(file('push.json'), [...new Set(devices)]),
     },
     usage: {
-      append: (row) =>
-        appendRows(monthFile(usage, monthOf(row.at)), [row], { isPassing: true, isLocal: true, canWait: true }),
+      append: (row) => appendRows(monthFile(usage, monthOf(row.at)), [row], { isPassing: true, canWait: true }),
       async list({ since, botId }) {
         const months = await monthsIn(usage, since);
         const rows = await Promise.all(months.map((month) => readRows<UsageRow>(monthFile(usage, month))));

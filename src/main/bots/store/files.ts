@@ -5,7 +5,7 @@ import { isBotId } from '@lumivane/core/bots';
 import { isRecord } from '@lumivane/core/formats';
 import { oldestKept } from '@lumivane/core/retention';
 import { patiently } from '../../regular-files/index.ts';
-import { type AppendOptions, gathered, inOrder, makeFolder, type SaveOptions } from '../../save/index.ts';
+import { gathered, inOrder, makeFolder } from '../../save/index.ts';
 
 /** Only these say that there is no such file. Whatever else fails must not look like an empty one. */
 const MISSING = new Set(['ENOENT', 'ENOTDIR', 'EISDIR']);
@@ -48,12 +48,9 @@ export const readRecord = (file: string): Promise<unknown> =>
 
 const textOf = (value: unknown, pretty: boolean) => `${JSON.stringify(value, null, pretty ? 2 : undefined)}\n`;
 
-export const writeFile = (file: string, content: string | Uint8Array, options?: SaveOptions): Promise<void> =>
-  inOrder([file], ({ save }) => inFolder(file, () => save(file, content, options)));
-
 /** Small files that people may open are pretty. */
 export const writeJson = (file: string, value: unknown, pretty = true): Promise<void> =>
-  writeFile(file, textOf(value, pretty));
+  inOrder([file], ({ save }) => inFolder(file, () => save(file, textOf(value, pretty))));
 
 /** Reads, changes and writes a file in one turn. What stays as it was needs no room on the disk. */
 export const updateJson = <Value>(file: string, change: (old: unknown) => Value): Promise<Value> =>
@@ -69,14 +66,15 @@ export const updateJson = <Value>(file: string, change: (old: unknown) => Value)
 export const removeFile = (path: string): Promise<void> =>
   inOrder([path], () => rm(path, { recursive: true, force: true }));
 
-interface Addition extends AppendOptions {
+interface Addition {
   lines: string[];
+  isPassing: boolean;
 }
 
 const add = gathered<Addition>((writing, file, additions) => {
   const lines = additions.flatMap((addition) => addition.lines);
   const isPassing = additions.every((addition) => addition.isPassing);
-  return inFolder(file, () => writing.append(file, lines, { isPassing, isLocal: additions[0]?.isLocal }));
+  return inFolder(file, () => writing.append(file, lines, { isPassing }));
 });
 
 /**
@@ -86,11 +84,11 @@ const add = gathered<Addition>((writing, file, additions) => {
 export async function appendRows(
   file: string,
   rows: readonly object[],
-  { canWait = false, ...options }: AppendOptions & { canWait?: boolean } = {},
+  { canWait = false, isPassing = false } = {},
 ): Promise<void> {
   if (rows.length === 0) return;
   const lines = rows.map((row) => JSON.stringify(row));
-  await add(file, { lines, ...options }, canWait);
+  await add(file, { lines, isPassing }, canWait);
 }
 
 /** Makes the file's folder only where it is missing. */

@@ -114,30 +114,42 @@ describe.each<[string, () => BotStore]>([
   });
 });
 
-it('tells of open runs without their long conversations, in whatever order their files were written', async () => {
-  const { runs } = vault(createBotStore(at('bots')));
-  const messages = [{ role: 'user', content: '长'.repeat(20_000), timestamp: 1 }];
-  const checkpoint = { v: 1, messages, mcpUsed: ['mail'] };
-  const misleading = { pause: { card: { args: [1, { a: 1, checkpoint: { mcpUsed: [] } }] } } };
+it('tells of open runs without their conversations, also of those that an earlier version has stored whole', async () => {
+  const store = createBotStore(at('bots'));
+  const { runs } = vault(store);
+  const folder = at('bots/vaults', vaultRef(at('library')).key, 'runs');
+  const checkpoint = { v: 1, systemPrompt: 'A bot', messages: [{ role: 'user', content: '茶', timestamp: 1 }] };
   const { run: paused } = run('r1', 'paused');
-  const files = {
-    plain: { run: paused, checkpoint },
-    doubtful: { run: paused, checkpoint: { ...checkpoint, pendingCallId: 't1' } },
-    earlier: { run: paused, checkpoint, joined: true, answer: { card: { checkpoint: { mcpUsed: [] } } } },
-    misleading: { run: { ...paused, ...misleading }, reason: 'crash', checkpoint },
-    long: { run: { ...paused, ownerSaid: ['x'.repeat(20_000)] }, checkpoint },
-    short: { run: paused, told: [] },
-  };
-  for (const file of Object.values(files) as unknown as RunFile[]) {
-    await runs.put(file);
-    const [written] = readdirSync(at('bots/vaults'), { recursive: true, encoding: 'utf8' }).filter((name) =>
-      name.endsWith('r1.json'),
-    );
-    for (const text of [undefined, JSON.stringify(file)]) {
-      if (text) put(at('bots/vaults', written!), text);
-      expect(await runs.open()).toEqual([headOf(file)]);
-    }
+  const files = [
+    { run: paused, checkpoint },
+    { run: paused, checkpoint: { ...checkpoint, pendingCallId: 't1' }, joined: true, reason: 'crash' },
+    { run: paused, told: [] },
+  ] as unknown as RunFile[];
+  for (const file of files) {
+    put(join(folder, 'r1.json'), JSON.stringify(file));
+    expect([await runs.open(), await runs.get('r1'), await runs.list()]).toEqual([[headOf(file)], file, [file]]);
+    const later = { ...file, reason: 'later' };
+    await runs.put(later);
+    expect([await runs.open(), await runs.get('r1'), await runs.list()]).toEqual([[headOf(later)], later, [later]]);
+    expect(readdirSync(folder)).toEqual(['r1.jsonl']);
+    await runs.put(run('r1', 'done'));
+    expect(readdirSync(folder)).toEqual([]);
   }
+});
+
+it('puts a damaged run aside, and adds nothing to it', async () => {
+  const { runs } = vault(createBotStore(at('bots')));
+  const file = (...texts: string[]) => {
+    const messages = texts.map((content) => ({ role: 'user', content, timestamp: 1 }));
+    return { ...run('r1', 'running'), checkpoint: { v: 1, systemPrompt: '', messages } } as unknown as RunFile;
+  };
+  await runs.put(file('one', 'two'));
+  const [place] = globSync(at('bots/vaults/*/runs/r1.jsonl'));
+  const text = readFileSync(place!, 'utf8');
+  writeFileSync(place!, text.replace('"two"', '"two'));
+  expect([await runs.get('r1'), readFileSync(`${place}.broken`, 'utf8').length]).toEqual([null, text.length - 1]);
+  await runs.put(file('one', 'two', 'three'));
+  expect((await runs.get('r1'))?.checkpoint?.messages).toHaveLength(3);
 });
 
 it('stores a conversation as it is, however it has changed since the last time', async () => {
@@ -432,7 +444,7 @@ it('leaves out of its lists only what can’t be read', async () => {
   for (const id of ['b_one', 'b_two']) await config.put({ botId: id } as BotConfig);
   for (const id of ['c1', 'c2']) await chats.put(chat(id, '2026-01-01'));
   for (const id of ['r1', 'r2']) await runs.put(run(id, 'paused'));
-  for (const place of globSync(at('**/{b_one,r1}.json')).concat(
+  for (const place of globSync(at('**/{b_one.json,r1.jsonl}')).concat(
     globSync(at('library/.bots-local/*/chats/c1/chat.json')),
   )) {
     rmSync(place);

@@ -1,7 +1,7 @@
 import { type FSWatcher, statSync, watch } from 'node:fs';
 import { join } from 'node:path';
-import { headOf, isOpenRun, recordFromLines } from '@lumivane/ai/bots/lines';
-import type { EditLedger, EffectRecord, RunFile, RunFilter, RunHead, VaultStore } from '@lumivane/ai/bots/ports';
+import { recordFromLines } from '@lumivane/ai/bots/lines';
+import type { EditLedger, EffectRecord, VaultStore } from '@lumivane/ai/bots/ports';
 import { normalizeBook } from '@lumivane/ai/bots/rules';
 import type { BotChat, BotConfig, BotEvent, BotRoutine, PendingCard } from '@lumivane/core/bots';
 import { isRecord } from '@lumivane/core/formats';
@@ -27,10 +27,9 @@ import {
   rowIn,
   safe,
   updateJson,
-  writeFile,
   writeJson,
 } from './files.ts';
-import { createRunHeads, runBytes } from './run-heads.ts';
+import { createRuns } from './runs.ts';
 
 const listOf = <Item>(value: unknown): Item[] => (Array.isArray(value) ? value : []);
 const recordOf = <Value>(value: unknown): Record<string, Value> =>
@@ -78,13 +77,6 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
   const damaged = new Set<'routines' | 'drafts'>();
   const readTelling = (name: 'routines' | 'drafts') => readJson(file(`${name}.json`), () => damaged.add(name));
 
-  async function recordsIn(kind: string): Promise<string[]> {
-    const names = await namesIn(file(kind));
-    return names.flatMap((name) => (name.endsWith('.json') && isSafe(name) ? file(kind, name) : []));
-  }
-  const allIn = async <Value>(kind: string): Promise<Value[]> =>
-    (await Promise.all((await recordsIn(kind)).map(readRecord))).filter(isRecord) as Value[];
-
   /** Once a month, and after each start, what the owner no longer keeps is removed. */
   function monthly(log: string, keeps?: () => Promise<(month: string) => boolean>) {
     const pruned = new Set<string>();
@@ -96,40 +88,11 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
     };
   }
 
-  // Ended runs lie apart: they are many, and a start has nothing to do with them.
-  const runFolders = ['runs', 'ended-runs'] as const;
-
-  const isMeant =
-    ({ botId, status = [] }: RunFilter = {}) =>
-    ({ run }: Pick<RunFile, 'run'>) =>
-      (!botId || run.botId === botId) && (status.length === 0 || status.includes(run.status));
-
-  async function listRuns(filter?: RunFilter): Promise<RunFile[]> {
-    const found = new Map<string, RunFile>();
-    for (const kind of runFolders)
-      for (const one of await allIn<RunFile>(kind))
-        if (isRecord(one.run) && !found.has(one.run.id)) found.set(one.run.id, one);
-    return [...found.values()].filter(isMeant(filter));
-  }
-
-  const readHeads = createRunHeads();
-  const openRuns = async (filter?: RunFilter): Promise<RunHead[]> =>
-    (await readHeads(await recordsIn('runs'))).filter(isOpenRun).filter(isMeant(filter));
-
-  async function putRun(one: RunFile, after?: Promise<unknown>): Promise<void> {
-    const isOpen = isOpenRun(headOf(one));
-    const place = recordFile(isOpen ? 'runs' : 'ended-runs', one.run.id);
-    await writeFile(place, runBytes(one), {
-      isLocal: true,
-      mode: null,
-      beforeReplacing: async () => void (await after),
-    });
-    if (!isOpen) await removeFile(recordFile('runs', one.run.id));
-  }
+  const runs = createRuns(folder);
 
   /** A run that may still ask what it has done keeps the months since it began. */
   async function neededMonths(): Promise<(month: string) => boolean> {
-    const open = await openRuns();
+    const open = await runs.open();
     const first = monthOf(Math.min(...open.map(({ run }) => run.startedAt), Date.now()));
     return (month) => month >= first;
   }
@@ -162,7 +125,11 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
 
   const store: VaultStore = {
     config: {
-      list: () => allIn<BotConfig>('config'),
+      async list() {
+        const names = (await namesIn(file('config'))).filter((name) => name.endsWith('.json') && isSafe(name));
+        const found = await Promise.all(names.map((name) => readRecord(file('config', name))));
+        return found.filter(isRecord) as unknown as BotConfig[];
+      },
       get: async (bot) => (await readJson(file('config', `${botSafe(bot)}.json`))) as BotConfig | null,
       put: async (config) => writeJson(file('config', `${botSafe(config.botId)}.json`), config),
       remove: async (bot) => removeFile(file('config', `${botSafe(bot)}.json`)),
@@ -225,28 +192,14 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       },
       list: async () => listOf(await readJson(file('library-taint.json'))),
     },
-    runs: {
-      async get(run) {
-        for (const kind of runFolders) {
-          const found = await readJson(recordFile(kind, run));
-          if (isRecord(found) && isRecord(found.run)) return found as unknown as RunFile;
-        }
-        return null;
-      },
-      put: putRun,
-      list: listRuns,
-      open: openRuns,
-      async remove(run) {
-        for (const kind of runFolders) await removeFile(recordFile(kind, run));
-      },
-    },
+    runs,
     effects: {
       async append(record) {
         await beforeEffect(record.at);
         const place = monthFile(effects, monthOf(record.at));
         // An outcome outlives this process at once, and reaches the disk with the next intent if that comes in the same moment.
         const isOutcome = record.k === 'outcome';
-        await appendRows(place, [record], { isPassing: isOutcome, isLocal: true });
+        await appendRows(place, [record], { isPassing: isOutcome });
         if (isOutcome) await linesFlushed(place);
       },
       async list({ runId, since } = {}) {
@@ -305,7 +258,7 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       await store.config.remove(bot);
       const others = <Item extends { botId: string }>(items: Item[]) => items.filter(({ botId }) => botId !== bot);
       await updateJson(file('routines.json'), (old) => others(listOf<BotRoutine>(old)));
-      for (const { run } of await listRuns({ botId: bot })) await store.runs.remove(run.id);
+      for (const { run } of await runs.list({ botId: bot })) await runs.remove(run.id);
       await updateJson(file('edits.json'), (old) => {
         const { hashes, unconfirmed } = editsOf(old);
         const kept = Object.entries(hashes).filter(([key]) => !key.startsWith(`${bot}/`));
