@@ -3,13 +3,13 @@ import { annotationPath, parentOf } from '../library/index.ts';
 import { followCrossedSources } from './crossed-sources.ts';
 import { eraseSets, keptInPlace, withoutHalfMoves } from './deletions.ts';
 import { isNoRoom, sizeOf } from './failures.ts';
-import { LARGE } from './files.ts';
 import { isMap, isSetFile } from './merge.ts';
 import { isSource } from './namesakes.ts';
 import { isShard, isSong } from './paths.ts';
 import { type Entry, inTheWay, type Plan, planFor, SIDES } from './plan.ts';
 import { nameOfSet, type Round } from './round.ts';
 import type { Run } from './run.ts';
+import { LARGE } from './versions.ts';
 
 /** Few at a time, so that a run that is cut has finished some of them. */
 const LARGE_AT_ONCE = 3;

@@ -1,8 +1,8 @@
 import { tx } from '../i18n/index.ts';
 import { type DavEntry, decodeRest, namesIn, parseDavListing } from './dav-listing.ts';
-import { TIME_GRAIN } from './files.ts';
 import { isConfined } from './paths.ts';
 import { type RemoteStat, StatusError, type WebCall, type WebReply, type WebRequest } from './remote.ts';
+import { TIME_GRAIN } from './versions.ts';
 
 export interface DavSettings {
   url: string;

@@ -2,7 +2,6 @@ import type { SyncGuard } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
 import { baseName, parentOf, setOf } from '../library/index.ts';
 import { sizeOf } from './failures.ts';
-import { LARGE, UNWANTED } from './files.ts';
 import { isCard, isSetFile } from './merge.ts';
 import { within } from './namesakes.ts';
 import { isShard } from './paths.ts';
@@ -19,6 +18,7 @@ import {
 import { nameOfSet, type Round } from './round.ts';
 import type { Run } from './run.ts';
 import { MassDeleteError } from './state.ts';
+import { LARGE, UNWANTED } from './versions.ts';
 
 export const keptInPlace = () => tx('一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置');
 export const keptWhole = (set: string) =>

@@ -1,6 +1,6 @@
-import { LARGE } from './files.ts';
 import type { Entry } from './plan.ts';
 import { statusOf } from './remote.ts';
+import { LARGE } from './versions.ts';
 
 /** So many refusals in a row may be the server's doing, not that of single files. */
 const MOST_REFUSALS = 20;

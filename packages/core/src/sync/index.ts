@@ -3,7 +3,6 @@ export { liesOn } from './adopt.ts';
 export { Dav } from './dav.ts';
 export type { DavSettings } from './dav-client.ts';
 export { syncOnce } from './engine.ts';
-export { TIME_GRAIN } from './files.ts';
 export {
   type DividedState,
   isDivided,
@@ -19,3 +18,4 @@ export * from './remote.ts';
 export { tellsRules } from './rules.ts';
 export type { SyncOptions } from './run.ts';
 export { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';
+export { TIME_GRAIN } from './versions.ts';

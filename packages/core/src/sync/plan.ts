@@ -2,13 +2,13 @@ import type { OtherVersions, SyncGuard } from '../channels/index.ts';
 import { LIB_FILE } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, joinPath, parentOf, setOf } from '../library/index.ts';
-import { TIME_GRAIN } from './files.ts';
 import { type LocalStat, UNREACHABLE } from './local.ts';
 import { isCard, isSetFile } from './merge.ts';
 import { isSource, within } from './namesakes.ts';
 import { hasOneWriter, ignored, isConfined, isConflictCopy, isNeverEmpty, isShard, keyOf } from './paths.ts';
 import type { RemoteStat } from './remote.ts';
 import type { FileRecord, SyncState } from './state.ts';
+import { TIME_GRAIN } from './versions.ts';
 
 export const unusableName = (path: string): string => `${path} — ${tx('这个名字用不了，没有同步')}`;
 

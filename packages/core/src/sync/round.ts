@@ -1,8 +1,8 @@
 import type { SyncProgress } from '../channels/index.ts';
 import { inParallel, setOf } from '../library/index.ts';
-import { isOvertaken } from './files.ts';
 import { type Entry, isEmptied } from './plan.ts';
 import { type Run, requireWanted } from './run.ts';
+import { isOvertaken } from './versions.ts';
 
 /** Milliseconds for which another program may have a file open that it has emptied. */
 const LONGEST_SAVING = 600_000;

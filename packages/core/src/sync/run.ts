@@ -2,7 +2,7 @@ import type { SyncGuard, SyncProgress, SyncResolve } from '../channels/index.ts'
 import type { createCheckpoints } from './checkpoints.ts';
 import type { setDeletions } from './deleted-sets.ts';
 import type { Failures } from './failures.ts';
-import type { FilePorts, fileSteps } from './files.ts';
+import type { fileSteps } from './files.ts';
 import type { cardHomes } from './homes.ts';
 import type { KeptState } from './kept-state.ts';
 import type { sourceOrigins } from './namesakes.ts';
@@ -10,6 +10,7 @@ import type { Entry } from './plan.ts';
 import type { sourceRenames } from './renames.ts';
 import type { followedRules } from './rules.ts';
 import type { FileRecord, SyncResult, SyncState } from './state.ts';
+import type { FilePorts } from './versions.ts';
 
 export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames'> {
   states: KeptState;

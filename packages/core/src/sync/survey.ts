@@ -1,7 +1,6 @@
 import { SET_FILE, setMetaToJson } from '../formats/index.ts';
 import { joinPath, setOf } from '../library/index.ts';
 import { keptWhole } from './deletions.ts';
-import { UNWANTED } from './files.ts';
 import { isSetFile } from './merge.ts';
 import { within } from './namesakes.ts';
 import { NeedsWholeRun } from './part.ts';
@@ -19,6 +18,7 @@ import {
 import type { Round } from './round.ts';
 import { RULES_FOLDER } from './rules.ts';
 import { type Run, requireWanted } from './run.ts';
+import { UNWANTED } from './versions.ts';
 
 /** Where this disk takes both for one, a set gets the letters under which another device has begun or renamed it. */
 async function respellSets(run: Run, entries: readonly Entry[]): Promise<boolean> {
