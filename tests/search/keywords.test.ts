@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { book, cardFile, openBook } from '../assistant/book.ts';
-import { startFakeModel } from '../harness/fake-model.ts';
+import { gate, startFakeModel } from '../harness/fake-model.ts';
 import { startApplication } from '../harness/index.ts';
 import { print } from '../walk/printed.ts';
 import { composer } from '../zarize/steps.ts';
@@ -85,7 +85,16 @@ it('opens from a composer, follows edits, and searches the translation too', asy
   page.setDefaultTimeout(patient.timeout);
   await page.getByRole('button', { name: 'Assistant' }).click();
   await composer(page).fill('half a question');
+  const loading = gate();
+  await page.route('**/SearchBox-*.js', async (route) => {
+    await loading;
+    await route.continue();
+  });
   await page.keyboard.press('Control+k');
+  await page.keyboard.type('ثعلب');
+  loading.open();
+  await expect.poll(() => searchBox(page).getByRole('combobox').inputValue(), patient).toBe('ثعلب');
+  await page.keyboard.press('Control+a');
   await page.keyboard.type('otter');
   await hit(page, 'They hold hands').waitFor();
   await page.keyboard.press('Escape');

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { type DragEvent, type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { isPhoneShell, useAppStore, useMayDo } from '../../frame/app/index.ts';
-import { isWholePage, mayTakeFocus } from '../../kit/controls/index.ts';
+import { droppedFiles, isWholePage, mayTakeFocus } from '../../kit/controls/index.ts';
 import { returnUnsent, stopTurn, useApprovalList, useSession } from '../chat/index.ts';
 import type { SlashItem } from '../chat-places/index.ts';
 import { useFocusRequest } from '../thread/index.ts';
@@ -60,17 +60,13 @@ export function useFileDrop(key: string, attach: (key: string, files: File[]) =>
     onDragLeave(event: DragEvent) {
       if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setOver(false);
     },
-    onDrop(event: DragEvent) {
+    async onDrop(event: DragEvent) {
       if (!carriesFiles(event)) return;
       event.preventDefault();
       setOver(false);
-      const items = [...event.dataTransfer.items].filter(({ kind }) => kind === 'file');
-      const files = items.filter((item) => !item.webkitGetAsEntry()?.isDirectory);
-      if (files.length < items.length) useAppStore.getState().showToast(tx('文件夹不能当附件，可以把它选作项目'));
-      attach(
-        key,
-        files.flatMap((item) => item.getAsFile() ?? []),
-      );
+      const { files, hasFolder } = await droppedFiles(event.dataTransfer);
+      if (hasFolder) useAppStore.getState().showToast(tx('文件夹不能当附件，可以把它选作项目'));
+      attach(key, files);
     },
   };
 }

@@ -6,6 +6,7 @@ export { type Choice, Picker, PickerRow, Row, Section, Segments, SwitchRow } fro
 export { copiedPicture, copyText, isCopiedText } from './clipboard.ts';
 export { followComposing, saveAfter, wordComposed } from './composing.ts';
 export { ConfirmDialog, PromptDialog } from './dialogs.tsx';
+export { droppedFiles } from './dropped-files.ts';
 export { ErrorBoundary } from './ErrorBoundary.tsx';
 export { FormActions } from './FormActions.tsx';
 export { firstFocusable, isWholePage, isWindowLeft, mayTakeFocus, useFocusInside } from './focus.ts';

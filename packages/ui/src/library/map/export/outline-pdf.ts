@@ -26,7 +26,7 @@ export async function outlineHtml(title: string, entries: readonly OutlineEntry[
     });
     const heading = name ? `<h${Math.min(level + 1, 6)}>${liteMarkdown(name, true)}</h${Math.min(level + 1, 6)}>` : '';
     const own = color && /^\w+$/.test(color) ? ` data-color="${color}"` : '';
-    return `<section class="level-${level}"${own}>${heading}${inside.join('')}</section>`;
+    return `<section class="level-${level}" dir="auto"${own}>${heading}${inside.join('')}</section>`;
   });
   // Nobody can unfold a text on paper.
   const html = body.join('\n').replace(/<details(?! class="md-svg-src")/g, '<details open');

@@ -79,8 +79,12 @@ it.each<[string, Line[], string]>([
   ],
   [
     'a number before its unit, but after a name',
-    [{ glyphs: `mmol/L 3.4 ${reversed('الكوليسترول فوق')}` }, { glyphs: `Windows 11 ${reversed('يعمل هذا على')}` }],
-    'الكوليسترول فوق 3.4 mmol/L\nيعمل هذا على Windows 11',
+    [
+      { glyphs: `mmol/L 3.4 ${reversed('الكوليسترول فوق')}` },
+      { glyphs: `C° 100 ${reversed('يغلي عند')}` },
+      { glyphs: `Windows 11 ${reversed('يعمل هذا على')}` },
+    ],
+    'الكوليسترول فوق 3.4 mmol/L\nيغلي عند 100 °C\nيعمل هذا على Windows 11',
   ],
   ['a quotation in English', [{ glyphs: 'Peace is םולש or مﻼﺳ, too (p. 12).' }], 'Peace is שלום or سلام, too (p. 12).'],
 ])('reads %s', async (_, lines, text) => {

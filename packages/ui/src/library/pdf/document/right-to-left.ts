@@ -64,7 +64,7 @@ const NUMBER_WITH_UNIT = /U*N+(?:JN+)*U*/g;
  * A unit and the number before it, which are drawn just as a name and the number after it are: "300 mg", "Windows 11".
  */
 const MEASURED =
-  /^((?:[kmcdnµμ]?(?:g|m|l|L|mol|Eq)|[kMGT]B|[kMG]?Hz|k?Pa|k?cal|kWh?|mA|mV|mcg|mmHg|IU|USD|EUR)(?:\/(?:[kmcdµμ]?(?:g|m|l|L|s)|min|h))?) [\d.,:/+-]+$/;
+  /^((?:[kmcdnµμ]?(?:g|m[²³]?|l|L|mol|Eq)|[CF]°|[kMGT]B|[kMG]?Hz|k?Pa|k?cal|kWh?|mA|mV|mcg|mmHg|IU|USD|EUR)(?:\/(?:[kmcdµμ]?(?:g|m|l|L|s)|min|h))?) [\d.,:/+-]+$/;
 
 const textOf = (letters: readonly Letter[]): string => letters.map(({ str }) => str).join('');
 const signsOf = (letters: readonly Letter[]): string => letters.map((letter) => SIGNS[kindOf(letter)]).join('');
@@ -98,7 +98,7 @@ function readFromRight(letters: Letter[]): Stretch[] {
       const unit = MEASURED.exec(textOf(letters.slice(from, to)))?.[1];
       addUpTo(from, true);
       if (unit) {
-        addUpTo(from + unit.length, false);
+        addUpTo(from + unit.length, unit.endsWith('°'));
         addUpTo(from + unit.length + 1, true);
       }
       addUpTo(to, false);

@@ -15,7 +15,8 @@ export function SearchOpening() {
     <input
       ref={input}
       aria-label={tx('搜索')}
-      style={{ position: 'fixed', top: 0, width: 1, opacity: 0 }}
+      // In a field without room Chromium puts each Arabic or Hebrew letter before the last.
+      style={{ position: 'fixed', top: 0, width: '10em', opacity: 0, pointerEvents: 'none' }}
       onChange={({ currentTarget }) => Object.assign(typed, { query: currentTarget.value, isEarly: true })}
       onKeyDown={({ key }) => key === 'Escape' && useAppStore.getState().patch({ searchOpen: false })}
     />

@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { FileDown } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { hasOpenLayer } from '../../../kit/controls/index.ts';
+import { droppedFiles, hasOpenLayer } from '../../../kit/controls/index.ts';
 import type { ImportFile } from '../../cards/index.ts';
 import { importReadable, isReadable, refuseUnreadable } from '../../sources/index.ts';
 import { askInShelf } from '../open-dialog.ts';
@@ -39,11 +39,15 @@ async function take(files: ImportFile[], { set, folder }: Target): Promise<void>
 const bringsFiles = (event: DragEvent): boolean =>
   !event.defaultPrevented && !hasOpenLayer() && event.dataTransfer?.types.includes('Files') === true;
 
-function dropped({ dataTransfer }: DragEvent): { files: ImportFile[]; hasFolder: boolean } {
-  const items = [...(dataTransfer?.items ?? [])].filter(({ kind }) => kind === 'file');
-  const blobs = items.filter((item) => !item.webkitGetAsEntry()?.isDirectory).map((item) => item.getAsFile());
-  const files = blobs.flatMap((blob) => (blob ? [{ name: blob.name, blob }] : []));
-  return { files, hasFolder: blobs.length < items.length };
+async function takeDropped({ dataTransfer, target }: DragEvent): Promise<void> {
+  const into = targetAt(target as Element);
+  const { files, hasFolder } = await droppedFiles(dataTransfer!);
+  if (hasFolder) useAppStore.getState().showToast(tx('文件夹不能放进来，里面的文件可以'));
+  if (files.length === 0) return;
+  await take(
+    files.map((blob) => ({ name: blob.name, blob })),
+    into,
+  );
 }
 
 /** Imports files that are dropped anywhere on the shelf or an open set, unless a view there takes them itself. */
@@ -75,9 +79,7 @@ export function FileDrop() {
         leave();
         if (!bringsFiles(event)) return;
         event.preventDefault();
-        const { files, hasFolder } = dropped(event);
-        if (hasFolder) useAppStore.getState().showToast(tx('文件夹不能放进来，里面的文件可以'));
-        if (files.length > 0) void take(files, targetAt(event.target as Element));
+        void takeDropped(event);
       },
       { signal },
     );
