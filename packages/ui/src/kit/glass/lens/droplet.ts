@@ -10,11 +10,12 @@ export const DROP = { width: 132, height: 126, edge: 100, radius: 18 };
 export const DROP_STEPS = 20;
 /** The share of the steps that keep the composer's look. */
 const DOCK_SHARE = 0.35;
+/** So far from the edge it is loose. */
 const NECK = 16;
 
 /** Where its centre is. */
 export const dropletY = (step: number): number =>
-  mix(DROP.edge + DROP.radius, DROP.edge - DROP.radius - 14, step / (DROP_STEPS - 1));
+  mix(DROP.edge + DROP.radius, DROP.edge - DROP.radius - NECK, step / (DROP_STEPS - 1));
 
 function outlineAt(step: number): Outline {
   const centre = dropletY(step);
