@@ -25,6 +25,7 @@ it.for(['as pictures', 'docked'])(
       <label>Size <select id=size><option>Small<option>Extra large<option>Large</select></label>
       <label>Day <input type=date id=day></label><label>Paint <input type=color id=paint></label><input id=word type=password value=hunter2 aria-label=Word>
       <input name=cardNumber value=4111111111><input type=checkbox id=gift hidden><label for=gift>Gift</label></form>
+      <form><input placeholder=City><label>PIN code <input id=zip></label></form>
       <div id=host></div><script>host.attachShadow({ mode: 'open' }).innerHTML = '<div contenteditable title=Note>Hi</div>'</script>
       <button onclick="answer = confirm('Wrap it?') && prompt('Colour?')">Wrap</button>
       <div style="height: 2000px"></div><iframe src=/frame style="border: 9px solid; padding: 30px"></iframe>`,
@@ -44,6 +45,7 @@ it.for(['as pictures', 'docked'])(
     await call('type', { ref: ref('Paint'), text: '#00CC88' });
     await call('type', { ref: ref('Note'), text: ' there', append: true });
     await call('type', { ref: ref('Mail'), text: '.ch', append: true });
+    await call('type', { ref: ref('PIN code'), text: '560001' });
     expect(await call('click', { ref: ref('Gift') })).toContain('checkbox "Gift" (checked)');
 
     expect(await call('click', { ref: ref('Wrap') })).toMatch(/^Clicked.*\n\nThe page shows a dialog: "Wrap it\?"/);
@@ -57,7 +59,7 @@ it.for(['as pictures', 'docked'])(
     expect(await call('press', { key: 'Space' })).toContain('you must not fill it');
     await call('read', { full: true });
     const values = `[document.forms[0][0].value, size.value, day.value, paint.value, host.shadowRoot.textContent,
-    frames[0].mail.value, gift.checked, answer, word.value]`;
+    frames[0].mail.value, zip.value, gift.checked, answer, word.value]`;
     expect(await site.run('/', values)).toEqual([
       '你好 Ada',
       'Large',
@@ -65,6 +67,7 @@ it.for(['as pictures', 'docked'])(
       '#00cc88',
       'Hi there',
       'a@b.ch',
+      '560001',
       true,
       'red',
       'hunter2',

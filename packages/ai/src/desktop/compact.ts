@@ -1,7 +1,7 @@
 import type { Rect } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { quoted } from './errors.ts';
-import { isSecureNode } from './risk/index.ts';
+import { isAddressForm, isSecureNode } from './risk/index.ts';
 import { parseRef } from './steps.ts';
 import type { AdNode, AdSnapshotData } from './tool.ts';
 import type { DesktopElement } from './types.ts';
@@ -28,9 +28,8 @@ const short = (text: string) => {
 /** Stands for whatever a secret field holds, which goes no further than here. */
 const HIDDEN = '•••';
 
-function elementOf(ref: string, node: AdNode): DesktopElement {
+function elementOf(ref: string, node: AdNode, isSecure: boolean): DesktopElement {
   const { role = '', name, states = [], available_actions: actions = [] } = node;
-  const isSecure = isSecureNode(node);
   const value = isSecure && node.value ? HIDDEN : node.value;
   return {
     ref,
@@ -53,19 +52,24 @@ function line({ ref, role, name, value, states = [], secure }: DesktopElement): 
     .join(' ');
 }
 
+const nodesIn = (node: AdNode, depth = 0): AdNode[] =>
+  depth > DEEPEST ? [] : [node, ...(node.children ?? []).flatMap((child) => nodesIn(child, depth + 1))];
+
 /** A reading as the model gets it, with every element that can be acted on. */
 export function compactSnapshot({ snapshot_id, app, window, tree, complete }: AdSnapshotData): CompactSnapshot {
   const elements = new Map<string, DesktopElement>();
   const bounds = new Map<string, Rect>();
   const all: DesktopElement[] = [];
   const lines: string[] = [];
+  const inAddress = tree !== undefined && isAddressForm(nodesIn(tree));
 
   function walk(node: AdNode, depth: number, above: string, isHidden = false): void {
     if (depth > DEEPEST) return;
     const ref = parseRef(node.ref_id)?.ref;
     const { role = '', name = '', value } = node;
+    const isSecure = isSecureNode(node, inAddress);
     if (ref) {
-      const element = elementOf(ref, node);
+      const element = elementOf(ref, node, isSecure);
       elements.set(ref, element);
       all.push(element);
       if (node.bounds) bounds.set(ref, node.bounds);
@@ -73,13 +77,13 @@ export function compactSnapshot({ snapshot_id, app, window, tree, complete }: Ad
     } else {
       const told = short([name, value !== name && value].filter(Boolean).join(' '));
       // Most texts only repeat the name of what they label.
-      if (told && told !== above && !isHidden && !isSecureNode(node)) {
+      if (told && told !== above && !isHidden && !isSecure) {
         all.push({ ref: '', role, name: told });
         lines.push(`${role} ${quoted(told)}`);
       }
     }
     // What is typed into a field may be a text of its own below it.
-    const hides = isHidden || isSecureNode(node);
+    const hides = isHidden || isSecure;
     for (const child of node.children ?? []) walk(child, depth + 1, short(name) || above, hides);
   }
   if (tree) walk(tree, 0, short(window?.title ?? ''));

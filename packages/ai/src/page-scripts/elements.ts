@@ -1,3 +1,4 @@
+import { PIN_CODE, PLACE_FIELD } from '../ui-labels/index.ts';
 import { AROUND } from './around.ts';
 import { SECRET_FIELD } from './secret-field.ts';
 import type { ScriptOpts } from './types.ts';
@@ -129,12 +130,25 @@ const SHARED = String.raw`
     return [element, parent, group].some((each) => each && VIEWS.test(attribute(each, 'class').replace(/([a-z])([A-Z])/g, '$1 $2')));
   }
   const isMasked = (field) => field.type === 'password' || /disc|circle|square/.test(styleOf(field).webkitTextSecurity);
+  /** What a field is called, also with "cardNumber" as two words. */
+  function namesOf(field) {
+    const names = ['name', 'id', 'autocomplete', 'placeholder', 'title'].map((name) => attribute(field, name));
+    const text = [...names, ...labelsOf(field)].join(' ').normalize('NFKC').replace(/\p{Cf}/gu, '');
+    return text + '\n' + text.replace(/([a-z])([A-Z])/g, '$1 $2');
+  }
+  const PIN_CODE = ${PIN_CODE};
+  /** Whether the form is an address, and a PIN code in it a postal one. */
+  function isAddress(form) {
+    const fields = [...everything(form)].filter(isField);
+    const names = fields.map((field) => namesOf(field).replace(PIN_CODE, ' '));
+    return names.some((name) => ${PLACE_FIELD}.test(name)) && !names.some((name) => SECRET.test(name)) && !fields.some(isMasked);
+  }
   /** A field stays secret when the page turns it into plain text to show the password. */
   function isSecret(element) {
     if (!isField(element)) return false;
-    const names = ['name', 'id', 'autocomplete', 'placeholder', 'title'].map((name) => attribute(element, name));
-    const text = [...names, ...labelsOf(element)].join(' ').normalize('NFKC').replace(/\p{Cf}/gu, '');
-    if (isMasked(element) || SECRET.test(text) || SECRET.test(text.replace(/([a-z])([A-Z])/g, '$1 $2'))) memory.secrets.add(element);
+    const names = namesOf(element);
+    const isPostal = () => names.replace(PIN_CODE, '') !== names && formOf(element) && isAddress(formOf(element));
+    if (isMasked(element) || (SECRET.test(names) && !isPostal())) memory.secrets.add(element);
     return memory.secrets.has(element);
   }
 

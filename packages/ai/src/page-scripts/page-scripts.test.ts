@@ -41,6 +41,7 @@ it('tells secret fields from those with a similar name', () => {
   ];
   const plain = [
     'Pin title',
+    'Loyalty card number',
     'pin_description',
     'zip PIN Code',
     'PIN code postal-code',

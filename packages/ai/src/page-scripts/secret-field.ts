@@ -1,8 +1,8 @@
-import { SECRET_WORDS } from '../ui-labels/index.ts';
+import { OTHER_CARDS, SECRET_WORDS } from '../ui-labels/index.ts';
 
 /** In the names that pages give to fields. */
 const NAMES = `password passwd passcode passphrase one-time-code cc-(?:number|csc|exp)
-  (?:^|[^a-z])(?:pwd?|pass|pin|t?otp|2fa|mfa|cv[vc]2?|csc)(?![a-z]) card.?(?:number|num|no(?![a-z])) credit.?card captcha
+  (?:^|[^a-z])(?:pwd?|pass|pin|t?otp|2fa|mfa|cv[vc]2?|csc)(?![a-z]) ${OTHER_CARDS}card.?(?:number|num|no(?![a-z])) credit.?card captcha
   (?:verification|verify|security|sms|auth|authentication|one.time|recovery).?code`
   .split(/\s+/)
   .join('|');

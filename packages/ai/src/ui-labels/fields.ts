@@ -48,6 +48,9 @@ export function isAddressLabel(label?: string): boolean {
   return (ADDRESS.test(name) && ADDRESS_SEARCH.test(name)) || SMART_SEARCH.test(name);
 }
 
+/** Cards that pay for nothing. */
+export const OTHER_CARDS = '(?<!(?:loyalty|members?(?:hip)?|library)[^a-z]?)';
+
 /** What fields for passwords, one-time codes and cards are called. */
 export const SECRET_WORDS = [
   '(?<![a-z])(?:pin|otp|cvv|cvc|cvn|csc|totp|2fa|mfa)(?![a-z])',
@@ -56,7 +59,7 @@ export const SECRET_WORDS = [
   either(`
     密码, 密碼, 口令, 验证码, 驗證碼, 校验码, 校驗碼, 动态码, 動態碼, 安全码, 安全碼, 卡号, 卡號
     password, passcode, passphrase, passwd, security code, verification code, one-?\\s?time (?:code|password), auth code
-    authentication code, card number, card no(?![a-z])
+    authentication code, ${OTHER_CARDS}card (?:number|no(?![a-z]))
     パスワード, 暗証番号, 認証コード, 確認コード, セキュリティコード, ワンタイム, カード番号
     비밀번호, 암호, 인증\\s*번호, 인증\\s*코드, 보안\\s*코드, 카드\\s*번호
     passwort, kennwort, bestätigungscode, sicherheitscode, verifizierungscode, einmalcode, kartennummer, geheimzahl
@@ -79,3 +82,8 @@ const SECRET = anywhere(
 
 /** Names a field whose content is the user's alone. */
 export const isSecretLabel = (label?: string): boolean => Boolean(label) && SECRET.test(normLabel(label));
+
+/** India's postal code, too. In an address that asks for no secret besides, it is one. */
+export const PIN_CODE = /pin[ _-]?code/gi;
+/** Names a field that only addresses have. */
+export const PLACE_FIELD = /(?<!\p{L})(?:city|town|district|state|address-level\d)(?!\p{L})/iu;

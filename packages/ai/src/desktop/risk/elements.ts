@@ -12,6 +12,8 @@ import {
   isSecurityLabel,
   isWordless,
   normLabel,
+  PIN_CODE,
+  PLACE_FIELD,
 } from '../../ui-labels/index.ts';
 import type { AdNode } from '../tool.ts';
 import type { DesktopElement } from '../types.ts';
@@ -33,13 +35,23 @@ const SINGLE_LINE = ['textfield', 'searchfield', 'combobox', ...SECURE];
 
 export const roleOf = (element: Element): string => element?.role.toLowerCase() ?? '';
 
-/** Whether a node takes a password, a code or a card number. */
-export function isSecureNode({ role = '', states = [], available_actions = [], name, description }: AdNode): boolean {
-  const kind = role.toLowerCase();
-  if (SECURE.includes(kind) || states.includes('secure') || states.includes('protected')) return true;
-  const takesText =
-    TEXT.includes(kind) || ['SetValue', 'TypeText'].some((action) => available_actions.includes(action));
-  return takesText && isSecretLabel([name, description].filter(Boolean).join(' '));
+const isMasked = ({ role = '', states = [] }: AdNode) =>
+  SECURE.includes(role.toLowerCase()) || states.includes('secure') || states.includes('protected');
+const takesText = ({ role = '', available_actions = [] }: AdNode) =>
+  TEXT.includes(role.toLowerCase()) || ['SetValue', 'TypeText'].some((action) => available_actions.includes(action));
+const labelOf = ({ name, description }: AdNode) => [name, description].filter(Boolean).join(' ');
+const withoutPinCode = (label: string) => label.replace(PIN_CODE, ' ');
+
+/** Whether a node takes a password, a code or a card number. In an address, a PIN code is a postal one. */
+export function isSecureNode(node: AdNode, inAddress = false): boolean {
+  const label = inAddress ? withoutPinCode(labelOf(node)) : labelOf(node);
+  return isMasked(node) || (takesText(node) && isSecretLabel(label));
+}
+
+/** Whether the fields of a window ask for an address, and for no secret. */
+export function isAddressForm(nodes: readonly AdNode[]): boolean {
+  const fields = nodes.filter((node) => isMasked(node) || takesText(node));
+  return fields.some((node) => PLACE_FIELD.test(labelOf(node))) && !fields.some((node) => isSecureNode(node, true));
 }
 
 export const isTextInput = (element: Element): boolean =>

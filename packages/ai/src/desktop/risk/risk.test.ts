@@ -53,7 +53,7 @@ it('tells elements apart', () => {
     { role: 'textfield', name: 'x', description: 'Your card number' },
     { role: 'group', name: 'x', states: ['protected'] },
   ];
-  expect(secure.map(isSecureNode)).toEqual([true, true, true]);
+  expect(secure.map((node) => isSecureNode(node))).toEqual([true, true, true]);
   expect(isSecureNode({ role: 'button', name: '验证码' })).toBe(false);
   expect(['Search messages', 'Message', 'Reply to Anna'].map((name) => isSearchField(field(name)))).toEqual([
     true,
