@@ -4,7 +4,7 @@ import { moveSourceFile } from './moving.ts';
 import { joinPath } from './paths.ts';
 import { isGone, TRIES, writeOver } from './reading.ts';
 import { changeMeta } from './set-meta.ts';
-import { addEntry, dropEntry, inSources, needSet } from './source-list.ts';
+import { addEntries, dropEntry, inSources, needSet } from './source-list.ts';
 import { sourceAt } from './source-scan.ts';
 import { followInHistory } from './steps-aside.ts';
 import type { SourceEntry, VaultPatch } from './types.ts';
@@ -54,7 +54,7 @@ function followFile(vault: Vault, from: string, to: string): void {
 /** Lists a source whose file has moved to another set in that one. */
 export function followToSet(vault: Vault, source: SourceEntry, arrived: SourceEntry): void {
   dropEntry(vault, source);
-  addEntry(vault, arrived);
+  addEntries(vault, arrived.set, [arrived]);
   followSource(vault, joinPath(source.set, source.path), joinPath(arrived.set, arrived.path));
   vault.announce();
 }

@@ -39,6 +39,7 @@ export { baseName, extOf, joinPath, parentOf, setOf } from './paths.ts';
 export { pictureFolders } from './pictures.ts';
 export { mergeRuns, type Run } from './runs.ts';
 export { renamedIn } from './set-meta.ts';
+export type { NewSource } from './source-files.ts';
 export { type SourceKind, sourceExtensions, sourceKindOf } from './source-kinds.ts';
 export { scanSources } from './source-scan.ts';
 export type { ListEntry, Origin, SetEntry, SourceEntry, UndoStep, VaultFS, VaultPatch } from './types.ts';

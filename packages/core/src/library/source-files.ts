@@ -9,11 +9,12 @@ import { isGone, isThere, listWell, removeEmptyFolder } from './reading.ts';
 import { addFolder } from './relocate.ts';
 import { sourceKindOf } from './source-kinds.ts';
 import {
-  addEntry,
+  addEntries,
   assertTakesFiles,
   dropEntry,
   folderPath,
   inSources,
+  listSources,
   needSet,
   needSource,
   noteAdded,
@@ -48,29 +49,65 @@ export function freeSourceName(vault: Vault, set: string, name: string): string 
   return freeFileName(cleanName(name), [...namesIn(vault, set), ...cited]);
 }
 
-/** Takes in a file that `write` puts at the library path it is given. */
-export function addSource(
+/** A file that comes into a set. `write` puts it at the library path it is given. */
+export interface NewSource {
+  name: string;
+  write(path: string): Promise<unknown>;
+  fromAgent?: boolean;
+}
+
+/** Takes in files side by side. Tells of each what became of it. */
+export function addSources(
   vault: Vault,
   set: string,
-  fileName: string,
-  write: (path: string) => Promise<unknown>,
+  files: readonly NewSource[],
   folder?: string,
-  fromAgent = false,
-): Promise<SourceEntry> {
+): Promise<PromiseSettledResult<SourceEntry>[]> {
   return inSources(vault, set, async () => {
     needSet(vault, set);
     await assertTakesFiles(vault, set);
-    if (!sourceKindOf(fileName)) throw new VaultError(tx('暂不支持的格式：{fileName}', { fileName }));
     // Files may lie there that this window has not heard of.
     const there = await listWell(vault.fs, joinPath(set, 'sources', folderPath(folder)));
-    const name = freeFileName(cleanName(fileName), [...namesIn(vault, set), ...there.map((entry) => entry.name)]);
-    const entry = newEntry(set, name, folder);
-    if (fromAgent) await noteAgents(vault, set, name);
-    await write(joinPath(set, entry.path));
-    addEntry(vault, entry);
-    await noteAdded(vault, set, name, fromAgent);
-    return entry;
+    const taken = [...namesIn(vault, set), ...there.map((entry) => entry.name)];
+    async function add({ name: fileName, write, fromAgent }: NewSource): Promise<SourceEntry> {
+      if (!sourceKindOf(fileName)) throw new VaultError(tx('暂不支持的格式：{fileName}', { fileName }));
+      const name = freeFileName(cleanName(fileName), taken);
+      const entry = newEntry(set, name, folder);
+      taken.push(name);
+      if (fromAgent) await noteAgents(vault, set, name);
+      await write(joinPath(set, entry.path));
+      return entry;
+    }
+    const results = await Promise.allSettled(files.map(add));
+    const added = results.flatMap((result) => (result.status === 'fulfilled' ? result.value : []));
+    if (added.length > 0) {
+      addEntries(vault, set, added);
+      // One from an agent has its record already.
+      const isNoted = (at: number) => files[at]?.fromAgent === true;
+      const names = results.map((result, at) =>
+        result.status === 'fulfilled' && !isNoted(at) ? result.value.name : '',
+      );
+      await noteAdded(vault, set, names.filter(Boolean));
+    }
+    // Nobody knows how far a write came that failed on the way.
+    if (results.some((result) => result.status === 'rejected' && !(result.reason instanceof VaultError)))
+      await listSources(vault, set);
+    return results;
   });
+}
+
+/** Takes in one file. */
+export async function addSource(
+  vault: Vault,
+  set: string,
+  name: string,
+  write: NewSource['write'],
+  folder?: string,
+  fromAgent?: boolean,
+): Promise<SourceEntry> {
+  const [result] = await addSources(vault, set, [{ name, write, fromAgent }], folder);
+  if (result!.status === 'rejected') throw result!.reason;
+  return result!.value;
 }
 
 export const importSource = (
@@ -90,8 +127,8 @@ export function adoptSource(vault: Vault, set: string, name: string, folder?: st
     const path = joinPath(set, entry.path);
     if (!needSet(vault, set).sources.some((source) => source.path === entry.path)) {
       await assertTakesFiles(vault, set);
-      addEntry(vault, entry);
-      await noteAdded(vault, set, name);
+      addEntries(vault, set, [entry]);
+      await noteAdded(vault, set, [name]);
     }
     vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
     vault.announce();
@@ -113,8 +150,8 @@ export function writeSource(
     if (!known) await assertTakesFiles(vault, set);
     await writeSourceFile(vault, joinPath(set, entry.path), bytes);
     if (!known) {
-      addEntry(vault, entry);
-      await noteAdded(vault, set, entry.name);
+      addEntries(vault, set, [entry]);
+      await noteAdded(vault, set, [entry.name]);
     }
     vault.announce();
     return entry;
@@ -175,7 +212,7 @@ export function restoreSource(vault: Vault, set: string, trashPath: string, path
     takeSourceStepsBack(vault, trashPath, joinPath(set, path));
     for (let folder = parentOf(trashPath); folder.startsWith('.trash/'); folder = parentOf(folder))
       if (!(await removeEmptyFolder(vault.fs, folder).catch(() => false))) break;
-    addEntry(vault, entry);
+    addEntries(vault, set, [entry]);
     vault.announce();
     return entry;
   });

@@ -63,67 +63,31 @@ export async function assertTakesFiles(vault: Vault, set: string): Promise<void>
 export const withParents = (folder: string): string[] =>
   folder.split('/').map((_, index, names) => names.slice(0, index + 1).join('/'));
 
-export function addEntry(vault: Vault, entry: SourceEntry): SourceEntry {
-  const { sources, folders } = needSet(vault, entry.set);
-  changeEntry(vault, entry.set, {
-    sources: sortedSources([...sources.filter((other) => other.path !== entry.path), entry]),
-    folders: entry.folder ? sortedFolders([...folders, ...withParents(entry.folder)]) : folders,
+/** Lists sources that have come into the set. */
+export function addEntries(vault: Vault, set: string, entries: readonly SourceEntry[]): void {
+  const { sources, folders } = needSet(vault, set);
+  const paths = new Set(entries.map(({ path }) => path));
+  const others = sources.filter(({ path }) => !paths.has(path));
+  const above = entries.flatMap(({ folder }) => (folder ? withParents(folder) : []));
+  changeEntry(vault, set, {
+    sources: sortedSources([...others, ...entries]),
+    folders: above.length > 0 ? sortedFolders([...folders, ...above]) : folders,
   });
-  return entry;
 }
 
 export function dropEntry(vault: Vault, { set, path }: SourceEntry): void {
   changeEntry(vault, set, { sources: needSet(vault, set).sources.filter((entry) => entry.path !== path) });
 }
 
-/** What has come into a set while many files are taken in, and is to be told together. */
-export interface Arrivals {
-  /** By name. */
-  times: Record<string, string>;
-  toldAt: number;
-}
-
-/** Milliseconds between two times that what has come is told. */
-const GATHERED = 500;
-
 /** Records when sources came, and shows them. That is worth no error: the files are in the library by then. */
-async function tellArrivals(vault: Vault, set: string, times: Record<string, string>): Promise<void> {
-  if (Object.keys(times).length > 0)
+export async function noteAdded(vault: Vault, set: string, names: readonly string[]): Promise<void> {
+  const time = new Date().toISOString();
+  const times = Object.fromEntries(names.map((name) => [name, time]));
+  if (names.length > 0)
     await changeMeta(vault, set, (meta) => ({ ...meta, sourceAdded: { ...meta.sourceAdded, ...times } })).catch(
       () => {},
     );
   vault.announce();
-}
-
-async function tellGathered(vault: Vault, set: string, arrivals: Arrivals): Promise<void> {
-  const { times } = arrivals;
-  arrivals.times = {};
-  await tellArrivals(vault, set, times);
-  arrivals.toldAt = Date.now();
-}
-
-/** Tells that a source has come; one from an agent has its record already. */
-export async function noteAdded(vault: Vault, set: string, name: string, fromAgent = false): Promise<void> {
-  const times = fromAgent ? {} : { [name]: new Date().toISOString() };
-  const arrivals = vault.arrivals.get(set);
-  if (!arrivals) return tellArrivals(vault, set, times);
-  Object.assign(arrivals.times, times);
-  if (Date.now() - arrivals.toldAt > GATHERED) await tellGathered(vault, set, arrivals);
-}
-
-/**
- * Runs work that takes many files into a set. The set's file and the view follow now and then, and when it is done, since
- * doing so for each file would take longer than the files themselves.
- */
-export async function addTogether<Result>(vault: Vault, set: string, work: () => Promise<Result>): Promise<Result> {
-  const arrivals = vault.arrivals.get(set) ?? { times: {}, toldAt: Date.now() };
-  vault.arrivals.set(set, arrivals);
-  try {
-    return await work();
-  } finally {
-    vault.arrivals.delete(set);
-    await tellGathered(vault, set, arrivals);
-  }
 }
 
 /** Records that an agent brings a source, before the file is there. */

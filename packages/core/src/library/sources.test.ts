@@ -47,22 +47,28 @@ describe('adding', () => {
     expect(Object.keys(meta().sourceAdded ?? {})).toEqual(added.map((source) => source.name));
   });
 
-  test('many files are told together, and a sudden end on the way keeps all that were taken in', async () => {
+  test('many files come in side by side, each under a name of its own, and only what failed is left out', async () => {
     const before = vault.rev;
-    const names = Array.from({ length: 50 }, (_, at) => `${at}.pdf`);
-    await vault.addTogether(SET, async () => {
-      for (const name of names) {
-        const { path } = await vault.importSource(SET, name, bytes(name));
-        expect(fs.files.has(`${SET}/${path}`)).toBe(true);
-      }
-      const next = new Vault(fs, true);
-      await next.load();
-      expect(next.sets.get(SET)?.sources).toHaveLength(50);
-    });
+    const names = [...Array.from({ length: 20 }, (_, at) => `${at}.pdf`), '0.pdf', 'full.pdf', 'a.exe'];
+    const write = async (path: string) => {
+      if (path.endsWith('full.pdf')) throw new Error('ENOSPC');
+      await fs.writeBinary(path, bytes(path));
+    };
+    const results = await vault.addSources(
+      SET,
+      names.map((name) => ({ name, write })),
+      'new',
+    );
+    expect(results.slice(20)).toMatchObject([
+      { value: { path: 'sources/new/0 2.pdf' } },
+      { reason: { message: 'ENOSPC' } },
+      { reason: { message: '暂不支持的格式：a.exe' } },
+    ]);
     expect(vault.rev - before).toBeLessThan(10);
     const next = new Vault(fs, true);
     await next.load();
-    expect(Object.keys(next.sets.get(SET)?.meta.sourceAdded ?? {}).sort()).toEqual(names.sort());
+    for (const { sources, meta } of [vault.sets.get(SET)!, next.sets.get(SET)!])
+      expect([sources.length, Object.keys(meta.sourceAdded ?? {}).length]).toEqual([21, 21]);
   });
 
   test('a file that comes while its set is read anew stays listed', async () => {

@@ -19,7 +19,7 @@ import * as sets from './sets.ts';
 import * as files from './source-files.ts';
 import * as folders from './source-folders.ts';
 import { sourceKindOf } from './source-kinds.ts';
-import { type Arrivals, addTogether, adoptFromAgent, assertTakesFiles } from './source-list.ts';
+import { adoptFromAgent, assertTakesFiles } from './source-list.ts';
 import * as moves from './source-moves.ts';
 import * as names from './source-names.ts';
 import { scanSources, sourceAt } from './source-scan.ts';
@@ -87,8 +87,6 @@ export class Vault {
   /** Those that `readFirst` has read. */
   readonly firstSets = new Set<string>();
   readonly turns = new Turns();
-  /** By set, where many files are being taken in. */
-  readonly arrivals = new Map<string, Arrivals>();
   /** Files that could not be read when they changed; the next reload tries them again. */
   readonly missed = new Set<string>();
   /** Set files, maps and cards that are there and can't be read as such, by their paths. */
@@ -518,9 +516,13 @@ export class Vault {
     return files.addSource(this, set, name, write, folder, fromAgent);
   }
 
-  /** Runs work that adds many sources to a set, whose file and views needn't follow each of them. */
-  addTogether<Result>(set: string, work: () => Promise<Result>): Promise<Result> {
-    return addTogether(this, set, work);
+  /** The same with several, which are written side by side. Tells of each what became of it. */
+  addSources(
+    set: string,
+    sources: readonly files.NewSource[],
+    folder?: string,
+  ): Promise<PromiseSettledResult<SourceEntry>[]> {
+    return files.addSources(this, set, sources, folder);
   }
 
   isFromAgent(set: string, path: string): boolean {

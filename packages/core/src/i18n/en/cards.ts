@@ -33,6 +33,7 @@ export default {
   网页: 'Web page',
   '读不到文件：{name}': 'Can’t read the file: {name}',
   '已有同名的图片，没有换成新的：{names}': 'Pictures of the same name are there already and were not replaced: {names}',
+  '正在导入… {done} / {total}': 'Importing… {done} / {total}',
   '已导入 {n} 份原文': 'Imported {n} {n|source|sources}',
   '{n} 个文件没有导入（{names}）：{reason}': '{n} {n|file|files} not imported ({names}): {reason}',
 

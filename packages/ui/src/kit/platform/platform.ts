@@ -159,8 +159,6 @@ export interface Platform {
   copyIn?: Api['copyIn'];
   /** The pictures that a dropped text shows and that lie in its folder on the computer. */
   picturesBeside?(file: File): Promise<FileBeside[]>;
-  /** Writes a blob to a library path without reading it into the page's memory. */
-  writeBlob?(path: string, blob: Blob): Promise<void>;
   onVaultChanged?: Api['onVaultChanged'];
   onSourceMoved?: Api['onSourceMoved'];
   linkTargets?: Api['fs']['linkTargets'];

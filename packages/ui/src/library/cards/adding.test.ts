@@ -1,6 +1,6 @@
 import { type Card, cardKey, mapKey } from '@lumivane/core/formats';
 import { findNode, MemoryFS, Vault } from '@lumivane/core/library';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { saveAll, useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import {
@@ -99,6 +99,19 @@ describe('importing a file', () => {
     [{ name: 'a.pdf' }, '读不到文件：a.pdf'],
   ])('refuses %j', async (file, message) => {
     await expect(importSourceFile(set, file)).rejects.toThrow(message);
+  });
+
+  it('says how far it is while many files come in', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const told = new Set<string | undefined>();
+    vi.spyOn(vault.fs, 'writeBinary').mockImplementation(async () => {
+      vi.advanceTimersByTime(1000);
+      told.add(app().toast?.text);
+    });
+    const files = Array.from({ length: 20 }, (_, at) => ({ name: `${at}.pdf`, data: new Uint8Array(1) }));
+    await importFiles(set, files);
+    expect([...told, app().toast?.text]).toEqual(['正在导入… 0 / 20', '正在导入… 16 / 20', '已导入 20 份原文']);
   });
 
   it('names those of many that a full disk did not take', async () => {

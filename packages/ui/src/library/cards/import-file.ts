@@ -1,6 +1,6 @@
 import type { FileBeside } from '@lumivane/core/channels';
 import { getLang, tx } from '@lumivane/core/i18n';
-import { joinPath, parentOf, type SourceEntry, type Vault, VaultError } from '@lumivane/core/library';
+import { joinPath, type NewSource, parentOf, type SourceEntry, type Vault, VaultError } from '@lumivane/core/library';
 import { useAppStore } from '../../frame/app/index.ts';
 
 /** A file that the user picked or dropped: its bytes, a blob, or its place on the computer. */
@@ -29,26 +29,48 @@ async function addPictures(vault: Vault, { set, path }: SourceEntry, pictures: r
   if (names) useAppStore.getState().showToast(tx('已有同名的图片，没有换成新的：{names}', { names }));
 }
 
-/** Takes a picked file into the set's sources, under a free name. Refusals reach the caller. */
-export async function importSourceFile(set: string, file: ImportFile, folder?: string): Promise<SourceEntry> {
+function newSource(vault: Vault, { name, data, blob, path, fromAgent }: ImportFile): NewSource {
+  const { copyIn } = useAppStore.getState().platform ?? {};
+  async function write(target: string): Promise<void> {
+    if (data) await vault.fs.writeBinary(target, data);
+    else if (blob) await vault.fs.writeBinary(target, await blob.bytes());
+    else if (path && copyIn) await copyIn(path, target);
+    else throw new VaultError(tx('读不到文件：{name}', { name }));
+  }
+  return { name, write, fromAgent };
+}
+
+async function picturesOf({ pictures, blob }: ImportFile): Promise<FileBeside[]> {
+  const { picturesBeside } = useAppStore.getState().platform ?? {};
+  if (pictures || !picturesBeside || !(blob instanceof File)) return pictures ?? [];
+  return picturesBeside(blob).catch(() => []);
+}
+
+/** Takes picked files into the set's sources, under free names. Tells of each what became of it. */
+export async function importTogether(
+  set: string,
+  files: readonly ImportFile[],
+  folder?: string,
+): Promise<PromiseSettledResult<SourceEntry>[]> {
   const { vault, platform } = useAppStore.getState();
   if (!vault || !platform) throw new VaultError(tx('书库还没有打开'));
-  const { name, data, blob, path, fromAgent } = file;
-  if (data) {
-    const source = await vault.importSource(set, name, data, folder, fromAgent);
-    if (file.pictures) await addPictures(vault, source, file.pictures);
-    return source;
-  }
-  if (blob) {
-    const { writeBlob, picturesBeside } = platform;
-    const pictures = blob instanceof File && (await picturesBeside?.(blob).catch(() => null));
-    const source = writeBlob
-      ? await vault.addSource(set, name, (target) => writeBlob(target, blob), folder)
-      : await vault.importSource(set, name, await blob.bytes(), folder);
-    if (pictures) await addPictures(vault, source, pictures);
-    return source;
-  }
-  const { copyIn } = platform;
-  if (!path || !copyIn) throw new VaultError(tx('读不到文件：{name}', { name }));
-  return vault.addSource(set, name, (target) => copyIn(path, target), folder, fromAgent);
+  const sources = files.map((file) => newSource(vault, file));
+  const pictures = files.map(picturesOf);
+  const results = await vault.addSources(set, sources, folder);
+  // One after another: several texts may show the same picture.
+  for (const [at, result] of results.entries())
+    if (result.status === 'fulfilled')
+      try {
+        await addPictures(vault, result.value, await pictures[at]!);
+      } catch (reason) {
+        results[at] = { status: 'rejected', reason };
+      }
+  return results;
+}
+
+/** The same with one. Refusals reach the caller. */
+export async function importSourceFile(set: string, file: ImportFile, folder?: string): Promise<SourceEntry> {
+  const [result] = await importTogether(set, [file], folder);
+  if (result!.status === 'rejected') throw result!.reason;
+  return result!.value;
 }

@@ -2,7 +2,7 @@ import { getLang, tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
 import { create } from 'zustand';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
-import { type ImportFile, importSourceFile } from './import-file.ts';
+import { type ImportFile, importTogether } from './import-file.ts';
 
 /** Further files that were refused for the same reason are only counted. */
 const MOST_NAMES = 3;
@@ -18,29 +18,71 @@ const useImports = create<{ sets: string[] }>()(() => ({ sets: [] }));
 
 export const useIsImporting = (set: string): boolean => useImports(({ sets }) => sets.includes(set));
 
+/** So much is taken in side by side. More would keep other work on the set waiting, and fill the memory. */
+const MOST_FILES = 16;
+const MOST_BYTES = 32 * 1024 * 1024;
+
+function groupsOf(files: readonly ImportFile[]): ImportFile[][] {
+  const groups: ImportFile[][] = [];
+  let bytes = 0;
+  for (const file of files) {
+    const size = file.data?.length ?? file.blob?.size ?? 0;
+    const group = groups.at(-1);
+    bytes += size;
+    if (group && group.length < MOST_FILES && bytes <= MOST_BYTES) group.push(file);
+    else {
+      groups.push([file]);
+      bytes = size;
+    }
+  }
+  return groups;
+}
+
+const PROGRESS_MS = 1000;
+
+/** Says each second how far an import is. Gives the function that ends it. */
+function showProgress(total: number, done: () => number): () => void {
+  let own: number | undefined;
+  const timer = setInterval(() => {
+    const { toast, patch, showToast } = useAppStore.getState();
+    const text = tx('正在导入… {done} / {total}', { done: done(), total });
+    if (own === undefined) {
+      showToast(text);
+      own = useAppStore.getState().toast?.nonce;
+    } else if (toast?.nonce === own) patch({ toast: { ...toast, text } });
+  }, PROGRESS_MS);
+  return () => clearInterval(timer);
+}
+
 /** Imports several files and says which ones could not be taken. */
 export async function importFiles(set: string, files: readonly ImportFile[], folder?: string): Promise<SourceEntry[]> {
   const taken: SourceEntry[] = [];
   const refused = new Map<string, string[]>();
-  const { vault, showToast } = useAppStore.getState();
-  const takeAll = async () => {
-    for (const file of files) {
-      try {
-        taken.push(await importSourceFile(set, file, folder));
-      } catch (error) {
-        const reason = cleanErrorText(error);
-        refused.set(reason, [...(refused.get(reason) ?? []), file.name]);
-      }
-    }
+  const refuse = (names: string[], error: unknown) => {
+    const reason = cleanErrorText(error);
+    refused.set(reason, [...(refused.get(reason) ?? []), ...names]);
   };
+  let done = 0;
+  const endProgress = showProgress(files.length, () => done);
   useImports.setState(({ sets }) => ({ sets: [...sets, set] }));
   try {
-    await (vault ? vault.addTogether(set, takeAll) : takeAll());
+    for (const group of groupsOf(files)) {
+      const names = group.map(({ name }) => name);
+      try {
+        for (const [at, result] of (await importTogether(set, group, folder)).entries())
+          if (result.status === 'fulfilled') taken.push(result.value);
+          else refuse([names[at]!], result.reason);
+      } catch (error) {
+        refuse(names, error);
+      }
+      done += group.length;
+    }
   } finally {
+    endProgress();
     useImports.setState(({ sets }) => ({ sets: sets.toSpliced(sets.indexOf(set), 1) }));
   }
   const lines = [...refused].map(([reason, names]) => (files.length > 1 ? refusal(reason, names) : reason));
-  if (lines.length > 0) showToast(lines.join('\n'));
-  else if (taken.length > 1) showToast(tx('已导入 {n} 份原文', { n: taken.length }));
+  if (lines.length > 0) useAppStore.getState().showToast(lines.join('\n'));
+  else if (taken.length > 1) useAppStore.getState().showToast(tx('已导入 {n} 份原文', { n: taken.length }));
   return taken;
 }
