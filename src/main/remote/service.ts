@@ -1,51 +1,32 @@
-import { isIP } from 'node:net';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { RemoteDevice, RemoteStatus, TsInfo, TsSetResult } from '@lumivane/core/channels';
-import { type DevicePerm, isDevicePerm, permAllows } from '@lumivane/core/device-rights';
-import { tx } from '@lumivane/core/i18n';
-import { rendezvousTopic, sealAnnouncement } from '@lumivane/core/remote';
+import type { RemoteDevice, RemoteStatus } from '@lumivane/core/channels';
 import { getFolder, type RequestHandler } from '@lumivane/runtime';
 import { judgePhoneCall } from '../contract/index.ts';
 import { approvalInfo, judgeCardsForPhones } from '../guard/index.ts';
 import { kvrLedger } from '../hub-ledger/index.ts';
 import { onLibraryChange, resolvedVaultRoot } from '../library/index.ts';
-import { releaseGroup, startGroup } from '../reaper/index.ts';
 import { saveFileNow, setAside } from '../save/index.ts';
 import { semanticQueryVector, semanticWarm } from '../semantic/index.ts';
 import { countWindow } from '../window-list/index.ts';
 import { createAudit } from './audit.ts';
+import { deviceCommands } from './device-commands.ts';
 import { createBotSockets, createLogin, createPairing, createRemoteServer } from './door/index.ts';
-import { clientIp, guardRequest, type ProxyHeader, stripPort } from './guards/index.ts';
 import { hooks } from './hooks.ts';
-import { addresses, createTunnel, linkTo, pairLink, type Reachable, tsInfo, tsServe } from './lines/index.ts';
+import { addresses, linkTo, pairLink } from './lines/index.ts';
 import { createLibraryInk, createLive } from './live/index.ts';
 import { restrain, veil } from './rights/index.ts';
+import { createRoads, RENDEZVOUS } from './roads.ts';
 import {
   createDevices,
   createPairingCode,
   type Device,
   isHostName,
   openSettings,
-  permOfDevice,
   rightsOfDevice,
 } from './settings/index.ts';
 import { createCalls, createPhoneWindows } from './windows/index.ts';
-
-const PUBLIC_RELAY = 'https://ntfy.sh';
-const TAILNET_MS = 60_000;
-const ANNOUNCE_MS = 6 * 3_600_000;
-
-/** Switches for tests and development, which an ordinary instance ignores. */
-const testSwitch = (name: string): string => (process.env.KQ_USER_DATA ? (process.env[name] ?? '').trim() : '');
-const listOf = (name: string): string[] =>
-  testSwitch(name)
-    .split(',')
-    .map((item) => item.trim())
-    .filter(Boolean);
-
-const RENDEZVOUS = testSwitch('KQ_RENDEZVOUS_URL') || PUBLIC_RELAY;
 
 /** Whether this computer's agents may operate phones, and the one that is chosen. */
 export interface PhoneSwitches {
@@ -70,53 +51,14 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
   const settings = openSettings(join(getFolder('userData'), 'remote.json'), { saveFileNow, setAside });
   const devices = createDevices(settings, Date.now);
   const audit = createAudit(join(getFolder('userData'), 'remote-audit.jsonl'));
-  const tunnel = createTunnel({
-    folder: join(getFolder('userData'), 'bin'),
-    fetch: (url) => fetch(url),
-    start: startGroup,
-    released: releaseGroup,
-  });
-  let tailnet: TsInfo | null = null;
-  let announced = '';
-
   const codes = createPairingCode(Date.now, () => {
     stopUnused();
     changed();
   });
 
-  const hostOf = (url: string | null | undefined): string => (url ? (URL.parse(url)?.hostname ?? '') : '');
-
-  /** By which header the proxy behind each name tells its client. */
-  function proxies(): Map<string, ProxyHeader[]> {
-    const both: ProxyHeader[] = ['cf-connecting-ip', 'x-forwarded-for'];
-    const names = new Map<string, ProxyHeader[]>(
-      listOf('KQ_REMOTE_HOSTS')
-        .filter((name) => !name.includes('*'))
-        .map((name) => [name.toLowerCase(), both]),
-    );
-    for (const name of [hostOf(tailnet?.url), settings.loadCfg().tsHost ?? ''])
-      if (name) names.set(name, ['x-forwarded-for']);
-    const tunnelHost = hostOf(tunnel.tunnelState().url);
-    if (tunnelHost) names.set(tunnelHost, ['cf-connecting-ip']);
-    return names;
-  }
-
-  function guardContext() {
-    const own = hostname().toLowerCase();
-    const bare = own.replace(/\.local$/, '');
-    const hosts = [own, bare, `${own}.local`, ...proxies().keys(), ...(settings.loadCfg().hosts ?? [])];
-    return { hosts, devOrigins: listOf('KQ_REMOTE_DEV_ORIGINS') };
-  }
-
-  const login = createLogin({
-    settings,
-    devices,
-    now: Date.now,
-    ipOf: (request) => ipOf(request),
-    isForwarded: (host) => proxies().has(stripPort(host)),
-  });
-  const ipOf = (request: Parameters<typeof login.authenticate>[0]) =>
-    clientIp(request.socket.remoteAddress, request.headers, (host) => proxies().get(host) ?? []);
+  const roads = createRoads({ settings, devices, server: () => server.state(), changed });
+  const { ipOf, isForwarded, remoteAddrs } = roads;
+  const login = createLogin({ settings, devices, now: Date.now, ipOf, isForwarded });
 
   /** What a phone writes must never pass for this computer's own chats, also after another library was opened. */
   const chatsNoted = () => kvrLedger().warm(resolvedVaultRoot());
@@ -177,8 +119,8 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
       if (!config.enabled) settings.saveCfg({ ...config, enabled: true });
       changed();
       counted();
-      openLines();
-      void publish(device);
+      roads.open();
+      void roads.publish(device);
     },
     now: Date.now,
   });
@@ -189,7 +131,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     login,
     pairing,
     vectors: { warm: semanticWarm, vectorOf: semanticQueryVector },
-    guardContext,
+    guardContext: roads.guardContext,
     isOpen: () => settings.loadCfg().enabled,
     onSocket: windows.onSocket,
     bots,
@@ -199,100 +141,24 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     changed,
   });
 
-  function remoteAddrs(): Reachable {
-    const { running, port } = server.state();
-    const isTailnetOpen =
-      running && settings.loadCfg().tailscale && tailnet?.state === 'ready' && tailnet.serve === 'ours';
-    const showsLan = running && !testSwitch('KQ_REMOTE_NO_LAN');
-    return {
-      lan: showsLan ? addresses().map(({ address }) => `http://${address}:${port}`) : [],
-      ts: isTailnetOpen ? (tailnet?.url ?? null) : null,
-      pub: tunnel.tunnelState().url,
-    };
-  }
-
-  /** Whether a browser that asks for this host now comes here. */
-  function leadsHere(host: string): boolean {
-    if (!server.state().running) return false;
-    if (host === settings.loadCfg().tsHost) return remoteAddrs().ts !== null;
-    if (isIP(host)) return host === '127.0.0.1' || addresses().some(({ address }) => address === host);
-    return guardRequest({ host }, guardContext()).ok;
-  }
-
-  /** Tells a device where this computer is now; only that device can read it. */
-  async function publish(device: Device): Promise<void> {
-    if (!device.rv || devices.isExpired(device)) return;
-    const { pub: u, lan: l, ts: t } = remoteAddrs();
-    try {
-      await fetch(`${RENDEZVOUS}/${rendezvousTopic(device.rv)}`, {
-        method: 'POST',
-        headers: { 'content-type': 'text/plain', cache: 'yes' },
-        body: sealAnnouncement(device.rv, { u, l, t, at: Date.now() }),
-        signal: AbortSignal.timeout(15_000),
-      });
-    } catch (error) {
-      console.warn(tx('发布远程地址失败：'), error instanceof Error ? error.message : error);
-    }
-  }
-
-  const publishAll = () => Promise.all(settings.loadCfg().devices.map(publish));
-
-  async function refreshTs(): Promise<TsInfo> {
-    const before = remoteAddrs().ts;
-    tailnet = await tsInfo(settings.loadCfg().port);
-    const name = hostOf(tailnet.url);
-    const config = settings.loadCfg();
-    if (name && name !== config.tsHost) settings.saveCfg({ ...config, tsHost: name });
-    if (remoteAddrs().ts !== before) void publishAll();
-    changed();
-    return tailnet;
-  }
-
-  /** What stands in the way of the tailnet's road for good, so that the wish for it ends. */
-  const isFinal = (result: TsSetResult): boolean =>
-    !result.ok && ['https-off', 'conflict', 'permission'].includes(result.code);
-
-  async function applyTs(): Promise<void> {
-    const config = settings.loadCfg();
-    if (config.tailscale) {
-      const result = await tsServe(true, config.port);
-      if (isFinal(result)) settings.saveCfg({ ...settings.loadCfg(), tailscale: false });
-    }
-    await refreshTs();
-  }
-
-  const report = (error: unknown) => console.error('[remote]', error);
-
-  /** Brings up what leads here from outside the local network, as far as it is wanted. */
-  function openLines(): void {
-    const { running, port } = server.state();
-    const { enabled, tunnel: wanted } = settings.loadCfg();
-    if (!running || !enabled) return;
-    if (wanted) tunnel.startTunnel(port).catch(report);
-    else tunnel.stopTunnel();
-  }
-
   async function start(forPairing = false): Promise<void> {
-    if (server.exists()) return openLines();
+    if (server.exists()) return roads.open();
     await chatsNoted();
     const { port, enabled } = settings.loadCfg();
     if (!enabled && !forPairing) return;
     await server.start(port);
     counted();
-    openLines();
-    if (enabled && server.state().running) applyTs().catch(report);
+    roads.open();
+    if (enabled && server.state().running) roads.openTailnet();
   }
 
   /** Resolves when nothing leads to this computer's port any more, which another program may take. */
   async function stop(quitting: boolean): Promise<void> {
-    const { tailscale, port } = settings.loadCfg();
-    const hasRoute = tailscale && server.exists();
-    const closed = hasRoute ? tsServe(false, port).catch(report) : undefined;
-    if (!quitting) closed?.then(refreshTs).catch(report);
+    const closed = server.exists() ? roads.closeTailnet(quitting) : undefined;
     windows.closeAll();
     server.stop();
     codes.drop();
-    tunnel.stopTunnel();
+    roads.closeTunnel();
     if (!quitting) {
       counted();
       changed();
@@ -303,28 +169,6 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
   /** Ends a server that only waited for a pairing which never came. */
   function stopUnused(): void {
     if (server.exists() && !settings.loadCfg().enabled && !codes.get()) void stop(false);
-  }
-
-  tunnel.onTunnel(({ state, url }) => {
-    changed();
-    if (state !== 'ready' || !url || url === announced) return;
-    announced = url;
-    void publishAll();
-  });
-  setInterval(() => {
-    if (tunnel.tunnelState().url) void publishAll();
-  }, ANNOUNCE_MS).unref();
-  setInterval(() => {
-    const { enabled, tailscale } = settings.loadCfg();
-    if (!enabled || !tailscale || !server.state().running) return;
-    const again = tailnet?.serve === 'ours' ? refreshTs() : applyTs();
-    again.catch(report);
-  }, TAILNET_MS).unref();
-
-  function rightsChanged(id: string): void {
-    const device = devices.find(id);
-    for (const window of device ? windows.ofDevice(id) : []) window.post(rightsOfDevice(device!));
-    changed();
   }
 
   const shown = (device: Device): RemoteDevice => ({
@@ -344,6 +188,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     const config = settings.loadCfg();
     const { running, port, error } = server.state();
     const code = codes.get();
+    const { tailnet, tunnel } = roads.state();
     return {
       enabled: config.enabled,
       running,
@@ -357,7 +202,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
       tunnel: config.tunnel,
       phoneControl: config.phoneControl,
       hosts: config.hosts ?? [],
-      tunnelState: tunnel.tunnelState(),
+      tunnelState: tunnel,
       link: code && pairLink(code.code, hostname(), remoteAddrs()),
     };
   }
@@ -369,11 +214,11 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     status,
     start,
     stop,
-    refreshTs,
+    refreshTs: roads.refreshTs,
     remoteAddrs,
     rendezvous: RENDEZVOUS,
     /** What a tap on a reminder opens on a device; nothing where no address is known to work. */
-    linkFor: (id: string, place: string) => linkTo(place, devices.find(id)?.page, leadsHere),
+    linkFor: (id: string, place: string) => linkTo(place, devices.find(id)?.page, roads.leadsHere),
     hostId: (): string => settings.loadCfg().hostId,
     migrate: devices.migrateCfg,
     /** One place for a phone that may come back at any time. */
@@ -402,53 +247,16 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     },
     async newCode(perm: unknown): Promise<void> {
       await start(true);
-      if (settings.loadCfg().tailscale) await refreshTs();
+      if (settings.loadCfg().tailscale) await roads.refreshTs();
       codes.make(perm);
       changed();
     },
-    mayOperate(id: string): boolean {
-      const device = devices.find(id);
-      return device !== undefined && permAllows(permOfDevice(device), 'operate');
-    },
-    revokeDevice(id: string): void {
-      devices.remove(id);
-      counted();
-      login.revokeTickets(id);
-      for (const window of windows.ofDevice(id)) window.close();
-      bots.revoke(id);
-      hooks.tellRevoked(id);
-      changed();
-    },
-    rename(id: string, name: unknown): void {
-      devices.rename(id, name);
-      changed();
-    },
-    setPerm(id: string, perm: DevicePerm): void {
-      if (!isDevicePerm(perm)) return;
-      const known = devices.change(id, (device) => {
-        device.perm = perm;
-      });
-      if (known) rightsChanged(id);
-    },
-    setKvrApprove(id: string, on: boolean): void {
-      const known = devices.change(id, (device) => {
-        device.kvrApprove = on;
-      });
-      if (known) rightsChanged(id);
-    },
+    ...deviceCommands({ devices, windows, bots, login, changed, counted }),
     setHosts(names: unknown[]): void {
       const clean = names.map((name) => String(name).trim().toLowerCase().replace(/:\d*$/, '')).filter(isHostName);
       settings.saveCfg({ ...settings.loadCfg(), hosts: [...new Set(clean)].slice(0, 8) });
       changed();
     },
-    async tailscaleSet(on: boolean): Promise<TsSetResult> {
-      const { enabled, port } = settings.loadCfg();
-      const waits = on && !enabled;
-      const result: TsSetResult = waits ? { ok: true } : await tsServe(on, port);
-      settings.saveCfg({ ...settings.loadCfg(), tailscale: on && result.ok });
-      if (waits) changed();
-      else await refreshTs();
-      return result;
-    },
+    tailscaleSet: roads.tailscaleSet,
   };
 }
