@@ -70,4 +70,6 @@ export default {
     'Applied {applied} {applied|change|changes} automatically; ⌘Z undoes them',
   '改动没能保存，提议都还在：{why}': 'The changes could not be saved, and are still listed: {why}',
   这个集合已经不在了: 'This collection is gone',
+  '原文⟨一份⟩': 'Source',
+  '文件⟨一个⟩': 'File',
 };

@@ -120,7 +120,7 @@ function useSuggestions(key: string): SlashItem[] {
     const { vault } = useAppStore.getState();
     return mentioning && vault ? referenceCandidates(vault, splitKey(key).collection) : [];
   }, [mentioning, key]);
-  const files = useAnswer(mentioning ? key : '', fileReferences)?.value ?? [];
+  const files = useAnswer(mentioning ? key : '', () => fileReferences(useAppStore.getState().vault))?.value ?? [];
   return mentioning
     ? suggestReferences(word, [...candidates, ...files])
     : slashItems.map((item) => ({ ...item, kind: 'skill' }));

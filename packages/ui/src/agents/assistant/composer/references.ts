@@ -25,12 +25,17 @@ export function referenceCandidates(vault: Vault, set: string): Reference[] {
   ].filter(({ label }) => label.trim() !== '');
 }
 
+/** A workspace may be the library, whose cards and maps go by their titles. */
+const isRecordOf = (vault: Vault, path: string): boolean =>
+  vault.sets.has(/^(.+?)\/(?:cards|maps)\//.exec(path)?.[1] ?? '');
+
 /** None where the workspace can't be read. */
-export async function fileReferences(): Promise<Reference[]> {
+export async function fileReferences(vault: Vault | null): Promise<Reference[]> {
   const paths = await agentBridge()
     ?.workspace.files()
     .catch(() => []);
-  return (paths ?? []).map((label) => ({ label, kind: 'file' }));
+  const files = (paths ?? []).filter((path) => !vault || !isRecordOf(vault, path));
+  return files.map((label) => ({ label, kind: 'file' }));
 }
 
 /** Where one label begins another, an at sign means the longer. Quotes around it don't count. */
@@ -45,7 +50,7 @@ export function referencesIn(text: string, candidates: readonly Reference[]): Re
 }
 
 export function suggestReferences(word: string, candidates: readonly Reference[]): SlashItem[] {
-  const kinds = { source: tx('原文'), map: tx('脑图'), card: tx('卡片'), file: tx('文件') };
+  const kinds = { source: tx('原文⟨一份⟩'), map: tx('脑图'), card: tx('卡片'), file: tx('文件⟨一个⟩') };
   const wanted = foldName(word);
   const fitting = candidates.filter(({ label }) => foldName(label).includes(wanted));
   const files = fitting.filter(({ kind }) => kind === 'file').slice(0, MOST_FILES);

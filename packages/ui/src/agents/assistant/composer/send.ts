@@ -47,7 +47,7 @@ async function deliver(
   const [pictures, attached, files] = await Promise.all([
     storePictures(key, draft.attachments),
     loadCardAttachment(vault, cards),
-    typed.includes('@') ? fileReferences() : [],
+    typed.includes('@') ? fileReferences(vault) : [],
   ]);
   const references = typed.includes('@')
     ? referencesIn(typed, [...referenceCandidates(vault, splitKey(key).collection), ...files])
