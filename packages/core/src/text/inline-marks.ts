@@ -12,6 +12,19 @@ export const inlineMarks: [signs: RegExp, elements: string[]][] = [
   [/`([^`]+)`/g, ['code']],
 ];
 
+const isInWord = (text: string, at: number) => at > 0 && /^[a-z\d]==[a-z\d]$/i.test(text.slice(at - 1, at + 3));
+
+/** Whether the equals signs there compare, as in "a==b and c==d", and highlight nothing. */
+export function comparesAt(text: string, at: number): boolean {
+  if (!isInWord(text, at)) return false;
+  const last = text.lastIndexOf('==', at - 2);
+  const next = text.indexOf('==', at + 2);
+  const between: string[] = [];
+  if (isInWord(text, last)) between.push(text.slice(last + 2, at));
+  if (isInWord(text, next)) between.push(text.slice(at + 2, next));
+  return between.length > 0 && between.every((words) => /\s/.test(words));
+}
+
 const underscores = /(?<![\p{L}\d_])(_{1,3})(?![\s_])([^\n]*?[^\s_])\1(?![\p{L}\d_])/gu;
 const formulas = /\$\$([\s\S]+?)\$\$|(?<!\$)\$(?![\s$])([^$\n]*?[^\s$])\$(?!\d)/g;
 const blockStart = /^\s*(?:#{1,6}\s+|>\s*)+/;

@@ -2,7 +2,7 @@ import { commonmarkLanguage, markdown } from '@codemirror/lang-markdown';
 import type { Extension } from '@codemirror/state';
 import type { InlineContext, InlineParser, MarkdownConfig } from '@lezer/markdown';
 import { GFM } from '@lezer/markdown';
-import { isPictureName } from '@lumivane/core/text';
+import { comparesAt, isPictureName } from '@lumivane/core/text';
 import { codeLanguage } from './code-languages.ts';
 
 const $ = '$'.charCodeAt(0);
@@ -61,6 +61,7 @@ const highlight: InlineParser = {
   after: 'Emphasis',
   parse(cx, next, pos) {
     if (next !== equals || cx.char(pos + 1) !== equals || cx.char(pos + 2) === equals) return -1;
+    if (comparesAt(cx.text, pos - cx.offset)) return -1;
     const blank = (at: number) => !/\S/.test(cx.slice(Math.max(at, cx.offset), Math.min(at + 1, cx.end)));
     return cx.addDelimiter(highlightDelimiter, pos, pos + 2, !blank(pos + 2), pos > cx.offset && !blank(pos - 1));
   },

@@ -1,4 +1,4 @@
-import { addressOfNamed, isPictureName } from '@lumivane/core/text';
+import { addressOfNamed, comparesAt, isPictureName } from '@lumivane/core/text';
 import type { RendererExtension, Token } from 'marked';
 import { escapeAroundEntities } from './html.ts';
 import { deepestDrawing, svgImageHtml } from './svg/index.ts';
@@ -20,6 +20,7 @@ function findMarks(tokens: Token[], showsPictures: boolean): Token[] {
     let from = 0;
     for (const match of text.matchAll(ownMarks)) {
       const [mark, target, label] = match;
+      if (!target && comparesAt(text, match.index)) continue;
       const end = match.index + mark.length;
       const before = text[match.index - 1] ?? (at > 0 ? 'x' : ' ');
       const after = text[end] ?? (at < tokens.length - 1 ? 'x' : ' ');

@@ -29,6 +29,12 @@ test('a picture that is only named is shown, except in chats, and anything else 
   expect([pictures(render(text, true)), links(render(text, true)).length]).toEqual([[], 4]);
 });
 
+test('equals signs highlight, also within a word, unless they compare', () => {
+  const root = render('==all of it== un==believ==able, but f(a==b, c==d)');
+  expect(Array.from(root.querySelectorAll('mark'), ({ textContent }) => textContent)).toEqual(['all of it', 'believ']);
+  expect(root.textContent).toContain('f(a==b, c==d)');
+});
+
 describe('formulas', () => {
   test.each([
     ['$a$ and \\(b\\) in $$c$$ or \\[d\\]', ['a', 'b', 'c', 'd']],

@@ -42,6 +42,13 @@ test('marks are hidden, and what they mean shows', () => {
   expect(line(3).querySelector<HTMLElement>('.cm-callout-badge')?.dataset.callout).toBe('success');
 });
 
+test('equals signs highlight, also within a word, unless they compare', () => {
+  open('a\n==all of it== un==believ==able, but f(a==b, c==d)');
+  const marked = Array.from(view.dom.querySelectorAll('.cm-highlight'), ({ textContent }) => textContent);
+  expect(marked).toEqual(['all of it', 'believ']);
+  expect(view.dom.textContent).toContain('f(a==b, c==d)');
+});
+
 test('a picture that is only named shows in the place of its mark', () => {
   open('text\n\n![[a b.png|An owl]] ![[Owls]]');
   expect(Array.from(view.dom.querySelectorAll<HTMLImageElement>('.cm-img'), ({ alt }) => alt)).toEqual(['An owl']);
