@@ -69,7 +69,12 @@ const botCreateTool = (library: VaultState, run: () => BotRun): BotTool =>
       ),
     },
     // Its duties may be somebody else's words, and it would follow them for good.
-    { family: 'own', effect: 'bot_admin', risk: 'high' },
+    {
+      family: 'own',
+      effect: 'bot_admin',
+      risk: 'high',
+      judge: (_, { tainted }) => (tainted ? { risk: 'floor' } : {}),
+    },
     (card) => makeBot(library, run(), card),
   );
 
