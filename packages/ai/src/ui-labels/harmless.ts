@@ -126,6 +126,36 @@ export function harmlessIn(label: string, spoken?: Language): Meaning[] {
   });
 }
 
+/** Beside them these make a new one: "New payee". */
+const ADDING = onFirstUse(() =>
+  compile(
+    `${bounded('new|neue[nrs]?|nouve(?:au|lle)|nuev[oa]|nuov[oa]|nov[oa]|нов\\p{L}+|hinzufügen|speichern|festlegen')}|新|增加|追加|추가|새 `,
+  ),
+);
+/** These still only look or choose. */
+const CHOOSING = onFirstUse(() =>
+  compile('^(?:different|manage|accepted|acceptés|akzeptierte|mis)$|更多|常用|全部|群|管理'),
+);
+
+const trustedIn = onFirstUse(() =>
+  LANGUAGES.flatMap((language) => {
+    if (!language.trusted) return [];
+    const things = either(language.trusted);
+    const words = compile(language.joined ? things : bounded(things));
+    return [{ language, words, companions: companionsOf(language) }];
+  }),
+);
+
+/** More than looking at those who get money, or choosing one: "Add payee". */
+export const entrusts = (label: string): boolean =>
+  trustedIn().some(({ language, words, companions }) => {
+    const rest = label.replace(words, ' ').replace(/[:：].*/, '');
+    if (!words.test(label)) return false;
+    if (ADDING().test(rest)) return true;
+    if (language.joined) return /\p{L}/u.test(rest.replace(CHOOSING(), '').replace(companions, ''));
+    return (rest.match(WORDS) ?? []).some((word) => !CHOOSING().test(word) && !companions.test(word));
+  });
+
 const commonIn = onFirstUse(() =>
   LANGUAGES.flatMap((language) => {
     const { common, joined } = language;

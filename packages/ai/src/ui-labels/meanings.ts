@@ -1,5 +1,5 @@
 // What the words on a button say of a press on it, in the languages of the programs and sites that agents operate.
-import { HARMLESS, harmlessIn } from './harmless.ts';
+import { entrusts, HARMLESS, harmlessIn } from './harmless.ts';
 import { ICONS, LANGUAGES, type Language, type Meaning } from './languages/index.ts';
 import { folded, readingsOf } from './look-alikes.ts';
 import { bounded, compile, either, LETTER, onFirstUse } from './patterns.ts';
@@ -72,6 +72,7 @@ function meaningsIn(text: string, spoken?: Language): Meaning[] {
   const does = found(strong, rest);
   if (does.length + exactly.length > 0)
     return [...does, ...exactly, ...harmlessIn(bare, spoken).filter((one) => one === 'basket')];
+  if (entrusts(bare)) return [];
   // "Need help?" only opens something, and "Sender ▲" sorts.
   if (rest !== text || /[?？]$|\p{L}.*[▲▼△▽↑↓⇅↕]$/u.test(text)) return ['shows'];
   const harmless = harmlessIn(bare, spoken);

@@ -233,6 +233,7 @@ export const GERMAN: Language = {
     aufzug, balkon, frühstück, gluten, laktose, nüsse, pool, terrasse, wlan, zucker
     war, ananas, funghi, käse, oliven, pilze, salami, tomaten, zwiebeln, neue[nrsm]?, weitere[nrsm]?, andere[nrsm]?
     \\p{L}\\p{L}\\p{L}+(?:ierte|erte|ische|liche|elle|ale|ive|bare)[nrsm]?, virtuell`,
+  trusted: `zahlungs(?:methoden?|arten?|mittel|empfänger), empfänger(?:in)?, begünstigten?, bank(?:kont(?:o|en)|verbindung(?:en)?), (?:standard|kredit|bank)karten?, weiterleitungsadressen?`,
   handles: `
     ändern, aufmachen, aussuchen, auswählen, benutzen, nutzen, öffnen, tauschen, umstellen, verwenden
     wählen, wechseln`,

@@ -289,6 +289,7 @@ export const ENGLISH: Language = {
     air conditioning, balcony, breakfast, elevator, gluten, lactose, nuts, photos, pool, sugar, terrace, wifi
     csv, pdf, s, ropes, height, left, right, screen, width, \\p{L}\\p{L}\\p{L}+(?:ed|al|ic|ive|ous|able|ible), low
     high, to, lowest, lower, cheapest, live, current, minimum, maximum`,
+  trusted: `payees?, beneficiar(?:y|ies), recipients?, payment methods?, (?:recipient|bank|payout|receiving) (?:accounts?|details), signator(?:y|ies), emergency contacts?`,
   handles: `change, choose, modify, open, open up, pick, select, swap, switch, switch to, use`,
   views: `
     introduction, accommodation, education, illustration, animation, conclusion, photography, geography, terminology, methodology, accessibility, discussion, players, bookmarks, causes, solutions

@@ -221,6 +221,7 @@ export const SPANISH: Language = {
     \\p{L}\\p{L}\\p{L}+(?:ic[oa]s?|iv[oa]s?|ales?|os[oa]s?|entes?(?<!mentes?)), avanzad[oa]s?, rápid[oa]s?, posterior(?:es)?
     anterior(?:es)?, previ[oa]s?, deseos, menor, mayor, origen, destino, nutricional, vivo, directo, secundari[oa]s?
     necesari[oa]s?, permitid[oa]s?, personalizad[oa]s?, \\p{L}\\p{L}+ibles?, complet[oa]s?, gráfic[oa]s?, junt[oa]s?`,
+  trusted: `(?:métodos?|formas?|medios?) de pago, beneficiari[oa]s?, destinatari[oa]s?, cuentas? bancarias?, autorizad[oa]s?`,
   handles: `
     abra, abre, abrir, cambia, cambiar, elegir, elige, elija, escoge, escoger, modificar, selecciona
     seleccionar, usar, utilizar`,

@@ -218,6 +218,7 @@ export const FRENCH: Language = {
     min, je, reste, restons
     \\p{L}\\p{L}\\p{L}+(?:iques?|u?elles?|u?els?|ives?|ifs?|ales?|aux|aires?|euses?|antes?|entes?|ées?), rapides?
     envies, \\p{L}\\p{L}+ibles?, rendus?, clavier, entraînement, patient`,
+  trusted: `(?:moyens?|modes?|méthodes?) de paiement, bénéficiaires?, destinataires?, comptes? bancaires?, mandataires?`,
   handles: `
     changer, changez, choisir, choisissez, modifier, modifiez, ouvre
     ouvrez, ouvrir, sélectionner, sélectionnez, utiliser`,

@@ -208,6 +208,7 @@ export const ITALIAN: Language = {
     ieri, oggi, che, esce, quel, quelli, quelle, quello, \\p{L}\\p{L}\\p{L}+(?:ic[oaie]|iche|iv[oaie]|al[ei]|os[oaie]|ent[ei])
     avanzat[oaie], rapid[oaie], stradali, precedent[ei], desideri, diretta, reale, necessari[oae]?, elevat[oa]
     complet[oaie], personalizzat[oaie], conto, pioggia, \\p{L}\\p{L}+ibil[ei], griglia, migliori, per i, pazienti`,
+  trusted: `metod[oi] di pagamento, beneficiar[ioa]+, destinatar[ioa]+, cont[oi] bancar[io]+, delegat[oi]`,
   handles: `
     apri, aprire, cambia, cambiare, modifica, modificare, scegli, scegliere, seleziona, selezionare
     usa, usare, utilizza`,

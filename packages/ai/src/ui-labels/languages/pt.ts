@@ -206,6 +206,7 @@ export const PORTUGUESE: Language = {
     mim, perto, casa, imóvel, \\p{L}\\p{L}\\p{L}+(?:ic[oa]s?|iv[oa]s?|al|ais|os[oa]s?|entes?(?<!mentes?)), avançad[oa]s?
     rápid[oa]s?, antig[oa]s?, anterior(?:es)?, desejos, vivo, necessári[oa]s?, secundári[oa]s?, personalizad[oa]s?
     eletrônic[oa]s?, \\p{L}\\p{L}+[íi]ve(?:l|is), complet[oa]s?, gráfic[oa]s?, destaque`,
+  trusted: `(?:formas?|métodos?|meios?) de pagamento, beneficiári[oa]s?, destinatári[oa]s?, favorecid[oa]s?, contas? bancárias?`,
   handles: `
     abra, abrir, alterar, altere, escolha, escolher, modificar, mudar, mude, selecionar, selecione
     trocar, troque, usar, utilizar`,

@@ -57,6 +57,8 @@ export interface Language extends Partial<Record<Meaning, string | RegExp>> {
   common?: string;
   /** Verbs that do as much harm as what they are about: "Open the map" and "Open the gate". */
   handles?: string;
+  /** Whoever or whatever gets money, or gives it, in the owner's name. Beside it only looking and choosing is harmless. */
+  trusted?: string;
   /** Nouns of what a button only leads to: a map, reviews, opening hours. */
   views?: string;
   /** Where nouns stand last, words before them by which something is done: "Send the list". */
