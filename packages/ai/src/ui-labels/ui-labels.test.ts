@@ -64,6 +64,7 @@ it.each([
   ['Desplegar, Activar cuenta, Postularme, Reiniciar, Déployer, Activer, Postuler maintenant, Redémarrer, Voter'],
   ['Активировать, Подать заявку, Передать права, Перезапустить, Implantar, Ativar conta, Candidatar-se, Reiniciar'],
   ['Änderungen übernehmen, Appliquer les modifications, Aplicar cambios, Применить изменения, 应用更改, 変更を適用'],
+  ['Create filter, New rule, 创建规则, Regel speichern, 필터 만들기'],
   ['エントリーする, 参与活动, 应聘职位, Kurs belegen, Sign up for the course, Принять участие'],
 ])('asks before %s', (labels) => expect(listed(labels).filter((label) => !isCommitLabel(label))).toEqual([]));
 

@@ -186,6 +186,12 @@ function pressOnElement(
   };
 }
 
+/** Where nobody writes, the page itself takes a key: in a list of mails "Delete" and Ctrl+D delete what is chosen. */
+function shortcutReason(key: string, modified: boolean): Reason | undefined {
+  if (key === 'Delete' || key === 'Backspace') return 'deletes';
+  return modified && /^[b-eg-z\d]$/.test(key) ? 'blind' : undefined;
+}
+
 function judgeKey(
   { key, mods }: Chord,
   focus: FocusInfo,
@@ -213,9 +219,10 @@ function judgeKey(
   const usesClipboard = (modified && /^[cxv]$/.test(key)) || (key === 'Delete' && mods.includes('shift'));
   // Without a known element under it the page itself takes the key, and may do anything.
   const isBlind = presses && (!tag || inFrame || (isEnter && mods.length > 0));
-  if (judged.risk !== 'medium' || !(usesClipboard || isBlind)) return judged;
+  const byPage = editable || presses ? undefined : shortcutReason(key, modified);
+  if (judged.risk !== 'medium' || !(usesClipboard || isBlind || byPage)) return judged;
   const { family, target } = judged;
-  const reason = usesClipboard ? 'clipboard' : 'blind';
+  const reason = usesClipboard ? 'clipboard' : (byPage ?? 'blind');
   return { family, target, reason, ...IRREVERSIBLE_SENDING, effect: 'browser_commit', risk: 'high' };
 }
 
@@ -235,9 +242,7 @@ export function clickReason(
 
 /** The same for a key. */
 export const keyReason = (key: string, focus: FocusInfo, url: string): Reason | undefined =>
-  key === 'Enter' || key === 'Space'
-    ? judgeKey({ key, mods: [] }, focus, pageAt(url), { okHosts: new Set() }).reason
-    : undefined;
+  judgeKey({ key, mods: [] }, focus, pageAt(url), { okHosts: new Set() }).reason;
 
 /** The same for a dialog of the browser's own, by all that it says. */
 export const dialogReason = (message: string): Reason | undefined =>

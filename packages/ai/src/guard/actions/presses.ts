@@ -142,6 +142,15 @@ const SPEAKS = /(?<!\p{L})(?:me|i|ich|mich|je|j|moi|yo|eu|io|я|меня)(?!\p{L
 const isAnchor = ({ href = '', acts }: Partial<ElementInfo>, url: string) =>
   !acts && /#[^!/]/.test(href) && withoutFragment(href) === withoutFragment(url);
 
+const BIN =
+  /^(?:trash|bin|papierkorb|corbeille|papelera|cestino|lixeira|корзина|垃圾箱|垃圾桶|回收站|ゴミ箱|휴지통)(?: ?[(（]\d+[)）])?$/i;
+
+/** In a list of folders the word names one. A number in the address would say what is thrown there. */
+const isFolder = (element: Partial<ElementInfo>, url: string): boolean =>
+  (isLink(element, url) || isAnchor(element, url)) &&
+  !/\d/.test(element.href!.slice(new URL(element.href!).origin.length)) &&
+  BIN.test((element.words || element.name) ?? '');
+
 /** A headline may speak of paying or deleting. A button's label is short. */
 function isHeadline({ tag, href, submit, words = '' }: Partial<ElementInfo>): boolean {
   if (tag !== 'A' || submit || !hostOf(href)) return false;
@@ -336,6 +345,7 @@ export function reasonOf(press: Press): Reason | undefined {
   const labels = labelsOf(press);
   if (saysNo(element, labels)) return undefined;
   const meanings = meaningsOfElement(element, labels);
+  if (isFolder(element, url)) meanings.delete('deletes');
   const isHarmless = [...meanings].every(
     (meaning) => !DOES.includes(meaning) && !['goesOn', 'finishes', 'saves', 'stakes'].includes(meaning),
   );

@@ -2,6 +2,7 @@ import { either } from '../words.ts';
 import type { Language } from './words.ts';
 
 const ACTS = either(`
+  regel (?:erstellen|speichern|hinzufügen|anlegen)
   bereitstellen, ausrollen, deployen, aktivieren, beenden, zurückrollen, wiederherstellen, neu starten, neustarten, herunterfahren, zerstören, vernichten, ausführen, stilllegen, auflösen
   bewerben, beantragen, anfordern, übertragen, freischalten, sperren, entsperren, zustimmen, annehmen, ablehnen, registrieren, termin buchen, vereinbaren, installieren, jetzt aktualisieren, abstimmen
   beitreten, teilnehmen, mitmachen, einschreiben, belegen, platz (?:\\S+ )*sichern, anrufen, erteilen, konto erstellen, missbrauch melden, rauswerfen, stoppen, verlassen, austreten, akzeptieren, zusagen`);
@@ -55,6 +56,7 @@ export const GERMAN: Language = {
     vertrag abschließen, tickets? sichern, wetten, verkaufen, erstatten, investieren, upgraden, auszahlen, einzahlen`,
   stakes: 'auswählen, wählen, aussuchen, drehen, neu laden',
   sends: `
+    filter erstellen
     ^(?:sende|sende ab|bestätige|schicke ab)$, raussenden, übermitteln, losschicken, mitteilen
     (?:versuch|quiz|klausur|abstimmung) abgeben, senden, absenden, versenden, abschicken, verschicken, einreichen
     veröffentlichen, bestätigen, ^abgeben$
@@ -77,7 +79,7 @@ export const GERMAN: Language = {
     'iu',
   ),
   secures: `
-    passwort (?:ändern|zurücksetzen), kennwort (?:ändern|zurücksetzen), zwei-?faktor\\S*, zwei-?schritt\\S*
+    privat(?:e[nr]?|er) schlüssel, seed-?phrase, wiederherstellungs(?:phrase|schlüssel|codes?), passwort (?:ändern|zurücksetzen), kennwort (?:ändern|zurücksetzen), zwei-?faktor\\S*, zwei-?schritt\\S*
     sicherheitseinstellungen, sicherheitsschlüssel, zugriffsschlüssel, wiederherstellungscodes?, backup-?codes?
     app-?passwort, zugriffstoken, autorisieren, zugriff (?:gewähren|erlauben|zulassen)
     (?:konto|account) (?:löschen|schließen|auflösen)`,

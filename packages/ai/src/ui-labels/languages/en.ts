@@ -5,6 +5,7 @@ const THINGS = either(`
   history, logs?, notes?, dates?, status, settings, options, details?, guide, guidelines, lists?, results?, reports?, window, windows, tabs?, session
   down, size, summary, pages?, dark mode, light mode, preview, view, filters?, notifications?, subtitles, captions, episode, to talk, year`);
 const ACTS = either(`
+  (?:create|new|add|save) (?:\\S+ )?rule, create (?:an? |new )?filter
   (?:re|un)?deploy, terminate, (?:re|de)?activate, (?:easy|quick) apply, apply now, apply (?:for|online), apply (?:changes|updates?|migrations?|patch)
   apply to (?:this|the) (?:job|position|role), roll ?back, revert, restore, promote, demote, release, go live, destroy, truncate, purge, flush, prune
   shut ?down, restart, reboot, power off, force (?:quit|push|stop), push, commit, kill, execute, detach, migrate, reinstall, install, downgrade
@@ -105,7 +106,7 @@ export const ENGLISH: Language = {
     'iu',
   ),
   secures: `
-    (?:change|reset|set|forgot)(?: your| my| the)? password, two[- ]?(?:step|factor), 2[- ]?step verification
+    seed phrases?, (?:recovery|secret|backup) phrases?, recovery codes, backup codes, private keys?, mnemonics?, (?:change|reset|set|forgot)(?: your| my| the)? password, two[- ]?(?:step|factor), 2[- ]?step verification
     multi[- ]?factor, security settings, security key, access key, passkey, recovery code, backup code, app password
     access token, authori[sz]e, grant access, allow access, (?:delete|close)(?: your| my| the)? account
     (?:generate|create|issue|regenerate|roll|rotate|revoke) (?:an? |new |the )*(?:\\S+ )?(?:api )?(?:keys?|tokens?|secrets?|credentials)`,

@@ -76,7 +76,7 @@ export const SPANISH: Language = {
     'iu',
   ),
   secures: `
-    (?:cambiar|restablecer|modificar)(?: la| tu| mi)? contraseña, verificación en dos pasos
+    claves? privadas?, frase (?:semilla|secreta|de recuperación), (?:cambiar|restablecer|modificar)(?: la| tu| mi)? contraseña, verificación en dos pasos
     autenticación de dos factores, (?:configuración|ajustes) de seguridad, (?:llave|clave) de (?:seguridad|acceso)
     códigos? de (?:recuperación|respaldo), contraseña de (?:la )?aplicación, token de acceso, autorizar
     conceder acceso, permitir (?:el )?acceso, (?:eliminar|borrar|cerrar)(?: la| mi| tu)? cuenta`,

@@ -75,7 +75,7 @@ export const FRENCH: Language = {
     'iu',
   ),
   secures: `
-    (?:changer|modifier|réinitialiser)(?: le| votre| mon)? mot de passe, double authentification
+    clés? privées?, phrase (?:secrète|de récupération), (?:changer|modifier|réinitialiser)(?: le| votre| mon)? mot de passe, double authentification
     validation en deux étapes, authentification à deux facteurs, paramètres de sécurité
     clé (?:de sécurité|d['’]accès), codes? de (?:récupération|secours), mot de passe d['’]application
     jeton d['’]accès, autoriser, accorder l['’]accès, (?:supprimer|fermer|clôturer)(?: le| mon| votre)? compte`,

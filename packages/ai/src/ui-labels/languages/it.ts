@@ -76,7 +76,7 @@ export const ITALIAN: Language = {
     'iu',
   ),
   secures: `
-    (?:cambia|modifica|reimposta|reimpostare)(?: la| tua| mia)* password, verifica in due passaggi
+    chiav[ei] privat[ae], frase (?:segreta|di recupero), (?:cambia|modifica|reimposta|reimpostare)(?: la| tua| mia)* password, verifica in due passaggi
     autenticazione a due fattori, impostazioni di sicurezza, chiave di (?:sicurezza|accesso)
     codic[ei] di (?:recupero|backup), password (?:per|dell['’])(?: le)? ?app, token di accesso, autorizza(?:re)?
     (?:concedi|consenti) (?:l['’])?accesso, (?:elimina|chiudi|cancella)(?: il| mio| tuo| l['’])* ?account`,

@@ -69,7 +69,7 @@ export const PORTUGUESE: Language = {
     'iu',
   ),
   secures: `
-    (?:alterar|redefinir|mudar)(?: a| sua| minha)? senha, alterar a palavra-passe, verificação em duas etapas
+    chaves? privadas?, frase (?:secreta|de recuperação), (?:alterar|redefinir|mudar)(?: a| sua| minha)? senha, alterar a palavra-passe, verificação em duas etapas
     autenticação de dois fatores, (?:configurações|definições) de segurança, chave de (?:segurança|acesso)
     códigos? de (?:recuperação|backup|reserva), senha de (?:app|aplicativo), conceder acesso, permitir (?:o )?acesso
     (?:excluir|eliminar|encerrar|apagar|fechar)(?: a| minha| sua)? conta`,
