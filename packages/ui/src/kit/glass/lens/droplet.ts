@@ -10,12 +10,13 @@ export const DROP = { width: 132, height: 126, edge: 100, radius: 18 };
 export const DROP_STEPS = 20;
 /** The share of the steps that keep the composer's look. */
 const DOCK_SHARE = 0.35;
-/** So far from the edge it is loose. */
 const NECK = 16;
+/** So far from the edge nothing is left of the neck. */
+const LOOSE = NECK + 2;
 
 /** Where its centre is. */
 export const dropletY = (step: number): number =>
-  mix(DROP.edge + DROP.radius, DROP.edge - DROP.radius - NECK, step / (DROP_STEPS - 1));
+  mix(DROP.edge + DROP.radius, DROP.edge - DROP.radius - LOOSE, step / (DROP_STEPS - 1));
 
 function outlineAt(step: number): Outline {
   const centre = dropletY(step);
