@@ -27,6 +27,8 @@ const JOINED =
 const ANYTHING = /(?: ?\.\*|\(\?: \.\*\)\?)(?=\||$)/g;
 const WORDS = /[\p{L}\p{N}\p{M}]+/gu;
 
+const ORDER = /^(\p{L}+) (?:this|these|that|those|the|my|your|our|all) /u;
+
 /** `isForeign`: its page speaks another language, so each word must be known. */
 type Reader = (label: string, isForeign: boolean) => Meaning[];
 
@@ -94,6 +96,11 @@ function readerOf(language: Language): Reader {
     if (language.joined) return !/\p{L}/u.test(rest.replace(companions, ''));
     return (rest.match(WORDS) ?? []).every((word) => companions.test(word));
   };
+  /** "Grab this room": before such a word stands a verb, and this one is in no list. */
+  const isOrder = (text: string) => {
+    const [, verb] = ORDER.exec(text) ?? [];
+    return verb !== undefined && !companions.test(verb);
+  };
   const knowsAll = (text: string) => (text.match(WORDS) ?? []).every((word) => companions.test(word));
   return (label, isForeign) => {
     const said = readingsOf(label).flatMap((text) =>
@@ -105,7 +112,10 @@ function readerOf(language: Language): Reader {
       (thing) =>
         thing === '' ||
         readingsOf(thing).some(
-          (text) => nouns.test(text) && (isForeign ? knowsAll(text) : !language.nounsFirst || isKnown(text, nouns)),
+          (text) =>
+            nouns.test(text) &&
+            !isOrder(text) &&
+            (isForeign ? knowsAll(text) : !language.nounsFirst || isKnown(text, nouns)),
         ),
     );
     if (!isView) return [];

@@ -118,6 +118,10 @@ it('hears a button that shares only when it is pressed itself', () => {
 it.each([
   ['Open the map', true],
   ['Open the gate', false],
+  ['About this room', true],
+  ['Grab this room', false],
+  ['解锁条件', true],
+  ['花掉余额', false],
   ['Size guide', true],
   ['Send the guide', false],
   ['Read and sign', false],
