@@ -1,10 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import type { PageLogin } from './login.ts';
+import { wait } from './wait.ts';
 
 /** Milliseconds without any data after which a download counts as broken. */
 const STALLED = 20_000;
 
-const pause = (tries: number) => new Promise((resolve) => setTimeout(resolve, Math.min(8000, 500 * 2 ** tries)));
 const fetchPlainly = (path: string) => fetch(path, { cache: 'no-store' }).catch(() => null);
 
 /**
@@ -51,7 +51,7 @@ export async function fetchBytes(
     await goOn();
     if (whole && length === whole.length) return whole;
     if (length > before) tries = 0;
-    if (!isLost) await pause(tries);
+    if (!isLost) await wait(Math.min(8000, 500 * 2 ** tries));
   }
   throw new Error(tx('文件没有传完，请再试一次'));
 }

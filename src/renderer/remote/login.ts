@@ -1,4 +1,5 @@
 import { createHostClient, type HostAddr } from '@lumivane/core/remote';
+import { wait } from './wait.ts';
 
 export const HANDSHAKE_TIMEOUT_MS = 10_000;
 /** Whoever reads it sees for himself when nothing comes any more. */
@@ -31,7 +32,7 @@ export interface Pairing {
 /** Asked twice, since the computer also refuses what it takes for a request from before its start. */
 export async function isRefused(login: PageLogin): Promise<boolean> {
   if ((await login.authStatus()) !== 401) return false;
-  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await wait(1000);
   return (await login.authStatus()) === 401;
 }
 
