@@ -13,11 +13,10 @@ import {
 import { type Call, type Context, errorRecord, refusal, type Song } from '../engine/index.ts';
 import { briefState, setBrief } from './brief.ts';
 import { compactText } from './compact.ts';
-import { declarationsFor, missing, stageSections, stageSummary } from './prompt.ts';
+import { declarationOf, declarationsFor, missing, stageSections, stageSummary } from './prompt.ts';
 import { isFields } from './record.ts';
 import { historyView, replyView } from './replies.ts';
 import { type Production, stageOf } from './status.ts';
-import { declarationOf } from './tools.ts';
 
 /** Rounds that change nothing: so many may only look, so many may do nothing at all, before the stage counts as stuck. */
 const MOST_LOOKING = 6;

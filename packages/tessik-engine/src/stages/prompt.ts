@@ -1,10 +1,16 @@
-import { STAGES, type StageBegin, type StageBeginOptions, type Texts, type ToolSpec } from '@lumivane/core/music';
+import {
+  STAGES,
+  type StageBegin,
+  type StageBeginOptions,
+  type Texts,
+  type ToolDeclaration,
+  type ToolSpec,
+} from '@lumivane/core/music';
 import { goalsIn } from '../delivery/index.ts';
 import { type Context, oneLine, type Song } from '../engine/index.ts';
 import { briefView } from './brief.ts';
 import { recordOf } from './record.ts';
 import { type Production, stageOf } from './status.ts';
-import { declarationOf } from './tools.ts';
 
 /** How many rounds of a conversation keep their results whole. */
 const KEPT_ROUNDS = 2;
@@ -99,6 +105,11 @@ export function stageSummary(song: Song, lang: keyof Texts): string {
   });
   return lang === 'zh' ? `已经走过的阶段：${titles.join('、')}。` : `Stages behind us: ${titles.join(', ')}.`;
 }
+
+export const declarationOf = ({ name, description, parameters }: ToolSpec, lang: keyof Texts): ToolDeclaration => ({
+  ...{ name, parameters },
+  description: description[lang],
+});
 
 /** A tool that the stage hardly needs, by its name alone: `tessik_describe` tells the rest. */
 const shortDeclaration = ({ name, label }: ToolSpec, lang: keyof Texts) => ({

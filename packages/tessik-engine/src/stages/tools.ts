@@ -1,19 +1,10 @@
-import {
-  type BriefView,
-  REFUSALS,
-  SINGING_VERDICTS,
-  STAGES,
-  type StageName,
-  type Texts,
-  type ToolDeclaration,
-  type ToolSpec,
-} from '@lumivane/core/music';
+import { type BriefView, REFUSALS, SINGING_VERDICTS, STAGES, type StageName, type Texts } from '@lumivane/core/music';
 import Type from 'typebox';
 import { keepGoals } from '../delivery/index.ts';
 import { type Context, isAgent, oneOf, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
 import { briefState, briefView, setBrief } from './brief.ts';
 import { HANDBOOK } from './handbook.ts';
-import { stagePrompt } from './prompt.ts';
+import { declarationOf, stagePrompt } from './prompt.ts';
 import { isStage, recordOf } from './record.ts';
 import type { Production } from './status.ts';
 
@@ -133,11 +124,6 @@ const stageTool = (context: Context, production: Production) =>
       return stageAction(song, args, actor, production, context.lang());
     },
   });
-
-export const declarationOf = ({ name, description, parameters }: ToolSpec, lang: keyof Texts): ToolDeclaration => ({
-  ...{ name, parameters },
-  description: description[lang],
-});
 
 const describeTool = (context: Context) =>
   toolOf({

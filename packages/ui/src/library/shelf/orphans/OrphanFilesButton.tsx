@@ -1,11 +1,7 @@
-import { tx } from '@lumivane/core/i18n';
 import { Files } from 'lucide-react';
 import { useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { OrphanFilesDialog } from './OrphanFilesDialog.tsx';
-
-export const orphanTitle = (n: number): string =>
-  n === 1 ? tx('未归入子集合的 1 个文件') : tx('未归入子集合的 {n} 个文件', { n });
+import { OrphanFilesDialog, orphanTitle } from './OrphanFilesDialog.tsx';
 
 /** Leads to the files that a parent set kept from before it held other sets. */
 export function OrphanFilesButton({ set: id }: { set: string }) {

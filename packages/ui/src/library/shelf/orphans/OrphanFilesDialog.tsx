@@ -6,7 +6,9 @@ import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { ConfirmDialog, IconButton, Modal } from '../../../kit/controls/index.ts';
 import { deleteSourceWithUndo, sourceName } from '../../sources/index.ts';
 import { MoveSourceToSetDialog } from './MoveSourceToSetDialog.tsx';
-import { orphanTitle } from './OrphanFilesButton.tsx';
+
+export const orphanTitle = (n: number): string =>
+  n === 1 ? tx('未归入子集合的 1 个文件') : tx('未归入子集合的 {n} 个文件', { n });
 
 interface OrphanFilesDialogProps {
   set: SetEntry;
