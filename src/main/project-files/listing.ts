@@ -1,12 +1,9 @@
 import type { Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import type { FileInfo, ProjectEntry } from '@lumivane/core/channels';
+import { type FileInfo, MOST_LISTED, type ProjectEntry } from '@lumivane/core/channels';
 import { allowProjectRoot, isAbsolutePath, isWithin } from './roots.ts';
 import { skipped } from './skip.ts';
-
-/** A project can be a whole home folder. */
-const MAX_ENTRIES = 2000;
 
 const statOrNull = (path: string) => stat(path).catch(() => null);
 
@@ -47,7 +44,7 @@ export async function listDir(root: string, relativePath = ''): Promise<ProjectE
   const { compare } = new Intl.Collator(undefined, { numeric: true });
   const listed = firstInOrder(
     entries,
-    MAX_ENTRIES,
+    MOST_LISTED,
     (a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || compare(a.name, b.name),
   );
   return Promise.all(
@@ -61,5 +58,5 @@ export async function listDir(root: string, relativePath = ''): Promise<ProjectE
 /** How many entries of a level `listDir` leaves out. */
 export async function countUnlisted(root: string, relativePath = ''): Promise<number> {
   const entries = isAbsolutePath(root) ? await shownEntries(root, resolve(join(root, relativePath || ''))) : null;
-  return Math.max(0, (entries?.length ?? 0) - MAX_ENTRIES);
+  return Math.max(0, (entries?.length ?? 0) - MOST_LISTED);
 }

@@ -3,13 +3,12 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import type { SemHit } from '@lumivane/core/semantic';
-import { type Calls, callsOver } from '../thread-calls/index.ts';
+import { idleThread } from '../thread-calls/index.ts';
 import type { LastingOptions } from './lasting-index.ts';
 import type { LastingData } from './lasting-worker.ts';
 import { setOfPath } from './library-index.ts';
 
 /** Milliseconds. */
-const IDLE = 60_000;
 const AFTER_EDIT = 30_000;
 
 const LASTING_FOLDER = 'words';
@@ -18,7 +17,6 @@ const LASTING_FOLDER = 'words';
 export function lastingThread(root: string, cache: string) {
   const folder = join(cache, LASTING_FOLDER);
   const place = join(folder, `${hash('sha256', root).slice(0, 16)}.db`);
-  let thread: { worker: Worker; calls: Calls; idle: NodeJS.Timeout } | undefined;
   const touched = new Set<string>();
   let isUrgent = false;
   let timer: NodeJS.Timeout | undefined;
@@ -26,35 +24,27 @@ export function lastingThread(root: string, cache: string) {
   let isClosed = false;
   let hasFailed = false;
 
-  function start() {
-    mkdirSync(folder, { recursive: true });
-    const workerData: LastingData = { root, place, documents: join(cache, 'pdf') };
-    const worker = new Worker(new URL('./lasting-worker.ts', import.meta.url), { workerData });
-    const calls = callsOver(worker, {});
-    worker.on('error', (error) => {
-      // It would fail each time, as where the runtime lacks what it needs.
-      hasFailed = true;
-      console.warn('[semantic]', error);
-    });
-    worker.on('exit', () => {
-      if (thread?.worker === worker) thread = undefined;
-      calls.end(new Error('The thread has ended'));
-    });
-    const idle = setTimeout(() => {
-      if (calls.isWaiting()) return void idle.refresh();
-      if (thread?.worker === worker) thread = undefined;
-      void worker.terminate();
-    }, IDLE).unref();
-    worker.unref();
-    return { worker, calls, idle };
-  }
+  const thread = idleThread(
+    () => {
+      mkdirSync(folder, { recursive: true });
+      const workerData: LastingData = { root, place, documents: join(cache, 'pdf') };
+      return new Worker(new URL('./lasting-worker.ts', import.meta.url), { workerData });
+    },
+    {},
+    (error) => {
+      if (error !== undefined) {
+        // It would fail each time, as where the runtime lacks what it needs.
+        hasFailed = true;
+        console.warn('[semantic]', error);
+      }
+      return new Error('The thread has ended');
+    },
+  );
 
   async function ask<Result>(name: string, ...args: unknown[]): Promise<Result | undefined> {
     if (isClosed || hasFailed) return undefined;
     try {
-      thread ??= start();
-      thread.idle.refresh();
-      return await thread.calls.call<Result>(name, ...args);
+      return await thread.use().calls.call<Result>(name, ...args);
     } catch (error) {
       if (!isClosed) console.warn('[semantic]', (error as Error).message);
       return undefined;
@@ -100,7 +90,7 @@ export function lastingThread(root: string, cache: string) {
     async close(): Promise<void> {
       isClosed = true;
       clearTimeout(timer);
-      await thread?.worker.terminate();
+      await thread.end();
     },
   };
 }

@@ -1,29 +1,19 @@
 import { Worker } from 'node:worker_threads';
 import { getLang, tx } from '@lumivane/core/i18n';
 import { Dav, type Remote, type RemoteStat, type SyncResult } from '@lumivane/core/sync';
-import { type Calls, callsOver } from '../thread-calls/index.ts';
+import { idleThread } from '../thread-calls/index.ts';
 import { nodeLocal } from './local.ts';
 import type { GivenRemote, GivenRun } from './run-worker.ts';
 import { noteFailure, type RunPorts } from './runs.ts';
 
-/** Milliseconds for which a thread waits for the next edit. */
-const IDLE = 60_000;
 /** So many files of a cloud drive take a millisecond to hand over. */
 const LISTED_AT_ONCE = 2000;
-
-interface Thread {
-  worker: Worker;
-  calls: Calls;
-  hasEnded: boolean;
-  idle?: NodeJS.Timeout;
-}
 
 /**
  * Gives the function that runs the engine on a thread of its own: for a large library it works for seconds, in which no
  * window would get an answer. Files are changed here, each in its turn.
  */
 export function runsInThread(dataFolder: string): (ports: RunPorts) => Promise<SyncResult | null> {
-  let thread: Thread | undefined;
   let ports: RunPorts;
   let local: ReturnType<typeof nodeLocal>;
   let cloud: Remote;
@@ -77,27 +67,15 @@ export function runsInThread(dataFolder: string): (ports: RunPorts) => Promise<S
       cloud.putWith(path, local.uploader(...source), expected, size),
   };
 
-  function start(): Thread {
-    const worker = new Worker(new URL('./run-worker.ts', import.meta.url), { workerData: dataFolder });
-    const calls = callsOver(worker, answers);
-    let reason = new Error(tx('同步停下了。已经传好的都在，下次从这里接着来'));
-    worker.on('error', (error) => {
-      reason = error as Error;
-    });
-    const started: Thread = { worker, calls, hasEnded: false };
-    worker.on('exit', () => {
-      started.hasEnded = true;
-      if (thread === started) thread = undefined;
-      calls.end(reason);
-    });
-    return started;
-  }
+  const thread = idleThread(
+    () => new Worker(new URL('./run-worker.ts', import.meta.url), { workerData: dataFolder }),
+    answers,
+    (error) => (error as Error | undefined) ?? new Error(tx('同步停下了。已经传好的都在，下次从这里接着来')),
+  );
 
   return async (given) => {
-    thread ??= start();
-    const used = thread;
-    const { worker, calls } = used;
-    clearTimeout(used.idle);
+    const used = thread.use();
+    const { worker, calls, idle } = used;
     worker.ref();
     ports = given;
     const { root, computer, key, remoteName, resolve, only, states } = given;
@@ -116,10 +94,7 @@ export function runsInThread(dataFolder: string): (ports: RunPorts) => Promise<S
       throw error;
     } finally {
       worker.unref();
-      used.idle = setTimeout(() => {
-        if (thread === used) thread = undefined;
-        void worker.terminate();
-      }, IDLE).unref();
+      idle.refresh();
     }
   };
 }

@@ -6,7 +6,7 @@ interface Port {
   on(event: 'message', listener: (message: Message[]) => void): unknown;
 }
 
-type Answers = Record<string, (...args: never[]) => unknown>;
+export type Answers = Record<string, (...args: never[]) => unknown>;
 
 interface Failure {
   message: string;

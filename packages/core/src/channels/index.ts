@@ -1,4 +1,5 @@
 export type * from './all.ts';
+export { MOST_LISTED } from './project-files.ts';
 export { CLOUD_IDS, CLOUD_PORT, cloudRedirect } from './sync.ts';
 
 let rights: Promise<typeof import('./all.ts').rights> | undefined;

@@ -7,6 +7,9 @@ export interface FileInfo {
   mtime: number;
 }
 
+/** Of a larger folder only the first entries are listed: a project can be a whole home folder. */
+export const MOST_LISTED = 2000;
+
 /** A folder has size and time 0. */
 export interface ProjectEntry extends FileInfo {
   name: string;
@@ -18,7 +21,7 @@ export interface ProjectFileRequests {
   /** A `kq-pv` address for a web page. Unless `strict` is false, the page gets nothing from the network. */
   'agent:previewUrl': (path: string, strict?: boolean) => string | null;
   /**
-   * The first 2,000 entries of one level, folders first, without hidden and generated ones. Listing makes `root` a
+   * The first `MOST_LISTED` entries of one level, folders first, without hidden and generated ones. Listing makes `root` a
    * project folder.
    */
   'agent:listDir': (root: string, relativePath?: string) => ProjectEntry[] | null;

@@ -1,4 +1,4 @@
-import type { ProjectEntry } from '@lumivane/core/channels';
+import { MOST_LISTED, type ProjectEntry } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { Folder, FolderOpen } from 'lucide-react';
 import { type CSSProperties, type MouseEvent, memo, useState } from 'react';
@@ -27,9 +27,6 @@ import { FileIcon } from './FileIcon.tsx';
 const MOST_CHANGED = 80;
 const CHANGED_AT_FIRST = 8;
 const DOUBLE_CLICK = 500;
-
-/** Of a larger folder only the first entries are listed. */
-const MOST_LISTED = 2000;
 
 interface Listing {
   entries: ProjectEntry[];

@@ -1,0 +1,2 @@
+export { callsOver } from './calls.ts';
+export { idleThread } from './idle-thread.ts';
