@@ -34,6 +34,7 @@ export function LineText({ card, text, placeholder, className, offered, editing,
     // biome-ignore lint/a11y/useSemanticElements: a button can't hold the paragraphs and links of a text
     <div
       className={value.trim() ? className : `${className} missing`}
+      dir="auto"
       role="button"
       tabIndex={0}
       aria-label={value.trim() ? undefined : placeholder}
