@@ -14,6 +14,7 @@ const DETAIL_ARGUMENTS = [
   'query',
   'url',
   'path',
+  'dir',
   'title',
   'description',
   'name',
