@@ -239,6 +239,12 @@ it('shows three chats side by side, again after a restart, and one in a narrow w
   await again.mouse.move(0, 400, { steps: 3 });
   await again.mouse.up();
   expect(await divider.getAttribute('aria-valuenow')).toBe('20');
+  await divider.hover();
+  await again.mouse.down();
+  await again.mouse.move(700, 400, { steps: 3 });
+  await again.keyboard.press('Escape');
+  await again.mouse.up();
+  expect(await divider.getAttribute('aria-valuenow')).toBe('20');
   await again.setViewportSize({ width: 700, height: 860 });
   await expect.poll(titles, soon).toEqual(['Build']);
 });

@@ -1,7 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useRef } from 'react';
 import { loadDeferredLibrary } from '../../frame/app/index.ts';
-import { ErrorBoundary, panelWidth, ResizableEdge } from '../../kit/controls/index.ts';
+import { ErrorBoundary } from '../../kit/controls/index.ts';
+import { panelWidth, ResizableEdge } from '../../kit/drag/index.ts';
 import {
   collapsePane,
   paneOf,

@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Fragment, type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { followDrag } from '../../kit/drag/index.ts';
 import { setActiveChat, useChatEnd, useChatStore, VIBE } from '../chat/index.ts';
 import { collapsePane, paneOf } from '../pane-tabs/index.ts';
 import { blankChat } from './actions.ts';
@@ -55,11 +56,19 @@ function Split({ node, place }: { node: SplitNode; place: string }) {
     const share = Math.min(both - SMALLEST_SHARE, Math.max(SMALLEST_SHARE, wanted));
     resize(shares.with(before, share).with(before + 1, both - share));
   };
-  const drag = (before: number, { currentTarget: divider, clientX, clientY, pointerId }: PointerEvent) => {
-    if (!divider.hasPointerCapture(pointerId)) return;
-    const whole = divider.parentElement!.getBoundingClientRect();
-    const part = divider.previousElementSibling!.getBoundingClientRect();
-    setShare(before, inRow ? (clientX - part.left) / whole.width : (clientY - part.top) / whole.height);
+  const drag = (before: number, press: PointerEvent) => {
+    press.preventDefault();
+    if (press.button !== 0) return;
+    const divider = press.currentTarget;
+    followDrag(press, {
+      element: divider,
+      move({ clientX, clientY }) {
+        const whole = divider.parentElement!.getBoundingClientRect();
+        const part = divider.previousElementSibling!.getBoundingClientRect();
+        setShare(before, inRow ? (clientX - part.left) / whole.width : (clientY - part.top) / whole.height);
+      },
+      cancel: () => resize(shares),
+    });
   };
   const step = (before: number, { key }: KeyboardEvent) => {
     const direction = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[key];
@@ -78,11 +87,7 @@ function Split({ node, place }: { node: SplitNode; place: string }) {
               aria-label={tx('拖动调整大小')}
               aria-orientation={inRow ? 'vertical' : 'horizontal'}
               aria-valuenow={Math.round(shares[at - 1]! * 100)}
-              onPointerDown={(event) => {
-                event.preventDefault();
-                event.currentTarget.setPointerCapture(event.pointerId);
-              }}
-              onPointerMove={(event) => drag(at - 1, event)}
+              onPointerDown={(event) => drag(at - 1, event)}
               onKeyDown={(event) => step(at - 1, event)}
               onDoubleClick={() => resize(undefined)}
             />

@@ -1,6 +1,7 @@
 import { useRef } from 'react';
 import { useNarrow } from '../../kit/appearance/index.ts';
-import { panelWidth, ResizableEdge, useLayer } from '../../kit/controls/index.ts';
+import { useLayer } from '../../kit/controls/index.ts';
+import { panelWidth, ResizableEdge } from '../../kit/drag/index.ts';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
 import { PANEL_WIDTHS } from './panel-room.ts';

@@ -1,5 +1,6 @@
 import { isNarrow } from '../../kit/appearance/index.ts';
-import { keepRoom, panelWidth } from '../../kit/controls/index.ts';
+import { keepRoom } from '../../kit/controls/index.ts';
+import { panelWidth } from '../../kit/drag/index.ts';
 import { useAppStore } from './app-store.ts';
 import { viewsFor } from './views.ts';
 

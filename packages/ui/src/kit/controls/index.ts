@@ -23,7 +23,6 @@ export { keepRoom } from './panel-room.ts';
 export { clampMenu, fitPopover, installMenuClamp, installMenuFitting } from './popover-place.ts';
 export { QrView } from './QrView.tsx';
 export { RangeSlider } from './RangeSlider.tsx';
-export { panelWidth, ResizableEdge } from './ResizableEdge.tsx';
 export { swallowSecondClick } from './second-click.ts';
 export { speak } from './speak.ts';
 export { endTypingAhead, typeAhead, type Writing } from './typing-ahead.ts';

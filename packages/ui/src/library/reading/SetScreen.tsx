@@ -1,7 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
-import { type PointerEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ErrorBoundary } from '../../kit/controls/index.ts';
+import { followDrag } from '../../kit/drag/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import { type SetPane, setPane } from './panes.ts';
 
@@ -39,10 +40,10 @@ export function SetScreen() {
   if (view !== 'split') return <Pane pane={view === 'read' ? 'source' : view} />;
 
   const set = (value: number) => share.set(Math.min(1 - LEAST, Math.max(LEAST, value)));
-  const drag = (event: PointerEvent<HTMLElement>) => {
-    if (!event.currentTarget.hasPointerCapture(event.pointerId) || !row.current) return;
+  const move = ({ clientX, clientY }: PointerEvent) => {
+    if (!row.current) return;
     const box = row.current.getBoundingClientRect();
-    set(stacked ? (event.clientY - box.top) / box.height : (event.clientX - box.left) / box.width);
+    set(stacked ? (clientY - box.top) / box.height : (clientX - box.left) / box.width);
   };
   const tracks = `minmax(0, ${left}fr) auto minmax(0, ${1 - left}fr)`;
   return (
@@ -64,9 +65,8 @@ export function SetScreen() {
         tabIndex={0}
         onPointerDown={(event) => {
           event.preventDefault();
-          event.currentTarget.setPointerCapture(event.pointerId);
+          if (event.button === 0) followDrag(event, { element: event.currentTarget, move, cancel: () => set(left) });
         }}
-        onPointerMove={drag}
         onDoubleClick={() => set(0.5)}
         onKeyDown={(event) => {
           const step = { ArrowLeft: -0.02, ArrowUp: -0.02, ArrowRight: 0.02, ArrowDown: 0.02 }[event.key];

@@ -1,9 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import type { SetEntry } from '@lumivane/core/library';
 import { X } from 'lucide-react';
-import { type KeyboardEvent, type PointerEvent, useRef } from 'react';
+import { type KeyboardEvent, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { IconButton } from '../../kit/controls/index.ts';
+import { followDrag } from '../../kit/drag/index.ts';
 import {
   closeSplitPane,
   focusSplitPane,
@@ -97,10 +98,10 @@ interface DividerProps {
 }
 
 function Divider({ axis, at, length, grid }: DividerProps) {
-  const onPointerMove = (event: PointerEvent<HTMLElement>) => {
-    if (!event.currentTarget.hasPointerCapture(event.pointerId) || !grid.current) return;
+  const move = ({ clientX, clientY }: PointerEvent) => {
+    if (!grid.current) return;
     const { left, top, width, height } = grid.current.getBoundingClientRect();
-    moveDividers(axis === 'x' ? { x: (event.clientX - left) / width } : { y: (event.clientY - top) / height }, false);
+    moveDividers(axis === 'x' ? { x: (clientX - left) / width } : { y: (clientY - top) / height }, false);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const [less, more] = axis === 'x' ? ['ArrowLeft', 'ArrowRight'] : ['ArrowUp', 'ArrowDown'];
@@ -122,10 +123,14 @@ function Divider({ axis, at, length, grid }: DividerProps) {
       style={place}
       onPointerDown={(event) => {
         event.preventDefault();
-        event.currentTarget.setPointerCapture(event.pointerId);
+        if (event.button !== 0) return;
+        followDrag(event, {
+          element: event.currentTarget,
+          move,
+          done: () => moveDividers({}, true),
+          cancel: () => moveDividers({ [axis]: at }, true),
+        });
       }}
-      onPointerMove={onPointerMove}
-      onLostPointerCapture={() => moveDividers({}, true)}
       onDoubleClick={() => moveDividers({ [axis]: 0.5 }, true)}
       onKeyDown={onKeyDown}
     />

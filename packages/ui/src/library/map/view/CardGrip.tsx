@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
-import { type PointerEvent, type RefObject, useRef } from 'react';
+import type { PointerEvent, RefObject } from 'react';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { resizeNode } from '../edits.ts';
 
 const LEAST_W = 120;
@@ -12,72 +13,42 @@ interface CardGripProps {
   box: RefObject<HTMLDivElement | null>;
 }
 
-interface Hold {
-  x: number;
-  y: number;
-  w: number;
-  h: number;
-  scale: number;
-  tall: boolean;
-  wide: boolean;
-  /** Puts the card's size back. */
-  undo: () => void;
-}
-
 /** The corner by which one card gets a size of its own; a double click gives it the set's again. */
 export function CardGrip({ map, id, box }: CardGripProps) {
-  const hold = useRef<Hold | null>(null);
-
-  const sizeAt = ({ clientX, clientY }: PointerEvent) => {
-    const from = hold.current!;
-    const [dx, dy] = [(clientX - from.x) / from.scale, (clientY - from.y) / from.scale];
-    from.wide ||= Math.abs(dx) > THRESHOLD;
-    from.tall ||= Math.abs(dy) > THRESHOLD;
-    return {
-      ...(from.wide && { w: Math.round(Math.max(LEAST_W, from.w + dx)) }),
-      ...(from.tall && { h: Math.round(Math.max(LEAST_H, from.h + dy)) }),
-    };
-  };
-  const onPointerDown = (event: PointerEvent<HTMLElement>) => {
-    event.stopPropagation();
-    if (event.button !== 0 || !box.current) return;
-    event.currentTarget.setPointerCapture(event.pointerId);
-    const { offsetWidth: w, offsetHeight: h } = box.current;
-    const scale = box.current.getBoundingClientRect().width / w;
-    const [outer, inner] = [(box.current.parentElement as HTMLElement).style, box.current.style];
+  const resize = (press: PointerEvent<HTMLElement>) => {
+    press.stopPropagation();
+    if (press.button !== 0 || !box.current) return;
+    const card = box.current;
+    const { offsetWidth, offsetHeight } = card;
+    const scale = card.getBoundingClientRect().width / offsetWidth;
+    const [outer, inner] = [(card.parentElement as HTMLElement).style, card.style];
     const { width } = outer;
     const { height } = inner;
-    const undo = () => {
-      outer.width = width;
-      inner.height = height;
-    };
-    hold.current = { x: event.clientX, y: event.clientY, w, h, scale, tall: false, wide: false, undo };
-  };
-  const onPointerMove = (event: PointerEvent) => {
-    if (!hold.current || !box.current) return;
-    const { w, h } = sizeAt(event);
-    if (w !== undefined) (box.current.parentElement as HTMLElement).style.width = `${w}px`;
-    if (h !== undefined) box.current.style.height = `${h}px`;
-  };
-  const onPointerUp = (event: PointerEvent) => {
-    if (!hold.current) return;
-    const size = sizeAt(event);
-    hold.current = null;
-    if (size.w !== undefined || size.h !== undefined) void resizeNode(map, id, size);
-  };
-  const onPointerCancel = () => {
-    hold.current?.undo();
-    hold.current = null;
+    const size: { w?: number; h?: number } = {};
+    followDrag(press, {
+      element: press.currentTarget,
+      move({ clientX, clientY }) {
+        const [dx, dy] = [(clientX - press.clientX) / scale, (clientY - press.clientY) / scale];
+        if (size.w !== undefined || Math.abs(dx) > THRESHOLD) size.w = Math.round(Math.max(LEAST_W, offsetWidth + dx));
+        if (size.h !== undefined || Math.abs(dy) > THRESHOLD) size.h = Math.round(Math.max(LEAST_H, offsetHeight + dy));
+        if (size.w !== undefined) outer.width = `${size.w}px`;
+        if (size.h !== undefined) inner.height = `${size.h}px`;
+      },
+      done() {
+        if (size.w !== undefined || size.h !== undefined) void resizeNode(map, id, size);
+      },
+      cancel() {
+        outer.width = width;
+        inner.height = height;
+      },
+    });
   };
   return (
     // biome-ignore lint/a11y: sizes are a matter of the pointer
     <span
       className="grip nodrag nopan"
       title={tx('拖动调整大小，双击恢复')}
-      onPointerDown={onPointerDown}
-      onPointerMove={onPointerMove}
-      onPointerUp={onPointerUp}
-      onPointerCancel={onPointerCancel}
+      onPointerDown={resize}
       onClick={(event) => event.stopPropagation()}
       onDoubleClick={(event) => {
         event.stopPropagation();

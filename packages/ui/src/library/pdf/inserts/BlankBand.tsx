@@ -3,6 +3,7 @@ import { type Band, gapFactor } from '@lumivane/core/ink';
 import { ALargeSmall, PenLine, Shrink, Trash2 } from 'lucide-react';
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { IconButton, MenuLayer } from '../../../kit/controls/index.ts';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { GapSlider, InkBand, setInkActive, useInkStore } from '../../ink/index.ts';
 import { changeInserts } from '../navigation/scrolling.ts';
 import { useReader } from '../state/reader.ts';
@@ -51,21 +52,18 @@ export function BlankBand({ band, height, pageWidth, pageHeight }: BlankBandProp
   const resize = (down: PointerEvent<HTMLElement>) => {
     if (down.button !== 0) return;
     down.preventDefault();
-    const edge = down.currentTarget;
-    const released = new AbortController();
-    const options = { signal: released.signal };
-    const move = ({ clientY }: MouseEvent) =>
-      changeInserts(reader, { resizedBand: { id: band.id, h: heightFor(height + clientY - down.clientY) } });
-    const end = (keep: boolean) => {
-      released.abort();
-      const { resizedBand } = reader.store.getState();
-      if (keep && resizedBand) set({ h: resizedBand.h }, tx('调整留白高度'));
-      changeInserts(reader, { resizedBand: null });
-    };
-    edge.setPointerCapture(down.pointerId);
-    edge.addEventListener('pointermove', move, options);
-    edge.addEventListener('pointerup', () => end(true), options);
-    edge.addEventListener('lostpointercapture', () => end(false), options);
+    const cancel = () => changeInserts(reader, { resizedBand: null });
+    followDrag(down, {
+      element: down.currentTarget,
+      move: ({ clientY }) =>
+        changeInserts(reader, { resizedBand: { id: band.id, h: heightFor(height + clientY - down.clientY) } }),
+      done() {
+        const { resizedBand } = reader.store.getState();
+        if (resizedBand) set({ h: resizedBand.h }, tx('调整留白高度'));
+        cancel();
+      },
+      cancel,
+    });
   };
   const resizeByKey = (event: KeyboardEvent) => {
     const step = { ArrowDown: KEY_STEP, ArrowUp: -KEY_STEP }[event.key];

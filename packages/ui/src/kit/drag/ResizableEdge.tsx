@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
-import { type KeyboardEvent, type PointerEvent, useEffect, useState } from 'react';
+import type { KeyboardEvent, PointerEvent } from 'react';
 import { type Preference, preference } from '../preferences/index.ts';
+import { followDrag } from './follow-drag.ts';
 
 const widths = new Map<string, Preference<number>>();
 
@@ -27,22 +28,29 @@ const KEY_STEP = 16;
 export function ResizableEdge({ name, side, initial, min, max }: ResizableEdgeProps) {
   const width = panelWidth(name, initial);
   const now = width.use();
-  const [drag, setDrag] = useState<{ x: number; width: number } | null>(null);
-  const dragging = drag !== null;
-  useEffect(() => {
-    if (!dragging) return;
-    const { dataset } = document.documentElement;
-    dataset.resizing = '';
-    return () => void delete dataset.resizing;
-  }, [dragging]);
   const outwards = side === 'right' ? 1 : -1;
   const set = (value: number) => width.set(Math.round(Math.min(max, Math.max(min, value))));
 
-  const onPointerDown = (event: PointerEvent<HTMLElement>) => {
-    if (event.button !== 0) return;
-    event.preventDefault();
-    event.currentTarget.setPointerCapture(event.pointerId);
-    setDrag({ x: event.clientX, width: now });
+  const onPointerDown = (press: PointerEvent<HTMLElement>) => {
+    if (press.button !== 0) return;
+    press.preventDefault();
+    const element = press.currentTarget;
+    const { dataset: page } = document.documentElement;
+    page.resizing = '';
+    element.dataset.dragging = '';
+    const done = () => {
+      delete page.resizing;
+      delete element.dataset.dragging;
+    };
+    followDrag(press, {
+      element,
+      move: ({ clientX }) => set(now + (clientX - press.clientX) * outwards),
+      done,
+      cancel() {
+        done();
+        width.set(now);
+      },
+    });
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const step = { ArrowLeft: -KEY_STEP, ArrowRight: KEY_STEP }[event.key];
@@ -61,10 +69,7 @@ export function ResizableEdge({ name, side, initial, min, max }: ResizableEdgePr
       aria-valuemin={min}
       aria-valuemax={max}
       tabIndex={0}
-      data-dragging={dragging ? '' : undefined}
       onPointerDown={onPointerDown}
-      onPointerMove={(event) => drag && set(drag.width + (event.clientX - drag.x) * outwards)}
-      onLostPointerCapture={() => setDrag(null)}
       onDoubleClick={() => width.set(initial)}
       onKeyDown={onKeyDown}
     />
