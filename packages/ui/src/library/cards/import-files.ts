@@ -59,7 +59,9 @@ export async function importFiles(set: string, files: readonly ImportFile[], fol
   const taken: SourceEntry[] = [];
   const refused = new Map<string, string[]>();
   const refuse = (names: string[], error: unknown) => {
-    const reason = cleanErrorText(error);
+    // The browser's own words, in English, are about a file that has gone or can't be read.
+    const isUnread = error instanceof DOMException;
+    const reason = isUnread ? tx('读不到文件：{name}', { name: names.join() }) : cleanErrorText(error);
     refused.set(reason, [...(refused.get(reason) ?? []), ...names]);
   };
   let done = 0;
