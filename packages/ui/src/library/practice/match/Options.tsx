@@ -19,7 +19,7 @@ export function Options({ item, picked, onPick }: OptionsProps) {
       {optionsOf(item).map((option, index) => {
         const verdict = index === right ? 'correct' : !onPick && index === picked ? 'wrong' : undefined;
         return (
-          <label key={optionLetter(index)} data-verdict={verdict}>
+          <label key={optionLetter(index)} dir="auto" data-verdict={verdict}>
             <input
               type="radio"
               name="practice-option"
@@ -27,7 +27,7 @@ export function Options({ item, picked, onPick }: OptionsProps) {
               disabled={!onPick}
               onChange={() => onPick?.(index)}
             />
-            <kbd aria-hidden>{optionLetter(index)}</kbd>
+            <kbd aria-hidden dir="ltr">{optionLetter(index)}</kbd>
             <MarkdownView text={option} />
             {verdict === 'correct' && <Check size={17} role="img" aria-label={tx('标准答案')} />}
             {verdict === 'wrong' && <X size={17} aria-hidden />}
