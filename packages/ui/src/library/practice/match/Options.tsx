@@ -27,7 +27,9 @@ export function Options({ item, picked, onPick }: OptionsProps) {
               disabled={!onPick}
               onChange={() => onPick?.(index)}
             />
-            <kbd aria-hidden dir="ltr">{optionLetter(index)}</kbd>
+            <kbd aria-hidden dir="ltr">
+              {optionLetter(index)}
+            </kbd>
             <MarkdownView text={option} />
             {verdict === 'correct' && <Check size={17} role="img" aria-label={tx('标准答案')} />}
             {verdict === 'wrong' && <X size={17} aria-hidden />}
