@@ -101,6 +101,7 @@ it.each([
   ['Warenkorb bearbeiten, Gutschein einlösen, Mehr anzeigen, 返回购物车, 使用优惠券, カートに戻る, 쿠폰 적용'],
   ['Need help?, Más tarde, 나중에 구매, 배송조회, 换个地址, あとで買う, Forma de pagamento'],
   ['Untertitel einschalten, Ativar som, 换一批, 2° quadrimestre, Перевернуть доску, Modifier la recherche, 글자 크게'],
+  ['Number format, Format Painter, Conditional formatting, Submitted by, 发货时间, 签收人, 退货状态, 送达时间'],
   ['Retour, Voir plus, Seguir comprando, Torna al carrello, Voltar, Показать ещё, Terug, Szczegóły, Kapat'],
 ])('knows as harmless %s', (labels) => expect(listed(labels).filter((label) => !isHarmlessLabel(label))).toEqual([]));
 

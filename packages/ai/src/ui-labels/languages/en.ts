@@ -46,6 +46,7 @@ export const ENGLISH: Language = {
   names: `
     ^(?:start|play|run) (?:the |a )?slide ?show$, ^(?:print|printer[- ]friendly|printable) version$, ^sort (?:from )?a (?:to|[–-]) z$, ^(?:previous|last|next) (?:track|song|episode|photo|chapter)$
     ^export (?:\\S+ )?(?:to|as) (?:csv|pdf|excel|xlsx)$
+    ^(?:number|paragraph|text|date|cell|conditional) format(?:s|ting)?$, ^format painter$, ^(?:submitted|posted|published|purchased|sent|created) (?:by|on|at)$
     ^(?:turn|switch) (?:on|off) (?:the )?(?:sound|audio|subtitles|captions|dark mode|night mode|full ?screen|autoplay)$, ^(?:turn|switch) (?:the )?(?:sound|audio|subtitles|captions|dark mode|night mode|full ?screen|autoplay) (?:on|off)$
     ^(?:enable|disable|activate|deactivate) (?:the )?(?:sound|audio|subtitles|captions|dark mode|night mode|full ?screen|autoplay)$, ^(?:flip|turn|rotate) (?:the )?board$, ^(?:want|plan) to (?:watch|read)$
     ^(?:edit|change|modify|refine) (?:the |my |your )?search$, ^(?:first|second|third|fourth|last) (?:quarter|term|semester|half-year)$, ^save (?:to|in) (?:my )?(?:favou?rites|bookmarks|watch ?list)$
