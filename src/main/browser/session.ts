@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { GuestWindow } from '@lumivane/core/channels';
 import { tx, webLanguages } from '@lumivane/core/i18n';
 import { type AppWindow, focusedWindow, getFolder } from '@lumivane/runtime';
-import { type Guest, type GuestPopup, type GuestSession, startGuests } from '@lumivane/runtime/guests';
+import { browserOnDemand, type Guest, type GuestPopup, type GuestSession, startGuests } from '@lumivane/runtime/guests';
 import { sendTo } from '../channels/index.ts';
 import { takeDownload } from '../downloads/index.ts';
 import { hostGuest, prepareViews, shownGuest, viewOf, wantsBackgroundTab } from '../guests/index.ts';
@@ -19,8 +19,6 @@ const LEGACY_TRANSLATE_EXT = 'bpoadfkcbjbfhfodiogcnhhhpibjhbnh';
 const PAGE_SIZES = { popup: { width: 420, height: 600 }, options: { width: 900, height: 700 } };
 
 const inData = (...path: string[]) => join(getFolder('userData'), ...path);
-
-let started: Promise<GuestSession> | undefined;
 
 export const adblock = createAdblock(inData('adblock-engine.bin'));
 export const extensions = createExtensions({ folder: inData('extensions'), session: browserSession, fetch });
@@ -71,7 +69,9 @@ async function loadExtensions(session: GuestSession): Promise<void> {
   await extensions.loadAll(session);
 }
 
-async function start(): Promise<GuestSession> {
+const keepsSignIns = () => browserCfg().keepSessions !== false;
+
+async function begin(): Promise<GuestSession> {
   const downloads = inData('partitions', 'incoming');
   const session = await startGuests({
     partition: PARTITION,
@@ -82,8 +82,7 @@ async function start(): Promise<GuestSession> {
     keepsOpener: ({ url, features }) => features !== undefined || isAuthUrl(url),
     beforeClose: () => keepCookies(),
   });
-  const keepCookies = keepSessionCookies(session, () => browserCfg().keepSessions !== false);
-  session.on('ended', () => (started = undefined));
+  const keepCookies = keepSessionCookies(session, keepsSignIns);
   session.on('download', (download) => {
     takeDownload(download, mayDownload(download.guest));
     closeUnused(download.guest).catch(() => {});
@@ -97,12 +96,19 @@ async function start(): Promise<GuestSession> {
   return session;
 }
 
-/** Starts the built-in browser on first use, and again after it has ended. */
-export function browserSession(): Promise<GuestSession> {
-  started ??= start().catch(({ code, message: said }) => {
-    started = undefined;
+const start = () =>
+  begin().catch(({ code, message: said }) => {
     const message = code === 'ENOSPC' ? tx('磁盘满了，请腾出一些空间') : said;
     throw new Error(tx('内置浏览器没能启动：{message}', { message }));
   });
-  return started;
+
+/** Sign-ins that last only as long as the browser. */
+const holdsSignIns = async (session: GuestSession) =>
+  !keepsSignIns() && (await session.cookies()).some(({ expires }) => expires <= 0);
+
+const browser = browserOnDemand(start, holdsSignIns);
+
+/** The built-in browser, started if it isn't there. */
+export function browserSession(): Promise<GuestSession> {
+  return browser();
 }

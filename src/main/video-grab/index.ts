@@ -51,12 +51,14 @@ export function registerVideoGrab(): void {
     const { session, job } = jobFor(id, options?.item);
     return (await grabber()).probe(session, job);
   });
-  handle('grab:download', async (_, id, options) => {
+  handle('grab:download', async (_sender, id, options) => {
     const { session, job, item } = jobFor(id, options?.item);
     const { saveMedia, runYtdlp } = await grabber();
     if (item?.kind === 'file') return void saveMedia(session, job, item);
     const { audioOnly, height } = options ?? {};
     const limit = typeof height === 'number' && height > 0 ? Math.round(height) : undefined;
+    // Its page may close long before the cookies are asked for again.
+    using _ = session.keep();
     await runYtdlp(session, { ...job, audioOnly: Boolean(audioOnly), height: limit });
   });
 }

@@ -50,10 +50,11 @@ export const insetsOf = (outer: { width: number; height: number }, width: number
 export async function openDock() {
   const x11 = await connectX11();
   const windowClass = `lumivane-guest-${randomBytes(4).toString('hex')}`;
-  const [shape, state, hidden] = await Promise.all([
+  const [shape, state, hidden, clipboard] = await Promise.all([
     extensionOpcode(x11, 'SHAPE'),
     atom(x11, '_NET_WM_STATE'),
     atom(x11, '_NET_WM_STATE_HIDDEN'),
+    atom(x11, 'CLIPBOARD'),
   ]);
   const tell = (opcode: number, ...values: number[]) => x11.tell(opcode, 0, numbers(...values));
   const [position, size] = [0b11, 0b1100];
@@ -86,11 +87,13 @@ export async function openDock() {
     return all.filter((_, at) => own[at]);
   }
 
+  let latest = 0;
   /** Makes a window of this role by `create`, and takes it off the desktop. One at a time. */
   async function take(role: 'pop-up' | 'browser', create: () => Promise<unknown>): Promise<DockedWindow> {
     await create();
     // A page's own popup may stand there too; numbers rise, and ours is the latest.
     const window = await until('a guest’s window', async () => Math.max(0, ...(await ownWindows(role))));
+    latest = window;
     const holder = x11.newId();
     const [inputOutput, overrideRedirect, inputShape] = [1, 0x200, 2];
     tell(request.createWindow, holder, x11.root, 0, pair(1, 1), pair(0, inputOutput), 0, overrideRedirect, 1);
@@ -146,6 +149,11 @@ export async function openDock() {
   let last: Promise<unknown> = Promise.resolve();
   return {
     windowClass,
+    /** On X11 what was copied goes with the program that holds it. */
+    async holdsClipboard(): Promise<boolean> {
+      const owner = await x11.ask(request.getSelectionOwner, 0, numbers(clipboard));
+      return x11.areOfOne(owner.readUInt32LE(8), latest);
+    },
     end: x11.end,
     take(...given: Parameters<typeof take>): Promise<DockedWindow> {
       const taken = last.then(() => take(...given));

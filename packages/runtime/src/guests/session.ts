@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { copyFile, cp, mkdir, rm, writeFile } from 'node:fs/promises';
+import { copyFile, cp, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { onApp } from '../application/index.ts';
@@ -43,7 +43,7 @@ const seeActiveTab = `(active) => {
   };
 }`;
 
-/** Starts the browser of one partition. It ends with the application. */
+/** Starts the browser of one partition. It ends with the application at the latest. */
 export async function startGuests(given: GuestSessionOptions): Promise<GuestSession> {
   const profile = browserProfile(given.profile);
   const options = { ...given, profile, downloads: reachable(given.downloads) };
@@ -56,15 +56,14 @@ export async function startGuests(given: GuestSessionOptions): Promise<GuestSess
   const dock = !options.unseen && hasDisplay() && onX11() ? await openDock().catch(() => undefined) : undefined;
   const launched = await launchGuestBrowser(options, dock?.windowClass);
   const { browser } = launched;
-  const stopWaiting = onApp('willQuit', (waitFor) =>
-    waitFor(Promise.race([Promise.try(() => options.beforeClose?.()), sleep(2000)]).finally(browser.close)),
-  );
+  const close = () => Promise.race([Promise.try(() => options.beforeClose?.()), sleep(2000)]).finally(browser.close);
+  const stopWaiting = onApp('willQuit', (waitFor) => waitFor(close()));
   void browser.ended.then(() => {
     stopWaiting();
     dock?.end();
   });
   try {
-    return await createSession(options, launched, dock);
+    return await createSession(options, launched, close, dock);
   } catch (error) {
     await browser.close();
     throw new Error(`${(error as Error).message}\n${(await browser.ended).said}`.trim());
@@ -74,11 +73,13 @@ export async function startGuests(given: GuestSessionOptions): Promise<GuestSess
 async function createSession(
   options: GuestSessionOptions,
   { browser, userAgent, version }: Awaited<ReturnType<typeof launchGuestBrowser>>,
+  close: () => Promise<void>,
   dock?: Dock,
 ): Promise<GuestSession> {
   const { tell, on } = createEmitter<GuestSessionEvents>();
   const guests = new Set<OwnGuest>();
   const scripts = new Set<GuestScript>();
+  const keepers = new Set<Disposable>();
   const find = (test: (own: OwnGuest) => boolean) => guests.values().find(test);
   const ofFrame = (id: string) => find(({ targetId, frames }) => targetId === id || frames.has(id));
   /** By address, what takes over the pages that were asked for. */
@@ -230,8 +231,19 @@ async function createSession(
     userAgent,
     version,
     on,
-    close: browser.close,
+    close,
     guests: () => Array.from(guests, ({ guest }) => guest),
+    async isInUse() {
+      if (guests.size + strangers.size + keepers.size > 0 || downloads.isRunning()) return true;
+      // The next start would remove a file that nobody has taken yet.
+      const left = await readdir(options.downloads, { withFileTypes: true });
+      return left.some((entry) => entry.isFile()) || (await dock?.holdsClipboard()) === true;
+    },
+    keep() {
+      const keeper = { [Symbol.dispose]: () => void keepers.delete(keeper) };
+      keepers.add(keeper);
+      return keeper;
+    },
     async open(extensionPage, active) {
       const [{ own, started }, { docked }] = await openBlank('pop-up', add);
       // An order that is still on its way when the page changes its process is lost.

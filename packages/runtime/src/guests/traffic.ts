@@ -106,6 +106,7 @@ export function followDownloads(
       // The browser calls a broken transfer cancelled too.
       entry.end(params.state === 'completed' ? 'completed' : entry.isCancelled ? 'cancelled' : 'interrupted');
     },
+    isRunning: () => running.size > 0,
     interrupt(): void {
       for (const { end } of running.values()) end('interrupted');
     },

@@ -194,7 +194,7 @@ export interface GuestSessionOptions {
   judge?(request: GuestRequest): GuestVerdict | Promise<GuestVerdict>;
   /** Whether a new page lives on as a guest that can answer its opener. */
   keepsOpener?(popup: GuestPopup): boolean;
-  /** Has two seconds when the application quits. */
+  /** Has two seconds before the browser ends, also when the application quits. */
   beforeClose?(): Promise<void>;
 }
 
@@ -210,6 +210,10 @@ export interface GuestSession {
    */
   open(extensionPage?: string, active?: Guest): Promise<Guest>;
   guests(): Guest[];
+  /** Whether it shows or loads something, or holds what was copied last. */
+  isInUse(): Promise<boolean>;
+  /** It counts as in use until the result is disposed of. */
+  keep(): Disposable;
   /** For the documents that load from now on; the result ends that. */
   addScript(script: GuestScript): () => void;
   /** Runs in the page's own world before its scripts, in every frame of this host. */

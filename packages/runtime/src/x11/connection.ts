@@ -11,6 +11,8 @@ export interface X11 {
   tell(opcode: number, detail: number, body: Buffer): void;
   /** A number for a window that this connection creates. */
   newId(): number;
+  /** Whether one program has made both windows. */
+  areOfOne(window: number, other: number): boolean;
   end(): void;
 }
 
@@ -120,5 +122,13 @@ export async function connectX11(display = process.env.DISPLAY ?? ''): Promise<X
   readAnswers().catch((error) => {
     for (const { reject } of waiting.values()) reject(error);
   });
-  return { root, ask, tell, newId: () => setup.readUInt32LE(4) + ++ids, end: () => socket.destroy() };
+  return {
+    root,
+    ask,
+    tell,
+    newId: () => setup.readUInt32LE(4) + ++ids,
+    // A program chooses only these bits of a number.
+    areOfOne: (window, other) => ((window ^ other) & ~setup.readUInt32LE(8)) === 0,
+    end: () => socket.destroy(),
+  };
 }

@@ -13,6 +13,7 @@ export const request = {
   changeProperty: 18,
   getProperty: 20,
   sendEvent: 25,
+  getSelectionOwner: 23,
   queryPointer: 38,
   getInputFocus: 43,
   queryExtension: 98,

@@ -34,7 +34,7 @@ export function createBotScreens({ ownFolder }: ScreenPorts): Required<ScreenPro
   const listeners = new Set<(state: ScreenState) => void>();
   const dueStates = new Map<BotId, NodeJS.Timeout>();
   const firstGeneration = randomInt(2 ** 47);
-  let browser: Promise<GuestSession> | undefined;
+  let onDemand: Promise<() => Promise<GuestSession>> | undefined;
   let isQuitting = false;
   let isLoaded = false;
   let written = '';
@@ -61,36 +61,25 @@ export function createBotScreens({ ownFolder }: ScreenPorts): Required<ScreenPro
     });
   }
 
-  function startBrowser(): Promise<GuestSession> {
-    browser ??= import('./session.ts')
-      .then(({ startBotsBrowser }) =>
-        startBotsBrowser({
-          popup(guest, popup) {
-            const owner = ownerOf(popup.opener);
-            if (owner) owner.tabs.adoptPopup(guest, owner.tabs.of(popup.opener));
-            else windows.popup(guest, popup);
-          },
-          link(url, { opener }) {
-            if (windows.botOf(opener)) void opener?.load(url);
-            else
-              ownerOf(opener)
-                ?.tabs.openLink(url)
-                .catch((error) => log('link', String(error)));
-          },
-          download: takeDownload,
-        }),
-      )
-      .then(
-        (session) => {
-          session.on('ended', () => (browser = undefined));
-          return session;
+  async function browser(): Promise<GuestSession> {
+    onDemand ??= import('./session.ts').then(({ botsBrowser }) =>
+      botsBrowser({
+        popup(guest, popup) {
+          const owner = ownerOf(popup.opener);
+          if (owner) owner.tabs.adoptPopup(guest, owner.tabs.of(popup.opener));
+          else windows.popup(guest, popup);
         },
-        (error) => {
-          browser = undefined;
-          throw error;
+        link(url, { opener }) {
+          if (windows.botOf(opener)) void opener?.load(url);
+          else
+            ownerOf(opener)
+              ?.tabs.openLink(url)
+              .catch((error) => log('link', String(error)));
         },
-      );
-    return browser;
+        download: takeDownload,
+      }),
+    );
+    return (await onDemand)();
   }
 
   function tell(state: ScreenState): void {
@@ -168,7 +157,7 @@ export function createBotScreens({ ownFolder }: ScreenPorts): Required<ScreenPro
   const around: Surroundings = {
     async openPage() {
       idleCheck ??= setInterval(sleepIdle, IDLE_CHECK).unref();
-      return (await startBrowser()).open();
+      return (await browser()).open();
     },
     ...{ makeRoom, changed, firstGeneration, log },
     isQuitting: () => isQuitting,
@@ -251,7 +240,7 @@ export function createBotScreens({ ownFolder }: ScreenPorts): Required<ScreenPro
       const shown = screens.get(bot)?.tabs.active()?.guest.state.url ?? '';
       const address = url ?? (isWebAddress(shown) ? shown : '');
       if (address && (!isWebAddress(address) || isLocalAddress(address))) throw new Error('blocked url');
-      await windows.open(await startBrowser(), bot, address);
+      await windows.open(await browser(), bot, address);
       await screens.get(bot)?.usedElsewhere();
     },
   };

@@ -5,6 +5,7 @@ import { isPrivateIp } from '@lumivane/ai/guard';
 import { webLanguages } from '@lumivane/core/i18n';
 import { getFolder } from '@lumivane/runtime';
 import {
+  browserOnDemand,
   type Guest,
   type GuestDownload,
   type GuestPopup,
@@ -42,8 +43,7 @@ async function hidesLocalAddress(host: string): Promise<boolean> {
 const judge = async ({ url, isMainFrame }: GuestRequest): Promise<boolean> =>
   !isLocalAddress(url) && !(isMainFrame && (await hidesLocalAddress(new URL(url).hostname)));
 
-/** The one browser of all screens. They share its sign-ins, and the built-in browser has others. */
-export async function startBotsBrowser(events: SessionEvents): Promise<GuestSession> {
+async function start(events: SessionEvents): Promise<GuestSession> {
   const inData = (name: string) => join(getFolder('userData'), 'partitions', name);
   const session = await startGuests({
     partition: PARTITION,
@@ -67,3 +67,7 @@ export async function startBotsBrowser(events: SessionEvents): Promise<GuestSess
   session.on('download', events.download);
   return session;
 }
+
+/** The one browser of all screens. They share its sign-ins, and the built-in browser has others. */
+export const botsBrowser = (events: SessionEvents): (() => Promise<GuestSession>) =>
+  browserOnDemand(() => start(events));
