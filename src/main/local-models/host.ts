@@ -13,7 +13,6 @@ import {
 import type { HubQuery, LocalLoading, LocalModel, LocalStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { fetchOverProxy } from '@lumivane/downloads';
-import { Agent } from 'undici';
 import type { broadcast } from '../channels/index.ts';
 import { Downloads } from './downloads.ts';
 import { type EnsureOptions, LocalEngine } from './engine.ts';
@@ -130,8 +129,14 @@ export function createLocalModels({ dataFolder, hubAddress, broadcast, trash, no
     push();
   }
 
+  let patience: Promise<object> | undefined;
+  async function findPatience(): Promise<object> {
+    const { Agent } = await import('undici');
+    return { dispatcher: new Agent({ headersTimeout: 0, bodyTimeout: 0 }) };
+  }
+
   const localHost: LocalHost = {
-    patience: { dispatcher: new Agent({ headersTimeout: 0, bodyTimeout: 0 }) },
+    patience: () => (patience ??= findPatience()),
     list() {
       void freshScan();
       return known();

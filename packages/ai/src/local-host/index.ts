@@ -24,8 +24,8 @@ export interface LocalHost {
     key: string,
     options?: { vision?: boolean; signal?: AbortSignal },
   ): Promise<{ baseUrl: string; backend: LocalBackend; apiKey?: string }>;
-  /** A request's further options, with which it waits as long as a slow computer thinks. */
-  patience?: object;
+  /** Gives a request's further options, with which it waits as long as a slow computer thinks. */
+  patience?(): Promise<object>;
   /** The `/v1` address of the engine, while one runs. */
   baseUrl(): string | undefined;
   /** Whether the user turned tool calling off for the model. */

@@ -118,7 +118,7 @@ export function localProvider(registry: MutableModels, host: LocalHost): void {
         ...options,
         apiKey: apiKey ?? options?.apiKey,
         timeoutMs: options?.timeoutMs ?? MOST_PATIENCE,
-        fetch: (input, init) => (options?.fetch ?? fetch)(input, { ...init, ...host.patience }),
+        fetch: async (input, init) => (options?.fetch ?? fetch)(input, { ...init, ...(await host.patience?.()) }),
         async onPayload(payload, target) {
           const body = localRequestTweaks(payload as RequestBody, record, backend);
           return (await options?.onPayload?.(body, target)) ?? body;

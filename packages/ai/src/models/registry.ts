@@ -9,22 +9,7 @@ import {
   type StreamOptions,
   type TranscriptContext,
 } from '@earendil-works/pi-ai';
-import { anthropicProvider } from '@earendil-works/pi-ai/providers/anthropic';
-import { deepseekProvider } from '@earendil-works/pi-ai/providers/deepseek';
-import { githubCopilotProvider } from '@earendil-works/pi-ai/providers/github-copilot';
-import { googleProvider } from '@earendil-works/pi-ai/providers/google';
-import { groqProvider } from '@earendil-works/pi-ai/providers/groq';
-import { kimiCodingProvider } from '@earendil-works/pi-ai/providers/kimi-coding';
-import { minimaxProvider } from '@earendil-works/pi-ai/providers/minimax';
-import { minimaxCnProvider } from '@earendil-works/pi-ai/providers/minimax-cn';
-import { mistralProvider } from '@earendil-works/pi-ai/providers/mistral';
-import { moonshotaiProvider } from '@earendil-works/pi-ai/providers/moonshotai';
-import { moonshotaiCnProvider } from '@earendil-works/pi-ai/providers/moonshotai-cn';
-import { openaiProvider } from '@earendil-works/pi-ai/providers/openai';
 import { OPENAI_CODEX_MODELS } from '@earendil-works/pi-ai/providers/openai-codex.models';
-import { openrouterProvider } from '@earendil-works/pi-ai/providers/openrouter';
-import { xaiProvider } from '@earendil-works/pi-ai/providers/xai';
-import { zaiProvider } from '@earendil-works/pi-ai/providers/zai';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
 import { sendFitting } from '../requests/index.ts';
 import { withAnswerRoom, withoutWindow } from './answer-room.ts';
@@ -35,28 +20,11 @@ import type { ModelCache } from './refresh.ts';
 import { readReply } from './replies.ts';
 import { type ChatModel, callsTools, isChatId, MOCK_PROVIDER, VENDORS } from './vendors.ts';
 
-const BUILT_IN = [
-  anthropicProvider,
-  deepseekProvider,
-  githubCopilotProvider,
-  googleProvider,
-  groqProvider,
-  kimiCodingProvider,
-  minimaxCnProvider,
-  minimaxProvider,
-  mistralProvider,
-  moonshotaiCnProvider,
-  moonshotaiProvider,
-  openaiProvider,
-  openrouterProvider,
-  xaiProvider,
-  zaiProvider,
-];
-
 /** What a subscription reaches, as long as its vendor has not said so itself. */
 const SUBSCRIPTION_MODELS: Record<string, string[]> = { openai: Object.keys(OPENAI_CODEX_MODELS) };
 
 interface RegistryPorts {
+  builtIn: readonly Provider[];
   credentials: CredentialStore;
   env: Record<string, string | undefined>;
   cache(): ModelCache;
@@ -87,9 +55,9 @@ function withoutKey(model: ChatModel, events: AsyncIterable<AssistantMessageEven
 }
 
 /** The library's registry with our providers, whose models follow the vendors' lists and the public catalog. */
-export function createRegistry({ credentials, env, cache, local, mockUrl }: RegistryPorts) {
+export function createRegistry({ builtIn, credentials, env, cache, local, mockUrl }: RegistryPorts) {
   const known = createModels();
-  for (const provider of BUILT_IN) known.setProvider(provider());
+  for (const provider of builtIn) known.setProvider(provider);
   extraProviders(known);
   if (mockUrl) mockProvider(known, mockUrl, Boolean(env.KQ_MOCK_REASONING));
 

@@ -332,7 +332,7 @@ describe('a local model', () => {
     const usual = getGlobalDispatcher();
     onTestFinished(() => setGlobalDispatcher(usual));
     setGlobalDispatcher(new Agent({ headersTimeout: 1 }));
-    const host = { ...localHost(), patience: { dispatcher: new Agent({ headersTimeout: 0 }) } };
+    const host = { ...localHost(), patience: async () => ({ dispatcher: new Agent({ headersTimeout: 0 }) }) };
     fake.reply({ after: sleep(2500), text: 'At last' });
     expect(await send(host, hello)).toMatchObject({ content: [{ text: 'At last' }] });
   });

@@ -18,6 +18,7 @@ import { hearsAudio } from '../hearing/index.ts';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
 import { explainError } from '../model-errors/index.ts';
 import { parameters, text } from '../tool-schema/index.ts';
+import { builtInProviders } from './built-in.ts';
 import {
   ask,
   cleanRecognition,
@@ -104,8 +105,9 @@ export function createAiCore(ports: AiPorts) {
 
   async function load(): Promise<Registry> {
     const localHost = ports.local?.().catch((error) => void console.warn('[models] No local models:', error));
-    const [{ createRegistry }, local] = await Promise.all([import('./registry.ts'), localHost, refresh.load()]);
-    loaded = createRegistry({ credentials, env, cache: refresh.current, local, mockUrl });
+    const [builtIn, local] = await Promise.all([builtInProviders(), localHost, refresh.load()]);
+    const { createRegistry } = await import('./registry.ts');
+    loaded = createRegistry({ builtIn, credentials, env, cache: refresh.current, local, mockUrl });
     return loaded;
   }
 
