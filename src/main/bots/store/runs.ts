@@ -1,3 +1,4 @@
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { headOf, isOpenRun } from '@lumivane/ai/bots/lines';
@@ -18,14 +19,34 @@ const isMeant =
     (!botId || run.botId === botId) && (status.length === 0 || status.includes(run.status));
 
 /** Null where there is none. A damaged file is put aside, so that nothing is added to it. */
-async function readLines<Kind>(path: string, read: (text: string) => Kind | null): Promise<Kind | null> {
+async function readLines(path: string): Promise<RunFile | null> {
   const text = await patiently(() => readText(path));
   try {
-    return text === null ? null : read(text);
+    return text === null ? null : runIn(text);
   } catch {
     files.forget(path);
     await rename(path, `${path}.broken`).catch(() => {});
     return null;
+  }
+}
+
+/** Bytes, in which a run without its conversation mostly has room. */
+const END = 16 * 1024;
+
+/** Reads a file from its end, as far as it takes: a start has several questions about the open runs. */
+function readHead(path: string): RunHead | null {
+  const file = openSync(path, 'r');
+  try {
+    const { size } = fstatSync(file);
+    for (let length = END; ; length *= 8) {
+      const from = Math.max(0, size - length);
+      const bytes = Buffer.alloc(size - from);
+      const text = bytes.toString('utf8', 0, readSync(file, bytes, 0, bytes.length, from));
+      const head = headIn(from > 0 ? text.slice(text.indexOf('\n') + 1) : text);
+      if (head || from === 0) return head;
+    }
+  } finally {
+    closeSync(file);
   }
 }
 
@@ -70,7 +91,7 @@ export function createRuns(folder: string): VaultStore['runs'] {
   return {
     async get(id) {
       const { open, former, ended } = placesOf(id);
-      return (await readLines(open, runIn)) ?? (await readWhole(former)) ?? (await readWhole(ended));
+      return (await readLines(open)) ?? (await readWhole(former)) ?? (await readWhole(ended));
     },
     async put(file, after) {
       const places = placesOf(file.run.id);
@@ -87,7 +108,7 @@ export function createRuns(folder: string): VaultStore['runs'] {
       });
     },
     async list(filter) {
-      const open = await readAll('runs', '.jsonl', (path) => readLines(path, runIn));
+      const open = await readAll('runs', '.jsonl', readLines);
       const whole = [
         ...(await readAll('runs', '.json', readWhole)),
         ...(await readAll('ended-runs', '.json', readWhole)),
@@ -95,7 +116,7 @@ export function createRuns(folder: string): VaultStore['runs'] {
       return meant([...open, ...whole], filter);
     },
     async open(filter) {
-      const heads = await readAll<RunHead>('runs', '.jsonl', (path) => readLines(path, headIn));
+      const heads = await readAll('runs', '.jsonl', (path) => patiently(async () => readHead(path)));
       const former = await readAll('runs', '.json', readWhole);
       return meant([...heads, ...former.map(headOf)], filter).filter(isOpenRun);
     },
