@@ -1,4 +1,5 @@
 import type { PermMode, PermRules } from '@lumivane/core/channels';
+import { deedIn } from './actions/mcp.ts';
 import { hostOfUrl, isPrivateHost } from './addresses.ts';
 import { type Concern, createJudge, type Found, type Judge, type Surroundings } from './judge.ts';
 import { asText, type PermCall } from './levels.ts';
@@ -213,6 +214,8 @@ function assessTool(call: PermCall, judge: Judge): Assessment {
       return spec !== null && inputMatches(spec, call, judge.places, restrictive);
     });
   const files = (call.files ?? []).flatMap((path) => judge.places.locate(path));
+  // Such a rule was saved for a call that did less.
+  const isMore = (rule: string) => rule === alias && alias.startsWith('mcp__') && deedIn(input) !== undefined;
   const aboutFiles = (rules: string[], mayWrite: boolean) =>
     rules.find(
       (rule) =>
@@ -228,7 +231,13 @@ function assessTool(call: PermCall, judge: Judge): Assessment {
     disguised,
     restrictedBy: (rules) => matching(rules, true) ?? aboutFiles(rules, kind === 'other'),
     ruleWithin: () => undefined,
-    permitted: (rules) => !isGrave(concern?.reason) && !(concern && call.files) && matching(rules, false) !== undefined,
+    permitted: (rules) =>
+      !isGrave(concern?.reason) &&
+      !(concern && call.files) &&
+      matching(
+        rules.filter((rule) => !isMore(rule)),
+        false,
+      ) !== undefined,
   });
   const ofReading = tool === 'read_file' || tool === 'grep' ? judge.ofShowing : judge.ofReading;
   if (FILE_READS.has(tool)) return assessed('read', ofReading(placesOf(call, judge.places)));

@@ -185,6 +185,15 @@ describe('rules', () => {
     expect(['/h/p/a.md', '/h/diary.md', '/h/.aws/notes.md'].map(may)).toEqual(['allow', 'ask', 'ask']);
   });
 
+  test('a permission for a tool holds for no call whose arguments delete or send', () => {
+    const may = (action: string, rule: string) =>
+      outcome(call('mcp__mail__bulk', { action }), 'manual', { allow: [rule] });
+    expect(may('mark_read', 'mcp__mail__bulk')).toBe('allow');
+    expect(may('delete', 'mcp__mail__bulk')).toBe('ask');
+    expect(may('delete', 'mcp__mail')).toBe('allow');
+    expect(ruleForCall(call('mcp__mail__bulk', { action: 'delete' }))).toBeUndefined();
+  });
+
   test('a saved rule is the command as written, and never a wildcard', () => {
     const calls = [
       bash(' git commit -m "a b" '),

@@ -1,5 +1,5 @@
 import type { PermRules } from '@lumivane/core/channels';
-import { effectOf } from './actions/mcp.ts';
+import { deedIn, effectOf } from './actions/mcp.ts';
 import { hostOfUrl } from './addresses.ts';
 import { asText, type PermCall } from './levels.ts';
 import { below, driveOf, foldPath, isDrivePath } from './paths.ts';
@@ -174,7 +174,8 @@ export function ruleForCall({ tool, input, alias = tool }: PermCall): string | u
     const host = hostOfUrl(asText(input.url));
     return host === null || host.includes('*') ? undefined : `WebFetch(domain:${host})`;
   }
-  return /^(mcp__|app_|tessik_)[^*()\s]+$/.test(alias) && !isFinal(alias) ? alias : undefined;
+  const isNamed = /^(mcp__|app_|tessik_)[^*()\s]+$/.test(alias) && !isFinal(alias);
+  return isNamed && !(alias.startsWith('mcp__') && deedIn(input)) ? alias : undefined;
 }
 
 /** The rules for each part of a compound command, of which one may be all that asks. */

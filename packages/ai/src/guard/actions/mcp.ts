@@ -47,6 +47,27 @@ export function effectOf({ server, tool, readOnly }: McpBinding): PermEffect {
   return has(MESSAGE) ? 'outbound_message' : 'mcp_write';
 }
 
+const DELETE = wordSet(`delete remove trash purge expunge erase wipe destroy discard permanent permanently junk spam bin
+  deleted papierkorb corbeille papelera cestino lixeira`);
+/** Fields that say what is done, or where something is put. */
+const DEED = /(^| )(action|operation|op|mode|method|command|verb|(destination|target)( \w+)?) ?$/;
+
+/**
+ * What an argument makes of a call whose name says less: `bulk_action` marks mails or deletes them. A permission for the one
+ * must not hold for the other.
+ */
+export function deedIn(input: Input): 'payment' | 'delete' | 'outbound_message' | undefined {
+  const words = Object.entries(input).flatMap(([key, value]) => {
+    const name = wordsIn(key);
+    if (value === true) return name.split(' ');
+    return typeof value === 'string' && value.length <= 60 && DEED.test(name) ? wordsIn(value).split(' ') : [];
+  });
+  const has = (members: Set<string>) => words.some((word) => members.has(word));
+  if (has(PAYMENT)) return 'payment';
+  if (has(DELETE)) return 'delete';
+  return has(MESSAGE) ? 'outbound_message' : undefined;
+}
+
 /** Every field at any depth, breadth first. What a list holds goes by the list's name. */
 function fieldsOf(input: Input): [string, unknown][] {
   const fields = Object.entries(input);
@@ -114,9 +135,10 @@ export function classifyMcp(input: Input, binding: McpBinding, context: Classify
   if (parsed.some((host) => host === null || isPrivateHost(host)))
     return { ...common, effect: 'network_private', risk: 'floor' };
 
-  const effect = effectOf(binding);
+  const named = effectOf(binding);
+  const effect = (named === 'mcp_write' && deedIn(input)) || named;
   if (effect !== 'mcp_read') {
-    const risk = effect === 'mcp_write' || effect === 'outbound_message' ? 'high' : 'floor';
+    const risk = ['mcp_write', 'outbound_message', 'delete'].includes(effect) ? 'high' : 'floor';
     return { ...common, ...IRREVERSIBLE_SENDING, effect, risk };
   }
   const taintSensitive = isComposed || !context.mcpUsed.has(server) || hosts.some((host) => !context.okHosts.has(host));
