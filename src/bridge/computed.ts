@@ -33,7 +33,7 @@ const toolResult =
 /** What windows tell each other about open conversations. */
 const onMirror =
   (ipc: Ipc): MadeMembers['agent.sync.on'] =>
-  ({ state, request, approvalDone, windows, op }) =>
+  ({ state, request, approvalDone, windows, op, queue }) =>
     subscribe(ipc, {
       'chat:state': (chat: string, value: Events['chat:state'][1], revision: unknown) =>
         typeof revision === 'number' ? state?.(chat, value, revision) : state?.(chat, value),
@@ -41,6 +41,7 @@ const onMirror =
       'agent:approval-done': approvalDone,
       'chat:windows': windows,
       'chat:op': op,
+      'chat:queue': queue,
     });
 
 /** Makes each computed member; called only for those that the page gets, since some start listening at once. */

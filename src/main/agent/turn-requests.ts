@@ -53,7 +53,7 @@ export function registerTurnRequests(): void {
   });
   // The hub also runs what no prompt has started: a compaction, a goal, a shell that goes on by itself.
   handle('agent:running', (_, sid) => turnOf(sid) !== undefined || !!corvashIfLoaded()?.isRunning(sid));
-  handle('agent:repeatAnswer', (_, sid) => turnOf(sid)?.repeatAnswer());
+  handle('agent:takeOver', ({ window }, sid) => (window && turnOf(sid)?.takeOver(window)) === true);
   handle('agent:abort', (_, sid) => {
     turnOf(sid)?.stop();
     returnLease(sid);

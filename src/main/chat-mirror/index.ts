@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { createQueues } from '@lumivane/core/conversations';
 import { parseJson } from '@lumivane/core/formats';
 import { getFolder } from '@lumivane/runtime';
-import { handle, tellOthers } from '../channels/index.ts';
+import { broadcast, handle, tellOthers } from '../channels/index.ts';
 import { saveFile } from '../save/index.ts';
 import { windowCount } from '../window-list/index.ts';
 import { createChatJournal } from './journal.ts';
@@ -17,6 +18,7 @@ const MOST_HERE = 200;
 /** Passes what one window says of a conversation on to the others. */
 export function registerChatMirror(): void {
   const journal = createChatJournal({ bytes: 2 * 2 ** 20, chats: 24 });
+  const queues = createQueues((key, queue) => broadcast('chat:queue', key, queue));
   /** Where an unsent message stands in the message box, by the message's id. */
   const unsentAt = new Map<string, { device: string; isGone(): boolean }>();
   const fileOfThoseHere = join(getFolder('userData'), 'unsent.json');
@@ -39,8 +41,15 @@ export function registerChatMirror(): void {
   });
   handle('chat:request', (sender, key) => tellOthers(sender, 'chat:request', key));
   handle('chat:op', (sender, key, action) => {
-    if (action?.type === 'deleted') journal.forget(key);
+    if (action?.type === 'deleted') {
+      journal.forget(key);
+      queues.forget(key);
+    }
     tellOthers(sender, 'chat:op', key, action);
+  });
+  handle('chat:queue', (_, key, change) => {
+    if (change) queues.change(key, change);
+    return queues.list(key);
   });
   handle('chat:since', (_, key, rev) =>
     isKey(key) && Number.isFinite(rev) ? journal.since(key, rev) : ({ rev: 0, none: true } as const),

@@ -34,7 +34,7 @@ export const agent = {
   ...requests('agent', 'openFolder', 'trashQuick', 'saveUpload', 'listDir', 'fileInfo', 'openFile', 'showFile'),
   ...requests('agent', 'previewUrl', 'captureRect', 'setBareConfig', 'bareProfile', 'permRules', 'addBarePlugin'),
   ...requests('agent', 'chooseFolder', 'running', 'delegated', 'reportSaved', 'trusted', 'isOwnLevel'),
-  ...requests('agent', 'repeatAnswer', 'loadFile', 'countUnlisted'),
+  ...requests('agent', 'takeOver', 'loadFile', 'countUnlisted'),
   chatFront: request('chat:front'),
   chatEnd: request('chat:end'),
   saveChat: request('chat:save'),
@@ -95,7 +95,7 @@ export const agent = {
     },
   },
   sync: {
-    ...requests('chat', 'publish', 'request', 'op', 'since', 'windowCount', 'claimUnsent'),
+    ...requests('chat', 'publish', 'request', 'op', 'queue', 'since', 'windowCount', 'claimUnsent'),
     on: made('agent.sync.on'),
   },
 } satisfies Group;

@@ -54,6 +54,7 @@ export interface MadeMembers {
     approvalDone?: (...args: Events['agent:approval-done']) => void;
     windows?: (...args: Events['chat:windows']) => void;
     op?: (...args: Events['chat:op']) => void;
+    queue?: (...args: Events['chat:queue']) => void;
   }) => Unsubscribe;
   'bots.rpc': BotRpc;
   'bots.secret': Secret;

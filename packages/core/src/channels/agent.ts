@@ -279,8 +279,11 @@ export interface AgentRequests {
   'agent:reset': (sid: string) => void;
   /** Whether a turn is at work, for a page that was loaded after it began. */
   'agent:running': (sid: string) => boolean;
-  /** Has the running turn send `answer_so_far`, for such a page. */
-  'agent:repeatAnswer': (sid: string) => void;
+  /**
+   * Lets the asking page carry on a turn whose own page is gone or was loaded anew, and sends it `answer_so_far`. Of
+   * several pages the first one does; false for all others.
+   */
+  'agent:takeOver': (sid: string) => boolean;
 
   'agent:phoneProjects': () => { name: string; path: string }[];
   'agent:quickRoot': () => string;
@@ -308,7 +311,7 @@ export const rights: Rights<AgentRequests> = {
   'agent:context': 'view',
   'agent:reset': 'operate',
   'agent:running': 'view',
-  'agent:repeatAnswer': 'view',
+  'agent:takeOver': 'operate',
   'agent:phoneProjects': 'view',
   'agent:quickRoot': 'view',
   'agent:quickProject': 'operate',

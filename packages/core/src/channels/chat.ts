@@ -1,3 +1,4 @@
+import type { QueueChange, Waiting } from '../conversations/index.ts';
 import type { TranscriptEntry } from './agent.ts';
 import type { Rights } from './rights.ts';
 
@@ -16,8 +17,6 @@ export interface Wire {
   touched?: string[];
   /** The fields that the receivers keep as they have them, since the sender may not set them. */
   keeps?: string[];
-  /** Messages that have left the queue where the wire comes from. */
-  left?: string[];
   [field: string]: unknown;
 }
 
@@ -88,6 +87,8 @@ export interface ChatRequests {
   /** Asks the window that holds the conversation for its whole state. */
   'chat:request': (key: string) => void;
   'chat:op': (key: string, action: ChatOp) => void;
+  /** What waits for the conversation's turn, after the change if there is one. Null while nobody has said anything of it. */
+  'chat:queue': (key: string, change?: QueueChange) => Waiting[] | null;
   'chat:since': (key: string, rev: number) => Since;
   /** What `chat:windows` last told. */
   'chat:windowCount': () => number;
@@ -107,6 +108,7 @@ export const rights: Rights<ChatRequests> = {
   'chat:publish': 'operate',
   'chat:request': 'operate',
   'chat:op': 'operate',
+  'chat:queue': (_, change) => (change ? 'operate' : 'view'),
   'chat:since': 'view',
   'chat:windowCount': 'view',
   'chat:claimUnsent': 'operate',
@@ -120,4 +122,6 @@ export interface ChatEvents {
   'chat:state': [key: string, state: Wire, rev?: number];
   'chat:request': [key: string];
   'chat:op': [key: string, action: ChatOp];
+  /** What waits now, also to the page that has changed it. */
+  'chat:queue': [key: string, queue: Waiting[]];
 }

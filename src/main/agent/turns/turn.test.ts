@@ -5,14 +5,15 @@ import { beginTurn, forgetHeard, noteHeard, refuseKnown } from './turn.ts';
 
 it('tells a reloaded page the answer so far, and what became of each form', () => {
   const send = vi.fn();
-  const turn = beginTurn('chat', { isDestroyed: () => false, send } as unknown as AppWindow);
+  const window = { isDestroyed: () => false, send } as unknown as AppWindow;
+  const turn = beginTurn('chat', window);
   const form = (event: object) => turn.emit(event as AgentEvent);
   turn.emit({ type: 'delta', text: 'I need ' });
   form({ type: 'ask_user', id: 'a', questions: [] });
   form({ type: 'ask_done', id: 'a', state: 'answered' });
   form({ type: 'ask_user', id: 'b', questions: [] });
   send.mockClear();
-  turn.repeatAnswer();
+  turn.takeOver(window);
   expect(send.mock.calls.map(([, , event]) => [event.type, event.text ?? event.id])).toEqual([
     ['answer_so_far', 'I need '],
     ['ask_user', 'a'],

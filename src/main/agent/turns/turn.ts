@@ -3,18 +3,23 @@ import { codedError } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { broadcast, sendTo } from '../../channels/index.ts';
+import { orAnotherWindow } from '../../window-list/index.ts';
 
 /** Marks a conversation as busy, on any engine, from the arrival of a prompt to its end. */
 export interface Turn {
   sid: string;
+  /** Whose page keeps the conversation while it runs. */
   window: AppWindow;
   arrivedAt: number;
   /** Aborted by Stop, also while the turn is still being set up. */
   signal: AbortSignal;
-  /** To the prompting window, or to all when that is gone. Nothing gets through once the turn has ended. */
+  /** To its window. Nothing gets through once the turn has ended. */
   emit(event: AgentEvent): void;
-  /** For a page that has missed the beginning of the answer, or what became of a question. */
-  repeatAnswer(): void;
+  /**
+   * Lets a page carry the turn on whose own page is gone or was loaded anew, and tells it the answer so far. Of several
+   * pages the first one gets it; false for all others, which follow that one.
+   */
+  takeOver(by: AppWindow): boolean;
   stop(): void;
   /** For an engine that delivers its events itself: `finish` then only frees the conversation. */
   leaveDoneToEngine(): void;
@@ -44,6 +49,9 @@ function follow(answer: Answer, event: AgentEvent): Answer {
       return answer;
   }
 }
+
+/** So long a turn without a window waits for a page that shows its conversation, before any window must take it. */
+const HEIR_PAUSE = 500;
 
 /** The forms of MCP servers use the events of a shell's questions. */
 const QUESTION_EVENTS: string[] = ['ask_user', 'ask_done'];
@@ -102,8 +110,29 @@ export function beginTurn(sid: string, window: AppWindow): Turn {
   let owesDone = true;
   const isCurrent = () => turns.get(sid) === turn;
   const release = () => isCurrent() && turns.delete(sid);
-  const send = (event: AgentEvent) =>
-    window.isDestroyed() ? broadcast('agent:event', sid, event) : sendTo(window, 'agent:event', sid, event);
+  /** What nobody has heard, since the window is gone. */
+  let unheard: AgentEvent[] = [];
+  let pause: ReturnType<typeof setTimeout> | undefined;
+
+  function send(event: AgentEvent): void {
+    if (!turn.window.isDestroyed()) sendTo(turn.window, 'agent:event', sid, event);
+    else {
+      unheard.push(event);
+      if (event.type === 'done') passTo(orAnotherWindow(turn.window));
+      else pause ??= setTimeout(() => passTo(orAnotherWindow(turn.window)), HEIR_PAUSE);
+    }
+  }
+
+  function passTo(heir: AppWindow): void {
+    clearTimeout(pause);
+    pause = undefined;
+    turn.window = heir;
+    const events = unheard;
+    unheard = [];
+    // Without any window of this computer, whichever phone comes back must hear it.
+    if (heir.isDestroyed()) for (const event of events) broadcast('agent:event', sid, event);
+    else events.forEach(send);
+  }
 
   const turn: Turn = {
     sid,
@@ -115,9 +144,12 @@ export function beginTurn(sid: string, window: AppWindow): Turn {
       if (QUESTION_EVENTS.includes(event.type)) questions.push(event);
       if (isCurrent()) send(event);
     },
-    repeatAnswer() {
+    takeOver(by) {
+      if (turn.window !== by && !turn.window.isDestroyed()) return false;
+      passTo(by);
       if (answer.text || answer.thinking) turn.emit(answer);
       if (isCurrent()) questions.forEach(send);
+      return true;
     },
     stop: () => stopping.abort(),
     leaveDoneToEngine() {

@@ -171,6 +171,8 @@ export function createRestraints(ports: RestraintPorts) {
     if (Object.hasOwn(TARGET, channel)) await checkTarget(channel, args, device, mayApprove);
     const [first, second] = args;
     if (channel === 'chat:publish' && isRecord(second)) return [first, restrainState(first, second, mayApprove)];
+    if (channel === 'chat:queue' && !mayApprove && isRecord(second))
+      ports.noteWords(String(first), queuedIn({ queued: second.put }));
     if (channel === 'chat:save') return restrainChat(args, mayApprove);
     if (channel === 'ai:setSettings' || channel === 'agent:setBareConfig') {
       if (JSON.stringify(first).length > LONGEST_SETTINGS) throw new Error(tx('请求格式不对'));

@@ -8,7 +8,7 @@ import type {
   PendingApproval,
   PromptOptions,
 } from '@lumivane/core/channels';
-import { joinTalks } from '@lumivane/core/conversations';
+import { createQueues, joinTalks, type QueueChange } from '@lumivane/core/conversations';
 import { parseJson } from '@lumivane/core/formats';
 import { MemoryFS } from '@lumivane/core/library';
 import { vi } from 'vitest';
@@ -58,6 +58,12 @@ export function fakeHost(file: object | string = SAVED) {
   const fs = new Disk();
   void fs.writeText(PATH, typeof file === 'string' ? file : JSON.stringify(file));
   const pages = new Set<Handlers>();
+  const queues = createQueues((key, queue) => {
+    const copy = JSON.parse(JSON.stringify(queue));
+    for (const page of pages) setTimeout(() => page.queue?.(key, copy));
+  });
+  /** The page that runs the turn. */
+  let runner: Handlers | undefined;
   /** What a page has saved last. */
   let written: string | undefined;
   const state = { history: null as unknown[] | null, running: false, pending: [] as PendingApproval[] };
@@ -102,7 +108,6 @@ export function fakeHost(file: object | string = SAVED) {
         return ['damaged'];
       }
     },
-    repeatAnswer: async () => {},
     running: async () => state.running,
     steer: vi.fn(async (..._args: unknown[]) => state.running),
     unqueue: vi.fn(async () => true),
@@ -147,13 +152,29 @@ export function fakeHost(file: object | string = SAVED) {
       publish: vi.fn(toOthers('state')),
       request: vi.fn(toOthers('request')),
       op: toOthers('op'),
+      async queue(key: string, change?: QueueChange) {
+        if (change) queues.change(key, JSON.parse(JSON.stringify(change)));
+        // Answers come in their order among the events.
+        await new Promise((resolve) => setTimeout(resolve));
+        return queues.list(key);
+      },
       windowCount: async () => pages.size,
       claimUnsent: async (ids: string[]) => ids,
+    };
+    const ofPage = {
+      prompt(...args: Parameters<typeof agent.prompt>) {
+        runner = handlers;
+        return agent.prompt(...args);
+      },
+      async takeOver() {
+        if (!runner || !pages.has(runner)) runner = handlers;
+        return runner === handlers;
+      },
     };
     const platform = {
       fs,
       ai: { complete, status: async () => ({ effective: {} }) },
-      agent: { ...agent, on, onFiles: (files: never) => on({ files }), sync },
+      agent: { ...agent, ...ofPage, on, onFiles: (files: never) => on({ files }), sync },
     };
     const { useAppStore } = await import('../../frame/app/index.ts');
     useAppStore.setState({ platform, vault: { subscribe: () => () => {} } } as never);
@@ -171,6 +192,13 @@ export function fakeHost(file: object | string = SAVED) {
       handlers,
       /** Other pages hear nothing of it any more. */
       close: () => pages.delete(handlers),
+      /** It reaches nobody any more, not even the application, and the other pages hear that it is gone. */
+      end() {
+        pages.delete(handlers);
+        const gone: unknown = new Proxy(() => {}, { get: () => gone, apply: () => new Promise(() => {}) });
+        useAppStore.setState({ platform: gone } as never);
+        for (const page of pages) page.windows?.(pages.size);
+      },
       session: (key = KEY) => chat.sessionOf(key),
       texts: (key = KEY) => chat.sessionOf(key).messages.map(({ text }) => text),
       toast: () => useAppStore.getState().toast?.text,

@@ -23,6 +23,7 @@ import {
   withAssistantMessage,
 } from '../state/index.ts';
 import { flushPieces } from './apply.ts';
+import { carryOn } from './hub.ts';
 import { withoutPublishing } from './mirror.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { sendTurn, steerOrQueue } from './send.ts';
@@ -51,15 +52,15 @@ function askingCall(tools: ToolCall[], { title, worker }: ApprovalCard): ToolCal
   return named ?? working.findLast(({ status }) => status === 'run');
 }
 
-function placeCard(key: string, card: ApprovalCard): void {
-  // The page that runs the turn shows it to this one: a second one that saved the conversation would undo its words.
-  if (card.elsewhere) return;
-  flushPieces(key);
-  const { loaded, running, messages, engine } = sessionOf(key);
-  if (!loaded) return;
-  // A turn's cards come to the window that gets its events.
+async function placeCard(key: string, card: ApprovalCard): Promise<void> {
+  const { loaded, running, engine } = sessionOf(key);
   const joins = running && !turns.has(key);
-  if (joins) joinTurn(key);
+  // The page that runs the turn shows it to this one: a second one that saved the conversation would undo its words.
+  if (card.elsewhere || !loaded) return;
+  if (joins && engine === 'harness') joinTurn(key);
+  else if (joins && !(await carryOn(key).catch(() => false))) return;
+  flushPieces(key);
+  const { messages } = sessionOf(key);
   function added({ approvals = [], tools }: ChatMessage) {
     const call = tools.some(({ id }) => id === card.call) ? card.call : askingCall(tools, card)?.id;
     // The hub has withdrawn the card of the window that closed, and asks anew. Nobody has denied it.
@@ -95,12 +96,12 @@ export function queueApproval(key: string, id: number, approval: Approval, refre
   const { list } = useApprovalList.getState();
   if (!list.some((entry) => entry.card.id === id)) useApprovalList.setState({ list: [...list, { k: key, card }] });
   if (!shownAt.has(id)) shownAt.set(id, Date.now());
-  placeCard(key, card);
+  void placeCard(key, card);
 }
 
 /** Puts the waiting cards into a conversation that was loaded after they came. */
 export function placeWaitingCards(key: string): void {
-  for (const { k, card } of useApprovalList.getState().list) if (k === key) placeCard(key, card);
+  for (const { k, card } of useApprovalList.getState().list) if (k === key) void placeCard(key, card);
 }
 
 /** Marks a card as decided, wherever the page shows it. */

@@ -1,5 +1,5 @@
 import { withoutMentions } from '@lumivane/core/text';
-import { cleanErrorText } from '../../../frame/app/index.ts';
+import { cleanErrorText, mayDo } from '../../../frame/app/index.ts';
 import { type ChatEvent, endedMeanwhile, newPillKey, planOf } from '../events/index.ts';
 import {
   addAsk,
@@ -23,7 +23,7 @@ import {
 import { applyAgentEvent, lastSeqs } from './apply.ts';
 import { sendConfig } from './options.ts';
 import { saveChat } from './save.ts';
-import { endTurn } from './turn-end.ts';
+import { endTurn, joinTurn } from './turn-end.ts';
 
 // What is different about the beginning and the end of a turn on an outside shell.
 
@@ -126,16 +126,27 @@ export async function caughtUp(key: string, saved: ChatSession): Promise<ChatSes
   };
 }
 
-async function adopt(key: string): Promise<void> {
+async function carryOnShell(key: string): Promise<boolean> {
   const { agent } = platform();
   const missed = await agent.corvash.takeOver(key, sessionOf(key).turnOpen);
-  if (!missed) return;
+  if (!missed) return false;
   for (const event of missed.events) applyAgentEvent(key, event as ChatEvent);
   if (missed.reset && !(await agent.running(key))) await endTurn(key);
+  return true;
 }
 
-/** Takes over the turns whose own window is gone, and whose events nobody gets. Of several windows the first wins. */
-export function adoptHubTurns(): void {
+/** Carries on a turn whose own page is gone. Of several pages the first one does, and the others follow it. */
+export async function carryOn(key: string): Promise<boolean> {
+  if (turns.has(key)) return true;
+  if (isHubChat(sessionOf(key))) return carryOnShell(key);
+  if (!(await platform().agent.takeOver(key))) return false;
+  const { loaded, running } = sessionOf(key);
+  if (loaded && running && !turns.has(key)) joinTurn(key);
+  return true;
+}
+
+export function carryOnAll(): void {
+  if (!mayDo('operate')) return;
   for (const [key, session] of Object.entries(useChatStore.getState().sessions))
-    if (isHubChat(session) && (session.running || session.bg) && !turns.has(key)) adopt(key).catch(console.warn);
+    if (session.running || (isHubChat(session) && session.bg)) carryOn(key).catch(console.warn);
 }

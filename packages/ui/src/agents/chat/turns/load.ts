@@ -30,6 +30,7 @@ import { caughtUp } from './hub.ts';
 import { requestState, savedElsewhereJustNow, withoutPublishing } from './mirror.ts';
 import { claimLeftQueue } from './queue.ts';
 import { deletedKeys, lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight, storedMessages } from './save.ts';
+import { presentQueue } from './waiting.ts';
 import { withUnsavedReports } from './widgets.ts';
 
 // The model's own history of a conversation lives in the main process, and comes back to it from the chat file.
@@ -134,7 +135,9 @@ async function readIntoStore(key: string): Promise<void> {
     toast(tx('这段对话的文件要智能体不问就动手，可这台设备没有这样选过，所以按默认的权限来。可以在权限菜单里改'));
   const isOpen = fields.messages.at(-1)?.unfinished;
   if (isHubChat(fields) && (isOpen || fields.turnOpen !== undefined)) {
-    const session = await caughtUp(key, { ...EMPTY_SESSION, ...fields, chatId: splitKey(key).chatId, loaded: true });
+    const queued = await presentQueue(key, fields.queued);
+    const saved = { ...EMPTY_SESSION, ...fields, queued, chatId: splitKey(key).chatId, loaded: true };
+    const session = await caughtUp(key, saved);
     if (!isStillWanted()) return;
     withoutPublishing(() => patchSession(key, session));
     if (session.running) requestState(key);
@@ -144,18 +147,17 @@ async function readIntoStore(key: string): Promise<void> {
   const { messages, running, isNewer } = isOpen
     ? await catchUp(key, fields.messages, transcript ?? [])
     : { messages: settleMessages(fields.messages), running: false, isNewer: false };
+  const waiting = await presentQueue(key, fields.queued);
   if (!isStillWanted()) return;
 
   if (filed) storedMessages.set(key, { version: front?.version, messages: fields.messages });
   if (front) restoreHistory(key, 'in the file');
   if (!front && transcript && !running) restoreHistory(key, transcript);
-  const queued = fields.queued.filter(({ id }) => !messages.some(({ cp }) => cp === id));
+  const queued = waiting.filter(({ id }) => !messages.some(({ cp }) => cp === id));
   const queuePaused = (isHubChat(fields) && queued.length > 0) || undefined;
   withoutPublishing(() => patchSession(key, { ...fields, messages, queued, queuePaused, running, loaded: true }));
-  if (running) {
-    requestState(key);
-    platform().agent.repeatAnswer(key).catch(console.warn);
-  } else if (!queuePaused) void returnLeftQueue(key);
+  if (running) requestState(key);
+  else if (!queuePaused) void returnLeftQueue(key);
   if (!running && (isNewer || !filed)) void saveChat(key);
   void runHooks(loadHooks, key);
 }

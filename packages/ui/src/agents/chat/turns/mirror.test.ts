@@ -87,11 +87,9 @@ it('queues what a phone has written without a line, and nothing that has left th
   const old = await queue('old');
   await first.unqueueMessage(KEY, old.id);
   await queue('meanwhile');
-  const queued = [old, { ...old, id: 'new', text: 'new' }];
-  const wire = { sender: 'phone', ver: 5, base: 4, mode: 'delta', from: 4, msgs: [], touched: ['queued'], queued };
-  for (const page of [first, second]) page.handlers.state?.(KEY, wire);
-  for (const page of [first, second])
-    expect(page.session().queued.map(({ text }) => text)).toEqual(['new', 'meanwhile']);
+  await second.sync.queue(KEY, { put: [old, { ...old, id: 'new', text: 'new' }], left: [] } as never);
+  const texts = (page: typeof first) => page.session().queued.map(({ text }) => text);
+  await vi.waitFor(() => expect([first, second].map(texts)).toEqual([first, second].map(() => ['meanwhile', 'new'])));
 });
 
 it('asks once for the whole state when a delta does not fit, and changes nothing', async () => {

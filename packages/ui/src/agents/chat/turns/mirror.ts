@@ -9,19 +9,20 @@ import {
   patchSession,
   pickFields,
   platform,
-  type QueueItem,
   sessionOf,
   turns,
 } from '../state/index.ts';
 import { saveChatSoon, storedMessages } from './save.ts';
+import { tellQueue } from './waiting.ts';
 
 const PUBLISH_DELAY = 60;
 /** A request that nobody answered is repeated no sooner. */
 const REQUEST_PAUSE = 1000;
 /** The library's notice of a changed file comes within this time. */
 const NOTICE_DELAY = 2000;
-/** So many messages leave a queue while a phone is away. */
-const MOST_LEFT = 50;
+
+/** What waits has a list of its own, which the main process keeps. */
+const FIELDS = MIRRORED_FIELDS.filter((name) => name !== 'queued');
 
 /** What this window knows of one conversation's exchange with the others. */
 interface Mirror {
@@ -36,8 +37,6 @@ interface Mirror {
   /** When the whole state was asked for, until it comes. */
   requestedAt?: number;
   savedElsewhereAt?: number;
-  /** The messages that have left the queue. A phone that was without a line still has them in its own. */
-  left: Set<string>;
   /** The questions that were asked here, until another page shows that it knows them. */
   unheard: Set<string>;
   /** The messages as the sender has them, where this page has more: its next delta builds on these. */
@@ -50,7 +49,7 @@ let windowCount = 1;
 let silent = false;
 
 function mirrorOf(key: string): Mirror {
-  if (!mirrors.has(key)) mirrors.set(key, { ver: 0, touched: new Set(), left: new Set(), unheard: new Set() });
+  if (!mirrors.has(key)) mirrors.set(key, { ver: 0, touched: new Set(), unheard: new Set() });
   return mirrors.get(key)!;
 }
 
@@ -94,7 +93,7 @@ function send(key: string, whole: boolean): void {
     mirror.theirs = undefined;
   }
   // A cleared field travels as null: JSON would leave it out, and the others would keep its old value.
-  const fields = MIRRORED_FIELDS.filter((name) => name !== 'messages').map((name) => [name, session[name] ?? null]);
+  const fields = FIELDS.filter((name) => name !== 'messages').map((name) => [name, session[name] ?? null]);
   sender ??= newId();
   const wire: Wire = {
     ...Object.fromEntries(fields),
@@ -105,7 +104,6 @@ function send(key: string, whole: boolean): void {
     from,
     msgs: messages.slice(from),
     ...(!whole && { touched }),
-    ...(touched.includes('queued') && { left: [...mirror.left].slice(-MOST_LEFT) }),
   };
   platform().agent.sync.publish(key, wire).catch(console.warn);
 }
@@ -123,21 +121,20 @@ export function publishTurn(key: string): void {
   if (turn) turn.asking = undefined;
   if (isAwaited) publishChat(key, true);
   if (windowCount < 2) return;
-  for (const name of ['messages', 'running', 'queued', 'stopped'] as const) mirrorOf(key).touched.add(name);
+  for (const name of ['messages', 'running', 'stopped'] as const) mirrorOf(key).touched.add(name);
   send(key, false);
 }
 
 /** Collects this window's changes for a moment, so that a streaming answer makes few wires. */
 export function noteChanges(sessions: Record<string, ChatSession>, before: Record<string, ChatSession>): void {
-  if (windowCount < 2 || sessions === before) return;
+  if (sessions === before) return;
   for (const [key, session] of Object.entries(sessions)) {
     const old = before[key];
     if (session === old || !session.loaded) continue;
+    if (session.queued !== old?.queued) tellQueue(key, old?.queued ?? [], session.queued);
+    if (silent || windowCount < 2) continue;
     const mirror = mirrorOf(key);
-    if (session.queued !== old?.queued)
-      for (const { id } of old?.queued ?? []) if (!session.queued.some((item) => item.id === id)) mirror.left.add(id);
-    if (silent) continue;
-    for (const name of MIRRORED_FIELDS) if (session[name] !== old?.[name]) mirror.touched.add(name);
+    for (const name of FIELDS) if (session[name] !== old?.[name]) mirror.touched.add(name);
     // A window may close with its save, and another one must know that file as its own.
     if (mirror.touched.has('updated')) publishChat(key);
     else if (mirror.touched.size > 0) mirror.timer ??= setTimeout(() => publishChat(key), PUBLISH_DELAY);
@@ -162,25 +159,13 @@ const TURN_FIELDS: readonly Field[] = ['messages', 'updated', 'running', 'reconn
 
 /** The fields that a wire brings; all of them where it is the whole state. */
 const sentBy = ({ touched, keeps }: Wire): Field[] =>
-  MIRRORED_FIELDS.filter((name) => touched?.includes(name) !== false && !keeps?.includes(name));
-
-/** What waits in either window, without what has left the queue of one. */
-function joinQueues(key: string, { queued, left = [] }: Wire): QueueItem[] {
-  const [sent, own] = [(queued ?? []) as QueueItem[], sessionOf(key).queued];
-  const hasLeft = ({ id }: QueueItem) => mirrorOf(key).left.has(id) || left.includes(id);
-  const others = own.filter(({ id }) => !sent.some((item) => item.id === id));
-  return [...sent, ...others].filter((item) => !hasLeft(item));
-}
+  FIELDS.filter((name) => touched?.includes(name) !== false && !keeps?.includes(name));
 
 /** Takes what another window changed in a conversation whose turn runs here, but never its copy of the messages. */
 function applyToOwnTurn(key: string, wire: Wire): void {
   const names = wire.touched ? sentBy(wire).filter((name) => !TURN_FIELDS.includes(name)) : [];
   if (names.length === 0) return;
-  const fields = pickFields(wire, names);
-  const { messages } = sessionOf(key);
-  const isTaken = ({ id }: QueueItem) => messages.some(({ cp }) => cp === id);
-  if (fields.queued) fields.queued = joinQueues(key, wire).filter((item) => !isTaken(item));
-  withoutPublishing(() => patchSession(key, fields));
+  withoutPublishing(() => patchSession(key, pickFields(wire, names)));
   saveChatSoon(key);
 }
 
@@ -236,7 +221,6 @@ export function applyMirror(key: string, wire: Wire): void {
   const isKept = (name: Field) => name === 'messages' || mirror.touched.has(name) || (name === 'updated' && !fits);
   const names = sentBy(wire).filter((name) => !isKept(name));
   const fields = pickFields(wire, names);
-  if (wire.touched && fields.queued) fields.queued = joinQueues(key, wire);
   if (hasMessages) {
     const theirs = [...known.slice(0, wire.from), ...(wire.msgs as ChatMessage[])];
     fields.messages = withUnheard(key, theirs, wire);

@@ -15,12 +15,11 @@ import {
   splitKey,
   toast,
   toastError,
-  useChatStore,
 } from '../state/index.ts';
-import { publishChat } from './mirror.ts';
 import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { claimUnsent, dropUnsent, keepUnsent, saveSent } from './unsent.ts';
+import { queueTold } from './waiting.ts';
 
 // What is known of a message on its way to the model, and its way back into the composer.
 
@@ -161,8 +160,6 @@ const queuedItem = (key: string, id: string) => sessionOf(key).queued.find((item
 
 function setQueue(key: string, queued: QueueItem[]): void {
   patchSession(key, { queued, ...(queued.length === 0 && { queuePaused: undefined }) });
-  // The window that runs the turn must know an item before the engine reports that it took it.
-  publishChat(key);
   saveChatSoon(key);
 }
 
@@ -181,29 +178,6 @@ async function steer(key: string, item: QueueItem, mode: SteerMode): Promise<boo
   const images = await imagesOf(key, id, item);
   const options = auto ? { auto: true } : send === undefined ? undefined : { typed: text };
   return platform().agent.steer(key, id, send ?? text, images, mode, options);
-}
-
-/** By then the window that ran the turn has given back what it knew of. */
-const LEFT_PAUSE = 500;
-
-/** Gives back what the engine has taken and never used, where the turn's window ended that before it heard of it. */
-function returnIfLeft(key: string, item: QueueItem, images?: ImageData[]): void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const isLeft = () => queuedItem(key, item.id) && !sessionOf(key).running && sessionOf(key).engine !== 'harness';
-  const look = () => {
-    if (!queuedItem(key, item.id)) stop();
-    if (!isLeft() || timer) return;
-    timer = setTimeout(() => {
-      timer = undefined;
-      if (!isLeft()) return;
-      stop();
-      removeItem(key, item.id);
-      giveBack(key, item, images);
-      if (!item.auto) tellOfReturn(key);
-    }, LEFT_PAUSE);
-  };
-  const stop = useChatStore.subscribe(look);
-  look();
 }
 
 /** Queues a message for the running turn. False when the engine never took it; typed text is then back in the composer. */
@@ -227,6 +201,8 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
     return false;
   }
   if (await relayed?.stored()) return true;
+  // The window that runs the turn must know an item before the engine reports that it took it.
+  await queueTold(key);
 
   // The engine takes nothing while the turn is still being set up, which may wait for slow servers or for the user.
   const deadline = Date.now() + START_LIMIT;
@@ -244,7 +220,6 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
     }
     if (taken) {
       void saveSent(key, isSent);
-      returnIfLeft(key, item, images);
       return true;
     }
     if (taken === null || !sessionOf(key).running || (await isLost())) break;

@@ -18,13 +18,14 @@ import { placeWaitingCards, queueApproval, settleApproval } from './cards.ts';
 import { followDelegations } from './delegation.ts';
 import { followDeletion } from './delete.ts';
 import { noteChangedFiles, onChatDeleted, onChatLoaded, registerSendContext } from './hooks.ts';
-import { adoptHubTurns, forkContext } from './hub.ts';
+import { carryOnAll, forkContext } from './hub.ts';
 import { followChatFiles, followLibrary, loadChat } from './load.ts';
 import { answerStateRequest, applyMirror, noteChanges, requestState, setWindowCount } from './mirror.ts';
 import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
 import { followMovedSources, reviewProposals } from './proposals.ts';
 import { deletedKeys } from './save.ts';
 import { endIfOver } from './turn-end.ts';
+import { showQueue } from './waiting.ts';
 
 /** Events of conversations that are being read from their files. */
 const heldEvents = new Map<string, ChatEvent[]>();
@@ -85,14 +86,15 @@ function wireChatMirror(): void {
   let before = 0;
   function countWindows(count: number): void {
     setWindowCount(count);
-    adoptHubTurns();
+    carryOnAll();
     if (count <= before && mayDo('operate')) endLostTurns();
     before = count;
   }
-  onChatLoaded(adoptHubTurns);
+  onChatLoaded(carryOnAll);
   sync.on({
     windows: countWindows,
     state: applyMirror,
+    queue: showQueue,
     request: answerStateRequest,
     op(key, action) {
       const { type } = action;

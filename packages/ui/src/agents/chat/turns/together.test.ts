@@ -1,6 +1,7 @@
 import { codedError } from '@lumivane/core/failures';
 import { expect, it, vi } from 'vitest';
 import { createChance } from '../../../../../../tests/harness/chance.ts';
+import type { ChatEvent } from '../events/index.ts';
 import { fakeHost, KEY, replied, SAVED, said } from '../fake-host.ts';
 
 const SEEDS = Number(process.env.SEEDS ?? 40);
@@ -9,27 +10,65 @@ const STEPS = 60;
 
 type Page = Awaited<ReturnType<ReturnType<typeof fakeHost>['openChat']>>;
 
+/** By the locks of their pages, the windows that are open. */
+const held = new Map<string, boolean>();
+let latest = Promise.resolve();
+vi.stubGlobal('navigator', {
+  ...navigator,
+  locks: {
+    query: async () => ({ held: [...held].flatMap(([name, isOpen]) => (isOpen ? { name } : [])) }),
+    request(name: string, work: () => Promise<void>) {
+      if (name.startsWith('kq:page:')) return void held.set(name, true);
+      latest = latest.then(work);
+      return latest;
+    },
+  },
+});
+
+/** Time passes until it is done. */
+async function lasting(work: Promise<unknown>): Promise<void> {
+  let isOver = false;
+  void work.finally(() => (isOver = true));
+  while (!isOver) {
+    await vi.advanceTimersByTimeAsync(20);
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+}
+
 /** Three windows on an empty conversation, and an engine that runs one turn at a time for the window that began it. */
 async function openWindows() {
   const host = fakeHost({ ...SAVED, messages: [], transcript: [] });
   const boxes: string[] = [];
   const heard: string[] = [];
-  let turn: { page: Page; next: { id: string; text: string }[] } | undefined;
+  let turn: { page: Page; next: { id: string; text: string }[]; unheard: ChatEvent[] } | undefined;
+  const pages: Page[] = [];
+  const lockOf = new Map<Page, string>();
 
   function hear(id: string, text: string): void {
     heard.push(id);
     host.state.history = [...(host.state.history ?? []), said(text, id)];
   }
+  function tell(...events: ChatEvent[]): void {
+    turn?.unheard.push(...events);
+    if (turn && pages.includes(turn.page)) turn.page.emit(...turn.unheard.splice(0));
+  }
+  function takeOver(page: Page): boolean {
+    if (!turn || (turn.page !== page && pages.includes(turn.page))) return false;
+    turn.page = page;
+    tell();
+    return true;
+  }
   function end(): void {
-    const { page } = turn ?? {};
-    turn = undefined;
+    if (!turn) return;
+    takeOver(pages[0]!);
     host.state.running = false;
-    page?.emit({ type: 'done' });
+    tell({ type: 'done' });
+    turn = undefined;
   }
   const engineFor = (page: Page) => ({
     async prompt(_key: string, text: string, _images: unknown, { turn: id = '' }: { turn?: string }) {
       if (turn) throw codedError('busy', 'Busy');
-      turn = { page, next: [] };
+      turn = { page, next: [], unheard: [] };
       host.state.running = true;
       hear(id, text);
       await new Promise(() => {});
@@ -49,10 +88,11 @@ async function openWindows() {
       return at >= 0;
     },
     abort: async () => end(),
+    takeOver: async () => takeOver(page),
   });
 
-  async function open(): Promise<Page> {
-    const page = await host.openChat();
+  async function open(): Promise<void> {
+    const page = await host.openPage();
     const { platform } = page.useAppStore.getState();
     page.useAppStore.setState({
       platform: { ...platform, agent: { ...platform?.agent, ...engineFor(page) } } as never,
@@ -61,26 +101,39 @@ async function openWindows() {
       const restored = page.session().restore !== undefined && page.takeRestored(KEY);
       if (restored) boxes.push(...restored.text.split('\n\n'));
     });
-    return page;
+    await page.openChat('.vibe', 'chat1');
+    page.keepUnsent(KEY, 'lock', 'x')();
+    lockOf.set(page, [...held.keys()].at(-1)!);
+    pages.push(page);
+    await page.returnUnsent(KEY);
   }
+  for (let count = 0; count < 3; count++) await open();
   return {
     host,
     boxes,
     heard,
-    pages: [await open(), await open(), await open()] as const,
+    pages,
+    /** A window is closed, which saves what it knows, and another one is opened. */
+    async renew(page: Page) {
+      await lasting(page.saveChat(KEY));
+      pages.splice(pages.indexOf(page), 1);
+      held.set(lockOf.get(page)!, false);
+      page.end();
+      await lasting(open());
+    },
     isRunning: () => turn !== undefined,
     end,
     answer() {
       if (!turn) return;
       host.state.history!.push(replied('x'));
-      turn.page.emit({ type: 'delta', text: 'x' });
+      tell({ type: 'delta', text: 'x' });
     },
     /** Takes what waits for the turn, or ends it. */
     goOn() {
       const item = turn?.next.shift();
       if (!item) return end();
       hear(item.id, item.text);
-      turn!.page.emit({ type: 'injected', id: item.id });
+      tell({ type: 'injected', id: item.id });
     },
   };
 }
@@ -105,6 +158,7 @@ async function play(seed: number): Promise<string[]> {
   };
   const events: (() => unknown)[] = [
     ...[send, send, send, engine.answer, engine.answer, engine.answer, engine.goOn, engine.end, withdraw],
+    () => engine.renew(any()),
     ...[() => void any().stopTurn(KEY), () => pass(50), () => pass(3000)],
   ];
   for (let step = 0; step < STEPS; step++) {
@@ -141,6 +195,9 @@ async function play(seed: number): Promise<string[]> {
 
 it('loses and doubles no message while three windows send, queue, withdraw and stop at the same moments', async () => {
   const faults: string[] = [];
-  for (let seed = FROM; seed < FROM + SEEDS; seed++) faults.push(...(await play(seed)));
+  for (let seed = FROM; seed < FROM + SEEDS; seed++) {
+    if (process.env.LOUD) console.log(`at ${seed}`);
+    faults.push(...(await play(seed)));
+  }
   expect(faults).toEqual([]);
 }, 3_000_000);

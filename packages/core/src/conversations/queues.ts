@@ -1,0 +1,50 @@
+/** A message that waits for its turn. */
+export interface Waiting {
+  id: string;
+  [field: string]: unknown;
+}
+
+export interface QueueChange<Item extends { id: string } = Waiting> {
+  /** New or changed ones. */
+  put: Item[];
+  left: string[];
+}
+
+/** Items that were not changed must be the same objects. Null where all are. */
+export function queueChange<Item extends { id: string }>(
+  before: readonly Item[],
+  after: readonly Item[],
+): QueueChange<Item> | null {
+  const put = after.filter((item) => !before.includes(item));
+  const left = before.flatMap(({ id }) => (after.some((item) => item.id === id) ? [] : id));
+  return put.length > 0 || left.length > 0 ? { put, left } : null;
+}
+
+export function withQueueChange<Item extends { id: string }>(
+  queue: readonly Item[],
+  { put, left }: QueueChange<Item>,
+): Item[] {
+  const changed = queue.map((item) => put.find(({ id }) => id === item.id) ?? item);
+  const added = put.filter(({ id }) => !queue.some((item) => item.id === id));
+  return [...changed, ...added].filter(({ id }) => !left.includes(id));
+}
+
+/**
+ * The one list of what waits in each conversation. Pages say what they add, change and take off, and show what it tells.
+ * What has left it comes back no more: a page without a line may still have it.
+ */
+export function createQueues(tell: (key: string, queue: Waiting[]) => void) {
+  const queues = new Map<string, { items: Waiting[]; left: Set<string> }>();
+  return {
+    /** Null while no page has said anything of the conversation. */
+    list: (key: string): Waiting[] | null => queues.get(key)?.items ?? null,
+    change(key: string, change: QueueChange): void {
+      const queue = queues.get(key) ?? { items: [], left: new Set() };
+      queues.set(key, queue);
+      for (const id of change.left) queue.left.add(id);
+      queue.items = withQueueChange(queue.items, { ...change, left: [...queue.left] });
+      tell(key, queue.items);
+    },
+    forget: (key: string): void => void queues.delete(key),
+  };
+}

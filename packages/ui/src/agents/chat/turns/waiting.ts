@@ -1,0 +1,51 @@
+import { type QueueChange, queueChange, type Waiting, withQueueChange } from '@lumivane/core/conversations';
+import { patchSession, platform, type QueueItem, sessionOf, turns } from '../state/index.ts';
+import { saveChatSoon } from './save.ts';
+
+// The main process has the one list of what waits for a turn. A page shows it with its own changes that are on their way.
+
+interface OnTheWay {
+  change: QueueChange<QueueItem>;
+  arrived: Promise<unknown>;
+}
+
+const onTheWay = new Map<string, OnTheWay[]>();
+let isFollowing = false;
+
+export function tellQueue(key: string, before: readonly QueueItem[], now: readonly QueueItem[]): void {
+  const change = isFollowing ? null : queueChange(before, now);
+  if (!change) return;
+  const arrived = platform()
+    .agent.sync.queue(key, change as unknown as QueueChange)
+    .catch(console.warn)
+    .finally(() => {
+      const others = onTheWay.get(key)!.filter((each) => each !== told);
+      if (others.length > 0) onTheWay.set(key, others);
+      else onTheWay.delete(key);
+    });
+  const told = { change, arrived };
+  onTheWay.set(key, [...(onTheWay.get(key) ?? []), told]);
+}
+
+/** Resolves when the window that runs the turn has heard what was changed here, or will before anything else. */
+export const queueTold = async (key: string): Promise<void> =>
+  void (await Promise.all((onTheWay.get(key) ?? []).map(({ arrived }) => arrived)));
+
+const withOwn = (key: string, queue: readonly Waiting[]): QueueItem[] =>
+  (onTheWay.get(key) ?? []).reduce((all, { change }) => withQueueChange(all, change), queue as unknown as QueueItem[]);
+
+export function showQueue(key: string, queue: readonly Waiting[]): void {
+  const { loaded, queuePaused } = sessionOf(key);
+  if (!loaded) return;
+  const queued = withOwn(key, queue);
+  isFollowing = true;
+  patchSession(key, { queued, queuePaused: queued.length > 0 ? queuePaused : undefined });
+  isFollowing = false;
+  if (turns.has(key)) saveChatSoon(key);
+}
+
+/** For a conversation that is being read: its file may be older than what waits now. */
+export const presentQueue = async (key: string, stored: QueueItem[]): Promise<QueueItem[]> =>
+  ((await platform()
+    .agent.sync.queue(key)
+    .catch(() => null)) as QueueItem[] | null) ?? stored;
