@@ -47,10 +47,8 @@ export function registerChatMirror(): void {
     }
     tellOthers(sender, 'chat:op', key, action);
   });
-  handle('chat:queue', (_, key, change) => {
-    if (change) queues.change(key, change);
-    return queues.list(key);
-  });
+  handle('chat:queue', (_, key) => queues.list(key));
+  handle('chat:changeQueue', (_, key, change) => queues.change(key, change));
   handle('chat:since', (_, key, rev) =>
     isKey(key) && Number.isFinite(rev) ? journal.since(key, rev) : ({ rev: 0, none: true } as const),
   );

@@ -95,7 +95,7 @@ export const agent = {
     },
   },
   sync: {
-    ...requests('chat', 'publish', 'request', 'op', 'queue', 'since', 'windowCount', 'claimUnsent'),
+    ...requests('chat', 'publish', 'request', 'op', 'queue', 'changeQueue', 'since', 'windowCount', 'claimUnsent'),
     on: made('agent.sync.on'),
   },
 } satisfies Group;

@@ -87,8 +87,10 @@ export interface ChatRequests {
   /** Asks the window that holds the conversation for its whole state. */
   'chat:request': (key: string) => void;
   'chat:op': (key: string, action: ChatOp) => void;
-  /** What waits for the conversation's turn, after the change if there is one. Null while nobody has said anything of it. */
-  'chat:queue': (key: string, change?: QueueChange) => Waiting[] | null;
+  /** What waits for the conversation's turn. Null while nobody has said anything of it. */
+  'chat:queue': (key: string) => Waiting[] | null;
+  /** Gives the ids of those that this takes off and no other page has before, also of what never stood there. */
+  'chat:changeQueue': (key: string, change: QueueChange) => string[];
   'chat:since': (key: string, rev: number) => Since;
   /** What `chat:windows` last told. */
   'chat:windowCount': () => number;
@@ -108,7 +110,8 @@ export const rights: Rights<ChatRequests> = {
   'chat:publish': 'operate',
   'chat:request': 'operate',
   'chat:op': 'operate',
-  'chat:queue': (_, change) => (change ? 'operate' : 'view'),
+  'chat:queue': 'view',
+  'chat:changeQueue': 'operate',
   'chat:since': 'view',
   'chat:windowCount': 'view',
   'chat:claimUnsent': 'operate',

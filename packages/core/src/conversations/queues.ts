@@ -38,12 +38,15 @@ export function createQueues(tell: (key: string, queue: Waiting[]) => void) {
   return {
     /** Null while no page has said anything of the conversation. */
     list: (key: string): Waiting[] | null => queues.get(key)?.items ?? null,
-    change(key: string, change: QueueChange): void {
+    /** Gives the ids of those that it takes off and nobody has before, also of what never stood there. */
+    change(key: string, change: QueueChange): string[] {
       const queue = queues.get(key) ?? { items: [], left: new Set() };
       queues.set(key, queue);
+      const taken = change.left.filter((id) => !queue.left.has(id));
       for (const id of change.left) queue.left.add(id);
       queue.items = withQueueChange(queue.items, { ...change, left: [...queue.left] });
       tell(key, queue.items);
+      return taken;
     },
     forget: (key: string): void => void queues.delete(key),
   };

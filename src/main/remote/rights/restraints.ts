@@ -171,7 +171,7 @@ export function createRestraints(ports: RestraintPorts) {
     if (Object.hasOwn(TARGET, channel)) await checkTarget(channel, args, device, mayApprove);
     const [first, second] = args;
     if (channel === 'chat:publish' && isRecord(second)) return [first, restrainState(first, second, mayApprove)];
-    if (channel === 'chat:queue' && !mayApprove && isRecord(second))
+    if (channel === 'chat:changeQueue' && !mayApprove && isRecord(second))
       ports.noteWords(String(first), queuedIn({ queued: second.put }));
     if (channel === 'chat:save') return restrainChat(args, mayApprove);
     if (channel === 'ai:setSettings' || channel === 'agent:setBareConfig') {

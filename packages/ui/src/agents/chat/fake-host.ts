@@ -152,11 +152,12 @@ export function fakeHost(file: object | string = SAVED) {
       publish: vi.fn(toOthers('state')),
       request: vi.fn(toOthers('request')),
       op: toOthers('op'),
-      async queue(key: string, change?: QueueChange) {
-        if (change) queues.change(key, JSON.parse(JSON.stringify(change)));
+      queue: async (key: string) => queues.list(key),
+      async changeQueue(key: string, change: QueueChange) {
+        const taken = queues.change(key, JSON.parse(JSON.stringify(change)));
         // Answers come in their order among the events.
         await new Promise((resolve) => setTimeout(resolve));
-        return queues.list(key);
+        return taken;
       },
       windowCount: async () => pages.size,
       claimUnsent: async (ids: string[]) => ids,

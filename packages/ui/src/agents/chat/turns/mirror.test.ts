@@ -87,7 +87,7 @@ it('queues what a phone has written without a line, and nothing that has left th
   const old = await queue('old');
   await first.unqueueMessage(KEY, old.id);
   await queue('meanwhile');
-  await second.sync.queue(KEY, { put: [old, { ...old, id: 'new', text: 'new' }], left: [] } as never);
+  await second.sync.changeQueue(KEY, { put: [{ ...old }, { ...old, id: 'new', text: 'new' }], left: [] });
   const texts = (page: typeof first) => page.session().queued.map(({ text }) => text);
   await vi.waitFor(() => expect([first, second].map(texts)).toEqual([first, second].map(() => ['meanwhile', 'new'])));
 });

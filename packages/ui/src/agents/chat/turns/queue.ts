@@ -19,7 +19,7 @@ import {
 import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { claimUnsent, dropUnsent, keepUnsent, saveSent } from './unsent.ts';
-import { queueTold } from './waiting.ts';
+import { queueTold, takeOff } from './waiting.ts';
 
 // What is known of a message on its way to the model, and its way back into the composer.
 
@@ -115,22 +115,21 @@ function giveBack(key: string, item: QueueItem, images = sentImages.get(item.id)
 }
 
 /** Empties the queue. What the user typed goes back into the composer. */
-export function returnQueueToComposer(key: string, unasked = false): void {
+export async function returnQueueToComposer(key: string, unasked = false): Promise<void> {
   const { queued } = sessionOf(key);
   if (queued.length === 0) return;
-  if (unasked && queued.some(({ auto }) => !auto)) tellOfReturn(key);
-  patchSession(key, { queued: [] });
-  for (const item of queued) giveBack(key, item);
+  const own = await takeOff(key, queued);
+  if (unasked && own.some(({ auto }) => !auto)) tellOfReturn(key);
+  for (const item of own) giveBack(key, item);
 }
 
 /** The same for what a crash has left in the file, where every device finds it; tells whether this one has it now. */
 export async function claimLeftQueue(key: string): Promise<boolean> {
   const { queued } = sessionOf(key);
   if (queued.length === 0) return false;
-  patchSession(key, { queued: [] });
-  const typed = queued.filter(({ auto }) => !auto);
   // The line may break before it answers, and the page end meanwhile.
-  for (const { id, text } of typed) keepUnsent(key, id, text);
+  for (const { id, text, auto } of queued) if (!auto) keepUnsent(key, id, text);
+  const typed = (await takeOff(key, queued)).filter(({ auto }) => !auto);
   const claimed = await claimUnsent(typed).catch(() => null);
   if (claimed) for (const { id } of queued) dropUnsent(id);
   // Rather twice than not at all.
@@ -226,12 +225,10 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
     await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE));
   }
   // Nobody sits at the composer to send a phone's message again: it keeps its place.
-  if (queuedItem(key, item.id) && !relayed) {
-    removeItem(key, item.id);
-    if (!auto) {
-      returnToComposer(key, item, images);
-      tellOfReturn(key);
-    }
+  const unused = queuedItem(key, item.id);
+  if (unused && !relayed && (await takeOff(key, [unused])).length > 0 && !auto) {
+    returnToComposer(key, item, images);
+    tellOfReturn(key);
   }
   isSent();
   return false;
@@ -266,9 +263,8 @@ export async function unqueueMessage(key: string, id: string, strict = false): P
     toast(tx('已发送'));
     return false;
   }
-  if (!queuedItem(key, id)) return false;
-  removeItem(key, id);
-  return true;
+  const item = queuedItem(key, id);
+  return item !== undefined && (await takeOff(key, [item])).length > 0;
 }
 
 /** Takes a queued message back into the composer. */

@@ -186,6 +186,8 @@ async function play(seed: number): Promise<string[]> {
   for (const text of sent) {
     const said = texts.filter((each) => each === text).length;
     // Rather twice than not at all: who acts in the same moment as another may find words in the box as well.
+    const given = boxes.filter((each) => each === text).length;
+    if (given > 1 || (given > 0 && said > 0)) faults.push(`${text} stands ${said} times, and in ${given} boxes`);
     if (said > 1 || (said === 0 && !boxes.includes(text))) faults.push(`${text} stands ${said} times`);
   }
   if (new Set(heard).size < heard.length) faults.push('the model heard a message twice');
@@ -193,11 +195,8 @@ async function play(seed: number): Promise<string[]> {
   return faults.map((fault) => `seed ${seed}: ${fault}`);
 }
 
-it('loses and doubles no message while three windows send, queue, withdraw and stop at the same moments', async () => {
+it('loses and doubles no message while windows send, queue, withdraw, stop, open and close at the same moments', async () => {
   const faults: string[] = [];
-  for (let seed = FROM; seed < FROM + SEEDS; seed++) {
-    if (process.env.LOUD) console.log(`at ${seed}`);
-    faults.push(...(await play(seed)));
-  }
+  for (let seed = FROM; seed < FROM + SEEDS; seed++) faults.push(...(await play(seed)));
   expect(faults).toEqual([]);
 }, 3_000_000);

@@ -86,7 +86,7 @@ export async function endTurn(key: string): Promise<void> {
   const images = withheld && sentImages.get(withheld.cp!);
   if (withheld && !withheld.auto && !isRouted) returnToComposer(key, withheld, images);
   // The main process drops what it had accepted when a turn is stopped or fails.
-  if (!onHub) returnQueueToComposer(key, !stopped);
+  if (!onHub) await returnQueueToComposer(key, !stopped);
   publishChat(key);
   await afterTurnEnd(key, turn);
   if (withheld && isRouted) return runHooks(localRouteHooks, key, withheld, images);

@@ -176,6 +176,7 @@ it('gives accepted messages back to the composer when the turn is stopped', asyn
   await page.sendTurn(KEY, 'four');
   await page.stopTurn(KEY);
   page.emit(done);
+  await vi.waitUntil(() => page.session().restore);
   expect(page.takeRestored(KEY)).toEqual({ text: 'three\n\nfour', images: ['a.png'], imageData: [picture] });
   expect([page.session().queued, page.takeRestored(KEY)]).toEqual([[], null]);
 });

@@ -125,7 +125,10 @@ export async function returnUnsent(key: string): Promise<void> {
   stop();
   for (const id of arrived) dropUnsent(id);
   lost = lost.filter(({ id }) => !arrived.has(id));
-  const own = await claimUnsent(lost);
+  // What another window has taken off the queue meanwhile is in its box.
+  const left = lost.map(({ id }) => id);
+  const free = left.length > 0 ? await platform().agent.sync.changeQueue(key, { put: [], left }) : [];
+  const own = await claimUnsent(lost.filter(({ id }) => free.includes(id)));
   // Meanwhile it may have come back from the chat's file.
   const back = lost.filter(({ id }) => dropUnsent(id)).filter((message) => own.includes(message));
   for (const { text } of back) if (text) returnToComposer(key, { text });

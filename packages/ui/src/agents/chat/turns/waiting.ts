@@ -6,7 +6,8 @@ import { saveChatSoon } from './save.ts';
 
 interface OnTheWay {
   change: QueueChange<QueueItem>;
-  arrived: Promise<unknown>;
+  /** Gives the ids of those that it has taken off; nothing where nobody knows. */
+  arrived: Promise<string[] | undefined>;
 }
 
 const onTheWay = new Map<string, OnTheWay[]>();
@@ -16,8 +17,11 @@ export function tellQueue(key: string, before: readonly QueueItem[], now: readon
   const change = isFollowing ? null : queueChange(before, now);
   if (!change) return;
   const arrived = platform()
-    .agent.sync.queue(key, change as unknown as QueueChange)
-    .catch(console.warn)
+    .agent.sync.changeQueue(key, change as unknown as QueueChange)
+    .catch((error) => {
+      console.warn(error);
+      return undefined;
+    })
     .finally(() => {
       const others = onTheWay.get(key)!.filter((each) => each !== told);
       if (others.length > 0) onTheWay.set(key, others);
@@ -30,6 +34,15 @@ export function tellQueue(key: string, before: readonly QueueItem[], now: readon
 /** Resolves when the window that runs the turn has heard what was changed here, or will before anything else. */
 export const queueTold = async (key: string): Promise<void> =>
   void (await Promise.all((onTheWay.get(key) ?? []).map(({ arrived }) => arrived)));
+
+/** Takes messages off the queue, and gives those that no other page has taken off before. */
+export async function takeOff(key: string, items: QueueItem[]): Promise<QueueItem[]> {
+  const queued = sessionOf(key).queued.filter((item) => !items.includes(item));
+  patchSession(key, { queued, ...(queued.length === 0 && { queuePaused: undefined }) });
+  const taken = await onTheWay.get(key)?.at(-1)?.arrived;
+  // Rather twice than not at all.
+  return taken ? items.filter(({ id }) => taken.includes(id)) : items;
+}
 
 const withOwn = (key: string, queue: readonly Waiting[]): QueueItem[] =>
   (onTheWay.get(key) ?? []).reduce((all, { change }) => withQueueChange(all, change), queue as unknown as QueueItem[]);
@@ -44,8 +57,13 @@ export function showQueue(key: string, queue: readonly Waiting[]): void {
   if (turns.has(key)) saveChatSoon(key);
 }
 
-/** For a conversation that is being read: its file may be older than what waits now. */
-export const presentQueue = async (key: string, stored: QueueItem[]): Promise<QueueItem[]> =>
-  ((await platform()
+/**
+ * For a conversation that is being read. What its file has beside the list may come from another computer; where it has
+ * left the queue here, it goes again once the list knows of it.
+ */
+export async function presentQueue(key: string, stored: QueueItem[]): Promise<QueueItem[]> {
+  const known = ((await platform()
     .agent.sync.queue(key)
-    .catch(() => null)) as QueueItem[] | null) ?? stored;
+    .catch(() => null)) ?? []) as unknown as QueueItem[];
+  return [...known, ...stored.filter(({ id }) => !known.some((item) => item.id === id))];
+}
