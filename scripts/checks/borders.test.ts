@@ -48,4 +48,6 @@ it('refuses files of one folder that need each other to run', () => {
   const high = `import {\n  type C,\n  c,\n} from './low.ts';`;
   expect(host({ 'low.ts': low, 'high.ts': high })).toEqual([]);
   expect(host({ 'low.ts': `${low}\nimport { type D, d } from './high.ts';`, 'high.ts': high })).toHaveLength(1);
+  const below = { 'chats/a.ts': `import { b } from '../b.ts';`, 'b.ts': `import { a } from './chats/a.ts';` };
+  expect(host(below)).toHaveLength(1);
 });

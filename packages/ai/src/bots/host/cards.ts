@@ -1,15 +1,15 @@
 import type { BotChatCard, BotEvent, BotId, BotMessage, CardAnswer, PendingCard } from '@lumivane/core/bots';
 import { recordOf } from '@lumivane/core/formats';
 import { reduceChatEvents } from '../lines/index.ts';
+import { answerDraft, noteDraft } from './chats/drafts.ts';
 import type { HostClient } from './clients.ts';
-import { answerDraft, noteDraft } from './drafts.ts';
 import { botOf, isWaitingCard, type VaultState } from './engine.ts';
 import { followRun } from './followed-runs.ts';
 import { cardTitle, noticeOwner } from './notices.ts';
 import { HostError, idOf, type Params, textOf, textsOf, wordListOf } from './params.ts';
 import { awaitOwner } from './push.ts';
 import { alwaysAllowExpired } from './rules.ts';
-import { finishTakeOver, settleScreenCards } from './screens.ts';
+import { finishTakeOver, settleScreenCards } from './screens/screens.ts';
 import { workChanged } from './status.ts';
 
 /** Keeps the list of waiting cards with every line about a card. */

@@ -3,7 +3,7 @@ import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type BotEntry, type Engine, type VaultState, writeAudit } from './engine.ts';
 import { HostError, modelRefOf, numberOf, type Params, textOf, textsOf } from './params.ts';
-import { refreshDue } from './routines.ts';
+import { refreshDue } from './routines/routines.ts';
 import { needKey } from './rules.ts';
 import { botChanged } from './status.ts';
 

@@ -31,17 +31,17 @@ import type {
 import type { BotRuns, RunEnd } from '../runs/index.ts';
 import { mergeTaint } from '../taint/index.ts';
 import type { UsageLedger } from '../usage/index.ts';
+import type { QuestionAnswer } from './chats/connector-questions.ts';
+import type { ChatTexts } from './chats/search.ts';
+import type { WidgetChange } from './chats/widget-states.ts';
 import type { Clients } from './clients.ts';
-import type { QuestionAnswer } from './connector-questions.ts';
 import type { Upload } from './file-requests.ts';
 import type { Notices } from './notices.ts';
 import type { HostOptions } from './options.ts';
 import { HostError } from './params.ts';
 import type { PhonePushes } from './push.ts';
 import type { SafeStore } from './rules.ts';
-import type { ScreenDesk } from './screens.ts';
-import type { ChatTexts } from './search.ts';
-import type { WidgetChange } from './widget-states.ts';
+import type { ScreenDesk } from './screens/screens.ts';
 
 /** All that one host knows. The parts of the engine are functions over it. */
 export interface Engine {

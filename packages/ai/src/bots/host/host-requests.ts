@@ -1,15 +1,15 @@
 import { type BotRequests, DEFAULT_HOST_SETTINGS, type HostSettings } from '@lumivane/core/bots';
 import { isRecord, recordOf } from '@lumivane/core/formats';
 import { usageReport } from '../usage/index.ts';
-import { noteChat } from './chat-log.ts';
+import { noteChat } from './chats/chat-log.ts';
+import { shownChat } from './chats/inbox.ts';
 import type { Subscription } from './clients.ts';
-import { renameClaims } from './definitions.ts';
 import { type Engine, thisHost, writeAudit } from './engine.ts';
-import { shownChat } from './inbox.ts';
 import { HostError, idOf, numberOf, type Params, textOf, textsOf, wholeOf } from './params.ts';
+import { renameClaims } from './placement/definitions.ts';
 import type { Handlers } from './requests.ts';
 import { rulesView } from './rules.ts';
-import { screensOf } from './screens.ts';
+import { screensOf } from './screens/screens.ts';
 import { listEntry, summaryChanged } from './status.ts';
 import { resumeAll, stopAll } from './stopping.ts';
 

@@ -12,8 +12,9 @@ import { tx } from '@lumivane/core/i18n';
 import { createQueue } from '@lumivane/core/queue';
 import type { LockResult, VaultRef } from '../ports/index.ts';
 import { createUsageLedger } from '../usage/index.ts';
+import { delegationOwnerChanged } from './chats/delegations.ts';
+import { jobDone } from './chats/wakes.ts';
 import { createClients, type HostClient } from './clients.ts';
-import { delegationOwnerChanged } from './delegations.ts';
 import type { Engine } from './engine.ts';
 import { remindOwner } from './expiry.ts';
 import { leaveLibrary, mountLibrary, quitLibrary } from './mount.ts';
@@ -21,12 +22,11 @@ import { createNotices } from './notices.ts';
 import type { HostOptions } from './options.ts';
 import { createPhonePushes, pushPhones } from './push.ts';
 import { handleRequest } from './requests.ts';
-import { runDueRoutines } from './routine-runs.ts';
-import { stopWatching } from './screen-frames.ts';
-import { createScreenDesk, onScreenState, screenInput, screensOf } from './screens.ts';
+import { runDueRoutines } from './routines/routine-runs.ts';
+import { stopWatching } from './screens/screen-frames.ts';
+import { createScreenDesk, onScreenState, screenInput, screensOf } from './screens/screens.ts';
 import { summaryChanged, summaryOf } from './status.ts';
 import { resumeAll, stopAll } from './stopping.ts';
-import { jobDone } from './wakes.ts';
 
 const TICK = 30_000;
 /** Until a library whose bots could not be read is tried again. */

@@ -4,10 +4,10 @@ import { nextRunAt } from '../../schedules/index.ts';
 import { readAvatar } from '../files/index.ts';
 import { proposalAnswerText } from '../proposals/index.ts';
 import type { OwnerAnswer, ProposalOutcome } from '../runs/index.ts';
-import { checkBotCard, updateBot } from './creating.ts';
 import { type VaultState, writeAudit } from './engine.ts';
-import { startRoutineRun } from './routine-runs.ts';
-import { checkRoutine, updateRoutines } from './routines.ts';
+import { checkBotCard, updateBot } from './placement/creating.ts';
+import { startRoutineRun } from './routines/routine-runs.ts';
+import { checkRoutine, updateRoutines } from './routines/routines.ts';
 
 /** Creates the proposed routine. The same card gives the same routine, however often it is answered. */
 async function acceptRoutine(

@@ -3,16 +3,16 @@ import { recordOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { isDiskFull } from '../texts/index.ts';
 import { activityRequests } from './activity-requests.ts';
-import { botRequests } from './bot-requests.ts';
-import { chatRequests } from './chat-requests.ts';
+import { chatRequests } from './chats/chat-requests.ts';
 import type { HostClient } from './clients.ts';
 import type { Engine } from './engine.ts';
 import { fileRequests } from './file-requests.ts';
 import { hostRequests } from './host-requests.ts';
 import { HostError, type Params } from './params.ts';
-import { routineRequests } from './routine-requests.ts';
+import { botRequests } from './placement/bot-requests.ts';
+import { routineRequests } from './routines/routine-requests.ts';
 import { ruleRequests } from './rule-requests.ts';
-import { screenRequests } from './screen-requests.ts';
+import { screenRequests } from './screens/screen-requests.ts';
 
 type Answer<Method extends BotMethod> = ReturnType<BotRequests[Method]>;
 

@@ -16,7 +16,7 @@ import {
   upsertRule,
 } from '../rules/index.ts';
 import { brokenText, createSealedRules, type SealedRules, sealedRecords } from '../seal/index.ts';
-import { emitLine } from './chat-log.ts';
+import { emitLine } from './chats/chat-log.ts';
 import { type Engine, type VaultState, writeAudit } from './engine.ts';
 import { type KeptChats, keepLines } from './kept-lines.ts';
 import { noticeOwner } from './notices.ts';

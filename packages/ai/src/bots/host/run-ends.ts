@@ -3,15 +3,15 @@ import { noModel } from '@lumivane/core/failures';
 import { isActiveRun, isFinalRun } from '../lines/index.ts';
 import type { RunEnd } from '../runs/index.ts';
 import { endBotPhone } from '../tools/index.ts';
-import { emitLine } from './chat-log.ts';
+import { emitLine } from './chats/chat-log.ts';
+import { queueMentions } from './chats/groups.ts';
+import { handoffReply } from './chats/handoffs.ts';
+import { titleChat } from './chats/titles.ts';
 import type { VaultState } from './engine.ts';
 import { armExpiry } from './expiry.ts';
-import { queueMentions } from './groups.ts';
-import { handoffReply } from './handoffs.ts';
-import { routineRunEnded } from './routine-runs.ts';
-import { leaveScreen } from './screens.ts';
+import { routineRunEnded } from './routines/routine-runs.ts';
+import { leaveScreen } from './screens/screens.ts';
 import { workChanged } from './status.ts';
-import { titleChat } from './titles.ts';
 
 /** Keeps the host's view of a run with each of its status lines. */
 export function noteRun(

@@ -2,13 +2,13 @@ import { BOT_MAX, type BotId, type BotRoutine, type BotRoutineRun } from '@lumiv
 import { tx } from '@lumivane/core/i18n';
 import { nextRunAt } from '../../schedules/index.ts';
 import type { RunFile } from '../ports/index.ts';
-import { emitLine } from './chat-log.ts';
+import { emitLine } from './chats/chat-log.ts';
 import { type Engine, isWorking, type VaultState, writeAudit } from './engine.ts';
 import { armExpiry } from './expiry.ts';
 import { dropRun, followRun } from './followed-runs.ts';
 import { noticeOwner } from './notices.ts';
-import { pauseText, skipRun } from './routine-runs.ts';
-import { updateRoutines } from './routines.ts';
+import { pauseText, skipRun } from './routines/routine-runs.ts';
+import { updateRoutines } from './routines/routines.ts';
 import { botChanged, summaryChanged } from './status.ts';
 
 const RETRY = 10_000;

@@ -4,15 +4,15 @@ import { choice, parameters, text } from '../../tool-schema/index.ts';
 import type { ToolsetPort, VaultRef } from '../ports/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { type BotTool, botTool, createToolset } from '../tools/index.ts';
-import { emitLine } from './chat-log.ts';
-import { askForConnector } from './connector-questions.ts';
-import { createBot } from './creating.ts';
-import { reportDelegation } from './delegations.ts';
+import { emitLine } from './chats/chat-log.ts';
+import { askForConnector } from './chats/connector-questions.ts';
+import { reportDelegation } from './chats/delegations.ts';
+import { groupNote } from './chats/groups.ts';
+import { sendToBot } from './chats/handoffs.ts';
 import type { Engine, VaultState } from './engine.ts';
-import { groupNote } from './groups.ts';
-import { sendToBot } from './handoffs.ts';
-import { changeMemory, readMemory } from './memories.ts';
-import { useScreen } from './screens.ts';
+import { createBot } from './placement/creating.ts';
+import { changeMemory, readMemory } from './placement/memories.ts';
+import { useScreen } from './screens/screens.ts';
 
 interface NewBot {
   name?: unknown;
