@@ -22,6 +22,7 @@ let vault: Vault;
 beforeEach(async () => {
   fs = new MemoryFS();
   vault = new Vault(fs, true);
+  await vault.load();
   for (const set of ['Herbs', 'Trees']) await vault.createSet(set);
   for (const name of ['dill.pdf', 'mint.pdf']) await vault.importSource('Herbs', name, bytes(name), 'in');
 });

@@ -125,7 +125,7 @@ export function departuresOf(vault: Vault, patches: readonly VaultPatch[]): Map<
 async function changeJournal(vault: Vault, set: string, change: (moves: unknown[]) => unknown[]): Promise<void> {
   const file = joinPath(set, MOVES_FILE);
   for (let tries = 1; ; tries++) {
-    const text = await vault.read(file);
+    const text = await vault.readText(file);
     const moves = change(movesIn(text));
     if (moves.length === 0) return void (await vault.fs.remove(file));
     if (await writeOver(vault.fs, file, JSON.stringify(moves), tries < TRIES ? text : undefined)) return;

@@ -10,6 +10,17 @@ export class UnseenError extends VaultError {
   override name = 'UnseenError';
 }
 
+/** An edit needs this set, or without one all of the library, and that has yet to be read. */
+export class NotReadError extends VaultError {
+  override name = 'NotReadError';
+  readonly set: string | undefined;
+
+  constructor(set?: string) {
+    super(tx('书库没能打开'));
+    this.set = set;
+  }
+}
+
 /** A set holds either files or child sets, never both. */
 export class HoldsSetsError extends VaultError {
   override name = 'HoldsSetsError';

@@ -4,7 +4,9 @@ import { type CardPatch, departuresOf } from './crossing.ts';
 import { VaultError } from './errors.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMapEdits } from './merge-maps.ts';
-import { EditOverlay } from './overlay.ts';
+import type { EditOverlay } from './overlay.ts';
+import { plan } from './partial-library.ts';
+import { type Joining, Passage } from './passage.ts';
 import { baseName, setOf } from './paths.ts';
 import { withoutLostEdits } from './steps-aside.ts';
 import type { Origin, UndoStep, VaultPatch } from './types.ts';
@@ -28,25 +30,21 @@ export async function edit<Result>(
   label: string,
   mutate: (overlay: EditOverlay) => Result,
   origin: Origin,
-  mergeWith?: (previous: UndoStep) => boolean,
+  mergeWith?: Joining,
 ): Promise<Result> {
-  const overlay = new EditOverlay(vault);
-  const result = mutate(overlay);
-  const patches = overlay.toPatches();
+  const { result, patches } = plan(vault, mutate);
   await requireSeen(vault, patches);
   await record(vault, { label, origin, patches }, mergeWith);
   return result;
 }
 
 /** Writes the step's patches and puts it on top of the history, or into the step there when that may take it in. */
-export async function record(
-  vault: Vault,
-  { label, origin, patches }: UndoStep,
-  mergeWith?: (previous: UndoStep) => boolean,
-): Promise<void> {
+export async function record(vault: Vault, { label, origin, patches }: UndoStep, mergeWith?: Joining): Promise<void> {
   if (patches.length === 0) return;
   const previous = vault.undoStack.at(-1);
-  const step = previous && mergeWith?.(previous) ? previous : { label, origin, patches: [] };
+  const passage = mergeWith instanceof Passage ? mergeWith : undefined;
+  const joins = mergeWith instanceof Passage ? (last: UndoStep) => last === mergeWith.step : mergeWith;
+  const step = previous && joins?.(previous) ? previous : { label, origin, patches: [] };
   const written: Written = new Map();
   vault.underWay.add(patches);
   try {
@@ -57,6 +55,7 @@ export async function record(
     if (written.size > 0) {
       step.patches.push(...written.keys());
       pushStep(vault, step, written);
+      if (passage) passage.step = step;
       vault.announce();
     }
   }

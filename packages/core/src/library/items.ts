@@ -110,7 +110,7 @@ export function noteWritten(vault: Vault, ref: ItemRef, text: string): void {
  * so that nothing older than the engine's own last write comes back; or it is a card that `isNew` to the engine.
  */
 export async function look(vault: Vault, ref: ItemRef, isNew = false): Promise<string | null> {
-  const text = await vault.read(ref.path);
+  const text = await vault.readText(ref.path);
   if (isNew && vault.cards.has(ref.key)) return text;
   const written = text === null || knownText(vault, ref) === text ? undefined : asWritten(ref, text);
   const found = written && named(ref, written);
@@ -122,9 +122,9 @@ export async function look(vault: Vault, ref: ItemRef, isNew = false): Promise<s
   const items = itemsLike(vault, ref);
   const known = items.get(ref.key);
   // The first look at all cards leaves it open who wrote them; the first write finds out.
-  const own = known || vault.isWhole ? textOf(ref, found) : undefined;
+  const own = known || vault.isRead() ? textOf(ref, found) : undefined;
   if (!known || textOf(ref, known) !== own) {
-    if (vault.isWhole && !vault.unshown.has(ref.path)) vault.unshown.set(ref.path, known);
+    if (vault.isRead() && !vault.unshown.has(ref.path)) vault.unshown.set(ref.path, known);
     items.set(ref.key, found);
     vault.buried.delete(ref.path);
     vault.touch(ref.key);

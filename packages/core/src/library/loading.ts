@@ -75,6 +75,7 @@ export async function loadSet(vault: Vault, set: string, meta: SetMeta): Promise
   const [items] = await Promise.all([listItems(vault, set), enter(vault, set, meta)]);
   const held = isKnown ? heldItems(vault, set) : [];
   await reloadItems(vault, [...items, ...held]);
+  vault.reading.sets.add(set);
   if (!isKnown) takeStepsBack(vault, set);
 }
 
@@ -92,7 +93,7 @@ async function reloadItems(vault: Vault, refs: readonly ItemRef[], mapsRead?: ()
     const reloadNext = async () => {
       for (const ref of waiting) {
         // Only the reading of the whole library has others that go before it.
-        if (mapsRead && vault.pause) await vault.pause;
+        if (mapsRead && vault.reading.pause) await vault.reading.pause;
         await reloadItem(vault, ref);
       }
     };

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { type Card, cardKey, cardPath, cardToMarkdown, mapKey } from '../formats/index.ts';
-import { addChildNode, createCard, deleteNode, type EditOverlay, MemoryFS, Vault } from './index.ts';
+import { addChildNode, createCard, deleteNode, type EditOverlay, MemoryFS, Passage, Vault } from './index.ts';
 
 let fs: MemoryFS;
 const cards: Record<string, Card> = {};
@@ -28,13 +28,13 @@ it('reads the cards of other sets that its maps show along with a set', async ()
   }
   const vault = new Vault(fs, true);
   const loaded = vault.load();
-  await vault.readFirst('Music');
+  await vault.read('Music');
   expect(vault.card(cardKey(cards.Logic!))).toBeDefined();
   expect(vault.cards.size).toBeLessThan(2000);
   await loaded;
 });
 
-it('writes what is typed in a set that is read first while the others are read, and deletes only then', async () => {
+it('writes what is typed in a set that is read first, past edits that wait for the others', async () => {
   const disk = Promise.withResolvers<void>();
   const readText = fs.readText.bind(fs);
   vi.spyOn(fs, 'readText').mockImplementation(async (path) => {
@@ -43,25 +43,24 @@ it('writes what is typed in a set that is read first while the others are read, 
   });
   const vault = new Vault(fs, true);
   const loaded = vault.load();
-  await vault.readFirst('Music');
+  await vault.read('Music');
   const { id } = cards.Music!;
   const key = cardKey(cards.Music!);
-  const text = () => fs.files.get(`Music/cards/${id}.md`);
-  const put = (fields: Partial<Card>) => (overlay: Parameters<Parameters<Vault['edit']>[1]>[0]) =>
+  const text = () => fs.files.get(`Music/cards/${id}.md`) as string;
+  const put = (fields: Partial<Card>) => (overlay: EditOverlay) =>
     overlay.putCard({ ...overlay.card(key)!, ...fields });
-  await vault.editCard(key, '', put({ note: 'typed' }));
-  await vault.editOptimistically('', put({ title: 'Named' }));
+  const passage = new Passage();
+  await vault.edit('', put({ note: 'typed' }), 'user', passage);
+  await vault.edit('', put({ title: 'Named' }), 'user', undefined, true);
   expect(text()).toMatch(/Named.*typed/s);
 
-  const [map] = vault.mapsOf('Music');
-  const node = map!.root.children.find(({ card }) => card === key)!.node;
-  const deleted = vault.editOptimistically('', (overlay) => deleteNode(overlay, mapKey(map!), node));
-  const added = vault.editOptimistically('', (overlay) => overlay.putCard({ ...cards.Music!, id: 'new' }));
-  await new Promise((done) => setTimeout(done, 20));
-  expect([text() !== undefined, fs.files.has('Music/cards/new.md')]).toEqual([true, false]);
+  const counted = vault.edit('', (overlay) => overlay.allCards().length);
+  const coloured = vault.edit('', put({ color: 'red' }));
+  await vault.edit('', put({ note: 'typed on' }), 'user', passage);
+  expect([text().includes('typed on'), text().includes('red')]).toEqual([true, false]);
   disk.resolve();
-  await Promise.all([loaded, deleted, added]);
-  expect([text(), fs.files.has('Music/cards/new.md'), vault.cards.size]).toEqual([undefined, true, 6]);
+  await Promise.all([loaded, coloured]);
+  expect([await counted, text()]).toEqual([6, expect.stringContaining('red')]);
 });
 
 it('deletes, moves and undoes in such a set at once, and waits with the rest where others are needed', async () => {
@@ -76,13 +75,13 @@ it('deletes, moves and undoes in such a set at once, and waits with the rest whe
   });
   const vault = new Vault(fs, true);
   const loaded = vault.load();
-  await vault.readFirst('Music');
+  await vault.read('Music');
   const [map] = vault.mapsOf('Music');
   const nodeOf = (card: string) => map!.root.children.find((node) => node.card === card)!.node;
   const remove = (card: string) => (overlay: EditOverlay) => deleteNode(overlay, mapKey(map!), nodeOf(card));
   const isThere = () => fs.files.has(cardPath(cards.Music!));
 
-  await vault.editSoon('', remove(music));
+  await vault.edit('', remove(music));
   expect(isThere()).toBe(false);
   await vault.undo();
   expect(isThere()).toBe(true);
@@ -92,9 +91,9 @@ it('deletes, moves and undoes in such a set at once, and waits with the rest whe
   const order: string[] = [];
   const waiting = [
     vault
-      .editSoon('', (overlay) => overlay.putCard({ ...overlay.card(late)!, title: 'Named' }))
+      .edit('', (overlay) => overlay.putCard({ ...overlay.card(late)!, title: 'Named' }))
       .then(() => order.push('late')),
-    vault.editSoon('', remove(cardKey(cards.Logic!))).then(() => order.push('after it')),
+    vault.edit('', remove(cardKey(cards.Logic!))).then(() => order.push('after it')),
     vault.undo().then(() => order.push('undone')),
   ];
   await new Promise((done) => setTimeout(done, 20));

@@ -94,7 +94,7 @@ async function hasBegun(vault: Vault, set: string, before = Infinity): Promise<b
 
 async function finishRelocation(vault: Vault, set: string): Promise<void> {
   if (!(await hasBegun(vault, set))) return;
-  const listed = movesIn(await vault.read(joinPath(set, MOVES_FILE)));
+  const listed = movesIn(await vault.readText(joinPath(set, MOVES_FILE)));
   await listSources(vault, set);
   const has = (path: string) => needSet(vault, set).sources.some((source) => source.path === path);
   const hasNotes = (path: string) => isThere(vault.fs, annotationPath(joinPath(set, path)));

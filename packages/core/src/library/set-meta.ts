@@ -16,7 +16,7 @@ export function changeEntry(vault: Vault, set: string, change: Partial<SetEntry>
 }
 
 export async function readSetMeta(vault: Vault, set: string): Promise<SetMeta | null> {
-  const text = await vault.read(setFilePath(set));
+  const text = await vault.readText(setFilePath(set));
   const meta = text === null ? null : parseSetMeta(text, set);
   if (meta) vault.noteReadable(setFilePath(set), true);
   return meta;
@@ -39,7 +39,7 @@ export function changeMeta(vault: Vault, set: string, change: (meta: SetMeta) =>
   const path = setFilePath(set);
   return vault.turns.take(path, async () => {
     for (let tries = 1; ; tries++) {
-      const text = await vault.read(path);
+      const text = await vault.readText(path);
       const entry = vault.sets.get(set);
       if (!entry) return;
       const now = (text === null ? null : parseSetMeta(text, set)) ?? entry.meta;

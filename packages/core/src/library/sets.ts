@@ -33,6 +33,7 @@ export async function createSet(vault: Vault, name: string, more: Partial<SetMet
     const overlay = new EditOverlay(vault);
     createMap(overlay, id, tx('总览'), name.trim() || id);
     await vault.apply(overlay.toPatches());
+    vault.reading.sets.add(id);
   } finally {
     vault.announce();
   }

@@ -80,11 +80,12 @@ export class SimulatedDisk {
     return work;
   }
 
-  async open(): Promise<Page> {
+  /** With `isUnread`, its library is read when it is asked for. */
+  async open(isUnread = false): Promise<Page> {
     const page = { news: new Set<string>(), hearing: 0, closed: false } as Page;
     page.vault = new Vault(this.fsOf(page), true);
     this.pages.push(page);
-    await this.until(page.vault.load());
+    if (!isUnread) await this.until(page.vault.load());
     return page;
   }
 

@@ -202,7 +202,7 @@ class Simulation {
     let card: Card | undefined;
     let change: Change | undefined;
     let saved = false;
-    const saving = vault.editOptimistically('type', (overlay) => {
+    const type = (overlay: EditOverlay) => {
       const known = overlay.card(written);
       if (isNew) {
         card ??= createCard(overlay, { set: SET, kind: 'topic', [field]: words });
@@ -210,7 +210,8 @@ class Simulation {
         addChildNode(overlay, mapKey(map), parent, cardKey(card), 0, node);
       } else if (known && known[field] !== words) overlay.putCard({ ...known, [field]: words });
       change ??= this.begin(overlay.toPatches(), page, false);
-    });
+    };
+    const saving = vault.edit('type', type, 'user', undefined, true);
     if (isNew) expect(findNode(vault.map(mapKey(map)) as MindMap, node)).toBeDefined();
     const end = (succeeded: boolean) => {
       saved = true;

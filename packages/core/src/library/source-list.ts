@@ -53,7 +53,7 @@ export function needSource(vault: Vault, set: string, path: string): SourceEntry
 
 /** A set holds either files or child sets. */
 export async function assertTakesFiles(vault: Vault, set: string): Promise<void> {
-  const lib = await vault.read(LIB_FILE);
+  const lib = await vault.readText(LIB_FILE);
   const kids = kidsOf(lib, set, [...vault.sets.keys()]);
   const nameOf = (id: string) => vault.sets.get(id)?.meta.name || id;
   if (kids.length > 0) throw new HoldsSetsError(set, nameOf(set), kids.map(nameOf));

@@ -12,6 +12,7 @@ let vault: Vault;
 beforeEach(async () => {
   fs = new MemoryFS();
   vault = new Vault(fs, true);
+  await vault.load();
   await vault.createSet(SET);
 });
 

@@ -106,7 +106,7 @@ export async function lateWords(
   const now = await cardTimes(vault, trashed);
   const changed = [...now].filter(([name, time]) => !listed.has(name) || listed.get(name) !== time);
   const late = changed.map(async ([name]) => {
-    const card = cardIn(joinPath(set, 'cards', name), (await vault.read(joinPath(trashed, 'cards', name))) ?? '');
+    const card = cardIn(joinPath(set, 'cards', name), (await vault.readText(joinPath(trashed, 'cards', name))) ?? '');
     const isNews = card && holdsNews(card, vault.cards.get(cardKey(card)));
     return isNews ? nameOf(vault, { kind: 'card', key: '', before: null, after: card }) : [];
   });

@@ -8,6 +8,7 @@ import {
   type EditOverlay,
   MemoryFS,
   mergeIntoParent,
+  Passage,
   Vault,
   VaultError,
 } from './index.ts';
@@ -20,6 +21,7 @@ let key: string;
 beforeEach(async () => {
   fs = new MemoryFS();
   vault = new Vault(fs, true);
+  await vault.load();
   await vault.createSet('Reading');
   map = vault.allMaps()[0] as MindMap;
   key = mapKey(map);
@@ -71,9 +73,9 @@ test('views hear of a set that another device has renamed, also when its whole f
 describe('edits', () => {
   test('of one passage of typing are one step, unless another stands between them', async () => {
     const card = cardKey(await vault.edit('Add', hangUp('a')));
-    const passage = {};
+    const passage = new Passage();
     const type = (title: string) =>
-      vault.editOptimistically('Type', (overlay) => overlay.putCard({ ...overlay.card(card)!, title }), passage);
+      vault.edit('Type', (overlay) => overlay.putCard({ ...overlay.card(card)!, title }), 'user', passage, true);
     await type('ab');
     await type('abc');
     await vault.edit('Add', hangUp('other'));

@@ -1,18 +1,20 @@
 import { type Card, isFromAgent, isInnerPath, type MindMap, type SetMeta } from '../formats/index.ts';
-import { tx } from '../i18n/index.ts';
 import { adoptCards } from './card-moves.ts';
 import { copiesIn, type FileCopy } from './copies.ts';
 import { followToSet, type Seat } from './crossing.ts';
-import { dropLateLinks, editEarly } from './early-edits.ts';
-import { VaultError } from './errors.ts';
+import { EditQueue } from './edit-queue.ts';
+import { NotReadError } from './errors.ts';
 import { conflictsOf, edit, record } from './history.ts';
-import { load, loadCards, loadSet, reloadPaths } from './loading.ts';
+import { loadSet, reloadPaths } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
-import { OptimisticEdits, type RepeatableChange } from './optimistic-edits.ts';
+import { OptimisticEdits } from './optimistic-edits.ts';
 import type { EditOverlay } from './overlay.ts';
+import { dropLateLinks } from './partial-library.ts';
+import { type Joining, Passage } from './passage.ts';
 import { baseName, joinPath, setOf } from './paths.ts';
 import * as pictures from './pictures.ts';
 import { TextReader } from './reading.ts';
+import { ReadingProgress } from './reading-progress.ts';
 import { finishRelocations, followSources } from './relocate.ts';
 import { followRenamed } from './renamed-outside.ts';
 import * as sets from './sets.ts';
@@ -38,11 +40,6 @@ import type {
 } from './types.ts';
 import { contentsOfSet, type SetContents } from './unseen.ts';
 import { writeMerged, writePatches } from './writing.ts';
-
-/** The turn of edits, undo, redo and the operations that rewrite cards. */
-const EDITS = '';
-/** That of edits which don't wait for the rest of the library. No path is like it. */
-const EARLY_EDITS = '/';
 
 /**
  * The open library of a page: everything in it, its edits and its history. Sets, cards, maps and nodes never change
@@ -84,8 +81,6 @@ export class Vault {
   /** Changes with everything that views show. */
   rev = 0;
 
-  /** Those that `readFirst` has read. */
-  readonly firstSets = new Set<string>();
   readonly turns = new Turns();
   /** Files that could not be read when they changed; the next reload tries them again. */
   readonly missed = new Set<string>();
@@ -101,14 +96,8 @@ export class Vault {
   readonly buried = new Map<string, Card | MindMap>();
   /** By path, what views still show of cards and maps that others have just changed. */
   readonly unshown = new Map<string, Card | MindMap | undefined>();
-  /** Whether `load` has read all of the library. */
-  isWhole = false;
-  /** The reading of the rest goes on when it resolves. */
-  pause: Promise<void> | undefined;
-  private isLoading = false;
-  /** Whether something waits for the rest of the library, which only what is typed may overtake. */
-  private isHeldUp = false;
-  private readonly mapsRead = Promise.withResolvers<void>();
+  readonly reading = new ReadingProgress(this, (since) => this.completeReading(since));
+  private readonly edits = new EditQueue((set) => this.read(set));
   private readonly optimistic = new OptimisticEdits(this);
   private readonly reader: TextReader;
   private readonly subscribers = new Set<() => void>();
@@ -124,7 +113,7 @@ export class Vault {
     return sourceKindOf(name) !== undefined;
   }
 
-  // These show what `editOptimistically` has changed already; `cards` and `maps` hold what is written.
+  // These show what an edit `atOnce` has changed already; `cards` and `maps` hold what is written.
   card(key: string): Card | undefined {
     const { library } = this.optimistic;
     return library ? library.card(key) : this.cards.get(key);
@@ -210,54 +199,66 @@ export class Vault {
     this.nextSeq();
   }
 
-  read(path: string): Promise<string | null> {
+  readText(path: string): Promise<string | null> {
     return this.reader.read(path);
   }
 
   /**
-   * Reads the whole library. What needs more than the sets that are read first waits for all of it. `outlined` is called
-   * when the sets and the names of their sources are there, and maps and cards are read when it is done.
+   * Reads the whole library. `outlined` is called when the sets and the names of their sources are there, and maps
+   * and cards are read when it is done.
    */
-  load(outlined: () => Promise<unknown> = async () => {}): Promise<void> {
-    return this.takeTurn(async () => {
-      const start = Date.now();
-      this.isLoading = true;
-      const end = async () => {
-        this.isLoading = false;
-        this.isHeldUp = false;
-      };
-      await load(this, outlined, this.mapsRead.resolve).finally(() => this.turns.take(EARLY_EDITS, end));
-      this.isWhole = true;
-      await finishRelocations(this, start);
-      await dropLateLinks(this);
-      this.announce();
-    });
+  load(outlined?: () => Promise<unknown>): Promise<void> {
+    return this.reading.load(outlined);
   }
 
-  /**
-   * Reads a set before the others while the library is being read. Resolves when all maps are there, which tell what each
-   * card is for, and this set's cards.
-   */
-  async readFirst(set: string): Promise<void> {
-    await this.mapsRead.promise;
-    if (!this.isLoading || this.firstSets.has(set)) return;
-    await loadCards(this, set);
-    this.firstSets.add(set);
-    this.announce();
+  /** Resolves when the set can be shown, or without one the whole library. It is read before the others. */
+  read(set?: string): Promise<void> {
+    return set === undefined ? this.reading.begin().whole : this.reading.readSet(set);
+  }
+
+  /** Resolves when the sets and the names of their sources are there. Their maps and cards follow. */
+  readOutline(): Promise<void> {
+    return this.reading.hasOutline ? Promise.resolve() : this.reading.begin().outline.promise;
+  }
+
+  /** Whether `read` has nothing to wait for, for what is drawn meanwhile. */
+  isRead(set?: string): boolean {
+    return this.reading.isWhole || (set !== undefined && this.reading.sets.has(set));
+  }
+
+  /** Whether no set or source has this library path. Nothing is missing before the outline has been read. */
+  lacks(path: string): boolean {
+    return this.reading.hasOutline && !this.sets.has(path) && !this.isSource(path);
+  }
+
+  private completeReading(since: number): Promise<void> {
+    return this.edits.take(async () => {
+      this.reading.isWhole = true;
+      await finishRelocations(this, since);
+      await dropLateLinks(this);
+      this.announce();
+    }, true);
   }
 
   /** Keeps the reading of the whole library back until this resolves, while the page draws what was read first. */
   pauseReading(until: Promise<void>): void {
     const pause = until.then(() => {
-      if (this.pause === pause) this.pause = undefined;
+      if (this.reading.pause === pause) this.reading.pause = undefined;
     });
-    this.pause = pause;
+    this.reading.pause = pause;
   }
 
   /** Reads a set with all it holds. */
   async loadSet(set: string, meta: SetMeta): Promise<void> {
     await loadSet(this, set, meta);
     this.announce();
+  }
+
+  /** Follows changes made elsewhere once all has been read. Who reads the library later needs none of them. */
+  async follow(paths: readonly string[]): Promise<void> {
+    if (!this.reading.hasBegun) return;
+    await this.read();
+    await this.reloadPaths(paths);
   }
 
   /** Follows changes made elsewhere; a path may also be that of a set folder. */
@@ -269,56 +270,28 @@ export class Vault {
 
   /**
    * Runs the mutator over the library; its changes become one step to undo, or join the last step when `mergeWith`
-   * accepts that. Gives the mutator's result. When it throws, nothing is written.
+   * accepts that or is its passage. Gives the mutator's result. When it throws, nothing is written. While the library is
+   * being read, the edit waits for the sets that it touches, and `mutate` may run more than once.
+   *
+   * What changes `atOnce` shows before the disk has it. When that refuses it, it stays in sight, and every later edit and
+   * `settled` try it again first; this rejects only when it has no place any more. Its `mutate` does the same whenever it
+   * is called: ids and times are made outside of it.
    */
-  edit<Result>(
+  async edit<Result>(
     label: string,
     mutate: (overlay: EditOverlay) => Result,
     origin: Origin = 'user',
-    mergeWith?: (previous: UndoStep) => boolean,
+    mergeWith?: Joining,
+    atOnce = false,
   ): Promise<Result> {
-    return this.takeTurn(() => edit(this, label, mutate, origin, mergeWith));
-  }
-
-  /**
-   * As `edit`, for what people do while the library may still be being read: a change that keeps to the sets that are read
-   * first waits for no others. `mutate` may then run twice.
-   */
-  editSoon<Result>(
-    label: string,
-    mutate: (overlay: EditOverlay) => Result,
-    mergeWith?: (previous: UndoStep) => boolean,
-  ): Promise<Result> {
-    return this.takeEarlyTurn(
-      () => editEarly(this, label, mutate, mergeWith),
-      async () => {
-        if (!this.isWhole) throw new VaultError(tx('书库没能打开'));
-        return edit(this, label, mutate, 'user', mergeWith);
-      },
-    );
-  }
-
-  /** As `edit`, for what is typed into a card. In a set that is read first it reaches the disk while the others are read. */
-  editCard<Result>(
-    card: string,
-    label: string,
-    mutate: (overlay: EditOverlay) => Result,
-    mergeWith?: (previous: UndoStep) => boolean,
-  ): Promise<Result> {
-    const isEarly = this.firstSets.has(setOf(card));
-    return this.takeTurn(() => edit(this, label, mutate, 'user', mergeWith), undefined, isEarly);
-  }
-
-  /**
-   * An edit that shows at once, however long the disk takes. When the disk refuses it, it stays in sight, and every later
-   * edit and `settled` try it again first. Resolves when it is written; rejects only when it has no place any more.
-   * Changes of one `passage` that follow each other are one step to undo. While the library is being read, only those wait
-   * for it that delete something or reach beyond the sets that are read first.
-   */
-  async editOptimistically(label: string, change: RepeatableChange, passage?: object): Promise<void> {
-    const { due, written } = this.optimistic.add(label, change, passage);
-    const isEarly = this.isLoading && this.unwritten.every(({ key, after }) => after && this.firstSets.has(setOf(key)));
-    this.takeTurn(async () => {}, due, isEarly).catch(() => {});
+    const passage = mergeWith instanceof Passage ? mergeWith : undefined;
+    if (!atOnce) return this.takeTurn(() => edit(this, label, mutate, origin, mergeWith), passage !== undefined);
+    const { due, written } = this.optimistic.add(label, mutate, passage);
+    const write = () => {
+      due();
+      return this.optimistic.write();
+    };
+    this.edits.take(write, true).catch(() => {});
     return written;
   }
 
@@ -333,7 +306,7 @@ export class Vault {
 
   /** Makes changes again that another page has left `unwritten`, merged with what was changed since, as one step to undo. */
   makeAgain(label: string, patches: VaultPatch[]): Promise<void> {
-    return this.takeTurn(() => record(this, { label, origin: 'user', patches }));
+    return this.takeWhole(() => record(this, { label, origin: 'user', patches }));
   }
 
   /** Writes patches without a step to undo. */
@@ -343,16 +316,11 @@ export class Vault {
 
   /** The step that was undone, if there was one. */
   undo(): Promise<UndoStep | undefined> {
-    return this.revertSoon(false);
+    return this.takeTurn(() => names.revertAny(this, false));
   }
 
   redo(): Promise<UndoStep | undefined> {
-    return this.revertSoon(true);
-  }
-
-  private revertSoon(redo: boolean): Promise<UndoStep | undefined> {
-    const revert = () => names.revertAny(this, redo);
-    return this.takeEarlyTurn(async () => ({ result: await revert() }), revert);
+    return this.takeTurn(() => names.revertAny(this, true));
   }
 
   /** Names what the next undo (or redo) would overwrite although it was changed elsewhere since. */
@@ -379,32 +347,24 @@ export class Vault {
     return this.redoStack.length > 0;
   }
 
-  /** Runs work that changes cards, maps or their sources after all that was asked for before. */
-  private takeTurn<Result>(work: () => Promise<Result>, begin = () => {}, isEarly = false): Promise<Result> {
-    const run = () => {
-      begin();
-      return this.optimistic.areDue ? this.optimistic.write().then(work) : work();
-    };
-    if (isEarly && this.isLoading)
-      // By then all may have been read.
-      return this.turns.take(EARLY_EDITS, () => (this.isLoading ? run() : this.turns.take(EDITS, run)));
-    this.isHeldUp ||= this.isLoading;
-    return this.turns.take(EDITS, run);
+  /** Runs work that changes cards or maps after all that was asked for before. It may `overtake` what waits to be read. */
+  private takeTurn<Result>(work: () => Promise<Result>, overtake = false): Promise<Result> {
+    const writeDue = () =>
+      this.optimistic.write().catch((error) => {
+        if (!(overtake && error instanceof NotReadError)) throw error;
+      });
+    return this.edits.take(async () => {
+      if (this.optimistic.areDue) await writeDue();
+      return work();
+    }, overtake);
   }
 
-  /** While the library is being read, `early` is tried first. Where that gives null, `work` waits, with all that follows. */
-  private async takeEarlyTurn<Result>(
-    early: () => Promise<{ result: Result } | null>,
-    work: () => Promise<Result>,
-  ): Promise<Result> {
-    if (!this.isLoading) return this.takeTurn(work);
-    const turn = await this.turns.take(EARLY_EDITS, async () => {
-      const canBeEarly = this.isLoading && !this.isHeldUp;
-      if (canBeEarly && this.optimistic.areDue) await this.optimistic.write();
-      // In an object, or this turn would wait for it, and the library for this turn.
-      return (canBeEarly && (await early())) || { later: this.takeTurn(work) };
+  /** The same for work that looks at the whole library. */
+  private takeWhole<Result>(work: () => Promise<Result>): Promise<Result> {
+    return this.takeTurn(async () => {
+      if (!this.isRead()) throw new NotReadError();
+      return work();
     });
-    return 'later' in turn ? turn.later : turn.result;
   }
 
   createSet(name: string, more?: Partial<SetMeta>): Promise<SetEntry> {
@@ -421,7 +381,7 @@ export class Vault {
    * holds more than whoever deletes it has `seen`.
    */
   deleteSet(set: string, seen = this.contentsOfSet(set)): Promise<string | undefined> {
-    return this.takeTurn(() => sets.deleteSet(this, set, seen));
+    return this.takeWhole(() => sets.deleteSet(this, set, seen));
   }
 
   /** How many steps that change other sets, too, can't be undone without this one. */
@@ -430,7 +390,7 @@ export class Vault {
   }
 
   restoreSet(trashName: string, set: string): Promise<SetEntry> {
-    return this.takeTurn(() => sets.restoreSet(this, trashName, set));
+    return this.takeWhole(() => sets.restoreSet(this, trashName, set));
   }
 
   /** Takes in a set folder that was put into the library by other means. */
@@ -550,8 +510,7 @@ export class Vault {
    * for more of them, other edits and undoing wait behind it. It waits for no library that is still being read.
    */
   recordSourceEdit(set: string, path: string, gather: () => Promise<SourceEdits>): Promise<void> {
-    const record = async () => files.recordSourceEdit(this, set, path, await gather());
-    return this.isLoading ? record() : this.takeTurn(record);
+    return this.takeTurn(async () => files.recordSourceEdit(this, set, path, await gather()), true);
   }
 
   /** Writes what `apply` makes of the file's text, without a step to undo. Its version rises. */
@@ -587,7 +546,7 @@ export class Vault {
 
   /** One step to undo, unless it only goes with something else. */
   renameSource(set: string, path: string, name: string, isStep = true): Promise<SourceEntry> {
-    return this.takeTurn(() => names.renameSource(this, set, path, name, isStep));
+    return this.takeWhole(() => names.renameSource(this, set, path, name, isStep));
   }
 
   /** The library path that a file has by now, as far as this window knows of its moves. */
@@ -631,10 +590,7 @@ export class Vault {
 
   /** Resolves when the edits and moves that have begun are done. */
   settled(): Promise<void> {
-    return this.takeEarlyTurn(
-      async () => ({ result: undefined }),
-      async () => {},
-    );
+    return this.takeTurn(async () => {});
   }
 
   /**
@@ -661,12 +617,12 @@ export class Vault {
 
   /** Into a folder, or without one to the top. */
   moveSource(set: string, path: string, folder?: string): Promise<SourceEntry> {
-    return this.takeTurn(() => moves.moveSource(this, set, path, folder));
+    return this.takeWhole(() => moves.moveSource(this, set, path, folder));
   }
 
   /** One step to undo. The cards that were cut from the source go along. */
   moveSourceToSet(...move: [set: string, path: string, target: string, folder?: string, origin?: Origin]) {
-    return this.takeTurn(() => moves.moveSourceToSet(this, ...move));
+    return this.takeWhole(() => moves.moveSourceToSet(this, ...move));
   }
 
   /**
@@ -674,32 +630,32 @@ export class Vault {
    * shows them or has their source. That becomes part of the step.
    */
   adoptCards(keys: Iterable<string>, set: string, step: UndoStep): Promise<void> {
-    return this.takeTurn(() => adoptCards(this, keys, set, step));
+    return this.takeWhole(() => adoptCards(this, keys, set, step));
   }
 
   /** Gives the file's path in the trash, for `restoreSource`. */
   deleteSource(set: string, path: string): Promise<string> {
-    return this.takeTurn(() => files.deleteSource(this, set, path));
+    return this.takeWhole(() => files.deleteSource(this, set, path));
   }
 
   restoreSource(set: string, trashPath: string, path: string): Promise<SourceEntry> {
-    return this.takeTurn(() => files.restoreSource(this, set, trashPath, path));
+    return this.takeWhole(() => files.restoreSource(this, set, trashPath, path));
   }
 
   createSourceFolder(set: string, name: string, parent?: string): Promise<string> {
-    return this.takeTurn(() => folders.createSourceFolder(this, set, name, parent));
+    return this.takeWhole(() => folders.createSourceFolder(this, set, name, parent));
   }
 
   moveSourceFolder(set: string, folder: string, parent?: string): Promise<string> {
-    return this.takeTurn(() => folders.moveSourceFolder(this, set, folder, parent));
+    return this.takeWhole(() => folders.moveSourceFolder(this, set, folder, parent));
   }
 
   renameSourceFolder(set: string, folder: string, name: string): Promise<string> {
-    return this.takeTurn(() => folders.renameSourceFolder(this, set, folder, name));
+    return this.takeWhole(() => folders.renameSourceFolder(this, set, folder, name));
   }
 
   /** Dissolves the folder: what it holds moves up one level. */
   deleteSourceFolder(set: string, folder: string): Promise<void> {
-    return this.takeTurn(() => folders.deleteSourceFolder(this, set, folder));
+    return this.takeWhole(() => folders.deleteSourceFolder(this, set, folder));
   }
 }

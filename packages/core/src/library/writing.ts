@@ -262,7 +262,7 @@ async function put(vault: Vault, ref: ItemRef, text: string | null, expected?: s
     const arrived =
       text === null
         ? await isGone(vault.fs, ref.path)
-        : ((await vault.read(ref.path)) ?? (await vault.read(ref.path))) === text;
+        : ((await vault.readText(ref.path)) ?? (await vault.readText(ref.path))) === text;
     vault.missed.add(ref.path);
     if (!arrived) throw error;
   }

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Sparkles } from 'lucide-react';
-import { type AppState, loadDeferredLibrary, registerView } from '../../frame/app/index.ts';
+import { type AppState, registerView, useAppStore } from '../../frame/app/index.ts';
 import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
 import { registerAssistant } from '../../library/reading/index.ts';
 import { registerPageTools } from '../page-tools/index.ts';
@@ -23,7 +23,7 @@ registerAssistant(async (subject) => (await import('./pane/chats.ts')).askAbout(
 registerPageTools(
   /^(read_page|search_source|search_cards|read_cards|view_map|create_card|update_card|move_node|delete_node)$/,
   async (call) => {
-    await loadDeferredLibrary();
+    await useAppStore.getState().vault?.read();
     return (await import('./tools/run.ts')).runCardTool(call);
   },
 );

@@ -1,5 +1,5 @@
 import { baseName } from '@lumivane/core/library';
-import { knowsSets, useAppStore } from '../../frame/app/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
 import { parseLibraryArg } from '../pane-tabs/index.ts';
 
 /** Boards whose file is getting another name; their tabs wait for it. */
@@ -19,8 +19,6 @@ export function movedBoard(arg = ''): string | undefined {
 
 export function boardExists(arg: string | undefined): boolean {
   const { vault } = useAppStore.getState();
-  if (!vault || !knowsSets(vault)) return true;
-  const file = boardFile(arg);
-  if (!file) return false;
-  return renaming.has(arg!) || vault.sets.get(file.set)?.sources.some(({ path }) => path === file.path) === true;
+  if (!vault) return true;
+  return boardFile(arg) !== undefined && (renaming.has(arg!) || !vault.lacks(arg!));
 }

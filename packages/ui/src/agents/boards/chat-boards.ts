@@ -2,7 +2,7 @@ import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type BoardMeta, inkText, newBoardDoc, parseInkCanvas } from '@lumivane/core/ink';
 import type { Vault } from '@lumivane/core/library';
-import { loadDeferredSets, requireTypedSaved, useAppStore } from '../../frame/app/index.ts';
+import { requireTypedSaved, useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import { followSource } from '../../library/sources/index.ts';
 import { sessionOf } from '../chat/index.ts';
@@ -92,7 +92,7 @@ const finding = new Map<string, Promise<string>>();
 
 /** The conversation's current board, else its newest, else a new one. Requests at the same time get the same. */
 export async function boardFor(chatKey: string): Promise<string> {
-  await loadDeferredSets();
+  await useAppStore.getState().vault?.readOutline();
   const current = currentBoards.get()[chatKey];
   if (typeof current === 'string' && boardExists(current)) return current;
   if (!finding.has(chatKey)) {

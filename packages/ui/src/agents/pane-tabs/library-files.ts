@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
-import { loadDeferredSets, useAppStore } from '../../frame/app/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
 
 /** The `arg` of a tab that shows a source; it is also the file's path in the library. */
 export const libraryArg = (set: string, path: string): string => `${set}/${path}`;
@@ -21,13 +21,13 @@ let creating: Promise<string> | undefined;
 
 /** The id of the set that holds the conversations' quick notes and whiteboards, made when missing. */
 export async function chatNotesSet(): Promise<string> {
-  await loadDeferredSets();
-  const { vault, localReadingDeferred } = useAppStore.getState();
+  const { vault } = useAppStore.getState();
   if (!vault) throw new Error(tx('还没打开书库'));
+  await vault.readOutline();
   const existing = existingChatNotesSet(vault);
   if (existing) {
     // A new file must not take a name that the set's cards cite.
-    if (localReadingDeferred) await vault.loadSet(existing, vault.sets.get(existing)!.meta);
+    await vault.read(existing);
     return existing;
   }
   creating ??= vault

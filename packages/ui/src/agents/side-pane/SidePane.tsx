@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useRef } from 'react';
-import { loadDeferredLibrary } from '../../frame/app/index.ts';
+import { readLibrary } from '../../frame/app/index.ts';
 import { ErrorBoundary } from '../../kit/controls/index.ts';
 import { panelWidth, ResizableEdge } from '../../kit/drag/index.ts';
 import {
@@ -71,7 +71,7 @@ export function SidePane({ sessionKey }: { sessionKey: string }) {
   useExistingTabs(sessionKey);
   // Its tabs find notes, boards and maps there.
   useEffect(() => {
-    if (open) loadDeferredLibrary().catch(() => {});
+    if (open) readLibrary();
   }, [open]);
   return (
     <ChatPlaceContext value={usePlaceOf(sessionKey)}>

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { FolderOpen, Library } from 'lucide-react';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
+import { isPlaceRead } from './first-sets.ts';
 import { useOutline } from './outline.ts';
 import { placeName } from './Place.tsx';
 import { useViews } from './views.ts';
@@ -23,14 +24,14 @@ function LibrarySummary() {
   useAppStore((app) => app.rev);
   const vault = useAppStore((app) => app.vault);
   const opening = useOutline(({ outline }) => outline !== null);
-  const deferred = useAppStore((app) => app.localReadingDeferred);
+  const isRead = useAppStore(isPlaceRead);
   const name = useAppStore((app) => app.vaultName);
   const platform = useAppStore((app) => app.platform);
   const chooseVault = useAppStore((app) => app.chooseVault);
   const sets = vault?.sets.size ?? 0;
   const cards = vault?.cards.size ?? 0;
   if (opening) return null;
-  if (deferred)
+  if (!isRead)
     return (
       <div className="empty" role="status">
         {tx('正在打开书库…')}

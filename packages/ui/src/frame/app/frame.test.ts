@@ -4,8 +4,6 @@ import { registerLayer } from '../../kit/controls/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { installGlobalKeys, installUndoKeys } from './global-keys.ts';
 import {
-  loadDeferredLibrary,
-  loadDeferredSets,
   openSourceByName,
   registerMode,
   registerUndoScope,
@@ -130,10 +128,10 @@ describe('opening a library', () => {
     expect(viewsFor('main', app())).toEqual([]);
     switchMode('zarize');
     expect(viewsFor('main', app()).length).toBe(1);
-    await loadDeferredSets();
+    await app().vault!.readOutline();
     expect([app().vault?.sets.get('music')?.sources.length, app().vault?.cards.size]).toEqual([4, 0]);
 
-    const whole = loadDeferredLibrary();
+    const whole = app().vault!.read();
     line.resolve();
     await whole;
     expect(app().vault?.cards.size).toBe(2);
@@ -154,7 +152,7 @@ describe('opening a library', () => {
     await app().init(platform());
     const vault = app().vault!;
     const setOf = (key: string) => key.split('/')[0];
-    expect(app()).toMatchObject({ localReadingDeferred: true, screen: 'set', set: 'music', view: 'read' });
+    expect(app()).toMatchObject({ screen: 'set', set: 'music', view: 'read' });
     expect([[...vault.cards.keys()].map(setOf), vault.maps.size]).toEqual([['music'], 2]);
     expect(viewsFor('main', app()).length).toBe(1);
     app().openSet('logic');
@@ -176,8 +174,7 @@ describe('opening a library', () => {
     disk.resolve();
     await Promise.all([writing, renaming, undone]);
     expect(text()).toContain('Later');
-    expect(app()).toMatchObject({ localReadingDeferred: false, screen: 'library' });
-    expect(vault.cards.size).toBe(2);
+    expect([app().screen, vault.cards.size]).toEqual(['library', 2]);
   });
 
   it('shows itself on a phone with the contents of its first view, and without them when they take long', async () => {
@@ -285,7 +282,7 @@ describe('openSourceByName', () => {
     app().patch({ view: 'map' });
     openSourceByName(set, target);
     if (found) expect(app()).toMatchObject({ set: 'music', source: `sources/${found}`, view: 'split' });
-    else expect(app().toast?.text).toBe('书库里没有「gone.md」');
+    else await vi.waitFor(() => expect(app().toast?.text).toBe('书库里没有「gone.md」'));
   });
 
   it.each([
@@ -304,7 +301,7 @@ describe('openSourceByName', () => {
   it('does not deny what is there as something else', async () => {
     await app().init(platform());
     openSourceByName('logic', 'Music');
-    expect(app().toast?.text).toBe('「Music」不是原文，链接只打开原文');
+    await vi.waitFor(() => expect(app().toast?.text).toBe('「Music」不是原文，链接只打开原文'));
   });
 
   it('misses nothing that a phone has yet to read', async () => {

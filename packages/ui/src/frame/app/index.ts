@@ -9,16 +9,15 @@ export { mayDo, useMayApproveShells, useMayDo } from './device-right.ts';
 export { cleanErrorText } from './error-text.ts';
 export { featureFailed, nameFeaturesWith, registerFeature } from './feature-failures.ts';
 export { onFilesChanged, useFilesChanged } from './files-changed.ts';
+export { useRead } from './first-sets.ts';
 export { installUndoKeys, isText, registerGlobalKey, takeKey, toggleInspector, toggleSearch } from './global-keys.ts';
 export { type ImageAction, registerImageActions } from './image-menu.tsx';
 export { availableModes, type ModeEntry, registerMode, setAppMode, switchMode } from './modes.ts';
 export {
   isChangingLibrary,
-  knowsSets,
-  loadDeferredLibrary,
-  loadDeferredSets,
   loadLibraryBehind,
   openLibrary,
+  readLibrary,
   useLibraryFolder,
 } from './open-library.ts';
 export { openSourceByName } from './open-source.ts';

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { AppActions, AppState } from './app-state.ts';
 import { cleanErrorText } from './error-text.ts';
-import { loadDeferredLibrary, openLibrary } from './open-library.ts';
+import { openLibrary } from './open-library.ts';
 import { useOutline } from './outline.ts';
 import { answerConflict } from './undo/conflict.ts';
 import { awaitChange, guardsLetGo, requireSaved } from './unsaved.ts';
@@ -32,16 +32,9 @@ export function libraryActions(set: (fields: Partial<AppState>) => void, get: ()
         (error) => get().showToast(cleanErrorText(error)),
       ),
     edit: async (label, mutator, mergeWith) => {
-      const { vault, localReadingDeferred } = get();
+      const { vault } = get();
       if (!vault) throw new Error(tx('书库还没有打开'));
-      if (!localReadingDeferred) return awaitChange(vault.edit(label, mutator, 'user', mergeWith));
-      const loaded = loadDeferredLibrary();
-      // It takes its turn now: an undo that follows is meant for it.
-      const change = vault.editSoon(label, mutator, mergeWith);
-      // Where the library can't be opened, that is the reason to tell.
-      const explained = change.catch((error) => loaded.then(() => Promise.reject(error)));
-      loaded.catch(() => {});
-      return awaitChange(explained);
+      return awaitChange(vault.edit(label, mutator, 'user', mergeWith));
     },
     resolveUndoConflict: (answer) => {
       set({ undoConflict: null });

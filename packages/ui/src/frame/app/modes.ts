@@ -6,7 +6,7 @@ import { preference } from '../../kit/preferences/index.ts';
 import type { AppMode, AppState, Screen } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { isOffered, type Registered, registered } from './feature-failures.ts';
-import { loadDeferredLibrary } from './open-library.ts';
+import { readLibrary } from './open-library.ts';
 import { leaveField } from './unsaved.ts';
 import type { Icon } from './views.ts';
 
@@ -44,7 +44,7 @@ export function setAppMode(mode: AppMode): void {
   if (isOther) leaveField();
   useAppStore.setState({ mode });
   if (isOther) typeAhead(modes.get(mode)?.writes?.());
-  if (mode === 'reading') loadDeferredLibrary().catch(() => {});
+  if (mode === 'reading') readLibrary();
 }
 
 const lastMode = preference<string>('last-mode', 'reading');

@@ -4,7 +4,7 @@ import { create } from 'zustand';
 import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { cleanErrorText } from './error-text.ts';
-import { firstSetRead, hasOpenedEarly, openEarly, readFirst } from './first-sets.ts';
+import { firstSetRead, readFirst } from './first-sets.ts';
 import { lastPlaceIn, lastScreen } from './last-screen.ts';
 import { beginsWithOverview, painted, showOutline, useOutline } from './outline.ts';
 import { startsInFeed } from './phone-start.ts';
@@ -18,50 +18,12 @@ export const useLibraryFolder = create(() => ({ path: '' }));
 /** Name of the event that tells which library files changed outside this window. */
 export const FILES_CHANGED = 'kq:files-changed';
 
-const loads = new WeakMap<Vault, Promise<void>>();
-const outlines = new WeakMap<Vault, Promise<void>>();
-/** The engines that know which sets there are and what sources these have. */
-const outlined = new WeakSet<Vault>();
 let dropSubscriptions: () => void = () => {};
 let endKeeping: () => void = () => {};
 let changing = false;
 
 /** Whether this window's files lie in another library already, while the former one is still open in it. */
 export const isChangingLibrary = (): boolean => changing;
-
-/** False while a phone has yet to learn which sets there are, so that none may be taken for missing. */
-export const knowsSets = (vault: Vault): boolean =>
-  !useAppStore.getState().localReadingDeferred || hasOpenedEarly(vault) || outlined.has(vault);
-
-/** Loads an engine once, however often it is asked for. After a failure, whoever asks next has it tried again. */
-function load(vault: Vault, onOutline?: () => Promise<unknown>): Promise<void> {
-  const begun = loads.get(vault);
-  if (begun) return begun;
-  const running = vault.load(onOutline);
-  loads.set(vault, running);
-  running.catch(() => {
-    loads.delete(vault);
-    outlines.delete(vault);
-  });
-  return running;
-}
-
-/** Resolves when the sets and the names of their sources are there. Their maps and cards follow. */
-function loadOutline(vault: Vault): Promise<void> {
-  const begun = outlines.get(vault);
-  if (begun) return begun;
-  const running = new Promise<void>((resolve, reject) => {
-    const tell = () => {
-      outlined.add(vault);
-      vault.announce();
-      resolve();
-      return painted();
-    };
-    load(vault, tell).then(resolve, reject);
-  });
-  outlines.set(vault, running);
-  return running;
-}
 
 function libraryName(path: string): string {
   if (/(^|[\\/])lumivane[\\/]Library[\\/]?$/.test(path)) return tx('本机书库');
@@ -74,24 +36,39 @@ function defersLibrary(platform: Platform): boolean {
   return platform.shell === 'mobile' && mode === 'zarize' && !platform.linux && !startsInFeed();
 }
 
+/** Brings a phone's page to where its last visit ended, now that its library is there. */
+function arrive(vault: Vault): void {
+  useAppStore.setState({ localReadingDeferred: false });
+  const { set, source, map } = useAppStore.getState();
+  if (set === null) {
+    void restoreScreen(vault, true);
+    return;
+  }
+  // It was opened when nobody knew yet what it holds.
+  const last = lastPlaceIn(vault, set);
+  useAppStore.setState({ source: source ?? last.source, map: map ?? last.map });
+}
+
 function follow(vault: Vault, platform: Platform): void {
   dropSubscriptions();
   const offEngine = vault.subscribe(() => {
-    const { vault: open, set } = useAppStore.getState();
+    const { vault: open, set, localReadingDeferred } = useAppStore.getState();
     if (open !== vault) return;
-    const gone = set !== null && knowsSets(vault) && !vault.sets.has(set);
+    const gone = set !== null && vault.lacks(set);
     useAppStore.setState({ rev: vault.rev, ...(gone && { ...nowhere, screen: 'library' }) });
+    if (localReadingDeferred && vault.isRead()) arrive(vault);
   });
   const offChanges = platform.onVaultChanged?.((paths) => {
-    loads
-      .get(vault)
-      ?.then(() => vault.reloadPaths(paths))
-      .catch(() => {});
+    vault.follow(paths).catch(() => {});
     window.dispatchEvent(new CustomEvent(FILES_CHANGED, { detail: paths }));
+  });
+  const offSets = useAppStore.subscribe(({ vault: open, set }, before) => {
+    if (open === vault && set !== null && set !== before.set) readFirst(vault, set).catch(() => {});
   });
   dropSubscriptions = () => {
     offEngine();
     offChanges?.();
+    offSets();
   };
 }
 
@@ -105,16 +82,6 @@ function readLastSet(vault: Vault, { shell }: Platform): (() => Promise<void>) |
   };
 }
 
-/** Reads on behind the set that is open, and first the others that the user opens meanwhile. */
-function openRest(vault: Vault): void {
-  const off = useAppStore.subscribe(({ set }, before) => {
-    if (set !== null && set !== before.set) readFirst(vault, set).catch(() => {});
-  });
-  loadDeferredLibrary()
-    .catch(() => {})
-    .finally(off);
-}
-
 /** Opens the library in a folder, in place of the open one, and returns to its last screen. */
 export async function openLibrary(path: string): Promise<void> {
   const { platform } = useAppStore.getState();
@@ -125,12 +92,7 @@ export async function openLibrary(path: string): Promise<void> {
   const deferred = platform.viaRemote !== undefined || defersLibrary(platform);
   const vaultName = libraryName(path);
   const overview = beginsWithOverview(platform) ? showOutline(vault, vaultName) : undefined;
-  const loading = deferred ? undefined : load(vault, overview ?? readLastSet(vault, platform));
-  let isWhole = false;
-  loading?.then(
-    () => (isWhole = true),
-    () => {},
-  );
+  const loading = deferred ? undefined : vault.load(overview ?? readLastSet(vault, platform));
   // From here on, so that no change made while the library loads is missed.
   follow(vault, platform);
   changing = true;
@@ -139,8 +101,6 @@ export async function openLibrary(path: string): Promise<void> {
   } finally {
     changing = false;
   }
-  const isEarly = !deferred && !isWhole;
-  if (isEarly) openEarly(vault);
   useOutline.setState({ outline: null });
   useAppStore.setState({
     ...nowhere,
@@ -149,50 +109,30 @@ export async function openLibrary(path: string): Promise<void> {
     vault,
     vaultName,
     rev: vault.rev,
-    localReadingDeferred: deferred || isEarly,
+    localReadingDeferred: deferred,
     loadError: null,
     screen: 'library',
   });
   endKeeping();
-  endKeeping = platform.viaRemote ? followUnwritten(vault, path, loadDeferredLibrary) : () => {};
+  endKeeping = platform.viaRemote ? followUnwritten(vault, path) : () => {};
   if (deferred) markRestored();
   else await restoreScreen(vault);
-  if (isEarly) openRest(vault);
+  if (!deferred) readLibrary();
 }
 
-/** Resolves when all of the library is there that a phone left for later at its start. */
-export async function loadDeferredLibrary(): Promise<void> {
-  const { vault, localReadingDeferred } = useAppStore.getState();
-  if (!vault || !localReadingDeferred) return;
-  try {
-    await loadOutline(vault);
-    await load(vault);
-  } catch (error) {
+/** Has all of the library read. Where that fails, the reading mode says so. */
+export function readLibrary(): void {
+  const { vault } = useAppStore.getState();
+  if (!vault || vault.isRead()) return;
+  vault.load(painted).catch((error) => {
     // In another mode the user may be writing, and learns of it on coming here.
-    if (useAppStore.getState().mode === 'reading') useAppStore.setState({ loadError: cleanErrorText(error) });
-    throw error;
-  }
-  const now = useAppStore.getState();
-  // Of all that have waited, the first does the rest.
-  if (now.vault !== vault || !now.localReadingDeferred) return;
-  useAppStore.setState({ localReadingDeferred: false });
-  if (hasOpenedEarly(vault)) return;
-  if (now.set === null) return restoreScreen(vault, true);
-  // It was opened when nobody knew yet what it holds.
-  const { source, map } = lastPlaceIn(vault, now.set);
-  useAppStore.setState({ source: now.source ?? source, map: now.map ?? map });
+    const { vault: open, mode } = useAppStore.getState();
+    if (open === vault && mode === 'reading') useAppStore.setState({ loadError: cleanErrorText(error) });
+  });
 }
 
 /** Has a phone's browser read its library once the conversations show. Inside the phone app, it may never be needed. */
 export function loadLibraryBehind(): void {
   const viaRemote = useAppStore.getState().platform?.viaRemote;
-  if (viaRemote && !viaRemote.phoneNav) loadDeferredLibrary().catch(() => {});
-}
-
-/** Resolves as soon as a phone knows the sets and the names of their sources; all else follows. */
-export async function loadDeferredSets(): Promise<void> {
-  const { vault } = useAppStore.getState();
-  if (!vault || knowsSets(vault)) return;
-  loadDeferredLibrary().catch(() => {});
-  await loadOutline(vault);
+  if (viaRemote && !viaRemote.phoneNav) readLibrary();
 }

@@ -1,8 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
-import { foldName, parentOf, type SetEntry } from '@lumivane/core/library';
+import { foldName, parentOf, type SetEntry, type Vault } from '@lumivane/core/library';
 import { useAppStore } from './app-store.ts';
 import { cleanErrorText } from './error-text.ts';
-import { loadDeferredLibrary } from './open-library.ts';
 
 const lastSegment = (path: string): string => path.split('/').at(-1) ?? path;
 const withoutExtension = (name: string): string => name.replace(/(?!^)\.[^.]*$/, '');
@@ -17,24 +16,14 @@ function folderFrom(folder: string, steps: string[]): string {
   return parts.join('/');
 }
 
-/**
- * Opens the source that a link names, as `name`, `set/name` or by its path, which may begin at the source `from` that
- * holds the link: one of this set before those of the others. Of several with that name the path decides, then what lies
- * beside `from`. Says so when there is none.
- */
-export function openSourceByName(set: string, target: string, from = 'sources/'): void {
-  const { vault, localReadingDeferred, openSet, openSource, showToast } = useAppStore.getState();
-  if (!vault) return;
-  if (localReadingDeferred) {
-    loadDeferredLibrary().then(
-      () => openSourceByName(set, target, from),
-      (error) => showToast(cleanErrorText(error)),
-    );
-    return;
-  }
-  const path = target.split('#', 1)[0] ?? '';
-  const shown = lastSegment(path);
-  const name = foldName(shown);
+/** The source that a link names: one of this set before those of the others, and of several the one that lies nearest. */
+function findSource(
+  vault: Vault,
+  set: string,
+  path: string,
+  from: string,
+): { set: string; source: string } | undefined {
+  const name = foldName(lastSegment(path));
   // The better one first: "a.pdf" means the PDF, also when a text "a.md" lies beside it.
   const tests: ((file: string) => boolean)[] = [
     (file) => file === name,
@@ -54,20 +43,44 @@ export function openSourceByName(set: string, target: string, from = 'sources/')
     return named.toSorted((a, b) => distance(a.path) - distance(b.path)).at(0)?.path;
   };
 
-  const named = target.includes('/') ? vault.sets.get(target.split('/', 1)[0]!) : undefined;
-  const entry = [named, vault.sets.get(set), ...vault.sets.values()].find((one) => sourceIn(one) !== undefined);
-  const source = sourceIn(entry);
-  if (!entry || source === undefined) {
+  const named = path.includes('/') ? vault.sets.get(path.split('/', 1)[0]!) : undefined;
+  for (const entry of [named, vault.sets.get(set), ...vault.sets.values()]) {
+    const source = sourceIn(entry);
+    if (entry && source !== undefined) return { set: entry.id, source };
+  }
+  return undefined;
+}
+
+/**
+ * Opens the source that a link names, as `name`, `set/name` or by its path, which may begin at the source `from` that
+ * holds the link: one of this set before those of the others. Of several with that name the path decides, then what lies
+ * beside `from`. Says so when there is none.
+ */
+export function openSourceByName(set: string, target: string, from = 'sources/'): void {
+  const { vault, openSet, openSource, showToast } = useAppStore.getState();
+  if (!vault) return;
+  const path = target.split('#', 1)[0] ?? '';
+  const open = (): boolean => {
+    const found = findSource(vault, set, path, from);
+    if (!found) return false;
+    if (found.set !== set) openSet(found.set);
+    openSource(found.source);
+    return true;
+  };
+  const sayMissing = () => {
+    const shown = lastSegment(path);
     const others = [
       ...vault.allCards().map(({ title }) => title),
       ...[...vault.sets.values()].map(({ meta }) => meta.name),
     ];
-    const isThere = others.some((other) => foldName(other ?? '') === name);
+    const isThere = others.some((other) => foldName(other ?? '') === foldName(shown));
     showToast(
       isThere ? tx('「{v0}」不是原文，链接只打开原文', { v0: shown }) : tx('书库里没有「{v0}」', { v0: shown }),
     );
-    return;
-  }
-  if (entry.id !== set) openSet(entry.id);
-  openSource(source);
+  };
+  if (open()) return;
+  vault.read().then(
+    () => open() || sayMissing(),
+    (error) => showToast(cleanErrorText(error)),
+  );
 }

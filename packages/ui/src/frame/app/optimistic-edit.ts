@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import type { RepeatableChange } from '@lumivane/core/library';
+import type { EditOverlay, Passage } from '@lumivane/core/library';
 import { useAppStore } from './app-store.ts';
 import { mayDo } from './device-right.ts';
 import { cleanErrorText } from './error-text.ts';
@@ -9,10 +9,15 @@ let edits = 0;
 
 /**
  * A change of the library that shows at once, for what people do without waiting, such as typing card after card. It
- * is saved now or as soon as the disk takes it; `words` are those that the user wrote with it.
- * Those of one `passage` are one step to undo.
+ * is saved now or as soon as the disk takes it; `words` are those that the user wrote with it. `change` does the same
+ * whenever it is called. Those of one `passage` are one step to undo.
  */
-export function editOptimistically(label: string, change: RepeatableChange, words = '', passage?: object): void {
+export function editOptimistically(
+  label: string,
+  change: (overlay: EditOverlay) => void,
+  words = '',
+  passage?: Passage,
+): void {
   const { vault, showToast } = useAppStore.getState();
   if (!vault) return;
   if (!words && !mayDo('operate')) {
@@ -20,6 +25,6 @@ export function editOptimistically(label: string, change: RepeatableChange, word
     showToast(tx('这台设备只能看，不能改'));
     return;
   }
-  vault.editOptimistically(label, change, passage).catch((error) => showToast(cleanErrorText(error)));
+  vault.edit(label, change, 'user', passage, true).catch((error) => showToast(cleanErrorText(error)));
   void keepSaving(`edit ${++edits}`, { save: () => vault.settled(), text: () => words, undoable: true });
 }

@@ -55,7 +55,7 @@ export function showOutline(vault: Vault, vaultName: string): () => Promise<void
   };
 }
 
-const isWhole = ({ vault, localReadingDeferred }: AppState) => vault !== null && !localReadingDeferred;
+const isWhole = ({ vault, localReadingDeferred }: AppState) => vault?.isRead() === true && !localReadingDeferred;
 
 /** Calls back once, when the whole library is open and the window is where it begins, or when it is open as far as asked. */
 export function whenOpen(then: () => void, isOpen: (app: AppState) => boolean = isWhole): void {
@@ -73,5 +73,5 @@ export function whenOpen(then: () => void, isOpen: (app: AppState) => boolean = 
 /** Calls back once, when a set can open. It is read before the others. */
 export function whenSetRead(library: Vault, set: string, then: () => void): void {
   readFirst(library, set).catch(() => {});
-  whenOpen(then, (app) => isWhole(app) || (app.vault === library && library.firstSets.has(set)));
+  whenOpen(then, (app) => isWhole(app) || (app.vault === library && library.isRead(set)));
 }

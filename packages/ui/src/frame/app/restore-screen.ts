@@ -1,7 +1,6 @@
 import type { Vault } from '@lumivane/core/library';
 import { isNarrow } from '../../kit/appearance/index.ts';
 import { useAppStore } from './app-store.ts';
-import { hasOpenedEarly } from './first-sets.ts';
 import { lastPlaceIn, lastScreen } from './last-screen.ts';
 import { rememberReadingScreen } from './modes.ts';
 import { resumeFeed } from './phone-start.ts';
@@ -51,8 +50,7 @@ export async function restoreScreen(vault: Vault, prepareOnly = false): Promise<
 /** Keeps the record of the last visit up to date, once the start has returned to the former one. */
 export function rememberPlaces(): () => void {
   return useAppStore.subscribe((now, before) => {
-    if (!restored || now.mode !== 'reading' || !now.vault) return;
-    if (now.localReadingDeferred && !hasOpenedEarly(now.vault)) return;
+    if (!restored || now.mode !== 'reading' || !now.vault || now.localReadingDeferred) return;
     const { screen, set, source, map, view } = now;
     const moved =
       screen !== before.screen ||

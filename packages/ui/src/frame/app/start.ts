@@ -20,7 +20,7 @@ import { installErrorNotices } from './error-notices.ts';
 import { keepFocusInPage } from './focus-keeper.ts';
 import { installGlobalKeys } from './global-keys.ts';
 import { availableModes, resumeMode, switchMode } from './modes.ts';
-import { loadDeferredLibrary } from './open-library.ts';
+import { readLibrary } from './open-library.ts';
 import { keepPanelsBeside } from './panel-room.ts';
 import { rememberPlaces } from './restore-screen.ts';
 import { markShell, markTyping } from './shell-marks.ts';
@@ -62,7 +62,7 @@ function startPhone(platform: Platform): void {
   const first = staysWith ?? 'zarize';
   if (isOffered(first) && app.mode !== first) switchMode(first);
   app.patch({ screen: 'library', ...(isNarrow() && { sidebarOpen: false }) });
-  if (useAppStore.getState().mode !== 'zarize') loadDeferredLibrary().catch(() => {});
+  if (useAppStore.getState().mode !== 'zarize') readLibrary();
 }
 
 /**

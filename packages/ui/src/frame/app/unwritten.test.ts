@@ -21,13 +21,13 @@ it('makes a phone’s changes again that were on their way when its page was end
     ['Known', 'Gone'].map((title) => cardKey(createCard(overlay, { set, kind: 'topic', title }))),
   );
   const phone = await open(files, true);
-  const end = followUnwritten(phone, '/library', async () => {});
+  const end = followUnwritten(phone, '/library');
   for (const [key, title] of [
     [known!, 'Known better'],
     [gone!, 'Words for nobody'],
   ])
-    void phone.editOptimistically('', (overlay) => overlay.putCard({ ...overlay.card(key!)!, title }));
-  void phone.editOptimistically('', (overlay) => overlay.putMap({ ...overlay.map(map)!, title: 'Mine' }));
+    void phone.edit('', (overlay) => overlay.putCard({ ...overlay.card(key!)!, title }), 'user', undefined, true);
+  void phone.edit('', (overlay) => overlay.putMap({ ...overlay.map(map)!, title: 'Mine' }), 'user', undefined, true);
   end();
 
   const computer = await open(files);
@@ -37,8 +37,8 @@ it('makes a phone’s changes again that were on their way when its page was end
   vi.resetModules();
   const next = await import('./unwritten.ts');
   const page = await open(files);
-  next.followUnwritten(page, '/another', async () => {})();
-  next.followUnwritten(page, '/library', async () => {});
+  next.followUnwritten(page, '/another')();
+  next.followUnwritten(page, '/library');
   await vi.waitFor(() =>
     expect(page.cards.get(known!)).toMatchObject({ title: 'Known better', note: 'Written meanwhile' }),
   );

@@ -90,10 +90,9 @@ async function makeAgain(vault: Vault, patches: VaultPatch[]): Promise<void> {
 }
 
 /**
- * Makes the changes again that earlier pages could not hand over to this library, once it is `loaded`, and keeps those of
- * this one.
+ * Makes the changes again that earlier pages could not hand over to this library, and keeps those of this one.
  */
-export function followUnwritten(vault: Vault, library: string, loaded: () => Promise<void>): () => void {
+export function followUnwritten(vault: Vault, library: string): () => void {
   const restore = async () => {
     const open = await openPages();
     const own = lockOfThisPage();
@@ -102,7 +101,7 @@ export function followUnwritten(vault: Vault, library: string, loaded: () => Pro
       if (!page || page === own || open.has(page)) continue;
       const kept = parseJson(localStorage.getItem(name) ?? '') as Unwritten | undefined;
       if (!isRecord(kept) || kept.library !== library) continue;
-      await loaded();
+      await vault.read();
       await makeAgain(vault, kept.patches);
       localStorage.removeItem(name);
     }

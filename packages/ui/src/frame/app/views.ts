@@ -44,12 +44,11 @@ export function registerView(place: Place, view: View): void {
   );
 }
 
-/** Where the reading mode shows the library, which would look empty while a phone still reads it. */
+/** Where the reading mode shows the library, which would look empty while it is still being read. */
 const LIBRARY_PLACES: readonly Place[] = ['main', 'sidebar', 'inspector'];
 
 export function viewsFor(place: Place, app: AppState): View[] {
-  if (app.localReadingDeferred && app.mode === 'reading' && LIBRARY_PLACES.includes(place) && !isPlaceRead(app))
-    return [];
+  if (app.mode === 'reading' && LIBRARY_PLACES.includes(place) && !isPlaceRead(app)) return [];
   return (places.get(place) ?? []).filter((view) => isOffered(view, app));
 }
 

@@ -1,14 +1,7 @@
 import { type Card, type CardAnchor, cardKey, mapKey, newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { createCard, createMap, type EditOverlay, findNode } from '@lumivane/core/library';
-import {
-  awaitChange,
-  cleanErrorText,
-  editOptimistically,
-  loadDeferredLibrary,
-  nextNonce,
-  useAppStore,
-} from '../../frame/app/index.ts';
+import { createCard, createMap, type EditOverlay, findNode, Passage } from '@lumivane/core/library';
+import { awaitChange, cleanErrorText, editOptimistically, nextNonce, useAppStore } from '../../frame/app/index.ts';
 import { addNodeAt, type CardPlace, type MapLookup, newCardPlace, rememberAdded } from './placement.ts';
 
 export interface Excerpt {
@@ -51,9 +44,10 @@ export const addExcerptCard = (excerpt: Excerpt): Promise<AddedCard | null> =>
   awaitChange(orSay(() => addExcerpt(excerpt)));
 
 async function addExcerpt({ set, image, ...fields }: Excerpt): Promise<AddedCard | null> {
-  if (!useAppStore.getState().vault?.firstSets.has(set)) await loadDeferredLibrary();
-  const { vault, map: shown, edit } = useAppStore.getState();
+  const { vault } = useAppStore.getState();
   if (!vault) return null;
+  await vault.read(set);
+  const { map: shown, edit } = useAppStore.getState();
   const id = newId();
   const path = image && (await vault.writeAsset(set, `${id}.png`, image));
   const label = image ? tx('框选摘录') : tx('摘录');
@@ -74,10 +68,10 @@ async function addExcerpt({ set, image, ...fields }: Excerpt): Promise<AddedCard
   return { card: `${set}/${id}`, node };
 }
 
-let latest: { node: string; passage: object } | undefined;
+let latest: { node: string; passage: Passage } | undefined;
 
 /** What a node's title is typed in: for the latest new card that is its making, so that both are one step to undo. */
-export const titlePassage = (node: string): object => (latest?.node === node ? latest.passage : {});
+export const titlePassage = (node: string): Passage => (latest?.node === node ? latest.passage : new Passage());
 
 /** Makes a card and hangs it into a map. Where its place has gone meanwhile, it hangs below the map's top. */
 function hangAtOnce(
@@ -85,7 +79,7 @@ function hangAtOnce(
   map: string,
   place: CardPlace | ((library: MapLookup) => CardPlace),
   make: (overlay: EditOverlay) => Card,
-  { node, passage }: { node: string; passage?: object } = { node: newId() },
+  { node, passage }: { node: string; passage?: Passage } = { node: newId() },
 ): string {
   let card: Card | undefined;
   const hang = (overlay: EditOverlay) => {
@@ -110,7 +104,7 @@ export function addTopicCard(map: string, place: (library: MapLookup) => CardPla
   const set = vault?.map(map)?.set;
   if (set === undefined) return null;
   const node = newId();
-  latest = { node, passage: {} };
+  latest = { node, passage: new Passage() };
   const make = (overlay: EditOverlay) => createCard(overlay, { set, kind: 'topic', title });
   hangAtOnce(tx('新建卡片'), map, place, make, latest);
   rememberAdded(map, node);

@@ -50,7 +50,7 @@ it('outlives the page of a phone whose line was down when it was written', async
   const phone = new Vault(Object.assign(Object.create(files), { readText: down, writeText: down }), false);
   for (const set of vault.sets.values()) phone.sets.set(set.id, set);
   phone.cards.set(key, vault.card(key)!);
-  const end = followUnwritten(phone, '/library', async () => {});
+  const end = followUnwritten(phone, '/library');
   const written = new CardDraft(phone, vault.card(key)!, 'note', () => {});
   written.type('The fox runs far');
   await vi.advanceTimersByTimeAsync(5000);
@@ -59,7 +59,7 @@ it('outlives the page of a phone whose line was down when it was written', async
   useUnsaved.setState(new Map(), true);
   await elsewhere('The red fox runs');
   vi.resetModules();
-  (await import('../../frame/app/unwritten.ts')).followUnwritten(vault, '/library', async () => {})();
+  (await import('../../frame/app/unwritten.ts')).followUnwritten(vault, '/library')();
   await settle();
   expect(note()).toBe('The red fox runs far away');
 });

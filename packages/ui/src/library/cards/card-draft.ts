@@ -1,6 +1,6 @@
 import { type Card, type CardPart, cardKey, cardPath } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { followPart, type UndoStep, type Vault } from '@lumivane/core/library';
+import { followPart, Passage, type Vault } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { keepSaving, noteUnsaved, type Unsaved } from '../../frame/app/index.ts';
 import { saveAfter } from '../../kit/controls/index.ts';
@@ -62,7 +62,8 @@ export class CardDraft {
   #base: string;
   /** What the editor shows; merged texts reach it a moment late. */
   #shown: string;
-  #step: UndoStep | undefined;
+  /** All that is written until `end`. */
+  #passage = new Passage();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #typedSince: number | undefined;
   #writing: Promise<void> | undefined;
@@ -150,7 +151,7 @@ export class CardDraft {
   /** Saves; what is written from then on is another step to undo. */
   async end(): Promise<void> {
     await this.save();
-    this.#step = undefined;
+    this.#passage = new Passage();
   }
 
   #saveIn(delay: number): void {
@@ -165,8 +166,7 @@ export class CardDraft {
       const known = this.vault.card(this.#key);
       if (known && !atOnce) await this.vault.reloadPaths([cardPath(known)]);
       const [base, mine, seen, was] = [this.#base, this.value, this.#seen, this.#text];
-      const written = await this.vault.editCard(
-        this.#key,
+      const written = await this.vault.edit(
         this.#text === 'note' ? tx('修改笔记') : tx('修改摘录'),
         (overlay) => {
           const card = overlay.card(this.#key);
@@ -175,10 +175,9 @@ export class CardDraft {
           if (written.card !== card) overlay.putCard(written.card);
           return written;
         },
-        (previous) => previous === this.#step,
+        'user',
+        this.#passage,
       );
-      const last = this.vault.lastChange;
-      if (last?.patches.some(({ key }) => key === this.#key)) this.#step = last;
       if (written === null) {
         if (isDeletedHere(this.vault, this.#key)) return;
         throw new Error(tx('这张卡片在别处被删掉了'));

@@ -1,6 +1,6 @@
 import { type Card, cardKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { type EditOverlay, followPart, splitPart, type UndoStep } from '@lumivane/core/library';
+import { type EditOverlay, followPart, type Passage, splitPart, type UndoStep } from '@lumivane/core/library';
 import {
   cleanErrorText,
   editOptimistically,
@@ -44,7 +44,7 @@ export function colorCard(key: string, color: string | undefined): void {
 }
 
 /** Saves a typed title, now or as soon as the disk takes it. One whose card is gone stays for the user to copy. */
-export function saveCardTitle(key: string, title: string, passage?: object): void {
+export function saveCardTitle(key: string, title: string, passage?: Passage): void {
   const { vault } = useAppStore.getState();
   if (vault && title && !vault.card(key) && !isDeletedHere(vault, key)) {
     const isHomeless = () => !vault.card(key);

@@ -3,14 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { createCard } from '@lumivane/core/library';
 import { nameInAddress } from '@lumivane/core/text';
 import { Copy, Download, LibraryBig, Presentation } from 'lucide-react';
-import {
-  cleanErrorText,
-  type ImageAction,
-  loadDeferredLibrary,
-  routePageRequest,
-  saveBytes,
-  useAppStore,
-} from '../../frame/app/index.ts';
+import { cleanErrorText, type ImageAction, routePageRequest, saveBytes, useAppStore } from '../../frame/app/index.ts';
 import { pictureName } from '../cards/index.ts';
 import { imageBlob, imagePng } from './image-data.ts';
 import { closeImage } from './open-image.ts';
@@ -25,9 +18,10 @@ async function copy(image: HTMLImageElement): Promise<boolean> {
 }
 
 async function save(image: HTMLImageElement): Promise<boolean> {
-  if (useAppStore.getState().localReadingDeferred) say(tx('正在打开书库…'));
-  await loadDeferredLibrary();
-  const { vault, set: open, edit } = useAppStore.getState();
+  const { localReadingDeferred, vault, edit } = useAppStore.getState();
+  if (localReadingDeferred) say(tx('正在打开书库…'));
+  await vault?.read();
+  const { set: open } = useAppStore.getState();
   const [first] = vault?.sets.values() ?? [];
   const set = vault?.sets.get(open ?? '') ?? first;
   if (!vault || !set) {

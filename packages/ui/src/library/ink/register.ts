@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { loadDeferredLibrary, registerStartStep, useAppStore, useLibraryFolder } from '../../frame/app/index.ts';
+import { registerStartStep, useAppStore, useLibraryFolder } from '../../frame/app/index.ts';
 import { registerReader } from '../reading/index.ts';
 
 registerReader(
@@ -11,8 +11,8 @@ registerReader(
 registerStartStep('ready', ({ viaRemote }) => {
   if (!viaRemote || !Object.keys(localStorage).some((name) => name.startsWith('kq:unwritten-ink:'))) return undefined;
   const restore = async () => {
-    const [{ restoreInk }] = await Promise.all([import('./document/unwritten-ink.ts'), loadDeferredLibrary()]);
     const { vault } = useAppStore.getState();
+    const [{ restoreInk }] = await Promise.all([import('./document/unwritten-ink.ts'), vault?.read()]);
     if (vault) await restoreInk(vault, useLibraryFolder.getState().path);
   };
   restore().catch(console.warn);

@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { Passage } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { useEffect, useRef, useState } from 'react';
 import { useAppStore, useMayDo } from '../../frame/app/index.ts';
@@ -11,7 +12,7 @@ interface TitleInputProps {
   value: string;
   placeholder: string;
   /** All of one `passage` is one step to undo. */
-  onSave: (title: string, passage: object) => void;
+  onSave: (title: string, passage: Passage) => void;
 }
 
 /** A title that is edited in its place. One with formulas shows them until it is pressed. */
@@ -54,7 +55,7 @@ interface TitleFieldProps extends TitleInputProps {
 function TitleField({ card, value, placeholder, autoFocus, onSave, onEdit, onLeave }: TitleFieldProps) {
   const [typed, setTyped] = useState(value);
   const stored = useRef(value);
-  const passage = useRef({});
+  const passage = useRef(new Passage());
   const latest = useRef({ typed, onSave });
   latest.current = { typed, onSave };
 
@@ -90,7 +91,7 @@ function TitleField({ card, value, placeholder, autoFocus, onSave, onEdit, onLea
       onBlur={(event) => {
         save();
         if (isWindowLeft(event)) return;
-        passage.current = {};
+        passage.current = new Passage();
         onLeave();
       }}
       onKeyDown={(event) => {

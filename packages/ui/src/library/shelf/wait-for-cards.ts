@@ -3,19 +3,14 @@ import { useAppStore, useOutline, whenOpen, whenSetRead } from '../../frame/app/
 
 let latest: MouseEvent | undefined;
 
-/** The library while cards of it are still being read. */
-function beingRead() {
-  const { vault, localReadingDeferred } = useAppStore.getState();
-  return localReadingDeferred ? vault : useOutline.getState().outline;
-}
-
 /** The user's last click on the shelf happens when all of the library is there; one that opens a set waits only for that. */
 function defer(event: ReactMouseEvent): void {
-  const library = beingRead();
+  const { vault } = useAppStore.getState();
+  const library = vault ?? useOutline.getState().outline;
   const target = (event.target as Element).closest('button') ?? event.target;
   const { key = '' } = (target as HTMLElement).dataset;
   const isSet = event.type === 'click' && library?.sets.has(key) === true;
-  if (!library || (isSet && useAppStore.getState().vault && library.firstSets.has(key))) return;
+  if (!library || vault?.isRead(isSet ? key : undefined)) return;
   event.preventDefault();
   event.stopPropagation();
   const click = event.nativeEvent;
@@ -27,7 +22,6 @@ function defer(event: ReactMouseEvent): void {
 
 /** For what shows the shelf while its cards are still being read. */
 export function useWaitForCards() {
-  const opening = useOutline(({ outline }) => outline !== null);
-  const reading = useAppStore((app) => app.localReadingDeferred);
-  return { 'aria-busy': opening || reading || undefined, onClickCapture: defer, onContextMenuCapture: defer };
+  const isRead = useAppStore(({ vault }) => vault?.isRead() === true);
+  return { 'aria-busy': !isRead || undefined, onClickCapture: defer, onContextMenuCapture: defer };
 }

@@ -1,7 +1,7 @@
 import type { RemovedFile } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { useCallback, useEffect, useState } from 'react';
-import { cleanErrorText, loadDeferredLibrary, useAppStore } from '../../frame/app/index.ts';
+import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { type Removed, removedThings, replacedFiles } from './removed.ts';
 import { formatMoment, nameOfFile, nameOfSet } from './texts.ts';
 import { VersionsDialog } from './VersionsDialog.tsx';
@@ -52,7 +52,7 @@ export function RemovedBySync() {
   const read = useCallback(async () => {
     if (!vault || !sync?.removed) return;
     // A card that is still to be read would pass for deleted.
-    await loadDeferredLibrary();
+    await vault.read();
     const found = await sync.removed();
     setThings(await removedThings(vault, found));
     setFiles(found);

@@ -3,7 +3,7 @@ import type { ReviewAction } from '@lumivane/core/channels';
 import type { Card } from '@lumivane/core/formats';
 import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
 import { findNode, type UndoStep, type Vault } from '@lumivane/core/library';
-import { cleanErrorText, loadDeferredLibrary, nextNonce, useAppStore } from '../../../frame/app/index.ts';
+import { cleanErrorText, nextNonce, useAppStore } from '../../../frame/app/index.ts';
 import { patchSession, platform, sessionOf, splitKey, toastError, turns, useChatStore } from '../state/index.ts';
 import { onChatLoaded } from './hooks.ts';
 import { saveChat, saveChatSoon } from './save.ts';
@@ -26,16 +26,19 @@ export const proposalsSettled = async (key: string): Promise<void> => void (awai
 
 /** Removes the pictures that were cut out for proposals which are given up. */
 export function dropProposalPictures(proposals: readonly Proposal[]): void {
-  const { vault, localReadingDeferred } = useAppStore.getState();
-  // A card that is still to be read may show them.
-  if (!vault || localReadingDeferred) return;
+  const { vault } = useAppStore.getState();
+  if (!vault) return;
   for (const { change } of proposals) {
     if (change.kind !== 'add' && change.kind !== 'edit') continue;
     const { set, image = '' } = change.kind === 'add' ? change.card : change.after;
     const isCutOut = /^assets\/[\w-]+\.png$/.test(image) && (change.kind === 'add' || image !== change.before.image);
     const shows = (card: Card) =>
       card.set === set && [card, ...(card.parts ?? [])].some((piece) => piece.image === image);
-    if (isCutOut && !vault.allCards().some(shows)) vault.fs.remove(`${set}/${image}`).catch(() => {});
+    const remove = async () => {
+      await vault.read(set);
+      if (!vault.allCards().some(shows)) await vault.fs.remove(`${set}/${image}`);
+    };
+    if (isCutOut) remove().catch(() => {});
   }
 }
 
@@ -92,7 +95,7 @@ async function write(key: string, vault: Vault, reviewed: readonly Proposal[]): 
   const label = tx('AI：{length} 项改动', { length: reviewed.filter(({ selected }) => selected).length });
   const last = vault.lastChange;
   try {
-    await loadDeferredLibrary();
+    await vault.readOutline();
     if (!vault.sets.has(splitKey(key).collection)) throw new Error(tx('这个集合已经不在了'));
     const outcomes = await vault.edit(
       label,

@@ -1,8 +1,9 @@
 import { type MindMap, mapKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { setOf } from '@lumivane/core/library';
 import { BookOpen, ChevronDown, Library, Network } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
-import { nextNonce, setAppMode, useAppStore } from '../../../frame/app/index.ts';
+import { nextNonce, setAppMode, useAppStore, useRead } from '../../../frame/app/index.ts';
 import { IconButton, PaneWaiting, PopupMenu } from '../../../kit/controls/index.ts';
 import { MindMapView } from '../../../library/map/index.ts';
 import { type PaneTabProps, updatePaneTab } from '../../pane-tabs/index.ts';
@@ -119,11 +120,11 @@ function ShownMap({ tab, map, onPick }: Pick<PaneTabProps, 'tab'> & { map: MindM
 /** A map of the library, to be edited beside the chat; without one the list of maps. */
 export default function MapTab({ tab, chatKey }: PaneTabProps) {
   const map = useAppStore(({ vault }) => vault?.map(tab.arg ?? ''));
-  const deferred = useAppStore((state) => state.localReadingDeferred);
+  const isRead = useRead(tab.arg && setOf(tab.arg));
   const pick = (picked: MindMap) => {
     showMapInLibrary(picked.set, mapKey(picked));
     updatePaneTab(chatKey, tab.id, { arg: mapKey(picked) });
   };
-  if (deferred) return <PaneWaiting />;
+  if (!isRead) return <PaneWaiting />;
   return map ? <ShownMap tab={tab} map={map} onPick={pick} /> : <MapChooser onPick={pick} />;
 }

@@ -19,9 +19,9 @@ export function mapName(key: string | undefined): string | undefined {
 
 /** Opens a map by its key or by the id of one of its nodes; for any other target the user chooses. */
 export function openMapInPane(target?: string, options: OpenOptions = {}): PaneTab | undefined {
-  const { vault, localReadingDeferred } = useAppStore.getState();
-  if (target && (localReadingDeferred || vault?.map(target)))
-    return openPaneTab({ kind: 'nodes', arg: target, ...options });
+  const { vault } = useAppStore.getState();
+  // Of the two, only a map's key has the name of its set.
+  if (target?.includes('/')) return openPaneTab({ kind: 'nodes', arg: target, ...options });
   const holder = target ? vault?.allMaps().find((map) => findNode(map, target)) : undefined;
   return openPaneTab({ kind: 'nodes', ...(holder && { arg: mapKey(holder), target }), ...options });
 }

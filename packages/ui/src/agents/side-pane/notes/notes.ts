@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { baseName, nameWithEnding, noteHistoryFolder, type Vault } from '@lumivane/core/library';
 import { create } from 'zustand';
-import { knowsSets, useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore } from '../../../frame/app/index.ts';
 import { sessionOf } from '../../chat/index.ts';
 import { chatNotesSet, libraryArg, parseLibraryArg } from '../../pane-tabs/index.ts';
 import { forgetDraft, openDraft } from './drafts.ts';
@@ -32,12 +32,8 @@ export const headingOf = (text: string): string | undefined =>
 /** A note with unsaved words exists, also when its file was deleted meanwhile. */
 export function noteExists(ref: string): boolean {
   const vault = openVault();
-  if (!vault || !knowsSets(vault)) return true;
-  const place = parseLibraryArg(ref);
-  if (!place) return false;
-  return (
-    vault.sets.get(place.set)?.sources.some(({ path }) => path === place.path) || openDraft(vault, ref)?.saved === false
-  );
+  if (!vault) return true;
+  return parseLibraryArg(ref) !== undefined && (!vault.lacks(ref) || openDraft(vault, ref)?.saved === false);
 }
 
 /** The reference of a note that this window has renamed or moved to another folder. */

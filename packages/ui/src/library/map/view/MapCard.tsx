@@ -1,5 +1,5 @@
 import { type Card, cardKey, cardPath } from '@lumivane/core/formats';
-import { baseName, parentOf } from '@lumivane/core/library';
+import { baseName, Passage, parentOf } from '@lumivane/core/library';
 import { memo, useCallback, useLayoutEffect, useRef } from 'react';
 import { useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { CARD_COLORS } from '../../../kit/appearance/index.ts';
@@ -120,7 +120,7 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined;
   };
   const endTitle = (title: string | null) => {
     if (title !== null) saveTitle(title);
-    passage.current = {};
+    passage.current = new Passage();
     giveFocusBack();
     const { editing, patch } = useAppStore.getState();
     if (editing === id) patch({ editing: null });

@@ -5,7 +5,7 @@ import { type SearchMode, wordPattern } from '@lumivane/core/semantic';
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { loadDeferredLibrary, openSettings, useAppStore } from '../../../frame/app/index.ts';
+import { openSettings, useAppStore, useRead } from '../../../frame/app/index.ts';
 import { isComposing, Segments, swallowNextClick, useFocusInside, useLayer } from '../../../kit/controls/index.ts';
 import { preference } from '../../../kit/preferences/index.ts';
 import { matchShortcut } from '../../../kit/shortcuts/index.ts';
@@ -86,8 +86,7 @@ export default function SearchBox() {
     rows.findIndex(({ id }) => id === chosen),
   );
   const isCurrent = found.query === query;
-  const deferred = useAppStore((app) => app.localReadingDeferred);
-  const partial = deferred || answer?.partial === true;
+  const partial = !useRead() || answer?.partial === true;
   const isFinal = isCurrent && !found.more && !partial;
 
   useLayoutEffect(() => {
@@ -97,7 +96,6 @@ export default function SearchBox() {
     typed.isEarly = false;
     semantic?.warm().catch(() => {});
   }, [semantic, input]);
-  useEffect(() => void loadDeferredLibrary().catch(() => {}), []);
   useEffect(() => {
     if (!entered || !isCurrent) return;
     rows[at]?.open();

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { deleteNode, type EditOverlay, findNode, moveNode } from '@lumivane/core/library';
+import { deleteNode, type EditOverlay, findNode, moveNode, type Passage } from '@lumivane/core/library';
 import { editOptimistically, useAppStore } from '../../../frame/app/index.ts';
 import { addTopicCard, saveCardTitle } from '../../cards/index.ts';
 import type { Line } from './lines.ts';
@@ -16,7 +16,7 @@ export function editTitle(line: Line | null): void {
   useAppStore.getState().patch({ editing: line?.node.node ?? null });
 }
 
-export function saveTitle({ node }: Line, title: string, passage: object): void {
+export function saveTitle({ node }: Line, title: string, passage: Passage): void {
   saveCardTitle(node.card, title, passage);
 }
 

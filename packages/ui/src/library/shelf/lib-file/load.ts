@@ -1,7 +1,7 @@
 import { LIB_FILE, parseLib } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
-import { loadDeferredLibrary, useAppStore, whenOpen } from '../../../frame/app/index.ts';
+import { useAppStore, whenOpen } from '../../../frame/app/index.ts';
 import { dropSetDeletions } from '../set-deletions.ts';
 import { useShelfStore } from '../shelf-store.ts';
 import { held, holdVault } from './held.ts';
@@ -34,7 +34,7 @@ async function readLibFile(vault: Vault): Promise<string | null> {
 async function migrate(vault: Vault, text: string | null): Promise<void> {
   const isDue = text !== null && parseLib(text).groups.length > 0;
   if (!isDue || held.vault !== vault || held.migration || useAppStore.getState().platform?.shell !== 'desktop') return;
-  const migration = loadDeferredLibrary().then(() => migrateGroupsToSets(vault, text));
+  const migration = vault.read().then(() => migrateGroupsToSets(vault, text));
   held.migration = migration;
   try {
     await migration;

@@ -38,8 +38,8 @@ function shelfAt(vault: Vault, rev: number, data: LibDoc): Shelf {
 
 /** The shelf as it stands now, outside of components; null until the whole library is open. */
 export function currentShelf(): Shelf | null {
-  const { vault, localReadingDeferred } = useAppStore.getState();
-  return vault && !localReadingDeferred ? shelfAt(vault, vault.rev, useShelfStore.getState().data) : null;
+  const { vault } = useAppStore.getState();
+  return vault?.isRead() ? shelfAt(vault, vault.rev, useShelfStore.getState().data) : null;
 }
 
 export function useShelf(): Shelf | null {

@@ -1,0 +1,97 @@
+import type { Card, MindMap } from '../formats/index.ts';
+import { dropLinks } from './card-edits.ts';
+import { NotReadError } from './errors.ts';
+import { EditOverlay } from './overlay.ts';
+import { setOf } from './paths.ts';
+import type { VaultPatch } from './types.ts';
+import type { Vault } from './vault.ts';
+import { type Written, writePatches } from './writing.ts';
+
+/** The library while some of its sets have yet to be read: whatever asks for one of these ends. */
+class PartialLibrary extends EditOverlay {
+  /** What was asked for, also by a mutator that has caught the error. */
+  lacking: NotReadError | undefined;
+  private readonly vault: Vault;
+
+  constructor(vault: Vault) {
+    super(vault);
+    this.vault = vault;
+  }
+
+  override card(key: string): Card | undefined {
+    const card = super.card(key);
+    if (!card && !this.cards.has(key)) this.need(setOf(key));
+    return card;
+  }
+
+  override map(key: string): MindMap | undefined {
+    const map = super.map(key);
+    if (!map && !this.maps.has(key)) this.needMaps(setOf(key));
+    return map;
+  }
+
+  override allCards(): never {
+    return this.end();
+  }
+
+  override allMaps(): MindMap[] {
+    this.needMaps();
+    return super.allMaps();
+  }
+
+  /** Maps of any set may show the card. */
+  override deleteCard(key: string): void {
+    this.needMaps();
+    this.card(key);
+    super.deleteCard(key);
+  }
+
+  override toPatches(): VaultPatch[] {
+    const patches = super.toPatches();
+    for (const { key } of patches) this.need(setOf(key));
+    return patches;
+  }
+
+  private need(set: string): void {
+    if (!this.vault.isRead(set)) this.end(set);
+  }
+
+  private needMaps(set?: string): void {
+    if (!this.vault.reading.hasMaps && !this.vault.isRead(set)) this.end(set);
+  }
+
+  private end(set?: string): never {
+    this.lacking ??= new NotReadError(set);
+    throw this.lacking;
+  }
+}
+
+/** What the mutator would change. Fails with a `NotReadError` where it needs more of the library than has been read. */
+export function plan<Result>(
+  vault: Vault,
+  mutate: (overlay: EditOverlay) => Result,
+): { result: Result; patches: VaultPatch[] } {
+  const partial = vault.isRead() ? undefined : new PartialLibrary(vault);
+  const overlay = partial ?? new EditOverlay(vault);
+  try {
+    const planned = { result: mutate(overlay), patches: overlay.toPatches() };
+    if (!partial?.lacking) return planned;
+  } catch (error) {
+    if (!partial?.lacking) throw error;
+  }
+  throw partial.lacking;
+}
+
+/** Takes the links away that cards which were read later have to those that were deleted meanwhile. */
+export async function dropLateLinks(vault: Vault): Promise<void> {
+  for (const step of vault.undoStack) {
+    const deleted = step.patches.flatMap(({ kind, key, after }) => (kind === 'card' && !after ? key : []));
+    const gone = new Set(deleted.filter((key) => !vault.cards.has(key)));
+    if (gone.size === 0) continue;
+    const overlay = new EditOverlay(vault);
+    dropLinks(overlay, gone);
+    const written: Written = new Map();
+    await writePatches(vault, overlay.toPatches(), { written }).catch(() => {});
+    step.patches.push(...written.keys());
+  }
+}

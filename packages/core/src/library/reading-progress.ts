@@ -1,0 +1,85 @@
+import { load, loadCards } from './loading.ts';
+import type { Vault } from './vault.ts';
+
+interface Steps {
+  /** The sets and the names of their sources are there. */
+  outline: PromiseWithResolvers<void>;
+  /** So are all maps, which tell what each card is for. */
+  maps: PromiseWithResolvers<void>;
+  whole: Promise<void>;
+}
+
+/** Reads the library once, however many wait for it, and first what somebody waits for. */
+export class ReadingProgress {
+  /** Those that are there while others may still be read. */
+  readonly sets = new Set<string>();
+  isWhole = false;
+  hasOutline = false;
+  hasMaps = false;
+  /** The reading of the rest goes on when it resolves. */
+  pause: Promise<void> | undefined;
+  private readonly vault: Vault;
+  private readonly finish: (since: number) => Promise<void>;
+  private steps: Steps | undefined;
+
+  /** `finish` is called when all has been read. */
+  constructor(vault: Vault, finish: (since: number) => Promise<void>) {
+    this.vault = vault;
+    this.finish = finish;
+  }
+
+  get hasBegun(): boolean {
+    return this.steps !== undefined;
+  }
+
+  /** Reads it again when that is done. */
+  load(outlined?: () => Promise<unknown>): Promise<void> {
+    if (this.isWhole) this.steps = undefined;
+    return this.begin(outlined).whole;
+  }
+
+  /** After a failure, whoever asks next has it tried again. */
+  begin(outlined: () => Promise<unknown> = async () => {}): Steps {
+    if (this.steps) return this.steps;
+    const outline = Promise.withResolvers<void>();
+    const maps = Promise.withResolvers<void>();
+    const whole = this.readAll(outline, maps, outlined);
+    this.steps = { outline, maps, whole };
+    whole.catch((error) => {
+      this.steps = undefined;
+      outline.reject(error);
+      maps.reject(error);
+    });
+    for (const { promise } of [outline, maps]) promise.catch(() => {});
+    return this.steps;
+  }
+
+  private async readAll(outline: Steps['outline'], maps: Steps['maps'], outlined: () => Promise<unknown>) {
+    const start = Date.now();
+    const tellOutline = async () => {
+      this.hasOutline = true;
+      this.vault.announce();
+      outline.resolve();
+      await outlined();
+    };
+    const tellMaps = () => {
+      this.hasMaps = true;
+      maps.resolve();
+    };
+    await load(this.vault, tellOutline, tellMaps);
+    await this.finish(start);
+  }
+
+  /** Resolves when all maps are there, and the set's cards. These are read before those of others. */
+  async readSet(set: string): Promise<void> {
+    if (this.isWhole) return;
+    const { maps, whole } = this.begin();
+    await maps.promise;
+    // Another window may just have made it.
+    if (!this.vault.sets.has(set)) return whole;
+    if (this.isWhole || this.sets.has(set)) return;
+    await loadCards(this.vault, set);
+    this.sets.add(set);
+    this.vault.announce();
+  }
+}
