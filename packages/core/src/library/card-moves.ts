@@ -3,13 +3,13 @@ import { tx } from '../i18n/index.ts';
 import { withMovedSources } from './citations.ts';
 import { VaultError } from './errors.ts';
 import { record, revert } from './history.ts';
+import type { LibraryState } from './library-state.ts';
 import { cardsShown, changeNodes } from './map-tree.ts';
 import { EditOverlay } from './overlay.ts';
 import { baseName, parentOf } from './paths.ts';
 import { bringPictures } from './pictures.ts';
 import { isGone, isThere } from './reading.ts';
 import type { UndoStep, VaultPatch } from './types.ts';
-import type { Vault } from './vault.ts';
 import { writePatches } from './writing.ts';
 
 /** Where cards went, by their former keys. */
@@ -17,7 +17,7 @@ export type MovedCards = ReadonlyMap<string, string>;
 
 /** What else belongs to cards that go from one set to another, as changes of the library's files. */
 export type Companions = (
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   target: string,
   moved: { cards: MovedCards; sources: ReadonlyMap<string, string> },
@@ -44,7 +44,7 @@ export function renameCards(overlay: EditOverlay, moved: MovedCards): void {
 }
 
 /** Gives cards another set, each as `cards` has it there by its former key. Maps go on showing them. */
-function placeCards(vault: Vault, overlay: EditOverlay, cards: ReadonlyMap<string, Card>): MovedCards {
+function placeCards(vault: LibraryState, overlay: EditOverlay, cards: ReadonlyMap<string, Card>): MovedCards {
   const moved = new Map<string, string>();
   for (const [former, card] of cards) {
     const there = overlay.card(cardKey(card));
@@ -56,14 +56,14 @@ function placeCards(vault: Vault, overlay: EditOverlay, cards: ReadonlyMap<strin
     moved.set(former, cardKey(placed));
   }
   renameCards(overlay, moved);
-  for (const [from, to] of moved) vault.noteMovedCard(from, to);
+  for (const [from, to] of moved) vault.whereabouts.noteCard(from, to);
   return moved;
 }
 
 const piecesOf = (card: Card): (Card | CardPart)[] => [card, ...(card.parts ?? [])];
 
 /** The cards of a set that were cut from this source and from no other. */
-const cardsOf = (vault: Vault, set: string, source: string): Card[] =>
+const cardsOf = (vault: LibraryState, set: string, source: string): Card[] =>
   [...vault.cards.values()].filter((card) => {
     const cited = card.set === set ? piecesOf(card).flatMap((piece) => piece.source ?? []) : [];
     return cited.length > 0 && cited.every((path) => path === source);
@@ -71,7 +71,7 @@ const cardsOf = (vault: Vault, set: string, source: string): Card[] =>
 
 /** Each card as it is in the other set, with its pictures there. `copy` is what lies there of it already. */
 export async function cardsThere(
-  vault: Vault,
+  vault: LibraryState,
   cards: readonly Card[],
   target: string,
   sources: ReadonlyMap<string, string> = new Map(),
@@ -86,7 +86,7 @@ export async function cardsThere(
 }
 
 /** What others have written in the cards that this window has yet to hear of. */
-export const lookAtCards = (vault: Vault, cards: readonly Card[]): Promise<void> =>
+export const lookAtCards = (vault: LibraryState, cards: readonly Card[]): Promise<void> =>
   vault.reloadPaths(cards.map(cardPath));
 
 interface Place {
@@ -98,7 +98,7 @@ interface Place {
  * What changes with a source that goes to another set. Cards that were cut from it alone go along. One that was also cut
  * from others stays with them, and remembers where its first piece came from.
  */
-export async function cardsFollowing(vault: Vault, from: Place, to: Place): Promise<VaultPatch[]> {
+export async function cardsFollowing(vault: LibraryState, from: Place, to: Place): Promise<VaultPatch[]> {
   await lookAtCards(vault, cardsOf(vault, from.set, from.path));
   const own = cardsOf(vault, from.set, from.path);
   const sources = new Map([[from.path, to.path]]);
@@ -121,16 +121,16 @@ function placeOf(file: string): Place {
 }
 
 /** For the trash, which may be empty, and tells no less then. */
-const isMissing = async (vault: Vault, path: string): Promise<boolean> => !(await isThere(vault.fs, path));
+const isMissing = async (vault: LibraryState, path: string): Promise<boolean> => !(await isThere(vault.fs, path));
 
 /**
  * Undo or redo, with the cards that others have cut since then from a source that moves. Where others have moved it on, it
  * stays there with its cards.
  */
-export async function revertWithCards(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
+export async function revertWithCards(vault: LibraryState, redo: boolean): Promise<UndoStep | undefined> {
   const next = (redo ? vault.redoStack : vault.undoStack).at(-1);
   // One that has failed on the way may have moved the source already.
-  for (const { kind, key, before, after } of (next && !vault.halfway.has(next) && next.patches) || []) {
+  for (const { kind, key, before, after } of (next && !vault.steps.halfway.has(next) && next.patches) || []) {
     const path = kind === 'move' ? ((redo ? before : after) as string) : key;
     // What was written in a deleted source is undone in the trash, until that is emptied.
     const isTrashed = path.startsWith('.trash/');
@@ -158,7 +158,7 @@ const companions = new Set<Companions>();
 export const registerCompanions = (find: Companions): unknown => companions.add(find);
 
 export async function companionsOf(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   target: string,
   cards: MovedCards,
@@ -169,7 +169,7 @@ export async function companionsOf(
 }
 
 /** Whether the card can leave its set: nothing there shows it any more, and its source doesn't lie there. */
-const canLeave = (vault: Vault, card: Card): boolean =>
+const canLeave = (vault: LibraryState, card: Card): boolean =>
   !piecesOf(card).some(({ source }) => source) &&
   !vault.allMaps().some((map) => map.set === card.set && cardsShown(map).has(cardKey(card)));
 
@@ -177,7 +177,12 @@ const canLeave = (vault: Vault, card: Card): boolean =>
  * Cards that have found a place in a map of another set belong to that one from now on, unless their own set still needs
  * them. This joins the step `after` which they came there.
  */
-export async function adoptCards(vault: Vault, keys: Iterable<string>, target: string, after: UndoStep): Promise<void> {
+export async function adoptCards(
+  vault: LibraryState,
+  keys: Iterable<string>,
+  target: string,
+  after: UndoStep,
+): Promise<void> {
   const strays = () =>
     [...keys].flatMap((key) => {
       const card = vault.cards.get(key);

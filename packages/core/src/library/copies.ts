@@ -1,7 +1,7 @@
 import { annotatedName, isAnnotationPath } from './annotations.ts';
 import { itemAt } from './items.ts';
+import type { LibraryState } from './library-state.ts';
 import { joinPath } from './paths.ts';
-import type { Vault } from './vault.ts';
 
 /** A file that lies beside another one as a further version of it, as programs leave them that synchronise folders. */
 export interface FileCopy {
@@ -44,8 +44,8 @@ export function copiesAmong(folder: string, names: readonly string[]): FileCopy[
 }
 
 /** A copied card that a map shows has become one of its own. */
-export function copiesIn(vault: Vault): FileCopy[] {
-  const items = [...vault.copyOf].flatMap(([path, of]) => {
+export function copiesIn(vault: LibraryState): FileCopy[] {
+  const items = [...vault.files.copyOf].flatMap(([path, of]) => {
     const [copy, original] = [itemAt(path)!, itemAt(of)];
     const isThere = original && (original.kind === 'card' ? vault.cards : vault.maps).has(original.key);
     return isThere && !vault.referenced().has(copy.key) ? [{ path, of }] : [];

@@ -1,5 +1,6 @@
 import { type Card, parseJson, type SetMeta } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
+import type { LibraryState } from './library-state.ts';
 import { moveSourceFile } from './moving.ts';
 import { joinPath } from './paths.ts';
 import { isGone, TRIES, writeOver } from './reading.ts';
@@ -8,7 +9,7 @@ import { addEntries, dropEntry, inSources, needSet } from './source-list.ts';
 import { sourceAt } from './source-scan.ts';
 import { followInHistory } from './steps-aside.ts';
 import type { SourceEntry, VaultPatch } from './types.ts';
-import type { Vault } from './vault.ts';
+import type { Seat } from './whereabouts.ts';
 
 type Crossing = Extract<VaultPatch, { kind: 'move' }>;
 export type CardPatch = Extract<VaultPatch, { kind: 'card' }>;
@@ -22,37 +23,26 @@ export interface CardMove {
   now: string;
 }
 
-/** What a set says of a source, and says again when the source comes back. */
-export interface Seat {
-  added?: string;
-  /** Who brought it, if not the user. */
-  maker?: string;
-  /** Among the sources whose order the user has chosen; -1 for none. */
-  index: number;
-}
-
 function entryOf(file: string): SourceEntry {
   const end = file.indexOf('/');
   return sourceAt(file.slice(0, end), file.slice(end + 1)) as SourceEntry;
 }
 
 /** What is still written to a source that has moved, or to its annotations, and the steps of the history follow it. */
-export function followSource(vault: Vault, from: string, to: string): void {
+export function followSource(vault: LibraryState, from: string, to: string): void {
   followFile(vault, from, to);
   followFile(vault, annotationPath(from), annotationPath(to));
   followInHistory(vault, from, to);
-  for (const moved of vault.onSourceMoved) moved(from, to);
+  for (const moved of vault.whereabouts.onSourceMoved) moved(from, to);
 }
 
-function followFile(vault: Vault, from: string, to: string): void {
-  vault.movedSources.delete(to);
-  vault.movedSources.set(from, to);
-  const version = vault.sourceVersions.get(from);
-  if (version !== undefined) vault.sourceVersions.set(to, version);
+function followFile(vault: LibraryState, from: string, to: string): void {
+  vault.whereabouts.noteSource(from, to);
+  vault.carrySourceVersion(from, to);
 }
 
 /** Lists a source whose file has moved to another set in that one. */
-export function followToSet(vault: Vault, source: SourceEntry, arrived: SourceEntry): void {
+export function followToSet(vault: LibraryState, source: SourceEntry, arrived: SourceEntry): void {
   dropEntry(vault, source);
   addEntries(vault, arrived.set, [arrived]);
   followSource(vault, joinPath(source.set, source.path), joinPath(arrived.set, arrived.path));
@@ -83,7 +73,7 @@ function withSource(meta: SetMeta, name: string, { added, index, maker }: Seat):
 }
 
 /** Moves a source's file to another set. One that others have deleted meanwhile stays gone. */
-export async function crossOver(vault: Vault, { before, after }: Crossing): Promise<void> {
+export async function crossOver(vault: LibraryState, { before, after }: Crossing): Promise<void> {
   const [from, to] = [before as string, after as string];
   const [source, arrived] = [entryOf(from), entryOf(to)];
   await inSources(vault, source.set, () =>
@@ -93,13 +83,13 @@ export async function crossOver(vault: Vault, { before, after }: Crossing): Prom
       const { sourceAdded, sourceOrder, agentSources } = needSet(vault, source.set).meta;
       const added = sourceAdded?.[source.name];
       const maker = agentSources?.[added ?? ''];
-      const seat = { index: -1, ...vault.leftSeats.get(to), maker };
+      const seat = { index: -1, ...vault.whereabouts.seatAt(to), maker };
       const sitDown = () => changeMeta(vault, arrived.set, (meta) => withSource(meta, arrived.name, seat));
       // What an agent has brought must never be there without that mark.
       if (maker !== undefined) await sitDown();
       await moveSourceFile(vault.fs, from, to);
       followToSet(vault, source, arrived);
-      vault.leftSeats.set(from, { added, index: sourceOrder?.indexOf(source.name) ?? -1 });
+      vault.whereabouts.noteSeat(from, { added, index: sourceOrder?.indexOf(source.name) ?? -1 });
       await changeMeta(vault, source.set, (meta) => withoutSource(meta, source.name));
       // That is worth no error: the file is there by now.
       if (maker === undefined) await sitDown().catch(() => {});
@@ -109,20 +99,20 @@ export async function crossOver(vault: Vault, { before, after }: Crossing): Prom
 }
 
 /** For cards that these patches move to another set: what takes each away, by the key that it gets. */
-export function departuresOf(vault: Vault, patches: readonly VaultPatch[]): Map<string, CardPatch> {
+export function departuresOf(vault: LibraryState, patches: readonly VaultPatch[]): Map<string, CardPatch> {
   const leaving = patches.filter((patch) => patch.kind === 'card' && patch.before && !patch.after) as CardPatch[];
   const departures = new Map<string, CardPatch>();
   if (leaving.length === 0) return departures;
   const byKey = new Map(leaving.map((patch) => [patch.key, patch]));
-  const byNewKey = new Map(leaving.map((patch) => [vault.movedCards.get(patch.key), patch]));
+  const byNewKey = new Map(leaving.map((patch) => [vault.whereabouts.otherKey(patch.key), patch]));
   for (const { kind, key, before } of patches) {
-    const found = byNewKey.get(key) ?? byKey.get(vault.movedCards.get(key) ?? '');
+    const found = byNewKey.get(key) ?? byKey.get(vault.whereabouts.otherKey(key) ?? '');
     if (kind === 'card' && !before && found) departures.set(key, found);
   }
   return departures;
 }
 
-async function changeJournal(vault: Vault, set: string, change: (moves: unknown[]) => unknown[]): Promise<void> {
+async function changeJournal(vault: LibraryState, set: string, change: (moves: unknown[]) => unknown[]): Promise<void> {
   const file = joinPath(set, MOVES_FILE);
   for (let tries = 1; ; tries++) {
     const text = await vault.readText(file);
@@ -138,20 +128,24 @@ export function movesIn(journal: string | null): unknown[] {
 }
 
 /** Lists moves in the set's journal, where another window may have some too, until the result is called. */
-export async function noteMoves(vault: Vault, set: string, own: readonly unknown[]): Promise<() => Promise<void>> {
+export async function noteMoves(
+  vault: LibraryState,
+  set: string,
+  own: readonly unknown[],
+): Promise<() => Promise<void>> {
   await changeJournal(vault, set, (moves) => [...moves, ...own]);
   return () => dropMoves(vault, set, own);
 }
 
 /** One that stays does no harm: its moves are found done. */
-export async function dropMoves(vault: Vault, set: string, done: readonly unknown[]): Promise<void> {
+export async function dropMoves(vault: LibraryState, set: string, done: readonly unknown[]): Promise<void> {
   const texts = new Set(done.map((move) => JSON.stringify(move)));
   const isUnderWay = (move: unknown) => !texts.has(JSON.stringify(move));
   await changeJournal(vault, set, (moves) => moves.filter(isUnderWay)).catch(() => {});
 }
 
 /** Before a source or cards leave their set. After a crash the next start finishes that, unless the result was called. */
-export async function noteCrossing(vault: Vault, patches: readonly VaultPatch[]): Promise<() => Promise<void>> {
+export async function noteCrossing(vault: LibraryState, patches: readonly VaultPatch[]): Promise<() => Promise<void>> {
   const moves = new Map<string, unknown[]>();
   const note = (set: string, move: unknown) => moves.set(set, [...(moves.get(set) ?? []), move]);
   for (const { kind, before, after } of patches) {

@@ -2,11 +2,11 @@ import type { Card } from '../formats/index.ts';
 import { cardsThere, companionsOf, lookAtCards, renameCards, withLinksTo } from './card-moves.ts';
 import type { CardMove } from './crossing.ts';
 import { itemOf } from './items.ts';
+import type { LibraryState } from './library-state.ts';
 import { mergeFields } from './merge-fields.ts';
 import { EditOverlay } from './overlay.ts';
 import { setOf } from './paths.ts';
 import { isUnreadSet } from './set-meta.ts';
-import type { Vault } from './vault.ts';
 import { writePatches } from './writing.ts';
 
 /** Whether these are one card, whatever was written in either since it was copied. */
@@ -16,7 +16,7 @@ const areCopies = (one: Card, other: Card): boolean =>
   (one.id === other.id || (one.title === other.title && one.excerpt === other.excerpt));
 
 /** The moves that have to wait: nobody can tell now what these cards say, or if they are there. */
-async function findUnread(vault: Vault, set: string, moves: readonly CardMove[]): Promise<CardMove[]> {
+async function findUnread(vault: LibraryState, set: string, moves: readonly CardMove[]): Promise<CardMove[]> {
   const away = new Set<string>();
   for (const target of new Set(moves.map(({ now }) => setOf(now))))
     if (await isUnreadSet(vault, target)) away.add(target);
@@ -28,7 +28,7 @@ async function findUnread(vault: Vault, set: string, moves: readonly CardMove[])
 }
 
 /** For cards that were on their way from the set: by the key that each gives up, or never got, the one that it has. */
-function presentKeys(vault: Vault, moves: readonly CardMove[], set: string): Map<string, string> {
+function presentKeys(vault: LibraryState, moves: readonly CardMove[], set: string): Map<string, string> {
   const present = new Map<string, string>();
   for (const { card, now } of moves) {
     const former = `${set}/${card}`;
@@ -46,7 +46,7 @@ function presentKeys(vault: Vault, moves: readonly CardMove[], set: string): Map
  * along with them. Gives the moves that have to wait.
  */
 export async function joinCutOffCards(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   listed: readonly CardMove[],
   sources: ReadonlyMap<string, string>,
@@ -71,7 +71,7 @@ export async function joinCutOffCards(
     const [older, newer] = isNewer ? [there, copy] : [copy, there];
     overlay.putCard(mergeFields<Partial<Card>>({}, older, newer) as Card);
     overlay.deleteCard(former);
-    vault.noteMovedCard(former, now);
+    vault.whereabouts.noteCard(former, now);
   }
   renameCards(overlay, present);
   const patches = overlay.toPatches();

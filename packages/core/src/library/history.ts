@@ -2,6 +2,7 @@ import { type Card, cardPath, type MindMap } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { type CardPatch, departuresOf } from './crossing.ts';
 import { VaultError } from './errors.ts';
+import type { LibraryState } from './library-state.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMapEdits } from './merge-maps.ts';
 import type { EditOverlay } from './overlay.ts';
@@ -11,22 +12,16 @@ import { baseName, setOf } from './paths.ts';
 import { withoutLostEdits } from './steps-aside.ts';
 import type { Origin, UndoStep, VaultPatch } from './types.ts';
 import { nameOf, requireNone, requireSeen, sourceLabel } from './unseen.ts';
-import type { Vault } from './vault.ts';
 import { turned, type Written, writePatches } from './writing.ts';
 
-const MOST_STEPS = 500;
-
-/** Puts a step that is on disk on top of the history, and lets go of the oldest when there are too many. */
-export function pushStep(vault: Vault, step: UndoStep, written: Written = new Map()): void {
-  if (vault.undoStack.at(-1) !== step) vault.undoStack.push(step);
-  stamp(vault, step, written);
-  vault.redoStack.length = 0;
-  for (const { redo } of vault.stepsAside) redo.length = 0;
-  vault.undoStack.splice(0, vault.undoStack.length - MOST_STEPS);
+/** Puts a step that is on disk on top of the history. */
+export function pushStep(vault: LibraryState, step: UndoStep, written: Written = new Map()): void {
+  vault.steps.push(step, vault.nextSeq());
+  touchLater(vault, written);
 }
 
 export async function edit<Result>(
-  vault: Vault,
+  vault: LibraryState,
   label: string,
   mutate: (overlay: EditOverlay) => Result,
   origin: Origin,
@@ -39,7 +34,11 @@ export async function edit<Result>(
 }
 
 /** Writes the step's patches and puts it on top of the history, or into the step there when that may take it in. */
-export async function record(vault: Vault, { label, origin, patches }: UndoStep, mergeWith?: Joining): Promise<void> {
+export async function record(
+  vault: LibraryState,
+  { label, origin, patches }: UndoStep,
+  mergeWith?: Joining,
+): Promise<void> {
   if (patches.length === 0) return;
   const previous = vault.undoStack.at(-1);
   const passage = mergeWith instanceof Passage ? mergeWith : undefined;
@@ -61,18 +60,16 @@ export async function record(vault: Vault, { label, origin, patches }: UndoStep,
   }
 }
 
-/** Notes when the step was written; what others changed after its own write but before the last one is newer. */
-function stamp(vault: Vault, step: UndoStep, written: Written): void {
-  vault.stepAt.set(step, vault.nextSeq());
+/** What others changed after its own write, but before the last one of its step, is newer than that. */
+function touchLater(vault: LibraryState, written: Written): void {
   for (const [{ key }, seq] of written) if ((vault.touchedAt.get(key) ?? 0) > seq) vault.touch(key);
 }
 
 type ItemPatch = Extract<VaultPatch, { kind: 'card' | 'map' }>;
 
 /** Takes the next step back, or does it again, and moves it onto the other stack. */
-export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
-  const [from, to] = redo ? [vault.redoStack, vault.undoStack] : [vault.undoStack, vault.redoStack];
-  const step = from.at(-1);
+export async function revert(vault: LibraryState, redo: boolean): Promise<UndoStep | undefined> {
+  const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
   if (!step) return undefined;
   const asked = withoutLostEdits(vault, redo ? step.patches.map((patch) => ({ ...patch })) : turned(step.patches));
   const seen = vault.seq;
@@ -80,8 +77,7 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   const lost = asked.find((patch) => isOfSet(patch) && patch.after && !vault.sets.has(setOf(patch.key)));
   if (lost) {
     // Others have deleted the set. What is written there would be in no collection.
-    from.pop();
-    vault.announce();
+    vault.skipStep(redo);
     throw new VaultError(tx('集合不存在：{set}', { set: setOf(lost.key) }));
   }
   const departures = departuresOf(vault, asked);
@@ -100,22 +96,20 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
     // The step stays where it is, with what is left of it; the next try goes on from there.
     const left = asked.filter((_, at) => !written.has(patches[at] as VaultPatch));
     step.patches = redo ? left : turned(left);
-    vault.halfway.set(step, [...(vault.halfway.get(step) ?? []), ...written.keys()]);
+    vault.steps.noteHalfway(step, written.keys());
     vault.announce();
     throw error;
   }
-  const done = [...(vault.halfway.get(step) ?? []), ...written.keys()];
+  const done = [...(vault.steps.halfway.get(step) ?? []), ...written.keys()];
   step.patches = redo ? done : turned(done);
-  vault.halfway.delete(step);
-  from.pop();
-  to.push(step);
-  stamp(vault, step, written);
+  vault.steps.turnOver(redo, vault.nextSeq());
+  touchLater(vault, written);
   vault.announce();
   return step;
 }
 
 /** What was done to a card that has gone to another set since then is done to it there. */
-function afterCard(vault: Vault, patch: ItemPatch): ItemPatch {
+function afterCard(vault: LibraryState, patch: ItemPatch): ItemPatch {
   if (patch.kind !== 'card' || !patch.before || vault.cards.has(patch.key)) return patch;
   const key = vault.presentCard(patch.key);
   const card = vault.cards.get(key);
@@ -128,7 +122,7 @@ function afterCard(vault: Vault, patch: ItemPatch): ItemPatch {
  * another set, the words that were written since.
  */
 function fromNow(
-  vault: Vault,
+  vault: LibraryState,
   patches: readonly VaultPatch[],
   undoing: boolean,
   { departures, since }: { departures: ReadonlyMap<string, CardPatch>; since: number },
@@ -165,7 +159,7 @@ function fromNow(
 }
 
 /** Names what the next step would overwrite although it was changed elsewhere since. */
-export function conflictsOf(vault: Vault, redo: boolean): string[] {
+export function conflictsOf(vault: LibraryState, redo: boolean): string[] {
   const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
   if (!step) return [];
   if (step.renamed && baseName(step.renamed.file) !== step.renamed.name) return [sourceLabel(step.renamed.file)];
@@ -183,7 +177,10 @@ export function conflictsOf(vault: Vault, redo: boolean): string[] {
 }
 
 /** What a step was about, for whoever doesn't see it: a card before all else, and the set. */
-export function subjectOf(vault: Vault, { patches, renamed }: UndoStep): { name: string; set: string } | undefined {
+export function subjectOf(
+  vault: LibraryState,
+  { patches, renamed }: UndoStep,
+): { name: string; set: string } | undefined {
   if (renamed) return { name: sourceLabel(renamed.file), set: setOf(renamed.file) };
   const patch = patches.find(({ kind }) => kind === 'card') ?? patches[0];
   return patch && { name: nameOf(vault, patch), set: setOf(patch.key) };

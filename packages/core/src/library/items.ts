@@ -12,11 +12,11 @@ import {
   parseSetMeta,
   rewriteCard,
 } from '../formats/index.ts';
+import type { LibraryState } from './library-state.ts';
 import { cardsShown, withNodesOf } from './map-tree.ts';
 import { baseName, parentOf, setOf } from './paths.ts';
 import { isGone, writeOver } from './reading.ts';
 import { setFilePath } from './set-meta.ts';
-import type { Vault } from './vault.ts';
 
 export type Item = Card | MindMap;
 
@@ -46,7 +46,7 @@ export function itemOf(kind: 'card' | 'map', key: string): ItemRef {
   return { kind, set, id, key, path: (kind === 'card' ? cardPath : mapPath)({ set, id }) };
 }
 
-export const itemsLike = (vault: Vault, { kind }: ItemRef): Map<string, Item> =>
+export const itemsLike = (vault: LibraryState, { kind }: ItemRef): Map<string, Item> =>
   (kind === 'card' ? vault.cards : vault.maps) as Map<string, Item>;
 
 export const textOf = ({ kind }: ItemRef, item: Item): string =>
@@ -75,41 +75,43 @@ export function isUnreadableFile(path: string, text: string): boolean {
 }
 
 /** The item as views show it, which may lag behind what was just read. */
-export const shownItem = (vault: Vault, ref: ItemRef): Item | undefined =>
-  vault.unshown.has(ref.path) ? vault.unshown.get(ref.path) : itemsLike(vault, ref).get(ref.key);
+export const shownItem = (vault: LibraryState, ref: ItemRef): Item | undefined =>
+  vault.shownBefore.has(ref.path) ? vault.shownBefore.get(ref.path) : itemsLike(vault, ref).get(ref.key);
 
 /** What the engine knows to lie in the item's file. */
-export function knownText(vault: Vault, ref: ItemRef): string | undefined {
+export function knownText(vault: LibraryState, ref: ItemRef): string | undefined {
   const item = itemsLike(vault, ref).get(ref.key);
-  return vault.mapDisk.get(ref.key) ?? (item && (vault.foreignCards.get(ref.path) ?? textOf(ref, item)));
+  return vault.files.mapDisk.get(ref.key) ?? (item && (vault.files.foreignCards.get(ref.path) ?? textOf(ref, item)));
 }
 
 /** What another program has written in the card's file, or in the one that the card leaves for this new one. */
-function foreignText(vault: Vault, ref: ItemRef): string | undefined {
+function foreignText(vault: LibraryState, ref: ItemRef): string | undefined {
   if (ref.kind === 'map') return undefined;
-  const former = vault.cards.has(ref.key) ? undefined : vault.movedCards.get(ref.key);
+  const former = vault.cards.has(ref.key) ? undefined : vault.whereabouts.otherKey(ref.key);
   const isLeaving = former !== undefined && vault.cards.has(former);
-  const there = isLeaving ? vault.foreignCards.get(itemOf('card', former).path) : undefined;
-  return there ?? vault.foreignCards.get(ref.path);
+  const there = isLeaving ? vault.files.foreignCards.get(itemOf('card', former).path) : undefined;
+  return there ?? vault.files.foreignCards.get(ref.path);
 }
 
 /** What to write for the item: in place of what another program has written, as little as possible is changed. */
-export function textToWrite(vault: Vault, ref: ItemRef, item: Item): string {
+export function textToWrite(vault: LibraryState, ref: ItemRef, item: Item): string {
   const file = foreignText(vault, ref);
   return file === undefined ? textOf(ref, item) : rewriteCard(file, item as Card);
 }
 
-/** Remembers what was written in the item's file. */
-export function noteWritten(vault: Vault, ref: ItemRef, text: string): void {
-  if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, text);
-  if (foreignText(vault, ref) !== undefined) vault.foreignCards.set(ref.path, text);
+/** Takes in an item that is written, or about to be, with the text of its file. */
+export function noteWritten(vault: LibraryState, ref: ItemRef, item: Item, text: string): void {
+  if (ref.kind === 'map' && vault.mergeOnWrite) vault.files.mapDisk.set(ref.key, text);
+  if (foreignText(vault, ref) !== undefined) vault.files.foreignCards.set(ref.path, text);
+  itemsLike(vault, ref).set(ref.key, item);
+  vault.files.buried.delete(ref.path);
 }
 
 /**
  * Takes in what the item's file holds now and gives its text, null when there is none. Belongs into the path's turn,
  * so that nothing older than the engine's own last write comes back; or it is a card that `isNew` to the engine.
  */
-export async function look(vault: Vault, ref: ItemRef, isNew = false): Promise<string | null> {
+export async function look(vault: LibraryState, ref: ItemRef, isNew = false): Promise<string | null> {
   const text = await vault.readText(ref.path);
   if (isNew && vault.cards.has(ref.key)) return text;
   const written = text === null || knownText(vault, ref) === text ? undefined : asWritten(ref, text);
@@ -117,49 +119,55 @@ export async function look(vault: Vault, ref: ItemRef, isNew = false): Promise<s
   if (found && ref.kind === 'map') await lookAtMovedCards(vault, vault.maps.get(ref.key), found as MindMap);
   vault.noteReadable(ref.path, found !== null);
   if (text === null || !found || !vault.sets.has(ref.set)) return text;
-  vault.copyOf.delete(ref.path);
-  if (found !== written) vault.copyOf.set(ref.path, itemOf(ref.kind, `${ref.set}/${written.id}`).path);
+  vault.files.copyOf.delete(ref.path);
+  if (found !== written) vault.files.copyOf.set(ref.path, itemOf(ref.kind, `${ref.set}/${written.id}`).path);
   const items = itemsLike(vault, ref);
   const known = items.get(ref.key);
   // The first look at all cards leaves it open who wrote them; the first write finds out.
   const own = known || vault.isRead() ? textOf(ref, found) : undefined;
   if (!known || textOf(ref, known) !== own) {
-    if (vault.isRead() && !vault.unshown.has(ref.path)) vault.unshown.set(ref.path, known);
+    if (vault.isRead()) vault.keepShown(ref.path, known);
     items.set(ref.key, found);
-    vault.buried.delete(ref.path);
+    vault.files.buried.delete(ref.path);
     vault.touch(ref.key);
   }
-  if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, text);
-  if (ref.kind === 'card' && own !== undefined && own !== text) vault.foreignCards.set(ref.path, text);
-  else vault.foreignCards.delete(ref.path);
+  if (ref.kind === 'map' && vault.mergeOnWrite) vault.files.mapDisk.set(ref.key, text);
+  if (ref.kind === 'card' && own !== undefined && own !== text) vault.files.foreignCards.set(ref.path, text);
+  else vault.files.foreignCards.delete(ref.path);
   return text;
 }
 
-export const isShown = (vault: Vault, card: string): boolean =>
+export const isShown = (vault: LibraryState, card: string): boolean =>
   [...vault.maps.values()].some((map) => cardsShown(map).has(card));
 
-export function forget(vault: Vault, ref: ItemRef): void {
+/** Nobody will put what was deleted to use again. */
+export const letGo = (vault: LibraryState, ref: ItemRef): unknown => vault.files.buried.delete(ref.path);
+
+/** It is a file of its own, whatever id stands in it. */
+export const noteOwnFile = (vault: LibraryState, ref: ItemRef): unknown => vault.files.copyOf.delete(ref.path);
+
+export function forget(vault: LibraryState, ref: ItemRef): void {
   const items = itemsLike(vault, ref);
   const item = items.get(ref.key);
-  if (item) vault.buried.set(ref.path, item);
+  if (item) vault.files.buried.set(ref.path, item);
   items.delete(ref.key);
-  vault.mapDisk.delete(ref.key);
-  vault.copyOf.delete(ref.path);
+  vault.files.mapDisk.delete(ref.key);
+  vault.files.copyOf.delete(ref.path);
 }
 
 /** Follows a change that was made elsewhere to the item's file. */
-export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
+export function reloadItem(vault: LibraryState, ref: ItemRef): Promise<void> {
   return vault.turns.take(ref.path, async () => {
-    vault.missed.delete(ref.path);
+    vault.noteMissed(ref.path, false);
     const before = vault.maps.get(ref.key);
     const text = await look(vault, ref);
     if (text !== null) {
       if (!before) return;
       return keepWritten(vault, ref, before, text);
     }
-    const known = itemsLike(vault, ref).get(ref.key) ?? vault.buried.get(ref.path);
+    const known = itemsLike(vault, ref).get(ref.key) ?? vault.files.buried.get(ref.path);
     if (!(await isGone(vault.fs, ref.path))) {
-      vault.missed.add(ref.path);
+      vault.noteMissed(ref.path);
       vault.noteReadable(ref.path, known !== undefined);
     } else if (known && ref.kind === 'card' && (await isStillShown(vault, ref.key))) await putBack(vault, ref, known);
     else if (itemsLike(vault, ref).has(ref.key)) {
@@ -173,7 +181,7 @@ export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
  * Another window may have put cards into another set, under their ids. They are here before the map shows them there, or
  * whoever writes in one would lose it from sight for a moment, and the cursor with it.
  */
-async function lookAtMovedCards(vault: Vault, before: MindMap | undefined, now: MindMap): Promise<void> {
+async function lookAtMovedCards(vault: LibraryState, before: MindMap | undefined, now: MindMap): Promise<void> {
   if (!before) return;
   const [was, is] = [cardsShown(before), cardsShown(now)];
   const left = new Map([...was.difference(is)].map((key) => [baseName(key), key]));
@@ -182,51 +190,49 @@ async function lookAtMovedCards(vault: Vault, before: MindMap | undefined, now: 
     if (former === undefined) continue;
     // One that can't be read is tried again when its own change is heard of.
     if (!vault.cards.has(key)) await look(vault, itemOf('card', key), true).catch(() => {});
-    vault.noteMovedCard(former, key);
+    vault.whereabouts.noteCard(former, key);
   }
 }
 
 /** A card stays where it was while somebody writes in it here, or the words would have no place. */
-async function keepWritten(vault: Vault, ref: ItemRef, before: MindMap, text: string): Promise<void> {
+async function keepWritten(vault: LibraryState, ref: ItemRef, before: MindMap, text: string): Promise<void> {
   const now = vault.maps.get(ref.key);
   if (!now || now === before || vault.beingWritten.size === 0) return;
   const shown = new Set(vault.allMaps().flatMap((map) => [...cardsShown(map)]));
   const lost = cardsShown(before).intersection(vault.beingWritten).difference(shown);
-  for (const key of lost) if (shown.has(vault.movedCards.get(key) ?? '')) lost.delete(key);
+  for (const key of lost) if (shown.has(vault.whereabouts.otherKey(key) ?? '')) lost.delete(key);
   const whole = withNodesOf(before, now, ({ card }) => lost.has(card));
   if (whole === now) return;
   vault.maps.set(ref.key, whole);
   const written = await writeOver(vault.fs, ref.path, textOf(ref, whole), text).catch(() => false);
-  if (!written) vault.missed.add(ref.path);
-  else if (vault.mergeOnWrite) vault.mapDisk.set(ref.key, textOf(ref, whole));
+  if (!written) vault.noteMissed(ref.path);
+  else if (vault.mergeOnWrite) vault.files.mapDisk.set(ref.key, textOf(ref, whole));
 }
 
 /**
  * A card leaves the disk after the maps that showed it. When one still does, somebody hung it there while it was
  * deleted elsewhere.
  */
-async function isStillShown(vault: Vault, card: string): Promise<boolean> {
+async function isStillShown(vault: LibraryState, card: string): Promise<boolean> {
   for (const [key, map] of [...vault.maps]) if (cardsShown(map).has(card)) await reloadItem(vault, itemOf('map', key));
   // Maps may show cards of other sets, and those may be gone as a whole.
   return isShown(vault, card) && !(await isGone(vault.fs, setFilePath(itemOf('card', card).set)));
 }
 
-async function putBack(vault: Vault, ref: ItemRef, item: Item): Promise<void> {
+async function putBack(vault: LibraryState, ref: ItemRef, item: Item): Promise<void> {
   const text = textToWrite(vault, ref, item);
-  noteWritten(vault, ref, text);
-  itemsLike(vault, ref).set(ref.key, item);
-  vault.buried.delete(ref.path);
+  noteWritten(vault, ref, item, text);
   const written = await writeOver(vault.fs, ref.path, text, null).catch(() => false);
   // Somebody else may have been quicker.
-  if (!written) vault.missed.add(ref.path);
+  if (!written) vault.noteMissed(ref.path);
 }
 
 /** Brings back the cards that the map shows although they were deleted, and gives them; `doubtful` ones may be. */
-export async function reviveShown(vault: Vault, map: MindMap, doubtful?: ReadonlySet<string>): Promise<Card[]> {
+export async function reviveShown(vault: LibraryState, map: MindMap, doubtful?: ReadonlySet<string>): Promise<Card[]> {
   const revived: Card[] = [];
   for (const key of cardsShown(map)) {
     const ref = itemOf('card', key);
-    if ((!vault.buried.has(ref.path) && !doubtful?.has(key)) || !itemAt(ref.path)) continue;
+    if ((!vault.files.buried.has(ref.path) && !doubtful?.has(key)) || !itemAt(ref.path)) continue;
     const known = vault.cards.get(key);
     await reloadItem(vault, ref);
     const card = vault.cards.get(key);

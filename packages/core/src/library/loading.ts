@@ -1,14 +1,14 @@
 import { SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
-import { forget, type ItemRef, itemAt, itemOf, reloadItem, reviveShown } from './items.ts';
+import { forget, type ItemRef, itemAt, itemOf, letGo, reloadItem, reviveShown } from './items.ts';
+import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
 import { joinPath, setOf } from './paths.ts';
 import { isGone, isThere, listWell } from './reading.ts';
-import { changeEntry, readSetMeta, setFilePath } from './set-meta.ts';
+import { changeEntry, dropSet, putEntry, readSetMeta, setFilePath } from './set-meta.ts';
 import { inSources, listSources, noteLostSources } from './source-list.ts';
 import { scanSources } from './source-scan.ts';
 import { setStepsAside, takeStepsBack } from './steps-aside.ts';
 import type { SetEntry } from './types.ts';
-import type { Vault } from './vault.ts';
 
 /** Twice what the requests under way can hold, so that each goes out full. Thousands at once would hold up the page. */
 const AT_ONCE = 512;
@@ -17,7 +17,7 @@ const AT_ONCE = 512;
  * Reads the whole library: all sets with the names of their sources, and once `outlined` is done their maps and cards.
  * `mapsRead` is called between these.
  */
-export async function load(vault: Vault, outlined: () => Promise<unknown>, mapsRead: () => void): Promise<void> {
+export async function load(vault: LibraryState, outlined: () => Promise<unknown>, mapsRead: () => void): Promise<void> {
   const entries = await listWell(vault.fs, '');
   const sets = entries.filter((entry) => entry.dir && !entry.name.startsWith('.')).map(({ name }) => name);
   await Promise.all(sets.map((set) => loadOutline(vault, set)));
@@ -27,7 +27,7 @@ export async function load(vault: Vault, outlined: () => Promise<unknown>, mapsR
   await reloadItems(vault, items.flat(), mapsRead);
 }
 
-async function loadOutline(vault: Vault, set: string): Promise<void> {
+async function loadOutline(vault: LibraryState, set: string): Promise<void> {
   const meta = await readSetMeta(vault, set);
   if (meta) await enter(vault, set, meta);
   else await dropIfGone(vault, set);
@@ -37,7 +37,7 @@ async function loadOutline(vault: Vault, set: string): Promise<void> {
  * Lists the sources in their turn: one that comes meanwhile would be missing from an older list. What the set says of
  * itself may have changed by then, and the set may be gone.
  */
-function enter(vault: Vault, set: string, read: SetMeta): Promise<void> {
+function enter(vault: LibraryState, set: string, read: SetMeta): Promise<void> {
   const known = vault.sets.get(set)?.meta;
   function latest(): SetMeta | undefined {
     const held = vault.sets.get(set)?.meta;
@@ -48,12 +48,12 @@ function enter(vault: Vault, set: string, read: SetMeta): Promise<void> {
     const meta = latest();
     if (!meta) return;
     noteLostSources(vault, set, found.sources);
-    vault.sets.set(set, { id: set, meta, ...found });
+    putEntry(vault, { id: set, meta, ...found });
   });
 }
 
 /** The set's maps and cards as they lie on disk. */
-async function listItems(vault: Vault, set: string): Promise<ItemRef[]> {
+async function listItems(vault: LibraryState, set: string): Promise<ItemRef[]> {
   const list = async (folder: string) =>
     (await listWell(vault.fs, joinPath(set, folder))).flatMap(
       (entry) => itemAt(joinPath(set, folder, entry.name)) ?? [],
@@ -62,7 +62,7 @@ async function listItems(vault: Vault, set: string): Promise<ItemRef[]> {
 }
 
 /** The set's cards, and those of other sets that its maps show. */
-export async function loadCards(vault: Vault, set: string): Promise<void> {
+export async function loadCards(vault: LibraryState, set: string): Promise<void> {
   const own = (await listItems(vault, set)).filter(({ kind }) => kind === 'card');
   const shown = vault.mapsOf(set).flatMap((map) => Array.from(cardsShown(map), (key) => itemOf('card', key).path));
   const lent = shown.flatMap((path) => itemAt(path) ?? []).filter((ref) => ref.set !== set && vault.sets.has(ref.set));
@@ -70,30 +70,30 @@ export async function loadCards(vault: Vault, set: string): Promise<void> {
 }
 
 /** Reads a set with all it holds. */
-export async function loadSet(vault: Vault, set: string, meta: SetMeta): Promise<void> {
+export async function loadSet(vault: LibraryState, set: string, meta: SetMeta): Promise<void> {
   const isKnown = vault.sets.has(set);
   const [items] = await Promise.all([listItems(vault, set), enter(vault, set, meta)]);
   const held = isKnown ? heldItems(vault, set) : [];
   await reloadItems(vault, [...items, ...held]);
-  vault.reading.sets.add(set);
+  vault.parts.noteSet(set);
   if (!isKnown) takeStepsBack(vault, set);
 }
 
 /** The cards and maps that the engine holds of a set, also those whose files may be gone. */
-function heldItems(vault: Vault, set: string): ItemRef[] {
+function heldItems(vault: LibraryState, set: string): ItemRef[] {
   const keys = (items: ReadonlyMap<string, unknown>) => [...items.keys()].filter((key) => key.startsWith(`${set}/`));
   return [...keys(vault.maps).map((key) => itemOf('map', key)), ...keys(vault.cards).map((key) => itemOf('card', key))];
 }
 
 /** Maps first: they tell which cards are still in use. */
-async function reloadItems(vault: Vault, refs: readonly ItemRef[], mapsRead?: () => void): Promise<void> {
+async function reloadItems(vault: LibraryState, refs: readonly ItemRef[], mapsRead?: () => void): Promise<void> {
   const items = [...new Map(refs.map((ref) => [ref.path, ref])).values()];
   for (const kind of ['map', 'card']) {
     const waiting = items.filter((ref) => ref.kind === kind).values();
     const reloadNext = async () => {
       for (const ref of waiting) {
         // Only the reading of the whole library has others that go before it.
-        if (mapsRead && vault.reading.pause) await vault.reading.pause;
+        if (mapsRead && vault.parts.pause) await vault.parts.pause;
         await reloadItem(vault, ref);
       }
     };
@@ -101,7 +101,7 @@ async function reloadItems(vault: Vault, refs: readonly ItemRef[], mapsRead?: ()
     if (kind === 'map') mapsRead?.();
   }
   for (const ref of items) {
-    const map = ref.kind === 'map' && vault.buried.size > 0 && vault.maps.get(ref.key);
+    const map = ref.kind === 'map' && vault.files.buried.size > 0 && vault.maps.get(ref.key);
     if (map) await reviveShown(vault, map);
   }
 }
@@ -112,7 +112,7 @@ function saySame({ sources, ...one }: SetEntry, { sources: others, ...other }: S
   return isSameList && JSON.stringify(one) === JSON.stringify(other);
 }
 
-async function reloadSet(vault: Vault, set: string): Promise<void> {
+async function reloadSet(vault: LibraryState, set: string): Promise<void> {
   const meta = await readSetMeta(vault, set);
   if (!meta) return dropIfGone(vault, set);
   const before = vault.sets.get(set);
@@ -121,27 +121,27 @@ async function reloadSet(vault: Vault, set: string): Promise<void> {
   if (now !== before && !(now && before && saySame(now, before))) vault.touch(set);
 }
 
-async function dropIfGone(vault: Vault, set: string): Promise<void> {
+async function dropIfGone(vault: LibraryState, set: string): Promise<void> {
   const gone = await isGone(vault.fs, setFilePath(set));
   // Nobody can tell whether the last set of a library is gone, but only what is there can be damaged.
   vault.noteReadable(setFilePath(set), gone || !(await isThere(vault.fs, setFilePath(set))));
-  if (!gone) vault.missed.add(setFilePath(set));
+  if (!gone) vault.noteMissed(setFilePath(set));
   else if (vault.sets.has(set)) forgetSet(vault, set);
 }
 
-export function forgetSet(vault: Vault, set: string): void {
+export function forgetSet(vault: LibraryState, set: string): void {
   setStepsAside(vault, set);
   for (const ref of heldItems(vault, set)) {
     forget(vault, ref);
-    vault.buried.delete(ref.path);
+    letGo(vault, ref);
     vault.touch(ref.key);
   }
-  for (const path of vault.unreadable) if (path.startsWith(`${set}/`)) vault.unreadable.delete(path);
-  vault.sets.delete(set);
+  for (const path of vault.unreadable) if (path.startsWith(`${set}/`)) vault.noteReadable(path, true);
+  dropSet(vault, set);
   vault.touch(set);
 }
 
-async function reloadMeta(vault: Vault, set: string): Promise<void> {
+async function reloadMeta(vault: LibraryState, set: string): Promise<void> {
   const path = setFilePath(set);
   await vault.turns.take(path, async () => {
     const meta = await readSetMeta(vault, set);
@@ -155,16 +155,16 @@ async function reloadMeta(vault: Vault, set: string): Promise<void> {
 }
 
 /** Lists the set's sources anew, and lets views read those at the paths again. */
-async function reloadSources(vault: Vault, set: string, paths: readonly string[]): Promise<void> {
+async function reloadSources(vault: LibraryState, set: string, paths: readonly string[]): Promise<void> {
   await inSources(vault, set, () => listSources(vault, set));
   for (const path of paths) {
-    vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
+    vault.noteSourceChange(path);
     vault.touch(path);
   }
 }
 
 /** Follows changes made elsewhere to the files at these paths; a set folder's path stands for all it holds. */
-export async function reloadPaths(vault: Vault, paths: readonly string[]): Promise<void> {
+export async function reloadPaths(vault: LibraryState, paths: readonly string[]): Promise<void> {
   const whole = new Set<string>();
   const metas = new Set<string>();
   const items: ItemRef[] = [];

@@ -1,11 +1,11 @@
 import { NotReadError } from './errors.ts';
 import { record } from './history.ts';
+import type { LibraryState } from './library-state.ts';
 import { EditOverlay } from './overlay.ts';
 import { plan } from './partial-library.ts';
 import { Passage } from './passage.ts';
 import type { VaultPatch } from './types.ts';
 import { requireSeen } from './unseen.ts';
-import type { Vault } from './vault.ts';
 
 interface OptimisticEdit {
   label: string;
@@ -21,11 +21,11 @@ interface OptimisticEdit {
 
 /** Optimistic updates: edits that everybody sees already while they wait for the disk, the oldest first. */
 export class OptimisticEdits {
-  private readonly vault: Vault;
+  private readonly vault: LibraryState;
   private readonly edits: OptimisticEdit[] = [];
   private latest: { rev: number; library: EditOverlay } | undefined;
 
-  constructor(vault: Vault) {
+  constructor(vault: LibraryState) {
     this.vault = vault;
   }
 

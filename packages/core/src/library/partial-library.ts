@@ -1,19 +1,19 @@
 import type { Card, MindMap } from '../formats/index.ts';
 import { dropLinks } from './card-edits.ts';
 import { NotReadError } from './errors.ts';
+import type { LibraryState } from './library-state.ts';
 import { EditOverlay } from './overlay.ts';
 import { setOf } from './paths.ts';
 import type { VaultPatch } from './types.ts';
-import type { Vault } from './vault.ts';
 import { type Written, writePatches } from './writing.ts';
 
 /** The library while some of its sets have yet to be read: whatever asks for one of these ends. */
 class PartialLibrary extends EditOverlay {
   /** What was asked for, also by a mutator that has caught the error. */
   lacking: NotReadError | undefined;
-  private readonly vault: Vault;
+  private readonly vault: LibraryState;
 
-  constructor(vault: Vault) {
+  constructor(vault: LibraryState) {
     super(vault);
     this.vault = vault;
   }
@@ -57,7 +57,7 @@ class PartialLibrary extends EditOverlay {
   }
 
   private needMaps(set?: string): void {
-    if (!this.vault.reading.hasMaps && !this.vault.isRead(set)) this.end(set);
+    if (!this.vault.parts.has('maps') && !this.vault.isRead(set)) this.end(set);
   }
 
   private end(set?: string): never {
@@ -68,7 +68,7 @@ class PartialLibrary extends EditOverlay {
 
 /** What the mutator would change. Fails with a `NotReadError` where it needs more of the library than has been read. */
 export function plan<Result>(
-  vault: Vault,
+  vault: LibraryState,
   mutate: (overlay: EditOverlay) => Result,
 ): { result: Result; patches: VaultPatch[] } {
   const partial = vault.isRead() ? undefined : new PartialLibrary(vault);
@@ -83,7 +83,7 @@ export function plan<Result>(
 }
 
 /** Takes the links away that cards which were read later have to those that were deleted meanwhile. */
-export async function dropLateLinks(vault: Vault): Promise<void> {
+export async function dropLateLinks(vault: LibraryState): Promise<void> {
   for (const step of vault.undoStack) {
     const deleted = step.patches.flatMap(({ kind, key, after }) => (kind === 'card' && !after ? key : []));
     const gone = new Set(deleted.filter((key) => !vault.cards.has(key)));

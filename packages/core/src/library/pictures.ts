@@ -1,6 +1,7 @@
 import { type Card, isInnerPath, newId } from '../formats/index.ts';
 import { decodeAddress, decodeText, isPictureName, mdImageRefs } from '../text/index.ts';
 import { annotationPath } from './annotations.ts';
+import type { LibraryState } from './library-state.ts';
 import { cleanName, freeFileName, isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
@@ -8,10 +9,12 @@ import { changeMeta } from './set-meta.ts';
 import { readSource } from './source-files.ts';
 import type { SourceKind } from './source-kinds.ts';
 import type { SourceEntry } from './types.ts';
-import type { Vault } from './vault.ts';
+
+export const readAsset = async (vault: LibraryState, set: string, path: string): Promise<Uint8Array | null> =>
+  isInnerPath(path) ? vault.fs.readBinary(joinPath(set, path)) : null;
 
 /** Stores a picture under a free name that can stand in a markdown link; gives its path inside the set. */
-export function writeAsset(vault: Vault, set: string, name: string, bytes: Uint8Array): Promise<string> {
+export function writeAsset(vault: LibraryState, set: string, name: string, bytes: Uint8Array): Promise<string> {
   const folder = joinPath(set, 'assets');
   return vault.turns.take(folder, async () => {
     const taken = (await listWell(vault.fs, folder)).map((entry) => entry.name);
@@ -32,15 +35,15 @@ const isSame = (one: Uint8Array, other: Uint8Array) =>
 
 /** Copies a picture to another set, to `place` or beside a different picture of that name, and gives its path there. */
 async function bringPicture(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   picture: string,
   target: string,
   place = picture,
 ): Promise<string> {
-  const bytes = await vault.readAsset(set, picture);
+  const bytes = await readAsset(vault, set, picture);
   if (!bytes) return place;
-  const there = await vault.readAsset(target, place);
+  const there = await readAsset(vault, target, place);
   if (there && !isSame(there, bytes)) return writeAsset(vault, target, baseName(place), bytes);
   if (!there) await vault.fs.writeBinary(joinPath(target, place), bytes);
   return place;
@@ -48,7 +51,7 @@ async function bringPicture(
 
 /** The card with other pictures: `bring` gives the new path for that of each, and may be told where it should lie. */
 async function withPictures(
-  vault: Vault,
+  vault: LibraryState,
   card: Card,
   bring: (picture: string, place?: string) => Promise<string>,
 ): Promise<Card> {
@@ -84,7 +87,7 @@ async function withPictures(
  * Copies the card's pictures to another set, and gives the card as it names them there: as `copy` does, where that card of
  * the other set shows the same ones.
  */
-export async function bringPictures(vault: Vault, card: Card, target: string, copy?: Card): Promise<Card> {
+export async function bringPictures(vault: LibraryState, card: Card, target: string, copy?: Card): Promise<Card> {
   const shown = new Set<string>();
   const note = async (picture: string) => {
     shown.add(picture);
@@ -92,9 +95,9 @@ export async function bringPictures(vault: Vault, card: Card, target: string, co
   };
   if (copy) await withPictures(vault, copy, note);
   async function bring(picture: string, place?: string): Promise<string> {
-    const bytes = shown.size > 0 ? await vault.readAsset(card.set, picture) : null;
+    const bytes = shown.size > 0 ? await readAsset(vault, card.set, picture) : null;
     for (const other of bytes ? shown : []) {
-      const there = await vault.readAsset(target, other);
+      const there = await readAsset(vault, target, other);
       if (there && isSame(there, bytes!)) return other;
     }
     return bringPicture(vault, card.set, picture, target, place);
@@ -111,7 +114,7 @@ export async function bringPictures(vault: Vault, card: Card, target: string, co
  * The folders of a set in which a picture may lie that a text only names: the text's own, that of the cards' pictures, and
  * those of the sources.
  */
-export const pictureFolders = (vault: Vault, set: string, beside = 'assets'): Set<string> =>
+export const pictureFolders = (vault: LibraryState, set: string, beside = 'assets'): Set<string> =>
   new Set([
     beside,
     'assets',
@@ -120,7 +123,7 @@ export const pictureFolders = (vault: Vault, set: string, beside = 'assets'): Se
   ]);
 
 /** Where in the set the picture of this name lies. */
-export async function findPicture(vault: Vault, set: string, name: string): Promise<string | null> {
+export async function findPicture(vault: LibraryState, set: string, name: string): Promise<string | null> {
   if (!isInnerPath(name)) return null;
   for (const folder of pictureFolders(vault, set)) {
     const place = joinPath(folder, name);
@@ -137,17 +140,17 @@ const NAMED = /(?<=!\[\[)[^[\]|\n]+(?=[|\]])/g;
 const PICTURE = /\bassets\/[^\s"'()<>{}\\]+/g;
 
 /** Copies to another set, under their names, the pictures that a text of this set shows. */
-export async function copyPictures(vault: Vault, set: string, text: string, target: string): Promise<void> {
+export async function copyPictures(vault: LibraryState, set: string, text: string, target: string): Promise<void> {
   for (const picture of new Set(text.match(PICTURE)?.flatMap((written) => [written, decodeAddress(written)]))) {
     const copy = joinPath(target, picture);
-    const bytes = await vault.readAsset(set, picture);
+    const bytes = await readAsset(vault, set, picture);
     if (bytes && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, bytes);
   }
 }
 
 /** The same for a source that goes to a folder there, with what is written over it and the pictures that lie beside it. */
 export async function copyPicturesOf(
-  vault: Vault,
+  vault: LibraryState,
   { set, path, kind }: SourceEntry,
   target: string,
   folder: string,
@@ -159,20 +162,20 @@ export async function copyPicturesOf(
     const text = decodeText(bytes);
     await copyPictures(vault, set, text, target);
     for (const picture of file === path && kind === 'md' ? mdImageRefs(text) : []) {
-      const found = await vault.readAsset(set, joinPath(parentOf(path), picture));
+      const found = await readAsset(vault, set, joinPath(parentOf(path), picture));
       const copy = joinPath(target, folder, picture);
       if (found && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, found);
     }
   }
 }
 
-export async function readCover(vault: Vault, set: string): Promise<Uint8Array | null> {
+export async function readCover(vault: LibraryState, set: string): Promise<Uint8Array | null> {
   const cover = vault.sets.get(set)?.meta.cover;
   return cover ? vault.fs.readBinary(joinPath(set, cover)) : null;
 }
 
 /** Replaces the cover, or removes it without bytes. Each has a name of its own, so that no view shows an old one. */
-export async function setCover(vault: Vault, set: string, bytes?: Uint8Array, ext = 'png'): Promise<void> {
+export async function setCover(vault: LibraryState, set: string, bytes?: Uint8Array, ext = 'png'): Promise<void> {
   const before = vault.sets.get(set)?.meta.cover;
   const cover = bytes && `cover-${newId()}.${ext}`;
   if (bytes && cover) await vault.fs.writeBinary(joinPath(set, cover), bytes);

@@ -1,5 +1,5 @@
+import type { LibraryState } from './library-state.ts';
 import { load, loadCards } from './loading.ts';
-import type { Vault } from './vault.ts';
 
 interface Steps {
   /** The sets and the names of their sources are there. */
@@ -11,19 +11,12 @@ interface Steps {
 
 /** Reads the library once, however many wait for it, and first what somebody waits for. */
 export class ReadingProgress {
-  /** Those that are there while others may still be read. */
-  readonly sets = new Set<string>();
-  isWhole = false;
-  hasOutline = false;
-  hasMaps = false;
-  /** The reading of the rest goes on when it resolves. */
-  pause: Promise<void> | undefined;
-  private readonly vault: Vault;
+  private readonly vault: LibraryState;
   private readonly finish: (since: number) => Promise<void>;
   private steps: Steps | undefined;
 
   /** `finish` is called when all has been read. */
-  constructor(vault: Vault, finish: (since: number) => Promise<void>) {
+  constructor(vault: LibraryState, finish: (since: number) => Promise<void>) {
     this.vault = vault;
     this.finish = finish;
   }
@@ -34,7 +27,7 @@ export class ReadingProgress {
 
   /** Reads it again when that is done. */
   load(outlined?: () => Promise<unknown>): Promise<void> {
-    if (this.isWhole) this.steps = undefined;
+    if (this.vault.isRead()) this.steps = undefined;
     return this.begin(outlined).whole;
   }
 
@@ -57,13 +50,13 @@ export class ReadingProgress {
   private async readAll(outline: Steps['outline'], maps: Steps['maps'], outlined: () => Promise<unknown>) {
     const start = Date.now();
     const tellOutline = async () => {
-      this.hasOutline = true;
+      this.vault.parts.reach('outline');
       this.vault.announce();
       outline.resolve();
       await outlined();
     };
     const tellMaps = () => {
-      this.hasMaps = true;
+      this.vault.parts.reach('maps');
       maps.resolve();
     };
     await load(this.vault, tellOutline, tellMaps);
@@ -72,14 +65,14 @@ export class ReadingProgress {
 
   /** Resolves when all maps are there, and the set's cards. These are read before those of others. */
   async readSet(set: string): Promise<void> {
-    if (this.isWhole) return;
+    if (this.vault.isRead()) return;
     const { maps, whole } = this.begin();
     await maps.promise;
     // Another window may just have made it.
     if (!this.vault.sets.has(set)) return whole;
-    if (this.isWhole || this.sets.has(set)) return;
+    if (this.vault.isRead(set)) return;
     await loadCards(this.vault, set);
-    this.sets.add(set);
+    this.vault.parts.noteSet(set);
     this.vault.announce();
   }
 }

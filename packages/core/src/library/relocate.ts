@@ -5,6 +5,7 @@ import { withMovedSources } from './citations.ts';
 import { type CardMove, dropMoves, followSource, MOVES_FILE, movesIn, noteMoves } from './crossing.ts';
 import { joinCutOffCards } from './cut-off-cards.ts';
 import { itemAt, itemOf } from './items.ts';
+import type { LibraryState } from './library-state.ts';
 import { insist, moveSourceFile } from './moving.ts';
 import { baseName, joinPath } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
@@ -13,7 +14,6 @@ import { listSources, needSet, withParents } from './source-list.ts';
 import { sortedFolders, sortedSources, sourceAt } from './source-scan.ts';
 import { followInCards } from './steps-aside.ts';
 import type { VaultPatch } from './types.ts';
-import type { Vault } from './vault.ts';
 import { writePatches } from './writing.ts';
 
 type Move = readonly [from: string, to: string];
@@ -26,7 +26,7 @@ const AT_ONCE = 16;
  * one go, in place of one by one. Cards that are `namesakes` cite another source of that path, and stay.
  */
 export async function relocate(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   moves: readonly Move[],
   { moveAll, namesakes = new Set() }: { moveAll?: () => Promise<void>; namesakes?: ReadonlySet<string> } = {},
@@ -75,7 +75,7 @@ const isCardMove = (value: unknown, set: string): value is CardMove =>
   !value.now.startsWith(`${set}/`);
 
 /** Has the cards follow a source to the set that it has reached. */
-async function finishCrossing(vault: Vault, set: string, [from, to, target]: [...Move, string]): Promise<void> {
+async function finishCrossing(vault: LibraryState, set: string, [from, to, target]: [...Move, string]): Promise<void> {
   const [source, arrived] = [joinPath(set, from), joinPath(target, to)];
   const isAhead =
     (await isThere(vault.fs, annotationPath(arrived))) && !(await isThere(vault.fs, annotationPath(source)));
@@ -87,12 +87,12 @@ async function finishCrossing(vault: Vault, set: string, [from, to, target]: [..
 }
 
 /** Whether the set lists moves, and has not changed that list since `before`. */
-async function hasBegun(vault: Vault, set: string, before = Infinity): Promise<boolean> {
+async function hasBegun(vault: LibraryState, set: string, before = Infinity): Promise<boolean> {
   const journal = (await listWell(vault.fs, set, { times: true })).find(({ name }) => name === MOVES_FILE);
   return journal !== undefined && (journal.mtime ?? 0) <= before;
 }
 
-async function finishRelocation(vault: Vault, set: string): Promise<void> {
+async function finishRelocation(vault: LibraryState, set: string): Promise<void> {
   if (!(await hasBegun(vault, set))) return;
   const listed = movesIn(await vault.readText(joinPath(set, MOVES_FILE)));
   await listSources(vault, set);
@@ -124,7 +124,7 @@ async function finishRelocation(vault: Vault, set: string): Promise<void> {
  * Finishes the moves that a crash cut short. What can't be written now waits for the next start, and so does what has begun
  * since the time `before`: another window may be at it.
  */
-export async function finishRelocations(vault: Vault, before: number): Promise<void> {
+export async function finishRelocations(vault: LibraryState, before: number): Promise<void> {
   const sets = [...vault.sets.keys()];
   const begun = await Promise.all(sets.map((set) => hasBegun(vault, set, before)));
   // One by one: a card whose way back was cut off, too, is listed in two sets.
@@ -133,7 +133,7 @@ export async function finishRelocations(vault: Vault, before: number): Promise<v
 
 /** Lists sources whose files have moved under their new paths, by which the history's cards cite them from now on. */
 export function followSources(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   moved: ReadonlyMap<string, string>,
   namesakes: ReadonlySet<string> = new Set(),
@@ -148,7 +148,7 @@ export function followSources(
 
 /** The set's file and the cards name the sources anew. What one card meets keeps no other from following. */
 async function followMoves(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   moved: ReadonlyMap<string, string>,
   namesakes: ReadonlySet<string> = new Set(),
@@ -176,7 +176,7 @@ async function followMoves(
 }
 
 /** Makes a source folder, with those above it, and lists them in the set file. */
-export async function addFolder(vault: Vault, set: string, folder: string): Promise<void> {
+export async function addFolder(vault: LibraryState, set: string, folder: string): Promise<void> {
   await vault.fs.mkdir(joinPath(set, 'sources', folder));
   const wanted = withParents(folder);
   changeEntry(vault, set, { folders: sortedFolders([...needSet(vault, set).folders, ...wanted]) });

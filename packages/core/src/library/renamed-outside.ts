@@ -1,17 +1,17 @@
+import type { LibraryState } from './library-state.ts';
 import { moveHistory } from './moving.ts';
 import { extOf, joinPath, setOf } from './paths.ts';
 import { followSources } from './relocate.ts';
 import { readSourceText } from './source-text.ts';
-import type { Vault } from './vault.ts';
 
 /**
  * Goes after a source that others have renamed or put into another folder while this window still had words for it.
  * `text` is what it last held. False where no file, or more than one, can be it: a file of that text that came once it
  * had gone.
  */
-export async function followRenamed(vault: Vault, file: string, text: string): Promise<boolean> {
+export async function followRenamed(vault: LibraryState, file: string, text: string): Promise<boolean> {
   await vault.reloadPaths([file]);
-  const known = vault.lostSources.get(file);
+  const known = vault.whereabouts.knownBeside(file);
   if (!known || text.trim() === '') return false;
   const set = setOf(file);
   const same: string[] = [];

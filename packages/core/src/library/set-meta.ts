@@ -1,21 +1,25 @@
 import { parseSetMeta, SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
+import type { LibraryState } from './library-state.ts';
 import { joinPath } from './paths.ts';
 import { isGone, TRIES, writeOver } from './reading.ts';
 import type { SetEntry } from './types.ts';
-import type { Vault } from './vault.ts';
 
 export const setFilePath = (set: string): string => joinPath(set, SET_FILE);
 
 /** Whether the set may well be there although it could not be read. */
-export const isUnreadSet = async (vault: Vault, set: string): Promise<boolean> =>
+export const isUnreadSet = async (vault: LibraryState, set: string): Promise<boolean> =>
   !vault.sets.has(set) && !(await isGone(vault.fs, setFilePath(set)));
 
-export function changeEntry(vault: Vault, set: string, change: Partial<SetEntry>): void {
+export const putEntry = (vault: LibraryState, entry: SetEntry): unknown => vault.sets.set(entry.id, entry);
+
+export const dropSet = (vault: LibraryState, set: string): unknown => vault.sets.delete(set);
+
+export function changeEntry(vault: LibraryState, set: string, change: Partial<SetEntry>): void {
   const entry = vault.sets.get(set);
   if (entry) vault.sets.set(set, { ...entry, ...change });
 }
 
-export async function readSetMeta(vault: Vault, set: string): Promise<SetMeta | null> {
+export async function readSetMeta(vault: LibraryState, set: string): Promise<SetMeta | null> {
   const text = await vault.readText(setFilePath(set));
   const meta = text === null ? null : parseSetMeta(text, set);
   if (meta) vault.noteReadable(setFilePath(set), true);
@@ -35,7 +39,7 @@ export function renamedIn(meta: SetMeta, from: string, to: string): SetMeta {
 }
 
 /** Changes the set file as it is on disk now, so that what other windows wrote into it stays. */
-export function changeMeta(vault: Vault, set: string, change: (meta: SetMeta) => SetMeta): Promise<void> {
+export function changeMeta(vault: LibraryState, set: string, change: (meta: SetMeta) => SetMeta): Promise<void> {
   const path = setFilePath(set);
   return vault.turns.take(path, async () => {
     for (let tries = 1; ; tries++) {

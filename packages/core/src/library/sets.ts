@@ -2,6 +2,7 @@ import { SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { createMap } from './card-edits.ts';
 import { VaultError } from './errors.ts';
+import type { LibraryState } from './library-state.ts';
 import { forgetSet, loadSet } from './loading.ts';
 import { mergeFields } from './merge-fields.ts';
 import { move, timeName } from './moving.ts';
@@ -9,14 +10,14 @@ import { cleanName, freeName, nameWithEnding } from './names.ts';
 import { EditOverlay } from './overlay.ts';
 import { joinPath } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
-import { changeMeta, readSetMeta, setFilePath } from './set-meta.ts';
+import { changeMeta, putEntry, readSetMeta, setFilePath } from './set-meta.ts';
 import { needSet } from './source-list.ts';
 import type { SetEntry } from './types.ts';
 import { cardTimes, lateWords, requireNone, requireSetSeen, type SetContents } from './unseen.ts';
-import type { Vault } from './vault.ts';
+import { writePatches } from './writing.ts';
 
 /** Makes a set with an empty overview map. */
-export async function createSet(vault: Vault, name: string, more: Partial<SetMeta> = {}): Promise<SetEntry> {
+export async function createSet(vault: LibraryState, name: string, more: Partial<SetMeta> = {}): Promise<SetEntry> {
   // One at a time, so that two new sets never share a folder.
   const id = await vault.turns.take(SET_FILE, async () => {
     const there = (await listWell(vault.fs, '')).map((entry) => entry.name);
@@ -28,19 +29,19 @@ export async function createSet(vault: Vault, name: string, more: Partial<SetMet
   const meta: SetMeta = { name, created, opened: created, ...more };
   await vault.fs.writeText(setFilePath(id), setMetaToJson(meta));
   const entry: SetEntry = { id, meta, sources: [], folders: [] };
-  vault.sets.set(id, entry);
+  putEntry(vault, entry);
   try {
     const overlay = new EditOverlay(vault);
     createMap(overlay, id, tx('总览'), name.trim() || id);
-    await vault.apply(overlay.toPatches());
-    vault.reading.sets.add(id);
+    await writePatches(vault, overlay.toPatches());
+    vault.parts.noteSet(id);
   } finally {
     vault.announce();
   }
   return entry;
 }
 
-export async function deleteSet(vault: Vault, set: string, seen: SetContents): Promise<string | undefined> {
+export async function deleteSet(vault: LibraryState, set: string, seen: SetContents): Promise<string | undefined> {
   if (!vault.sets.has(set)) return undefined;
   const listed = await cardTimes(vault, set);
   await requireSetSeen(vault, set, seen);
@@ -59,14 +60,14 @@ export async function deleteSet(vault: Vault, set: string, seen: SetContents): P
 }
 
 /** Whether a set that has just gone into the trash is in its place again; what others have begun there stays. */
-const isBack = async (vault: Vault, trashed: string, set: string): Promise<boolean> =>
+const isBack = async (vault: LibraryState, trashed: string, set: string): Promise<boolean> =>
   !(await isThere(vault.fs, set)) &&
   (await move(vault.fs, trashed, set).then(
     () => true,
     () => false,
   ));
 
-export async function restoreSet(vault: Vault, trashName: string, set: string): Promise<SetEntry> {
+export async function restoreSet(vault: LibraryState, trashName: string, set: string): Promise<SetEntry> {
   const trashed = joinPath('.trash', trashName);
   if (!(await isThere(vault.fs, trashed))) throw new VaultError(tx('回收站里找不到这个集合'));
   if (await isThere(vault.fs, set)) throw new VaultError(tx('已经有叫「{set}」的集合了，没有放回去', { set }));
@@ -75,7 +76,7 @@ export async function restoreSet(vault: Vault, trashName: string, set: string): 
 }
 
 /** Takes in a set folder that was put into the library by other means. */
-export async function importSet(vault: Vault, set: string): Promise<SetEntry> {
+export async function importSet(vault: LibraryState, set: string): Promise<SetEntry> {
   const meta = await readSetMeta(vault, set);
   if (!meta) throw new VaultError(tx('集合不存在：{set}', { set }));
   await loadSet(vault, set, meta);
@@ -84,13 +85,13 @@ export async function importSet(vault: Vault, set: string): Promise<SetEntry> {
 }
 
 /** Writes the fields that changed since the engine last read the set's file; the others stay as they are on disk. */
-export async function writeMeta(vault: Vault, set: string, meta: SetMeta): Promise<void> {
+export async function writeMeta(vault: LibraryState, set: string, meta: SetMeta): Promise<void> {
   const known = needSet(vault, set).meta;
   await changeMeta(vault, set, (disk) => mergeFields(known, disk, meta));
   vault.announce();
 }
 
-export async function setCardWidth(vault: Vault, set: string, width?: number): Promise<void> {
+export async function setCardWidth(vault: LibraryState, set: string, width?: number): Promise<void> {
   await changeMeta(
     vault,
     set,
@@ -99,7 +100,7 @@ export async function setCardWidth(vault: Vault, set: string, width?: number): P
   vault.announce();
 }
 
-export async function setSourceOrder(vault: Vault, set: string, names: readonly string[]): Promise<void> {
+export async function setSourceOrder(vault: LibraryState, set: string, names: readonly string[]): Promise<void> {
   await changeMeta(vault, set, (meta) => ({ ...meta, sourceOrder: [...names] }));
   vault.announce();
 }

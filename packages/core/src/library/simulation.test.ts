@@ -308,7 +308,7 @@ class Simulation {
   /** Takes steps back and does them again, however often that fails on the way. */
   async thereAndBack({ vault }: Page): Promise<void> {
     // A step whose undo failed on the way is not whole, and only becomes so when it is undone.
-    const whole = vault.undoStack.length - 1 - vault.undoStack.findLastIndex((step) => vault.halfway.has(step));
+    const whole = vault.undoStack.length - 1 - vault.undoStack.findLastIndex((step) => vault.steps.halfway.has(step));
     const steps = Math.min(5, whole);
     for (const way of ['undo', 'redo'] as const)
       for (let left = steps; left > 0; )

@@ -2,6 +2,7 @@ import { isInnerPath } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { pushStep } from './history.ts';
+import type { LibraryState } from './library-state.ts';
 import { moveSourceFile, timeName } from './moving.ts';
 import { cleanName, freeFileName, isSameName, nameWithEnding } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
@@ -23,7 +24,6 @@ import {
 import { sourceAt } from './source-scan.ts';
 import { setSourceStepsAside, takeSourceStepsBack } from './steps-aside.ts';
 import type { SourceEdits, SourceEntry } from './types.ts';
-import type { Vault } from './vault.ts';
 import { writeMerged, writeSourceFile } from './writing.ts';
 
 function newEntry(set: string, name: string, folder?: string): SourceEntry {
@@ -32,13 +32,13 @@ function newEntry(set: string, name: string, folder?: string): SourceEntry {
   return entry;
 }
 
-const namesIn = (vault: Vault, set: string) => vault.sets.get(set)?.sources.map((source) => source.name) ?? [];
+const namesIn = (vault: LibraryState, set: string) => vault.sets.get(set)?.sources.map((source) => source.name) ?? [];
 
 /**
  * The name for a new source, or a variant of it that no source of the set has. Cards go on citing one that was deleted or
  * put into another set, and would take the new one for it.
  */
-export function freeSourceName(vault: Vault, set: string, name: string): string {
+export function freeSourceName(vault: LibraryState, set: string, name: string): string {
   const quotes = vault
     .allCards()
     .flatMap((card) => [
@@ -58,7 +58,7 @@ export interface NewSource {
 
 /** Takes in files side by side. Tells of each what became of it. */
 export function addSources(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   files: readonly NewSource[],
   folder?: string,
@@ -98,7 +98,7 @@ export function addSources(
 
 /** Takes in one file. */
 export async function addSource(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   name: string,
   write: NewSource['write'],
@@ -111,7 +111,7 @@ export async function addSource(
 }
 
 export const importSource = (
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   fileName: string,
   bytes: Uint8Array,
@@ -120,7 +120,7 @@ export const importSource = (
 ) => addSource(vault, set, fileName, (path) => vault.fs.writeBinary(path, bytes), folder, fromAgent);
 
 /** Registers a file that was written into the set's sources by other means. */
-export function adoptSource(vault: Vault, set: string, name: string, folder?: string): Promise<SourceEntry> {
+export function adoptSource(vault: LibraryState, set: string, name: string, folder?: string): Promise<SourceEntry> {
   return inSources(vault, set, async () => {
     needSet(vault, set);
     const entry = newEntry(set, name, folder);
@@ -130,7 +130,7 @@ export function adoptSource(vault: Vault, set: string, name: string, folder?: st
       addEntries(vault, set, [entry]);
       await noteAdded(vault, set, [name]);
     }
-    vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
+    vault.noteSourceChange(path);
     vault.announce();
     return entry;
   });
@@ -138,7 +138,7 @@ export function adoptSource(vault: Vault, set: string, name: string, folder?: st
 
 /** Writes over the source of that name, in whatever folder it is, or adds one. */
 export function writeSource(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   name: string,
   bytes: Uint8Array,
@@ -158,7 +158,7 @@ export function writeSource(
   });
 }
 
-export async function readSource(vault: Vault, set: string, path: string): Promise<Uint8Array | null> {
+export async function readSource(vault: LibraryState, set: string, path: string): Promise<Uint8Array | null> {
   if (!isInnerPath(path)) return null;
   const file = joinPath(set, path);
   const bytes = await vault.fs.readBinary(file);
@@ -170,7 +170,12 @@ export async function readSource(vault: Vault, set: string, path: string): Promi
   throw new VaultError(tx('现在读不到这份原文：{name}', { name: baseName(path) }));
 }
 
-export async function recordSourceEdit(vault: Vault, set: string, path: string, edits: SourceEdits): Promise<void> {
+export async function recordSourceEdit(
+  vault: LibraryState,
+  set: string,
+  path: string,
+  edits: SourceEdits,
+): Promise<void> {
   if (edits.steps.length === 0) return;
   const key = joinPath(set, path);
   await writeMerged(vault, key, edits.apply, edits);
@@ -179,7 +184,7 @@ export async function recordSourceEdit(vault: Vault, set: string, path: string, 
   vault.announce();
 }
 
-export function deleteSource(vault: Vault, set: string, path: string): Promise<string> {
+export function deleteSource(vault: LibraryState, set: string, path: string): Promise<string> {
   return inSources(vault, set, async () => {
     const source = needSource(vault, set, path);
     // Below its folder's name: from the trash it goes back there, where its cards look for it.
@@ -195,7 +200,7 @@ export function deleteSource(vault: Vault, set: string, path: string): Promise<s
 /** When the file came into the trash, as its folder there says. */
 const deletionTime = (trashPath: string): string => /\d{4}-\d\d-\d\dT[\d-]+Z/.exec(trashPath)?.[0] ?? '';
 
-export function restoreSource(vault: Vault, set: string, trashPath: string, path: string): Promise<SourceEntry> {
+export function restoreSource(vault: LibraryState, set: string, trashPath: string, path: string): Promise<SourceEntry> {
   return inSources(vault, set, async () => {
     const name = baseName(path);
     const entry = sourceAt(set, path) ?? newEntry(set, name);

@@ -1,6 +1,7 @@
 import { tx } from '../i18n/index.ts';
 import { annotatedName, isAnnotationPath } from './annotations.ts';
 import { VaultError } from './errors.ts';
+import type { LibraryState } from './library-state.ts';
 import { move } from './moving.ts';
 import { cleanName, isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
@@ -9,7 +10,6 @@ import { addFolder, relocate } from './relocate.ts';
 import { changeEntry, changeMeta } from './set-meta.ts';
 import { assertTakesFiles, folderPath, inSources, needSet } from './source-list.ts';
 import { sortedFolders } from './source-scan.ts';
-import type { Vault } from './vault.ts';
 
 const isWithin = (path: string, folder: string): boolean => path === folder || path.startsWith(`${folder}/`);
 
@@ -17,10 +17,10 @@ const isWithin = (path: string, folder: string): boolean => path === folder || p
 const rebased = (path: string, from: string, to: string): string =>
   isWithin(path, from) ? joinPath(to, path.slice(from.length)) : path;
 
-const hasFolder = (vault: Vault, set: string, path: string, except?: string): boolean =>
+const hasFolder = (vault: LibraryState, set: string, path: string, except?: string): boolean =>
   needSet(vault, set).folders.some((folder) => folder !== except && isSameName(folder, path));
 
-function needFolder(vault: Vault, set: string, folder: string): void {
+function needFolder(vault: LibraryState, set: string, folder: string): void {
   if (!vault.sets.get(set)?.folders.includes(folder)) throw new VaultError(tx('找不到这个文件夹'));
 }
 
@@ -30,7 +30,7 @@ function folderName(typed: string): string {
   return name;
 }
 
-export function createSourceFolder(vault: Vault, set: string, typed: string, parent?: string): Promise<string> {
+export function createSourceFolder(vault: LibraryState, set: string, typed: string, parent?: string): Promise<string> {
   return inSources(vault, set, async () => {
     needSet(vault, set);
     await assertTakesFiles(vault, set);
@@ -43,7 +43,7 @@ export function createSourceFolder(vault: Vault, set: string, typed: string, par
   });
 }
 
-async function moveFolderTo(vault: Vault, set: string, from: string, to: string): Promise<void> {
+async function moveFolderTo(vault: LibraryState, set: string, from: string, to: string): Promise<void> {
   const [before, after] = [joinPath(set, 'sources', from), joinPath(set, 'sources', to)];
   if (await isThere(vault.fs, after, before))
     throw new VaultError(tx('那里已经有叫「{base}」的文件夹了', { base: baseName(to) }));
@@ -64,7 +64,12 @@ async function moveFolderTo(vault: Vault, set: string, from: string, to: string)
   });
 }
 
-export function moveSourceFolder(vault: Vault, set: string, folder: string, newParent?: string): Promise<string> {
+export function moveSourceFolder(
+  vault: LibraryState,
+  set: string,
+  folder: string,
+  newParent?: string,
+): Promise<string> {
   return inSources(vault, set, async () => {
     needFolder(vault, set, folder);
     const parent = folderPath(newParent);
@@ -79,7 +84,7 @@ export function moveSourceFolder(vault: Vault, set: string, folder: string, newP
   });
 }
 
-export function renameSourceFolder(vault: Vault, set: string, folder: string, typed: string): Promise<string> {
+export function renameSourceFolder(vault: LibraryState, set: string, folder: string, typed: string): Promise<string> {
   return inSources(vault, set, async () => {
     needFolder(vault, set, folder);
     const n = folderName(typed);
@@ -93,7 +98,7 @@ export function renameSourceFolder(vault: Vault, set: string, folder: string, ty
 }
 
 /** Moves what the folder holds up one level; what finds its name taken there stays, and the folder with it. */
-export async function deleteSourceFolder(vault: Vault, set: string, folder: string): Promise<void> {
+export async function deleteSourceFolder(vault: LibraryState, set: string, folder: string): Promise<void> {
   if (!vault.sets.get(set)?.folders.includes(folder)) return;
   await inSources(vault, set, async () => {
     const parent = parentOf(folder);

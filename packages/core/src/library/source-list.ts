@@ -1,15 +1,15 @@
 import { kidsOf, LIB_FILE } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { HoldsSetsError, VaultError } from './errors.ts';
+import type { LibraryState } from './library-state.ts';
 import { joinPath } from './paths.ts';
 import { changeEntry, changeMeta } from './set-meta.ts';
 import { scanSources, sortedFolders, sortedSources } from './source-scan.ts';
 import { takeReturnedBack } from './steps-aside.ts';
 import type { SetEntry, SourceEntry } from './types.ts';
-import type { Vault } from './vault.ts';
 
 /** Runs work on a set's sources when nothing else changes or lists them, so that two files never take one name. */
-export const inSources = <Result>(vault: Vault, set: string, work: () => Promise<Result>): Promise<Result> =>
+export const inSources = <Result>(vault: LibraryState, set: string, work: () => Promise<Result>): Promise<Result> =>
   vault.turns.take(joinPath(set, 'sources'), async () => {
     try {
       return await work();
@@ -21,15 +21,14 @@ export const inSources = <Result>(vault: Vault, set: string, work: () => Promise
   });
 
 /** Before the set's sources are listed anew, as `found`. */
-export function noteLostSources(vault: Vault, set: string, found: readonly { path: string }[]): void {
+export function noteLostSources(vault: LibraryState, set: string, found: readonly { path: string }[]): void {
   const known = new Set(vault.sets.get(set)?.sources.map(({ path }) => path));
   const present = new Set(found.map(({ path }) => path));
-  for (const path of known.difference(present)) vault.lostSources.set(joinPath(set, path), known);
-  if (vault.lostSources.size > 0) for (const path of present) vault.lostSources.delete(joinPath(set, path));
+  vault.whereabouts.noteLost(known, present, (path) => joinPath(set, path));
 }
 
 /** Lists the set's sources as they are on disk. */
-export async function listSources(vault: Vault, set: string): Promise<void> {
+export async function listSources(vault: LibraryState, set: string): Promise<void> {
   const meta = vault.sets.get(set)?.meta;
   if (!meta) return;
   const found = await scanSources(vault.fs, set, meta);
@@ -39,20 +38,20 @@ export async function listSources(vault: Vault, set: string): Promise<void> {
   vault.announce();
 }
 
-export function needSet(vault: Vault, set: string): SetEntry {
+export function needSet(vault: LibraryState, set: string): SetEntry {
   const entry = vault.sets.get(set);
   if (!entry) throw new VaultError(tx('集合不存在：{set}', { set }));
   return entry;
 }
 
-export function needSource(vault: Vault, set: string, path: string): SourceEntry {
+export function needSource(vault: LibraryState, set: string, path: string): SourceEntry {
   const source = vault.sets.get(set)?.sources.find((entry) => entry.path === path);
   if (!source) throw new VaultError(tx('找不到这份原文'));
   return source;
 }
 
 /** A set holds either files or child sets. */
-export async function assertTakesFiles(vault: Vault, set: string): Promise<void> {
+export async function assertTakesFiles(vault: LibraryState, set: string): Promise<void> {
   const lib = await vault.readText(LIB_FILE);
   const kids = kidsOf(lib, set, [...vault.sets.keys()]);
   const nameOf = (id: string) => vault.sets.get(id)?.meta.name || id;
@@ -64,7 +63,7 @@ export const withParents = (folder: string): string[] =>
   folder.split('/').map((_, index, names) => names.slice(0, index + 1).join('/'));
 
 /** Lists sources that have come into the set. */
-export function addEntries(vault: Vault, set: string, entries: readonly SourceEntry[]): void {
+export function addEntries(vault: LibraryState, set: string, entries: readonly SourceEntry[]): void {
   const { sources, folders } = needSet(vault, set);
   const paths = new Set(entries.map(({ path }) => path));
   const others = sources.filter(({ path }) => !paths.has(path));
@@ -75,12 +74,12 @@ export function addEntries(vault: Vault, set: string, entries: readonly SourceEn
   });
 }
 
-export function dropEntry(vault: Vault, { set, path }: SourceEntry): void {
+export function dropEntry(vault: LibraryState, { set, path }: SourceEntry): void {
   changeEntry(vault, set, { sources: needSet(vault, set).sources.filter((entry) => entry.path !== path) });
 }
 
 /** Records when sources came, and shows them. That is worth no error: the files are in the library by then. */
-export async function noteAdded(vault: Vault, set: string, names: readonly string[]): Promise<void> {
+export async function noteAdded(vault: LibraryState, set: string, names: readonly string[]): Promise<void> {
   const time = new Date().toISOString();
   const times = Object.fromEntries(names.map((name) => [name, time]));
   if (names.length > 0)
@@ -91,7 +90,7 @@ export async function noteAdded(vault: Vault, set: string, names: readonly strin
 }
 
 /** Records that an agent brings a source, before the file is there. */
-export async function noteAgents(vault: Vault, set: string, name: string): Promise<void> {
+export async function noteAgents(vault: LibraryState, set: string, name: string): Promise<void> {
   const time = new Date().toISOString();
   await changeMeta(vault, set, (meta) => ({
     ...meta,
@@ -101,7 +100,7 @@ export async function noteAgents(vault: Vault, set: string, name: string): Promi
 }
 
 /** From now on the source counts as the user's own. */
-export const adoptFromAgent = (vault: Vault, set: string, name: string): Promise<void> =>
+export const adoptFromAgent = (vault: LibraryState, set: string, name: string): Promise<void> =>
   changeMeta(vault, set, (meta) => {
     const { [meta.sourceAdded?.[name] ?? '']: maker, ...others } = meta.agentSources ?? {};
     return maker === undefined ? meta : { ...meta, agentSources: others };

@@ -1,6 +1,7 @@
 import { tx } from '../i18n/index.ts';
 import { cardsFollowing } from './card-moves.ts';
 import { record } from './history.ts';
+import type { LibraryState } from './library-state.ts';
 import { freeFileName } from './names.ts';
 import { joinPath } from './paths.ts';
 import { copyPicturesOf } from './pictures.ts';
@@ -8,9 +9,8 @@ import { listWell } from './reading.ts';
 import { addFolder, relocate } from './relocate.ts';
 import { assertTakesFiles, folderPath, inSources, needSet, needSource } from './source-list.ts';
 import type { Origin, SourceEntry } from './types.ts';
-import type { Vault } from './vault.ts';
 
-export function moveSource(vault: Vault, set: string, path: string, target?: string): Promise<SourceEntry> {
+export function moveSource(vault: LibraryState, set: string, path: string, target?: string): Promise<SourceEntry> {
   return inSources(vault, set, async () => {
     const source = needSource(vault, set, path);
     const folder = folderPath(target);
@@ -24,7 +24,7 @@ export function moveSource(vault: Vault, set: string, path: string, target?: str
 
 /** Takes the cards that were cut from the source along, with all that belongs to them, as one step to undo. */
 export async function moveSourceToSet(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   path: string,
   target: string,

@@ -3,6 +3,7 @@ import { revertWithCards } from './card-moves.ts';
 import { withMovedSources } from './citations.ts';
 import { VaultError } from './errors.ts';
 import { pushStep } from './history.ts';
+import type { LibraryState } from './library-state.ts';
 import { nameTaken } from './moving.ts';
 import { cleanName, isSameName, withoutReserved } from './names.ts';
 import { baseName, extOf, joinPath, setOf } from './paths.ts';
@@ -10,10 +11,9 @@ import { relocate } from './relocate.ts';
 import { inSources, needSet, needSource } from './source-list.ts';
 import { allPatches } from './steps-aside.ts';
 import type { Renaming, SourceEntry, UndoStep, VaultPatch } from './types.ts';
-import type { Vault } from './vault.ts';
 
 /** The cards, also deleted ones that an undo brings back, that cite a source of this path. */
-function citing(vault: Vault, set: string, path: string): ReadonlySet<string> {
+function citing(vault: LibraryState, set: string, path: string): ReadonlySet<string> {
   const past = allPatches(vault).flatMap((patch) =>
     patch.kind === 'card' ? [patch.before, patch.after].map((card) => [patch.key, card] as const) : [],
   );
@@ -22,13 +22,13 @@ function citing(vault: Vault, set: string, path: string): ReadonlySet<string> {
   return new Set(all.map(([key]) => key));
 }
 
-const hasNamesake = (vault: Vault, source: SourceEntry, name: string): boolean =>
+const hasNamesake = (vault: LibraryState, source: SourceEntry, name: string): boolean =>
   needSet(vault, source.set).sources.some((other) => other !== source && isSameName(other.name, name));
 
 const pathNamed = ({ folder }: SourceEntry, name: string): string => joinPath('sources', folder ?? '', name);
 
 export function renameSource(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   path: string,
   newName: string,
@@ -65,8 +65,7 @@ export function renameSource(
 }
 
 /** Gives the source its other name, wherever it is by now. What stands in the way of that never bars the steps before. */
-async function swapNames(vault: Vault, step: UndoStep, renamed: Renaming, redo: boolean): Promise<UndoStep> {
-  const [from, to] = redo ? [vault.redoStack, vault.undoStack] : [vault.undoStack, vault.redoStack];
+async function swapNames(vault: LibraryState, step: UndoStep, renamed: Renaming, redo: boolean): Promise<UndoStep> {
   const { file, other, isShared, namesakes } = renamed;
   const set = setOf(file);
   const path = file.slice(set.length + 1);
@@ -83,9 +82,7 @@ async function swapNames(vault: Vault, step: UndoStep, renamed: Renaming, redo: 
       if (renamed.file !== file) {
         renamed.other = baseName(file);
         renamed.name = other;
-        from.pop();
-        to.push(step);
-        vault.stepAt.set(step, vault.nextSeq());
+        vault.steps.turnOver(redo, vault.nextSeq());
       }
       vault.announce();
     }
@@ -94,7 +91,7 @@ async function swapNames(vault: Vault, step: UndoStep, renamed: Renaming, redo: 
 }
 
 /** A source that was renamed in the set that it came to keeps that name when it goes back. */
-async function keepName(vault: Vault, { key, before, after }: VaultPatch): Promise<void> {
+async function keepName(vault: LibraryState, { key, before, after }: VaultPatch): Promise<void> {
   const [set, name] = [setOf(before as string), baseName(after as string)];
   if (name === baseName(key)) return;
   await inSources(vault, set, async () => {
@@ -105,7 +102,7 @@ async function keepName(vault: Vault, { key, before, after }: VaultPatch): Promi
 }
 
 /** Undo or redo of any step. */
-export async function revertAny(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
+export async function revertAny(vault: LibraryState, redo: boolean): Promise<UndoStep | undefined> {
   const next = (redo ? vault.redoStack : vault.undoStack).at(-1);
   if (next?.renamed) return swapNames(vault, next, next.renamed, redo);
   const step = await revertWithCards(vault, redo);

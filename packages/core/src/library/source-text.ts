@@ -1,16 +1,21 @@
 import { tx } from '../i18n/index.ts';
 import { decodeText, encodingOf, requireCertain } from '../text/index.ts';
 import { VaultError } from './errors.ts';
+import type { LibraryState } from './library-state.ts';
 import { joinPath } from './paths.ts';
 import { changeMeta } from './set-meta.ts';
 import { readSource } from './source-files.ts';
-import type { Vault } from './vault.ts';
 
 /**
  * A source's text as editors hold it: decoded, with line feeds only. Null when the file is missing. With `toEdit` it
  * throws for a file that can't be written into.
  */
-export async function readSourceText(vault: Vault, set: string, path: string, toEdit = false): Promise<string | null> {
+export async function readSourceText(
+  vault: LibraryState,
+  set: string,
+  path: string,
+  toEdit = false,
+): Promise<string | null> {
   const bytes = await readSource(vault, set, path);
   if (bytes && toEdit) requireCertain(encodingOf(bytes));
   return bytes && editorText(bytes);
@@ -20,7 +25,7 @@ const editorText = (bytes: Uint8Array): string => decodeText(bytes).replace(/\r\
 
 /** Writes a source's text while it still reads as `former`, null for no file; false when it doesn't. */
 export function replaceSourceText(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   path: string,
   text: string,
@@ -42,11 +47,17 @@ export function replaceSourceText(
   return vault.turns.take(file, async () => {
     if (!(await replace())) return false;
     if (former === null) await vault.reloadPaths([file]);
-    vault.sourceVersions.set(file, vault.sourceVersion(set, path) + 1);
+    vault.noteSourceChange(file);
     vault.announce();
     return true;
   });
 }
 
-export const noteCompiled = (vault: Vault, set: string, source: string, name: string, sha256: string): Promise<void> =>
+export const noteCompiled = (
+  vault: LibraryState,
+  set: string,
+  source: string,
+  name: string,
+  sha256: string,
+): Promise<void> =>
   changeMeta(vault, set, (meta) => ({ ...meta, compiled: { ...meta.compiled, [source]: { name, sha256 } } }));

@@ -2,27 +2,16 @@ import type { Card } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
 import { withMovedSources } from './citations.ts';
 import { itemOf, itemsLike, textOf } from './items.ts';
+import type { LibraryState } from './library-state.ts';
 import { joinPath, setOf } from './paths.ts';
 import { isThere } from './reading.ts';
+import type { StepsAside } from './step-stacks.ts';
 import type { UndoStep, VaultPatch } from './types.ts';
 import { contentsOf } from './unseen.ts';
-import type { Vault } from './vault.ts';
-
-/** Steps that wait for a set or a source to come back from the trash. */
-export interface StepsAside {
-  /** What they wait for, as `setName` says it, or the source's path in the trash. */
-  needs: string;
-  /** Where the source was in the library. */
-  home?: string;
-  undo: UndoStep[];
-  redo: UndoStep[];
-  /** By key: what the set held of all that they changed, and when others had last changed it. */
-  known: Map<string, { text: string | undefined; touchedAt: number | undefined }>;
-}
 
 /** What can be undone and what can be done again, also once a deleted set is back. */
-function allSteps(vault: Vault): [undo: UndoStep[], redo: UndoStep[]] {
-  const aside = [...vault.stepsAside];
+function allSteps(vault: LibraryState): [undo: UndoStep[], redo: UndoStep[]] {
+  const aside = [...vault.steps.aside];
   return [
     [...vault.undoStack, ...aside.flatMap(({ undo }) => undo)],
     [...vault.redoStack, ...aside.flatMap(({ redo }) => redo)],
@@ -30,7 +19,7 @@ function allSteps(vault: Vault): [undo: UndoStep[], redo: UndoStep[]] {
 }
 
 /** The steps that wrote, moved or named a source go with it, also into the trash: another one may take its name. */
-export function followInHistory(vault: Vault, from: string, to: string): void {
+export function followInHistory(vault: LibraryState, from: string, to: string): void {
   const [undo, redo] = allSteps(vault);
   for (const { renamed } of [...undo, ...redo]) if (renamed?.file === from) renamed.file = to;
   const files = new Map([
@@ -53,7 +42,7 @@ export function followInHistory(vault: Vault, from: string, to: string): void {
  * into the set, or from after it leaves again, mean the place that it had then.
  */
 export function followInCards(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   moved: ReadonlyMap<string, string>,
   namesakes: ReadonlySet<string>,
@@ -85,30 +74,33 @@ export function followInCards(
 }
 
 /** The sets that a patch has to do with: also the one that its card has gone to since. */
-function setsOf(vault: Vault, { kind, key, before, after }: VaultPatch): string[] {
+function setsOf(vault: LibraryState, { kind, key, before, after }: VaultPatch): string[] {
   if (kind === 'move') return [setOf(before as string), setOf(after as string)];
   return kind === 'card' ? [setOf(key), setOf(vault.presentCard(key))] : [setOf(key)];
 }
 
-const patchesOf = (vault: Vault, step: UndoStep): VaultPatch[] => [...step.patches, ...(vault.halfway.get(step) ?? [])];
+const patchesOf = (vault: LibraryState, step: UndoStep): VaultPatch[] => [
+  ...step.patches,
+  ...(vault.steps.halfway.get(step) ?? []),
+];
 
 /** Whether a patch leaves a card its words, such as when a link goes with the card that it led to. */
 const isSideEdit = ({ kind, before, after }: VaultPatch): boolean =>
   kind === 'card' && !!before && !!after && `${contentsOf(before)}` === `${contentsOf(after)}`;
 
 /** All that the history has written, also in sets that are in the trash. */
-export const allPatches = (vault: Vault): VaultPatch[] =>
+export const allPatches = (vault: LibraryState): VaultPatch[] =>
   allSteps(vault)
     .flat()
     .flatMap((step) => patchesOf(vault, step));
 
 /** The patches without those that only write in cards of sets that are gone, unless there are no others. */
-export function withoutLostEdits(vault: Vault, patches: VaultPatch[]): VaultPatch[] {
+export function withoutLostEdits(vault: LibraryState, patches: VaultPatch[]): VaultPatch[] {
   const left = patches.filter((patch) => !isSideEdit(patch) || vault.sets.has(setOf(patch.key)));
   return left.length > 0 ? left : patches;
 }
 
-function needsSet(vault: Vault, step: UndoStep, set: string): boolean {
+function needsSet(vault: LibraryState, step: UndoStep, set: string): boolean {
   if (step.renamed) return setOf(step.renamed.file) === set;
   const patches = patchesOf(vault, step);
   const own = patches.filter((patch) => setsOf(vault, patch).includes(set));
@@ -116,7 +108,7 @@ function needsSet(vault: Vault, step: UndoStep, set: string): boolean {
 }
 
 /** How many steps of the history change other sets, too, and can't be undone while this one is gone. */
-export const stepsAcross = (vault: Vault, set: string): number =>
+export const stepsAcross = (vault: LibraryState, set: string): number =>
   vault.undoStack.filter(
     (step) =>
       needsSet(vault, step, set) &&
@@ -124,76 +116,64 @@ export const stepsAcross = (vault: Vault, set: string): number =>
   ).length;
 
 /** With the time at which the set was made: another one may have its name by the time it comes back. */
-const setName = (vault: Vault, set: string): string => `${set}/${vault.sets.get(set)?.meta.created}`;
+const setName = (vault: LibraryState, set: string): string => `${set}/${vault.sets.get(set)?.meta.created}`;
 
 /** Takes out of the history what needs a set that is about to be forgotten. */
-export const setStepsAside = (vault: Vault, set: string): void =>
+export const setStepsAside = (vault: LibraryState, set: string): void =>
   putAside(vault, setName(vault, set), (step) => needsSet(vault, step, set), { set });
 
 /** A source goes into the trash, and with it what can be undone of its moves and names. */
-export function setSourceStepsAside(vault: Vault, home: string, trashed: string): void {
+export function setSourceStepsAside(vault: LibraryState, home: string, trashed: string): void {
   followInHistory(vault, home, trashed);
   const isMove = ({ kind, before, after }: VaultPatch) => kind === 'move' && [before, after].includes(trashed);
   putAside(vault, trashed, ({ renamed, patches }) => renamed?.file === trashed || patches.some(isMove), { home });
 }
 
 function putAside(
-  vault: Vault,
+  vault: LibraryState,
   needs: string,
   isTaken: (step: UndoStep) => boolean,
   { set, home }: { set?: string; home?: string },
 ): void {
-  const take = (stack: UndoStep[]): UndoStep[] => {
-    const taken = stack.filter(isTaken);
-    stack.splice(0, stack.length, ...stack.filter((step) => !taken.includes(step)));
-    return taken;
-  };
-  const [undo, redo] = [take(vault.undoStack), take(vault.redoStack)];
+  const { undo, redo } = vault.steps.takeOut(isTaken);
   if (undo.length + redo.length === 0) return;
   const known: StepsAside['known'] = new Map();
   for (const { kind, key } of [...undo, ...redo].flatMap((step) => patchesOf(vault, step)))
     if ((kind === 'card' || kind === 'map') && setOf(key) === set)
       known.set(key, { text: textNow(vault, kind, key), touchedAt: vault.touchedAt.get(key) });
-  vault.stepsAside.add({ needs, home, undo, redo, known });
+  vault.steps.putAside({ needs, home, undo, redo, known });
 }
 
-function textNow(vault: Vault, kind: 'card' | 'map', key: string): string | undefined {
+function textNow(vault: LibraryState, kind: 'card' | 'map', key: string): string | undefined {
   const ref = itemOf(kind, key);
   const item = itemsLike(vault, ref).get(key);
   return item && textOf(ref, item);
 }
 
 /** The set is back, whichever window has brought it, and with it what can be undone there. */
-export const takeStepsBack = (vault: Vault, set: string): void => takeBack(vault, setName(vault, set));
+export const takeStepsBack = (vault: LibraryState, set: string): void => takeBack(vault, setName(vault, set));
 
 /** A source is back from the trash. */
-export function takeSourceStepsBack(vault: Vault, trashed: string, home: string): void {
+export function takeSourceStepsBack(vault: LibraryState, trashed: string, home: string): void {
   takeBack(vault, trashed);
   followInHistory(vault, trashed, home);
 }
 
 /** The same for the sources of a set that another window has brought back. */
-export async function takeReturnedBack(vault: Vault, set: string): Promise<void> {
-  for (const { needs, home } of [...vault.stepsAside]) {
+export async function takeReturnedBack(vault: LibraryState, set: string): Promise<void> {
+  for (const { needs, home } of [...vault.steps.aside]) {
     const isListed = vault.sets.get(set)?.sources.some(({ path }) => joinPath(set, path) === home);
     if (home && isListed && !(await isThere(vault.fs, needs))) takeSourceStepsBack(vault, needs, home);
   }
 }
 
-function takeBack(vault: Vault, needs: string): void {
-  const aside = [...vault.stepsAside].find((steps) => steps.needs === needs);
+function takeBack(vault: LibraryState, needs: string): void {
+  const aside = [...vault.steps.aside].find((steps) => steps.needs === needs);
   if (!aside) return;
-  vault.stepsAside.delete(aside);
-  const byTime = (a: UndoStep, b: UndoStep) => (vault.stepAt.get(a) ?? 0) - (vault.stepAt.get(b) ?? 0);
-  vault.undoStack.push(...aside.undo);
-  vault.undoStack.sort(byTime);
-  vault.redoStack.push(...aside.redo);
-  vault.redoStack.sort(byTime);
-  // Reading the set back in is no change by others.
+  vault.steps.takeBack(aside);
   for (const { kind, key } of [...aside.undo, ...aside.redo].flatMap((step) => patchesOf(vault, step))) {
     const was = aside.known.get(key);
     if (!was || (kind !== 'card' && kind !== 'map') || was.text !== textNow(vault, kind, key)) continue;
-    if (was.touchedAt === undefined) vault.touchedAt.delete(key);
-    else vault.touchedAt.set(key, was.touchedAt);
+    vault.untouch(key, was.touchedAt);
   }
 }

@@ -3,12 +3,12 @@ import { tx } from '../i18n/index.ts';
 import { contentsOfCard } from './card-fields.ts';
 import { UnseenError } from './errors.ts';
 import { cardIn, type Item, itemOf, itemsLike, look, shownItem } from './items.ts';
+import type { LibraryState } from './library-state.ts';
 import { loadSet } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
 import { baseName, joinPath } from './paths.ts';
 import { readSetMeta } from './set-meta.ts';
 import type { VaultPatch } from './types.ts';
-import type { Vault } from './vault.ts';
 
 /** The words of a card, or the cards of a map: what nobody may delete who has not seen it. */
 export const contentsOf = (item: Item): string[] => ('root' in item ? [...cardsShown(item)] : contentsOfCard(item));
@@ -30,7 +30,7 @@ export function requireNone(names: string[]): void {
  * Looks at the files of all that is about to be deleted. Others may have written in them what this window has yet to hear
  * of: then it shows that, and fails.
  */
-export async function requireSeen(vault: Vault, patches: readonly VaultPatch[]): Promise<void> {
+export async function requireSeen(vault: LibraryState, patches: readonly VaultPatch[]): Promise<void> {
   const deleted = patches.flatMap((patch) =>
     (patch.kind === 'card' || patch.kind === 'map') && patch.before && !patch.after ? [patch] : [],
   );
@@ -57,7 +57,7 @@ export interface SetContents {
   sources: ReadonlySet<string>;
 }
 
-export function contentsOfSet(vault: Vault, set: string): SetContents {
+export function contentsOfSet(vault: LibraryState, set: string): SetContents {
   const own = (kind: 'card' | 'map', items: ReadonlyMap<string, Item>) =>
     new Map(
       [...items].flatMap(([key, { set: home }]) => {
@@ -70,7 +70,7 @@ export function contentsOfSet(vault: Vault, set: string): SetContents {
 }
 
 /** The same for a whole set: its folder takes along whatever has come into it. */
-export async function requireSetSeen(vault: Vault, set: string, seen: SetContents): Promise<void> {
+export async function requireSetSeen(vault: LibraryState, set: string, seen: SetContents): Promise<void> {
   if (!vault.mergeOnWrite) return;
   const meta = await readSetMeta(vault, set);
   if (!meta) return;
@@ -90,14 +90,14 @@ export async function requireSetSeen(vault: Vault, set: string, seen: SetContent
 }
 
 /** When each of the cards in a folder like a set's was written. */
-export async function cardTimes(vault: Vault, folder: string): Promise<Map<string, number | undefined>> {
+export async function cardTimes(vault: LibraryState, folder: string): Promise<Map<string, number | undefined>> {
   const files = await vault.fs.list(joinPath(folder, 'cards'), { times: true });
   return new Map(files.map(({ name, mtime }) => [name, mtime]));
 }
 
 /** Names the cards of a set that has gone into the trash in which others wrote since they were `listed`, unseen here. */
 export async function lateWords(
-  vault: Vault,
+  vault: LibraryState,
   set: string,
   trashed: string,
   listed: ReadonlyMap<string, number | undefined>,
@@ -115,7 +115,7 @@ export async function lateWords(
 
 export const sourceLabel = (path: string): string => tx('原文「{v0}」', { v0: baseName(path) });
 
-export function nameOf(vault: Vault, patch: VaultPatch): string {
+export function nameOf(vault: LibraryState, patch: VaultPatch): string {
   if (patch.kind === 'source' || patch.kind === 'move') return sourceLabel(patch.key);
   if (patch.kind === 'map') {
     const map = vault.map(patch.key) ?? patch.after ?? patch.before;

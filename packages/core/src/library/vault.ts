@@ -1,19 +1,18 @@
-import { type Card, isFromAgent, isInnerPath, type MindMap, type SetMeta } from '../formats/index.ts';
+import { isFromAgent, type SetMeta } from '../formats/index.ts';
 import { adoptCards } from './card-moves.ts';
 import { copiesIn, type FileCopy } from './copies.ts';
-import { followToSet, type Seat } from './crossing.ts';
+import { followToSet } from './crossing.ts';
 import { EditQueue } from './edit-queue.ts';
 import { NotReadError } from './errors.ts';
 import { conflictsOf, edit, record } from './history.ts';
-import { loadSet, reloadPaths } from './loading.ts';
-import { cardsShown } from './map-tree.ts';
+import { LibraryState } from './library-state.ts';
+import { reloadPaths } from './loading.ts';
 import { OptimisticEdits } from './optimistic-edits.ts';
 import type { EditOverlay } from './overlay.ts';
 import { dropLateLinks } from './partial-library.ts';
 import { type Joining, Passage } from './passage.ts';
 import { baseName, joinPath, setOf } from './paths.ts';
 import * as pictures from './pictures.ts';
-import { TextReader } from './reading.ts';
 import { ReadingProgress } from './reading-progress.ts';
 import { finishRelocations, followSources } from './relocate.ts';
 import { followRenamed } from './renamed-outside.ts';
@@ -26,144 +25,23 @@ import * as moves from './source-moves.ts';
 import * as names from './source-names.ts';
 import { scanSources, sourceAt } from './source-scan.ts';
 import * as texts from './source-text.ts';
-import { type StepsAside, stepsAcross } from './steps-aside.ts';
-import { Turns } from './turns.ts';
-import type {
-  Origin,
-  SetEntry,
-  SourceEdits,
-  SourceEntry,
-  SourceMerge,
-  UndoStep,
-  VaultFS,
-  VaultPatch,
-} from './types.ts';
+import { stepsAcross } from './steps-aside.ts';
+import type { Origin, SetEntry, SourceEdits, SourceEntry, SourceMerge, UndoStep, VaultPatch } from './types.ts';
 import { contentsOfSet, type SetContents } from './unseen.ts';
 import { writeMerged, writePatches } from './writing.ts';
 
-/**
- * The open library of a page: everything in it, its edits and its history. Sets, cards, maps and nodes never change
- * in place, so an object that is still the same says that nothing changed.
- */
-export class Vault {
-  readonly fs: VaultFS;
-  /** Whether files that other windows changed are merged before they are written. */
-  readonly mergeOnWrite: boolean;
-  readonly sets = new Map<string, SetEntry>();
-  readonly cards = new Map<string, Card>();
-  readonly maps = new Map<string, MindMap>();
-  /** Each map's file as last read or written, for the merge. */
-  readonly mapDisk = new Map<string, string>();
-  /** The texts of cards' files that another program has written, by their paths, as far as known. Kept for an undo. */
-  readonly foreignCards = new Map<string, string>();
-  readonly sourceVersions = new Map<string, number>();
-  /** Where sources went that this window renamed or put into another folder, by library path. */
-  readonly movedSources = new Map<string, string>();
-  /** Sources that others have removed or renamed, by library path, with the paths of all that their set held until then. */
-  readonly lostSources = new Map<string, ReadonlySet<string>>();
-  /** What sources that left a set had there, by the library path that they had. */
-  readonly leftSeats = new Map<string, Seat>();
-  /** The other keys that cards have had in this window, since they went to another set or came back. */
-  readonly movedCards = new Map<string, string>();
-  /** Called with the old and the new library path of each source that gets another one. */
-  readonly onSourceMoved = new Set<(from: string, to: string) => void>();
-  /** The next step to undo is the last. */
-  readonly undoStack: UndoStep[] = [];
-  readonly redoStack: UndoStep[] = [];
-  /** When, by `seq`, a step was last written, and when an item was last changed by others. */
-  readonly stepAt = new WeakMap<UndoStep, number>();
-  readonly touchedAt = new Map<string, number>();
-  /** What is already done of a step whose undo (or redo) failed on the way. */
-  readonly halfway = new WeakMap<UndoStep, VaultPatch[]>();
-  /** What can be undone in sets that are gone. */
-  readonly stepsAside = new Set<StepsAside>();
-  seq = 0;
-  /** Changes with everything that views show. */
-  rev = 0;
-
-  readonly turns = new Turns();
-  /** Files that could not be read when they changed; the next reload tries them again. */
-  readonly missed = new Set<string>();
-  /** Set files, maps and cards that are there and can't be read as such, by their paths. */
-  readonly unreadable = new Set<string>();
-  /** Cards and maps in whose files the id of another one stands, by their paths, with the path of that one. */
-  readonly copyOf = new Map<string, string>();
-  /** The keys of cards with words that this window has yet to save. */
-  readonly beingWritten = new Set<string>();
-  /** What is on its way to the disk. */
-  readonly underWay = new Set<readonly VaultPatch[]>();
-  /** What was deleted, by its path: another window may still put it to use. */
-  readonly buried = new Map<string, Card | MindMap>();
-  /** By path, what views still show of cards and maps that others have just changed. */
-  readonly unshown = new Map<string, Card | MindMap | undefined>();
-  readonly reading = new ReadingProgress(this, (since) => this.completeReading(since));
+/** The open library of a page, for all others: everything in it, its edits and its history. */
+export class Vault extends LibraryState {
+  private readonly reading = new ReadingProgress(this, (since) => this.completeReading(since));
   private readonly edits = new EditQueue((set) => this.read(set));
   private readonly optimistic = new OptimisticEdits(this);
-  private readonly reader: TextReader;
-  private readonly subscribers = new Set<() => void>();
-  private shown: { rev: number; cards: ReadonlySet<string> } | undefined;
-
-  constructor(fs: VaultFS, mergeOnWrite = false) {
-    this.fs = fs;
-    this.mergeOnWrite = mergeOnWrite;
-    this.reader = new TextReader(fs);
-  }
 
   static isSourceName(name: string): boolean {
     return sourceKindOf(name) !== undefined;
   }
 
-  // These show what an edit `atOnce` has changed already; `cards` and `maps` hold what is written.
-  card(key: string): Card | undefined {
-    const { library } = this.optimistic;
-    return library ? library.card(key) : this.cards.get(key);
-  }
-
-  /** What is being written in the card follows, also when the move is undone. */
-  noteMovedCard(from: string, to: string): void {
-    this.movedCards.set(from, to);
-    this.movedCards.set(to, from);
-  }
-
-  /** The key by which a card is known now that had this one when it was last looked at. */
-  presentCard(key: string): string {
-    const tried = new Set<string>();
-    for (let now: string | undefined = key; now && !tried.has(now); now = this.movedCards.get(now)) {
-      if (this.card(now)) return now;
-      tried.add(now);
-    }
-    return key;
-  }
-
-  map(key: string): MindMap | undefined {
-    const { library } = this.optimistic;
-    return library ? library.map(key) : this.maps.get(key);
-  }
-
-  allCards(): Card[] {
-    return this.optimistic.library?.allCards() ?? [...this.cards.values()];
-  }
-
-  allMaps(): MindMap[] {
-    return this.optimistic.library?.allMaps() ?? [...this.maps.values()];
-  }
-
-  /** The set's maps, the oldest first. */
-  mapsOf(set: string): MindMap[] {
-    const age = (map: MindMap) => `${this.cards.get(map.root.card)?.created ?? '~'} ${map.id}`;
-    return this.allMaps()
-      .filter((map) => map.set === set)
-      .sort((a, b) => (age(a) < age(b) ? -1 : 1));
-  }
-
-  /** The keys of the cards that a map shows. */
-  referenced(): ReadonlySet<string> {
-    if (this.shown?.rev !== this.rev) {
-      const cards = new Set<string>();
-      for (const map of this.allMaps()) for (const card of cardsShown(map)) cards.add(card);
-      this.shown = { rev: this.rev, cards };
-    }
-    return this.shown.cards;
+  protected get ahead(): EditOverlay | undefined {
+    return this.optimistic.library;
   }
 
   /** The files that other programs have put beside the library's own, as further versions of these. */
@@ -171,36 +49,9 @@ export class Vault {
     return copiesIn(this);
   }
 
-  /** Calls back after each change; returns the function that ends it. */
-  subscribe(changed: () => void): () => void {
-    this.subscribers.add(changed);
-    return () => this.subscribers.delete(changed);
-  }
-
-  announce(): void {
-    this.unshown.clear();
-    this.rev++;
-    for (const changed of [...this.subscribers]) changed();
-  }
-
-  nextSeq(): number {
-    return ++this.seq;
-  }
-
-  /** Remembers that an item was changed by others. */
-  touch(key: string): void {
-    this.touchedAt.set(key, this.nextSeq());
-  }
-
-  noteReadable(path: string, readable: boolean): void {
-    if (readable !== this.unreadable.has(path)) return;
-    if (readable) this.unreadable.delete(path);
-    else this.unreadable.add(path);
-    this.nextSeq();
-  }
-
-  readText(path: string): Promise<string | null> {
-    return this.reader.read(path);
+  /** Called with the old and the new library path of each source that gets another one. */
+  get onSourceMoved(): Set<(from: string, to: string) => void> {
+    return this.whereabouts.onSourceMoved;
   }
 
   /**
@@ -218,22 +69,17 @@ export class Vault {
 
   /** Resolves when the sets and the names of their sources are there. Their maps and cards follow. */
   readOutline(): Promise<void> {
-    return this.reading.hasOutline ? Promise.resolve() : this.reading.begin().outline.promise;
-  }
-
-  /** Whether `read` has nothing to wait for, for what is drawn meanwhile. */
-  isRead(set?: string): boolean {
-    return this.reading.isWhole || (set !== undefined && this.reading.sets.has(set));
+    return this.parts.has('outline') ? Promise.resolve() : this.reading.begin().outline.promise;
   }
 
   /** Whether no set or source has this library path. Nothing is missing before the outline has been read. */
   lacks(path: string): boolean {
-    return this.reading.hasOutline && !this.sets.has(path) && !this.isSource(path);
+    return this.parts.has('outline') && !this.sets.has(path) && !this.isSource(path);
   }
 
   private completeReading(since: number): Promise<void> {
     return this.edits.take(async () => {
-      this.reading.isWhole = true;
+      this.parts.reach('whole');
       await finishRelocations(this, since);
       await dropLateLinks(this);
       this.announce();
@@ -242,16 +88,7 @@ export class Vault {
 
   /** Keeps the reading of the whole library back until this resolves, while the page draws what was read first. */
   pauseReading(until: Promise<void>): void {
-    const pause = until.then(() => {
-      if (this.reading.pause === pause) this.reading.pause = undefined;
-    });
-    this.reading.pause = pause;
-  }
-
-  /** Reads a set with all it holds. */
-  async loadSet(set: string, meta: SetMeta): Promise<void> {
-    await loadSet(this, set, meta);
-    this.announce();
+    this.parts.pauseUntil(until);
   }
 
   /** Follows changes made elsewhere once all has been read. Who reads the library later needs none of them. */
@@ -328,17 +165,6 @@ export class Vault {
     return conflictsOf(this, redo);
   }
 
-  /** Drops the next step to undo (or redo) without applying it. */
-  skipStep(redo = false): void {
-    (redo ? this.redoStack : this.undoStack).pop();
-    this.announce();
-  }
-
-  /** The step that the next undo takes back. It is another one after every edit, undo and redo. */
-  get lastChange(): UndoStep | undefined {
-    return this.undoStack.at(-1);
-  }
-
   get canUndo(): boolean {
     return this.undoStack.length > 0 || this.optimistic.areWaiting;
   }
@@ -411,8 +237,8 @@ export class Vault {
     return sets.setSourceOrder(this, set, names);
   }
 
-  async readAsset(set: string, path: string): Promise<Uint8Array | null> {
-    return isInnerPath(path) ? this.fs.readBinary(joinPath(set, path)) : null;
+  readAsset(set: string, path: string): Promise<Uint8Array | null> {
+    return pictures.readAsset(this, set, path);
   }
 
   /** The path in the set of the picture that a card shows by its name. */
@@ -551,9 +377,7 @@ export class Vault {
 
   /** The library path that a file has by now, as far as this window knows of its moves. */
   movedTo(file: string): string {
-    let now = file;
-    while (this.movedSources.has(now)) now = this.movedSources.get(now)!;
-    return now;
+    return this.whereabouts.presentPath(file);
   }
 
   /** Where the source is now that was at this path in its set. One that others have moved is found by its name. */
@@ -563,7 +387,7 @@ export class Vault {
     const file = this.movedTo(asked);
     if (this.isSource(asked)) {
       // Another one has taken the name since, and must not be mistaken for the first when it goes.
-      if (this.isSource(file)) this.movedSources.delete(asked);
+      if (this.isSource(file)) this.whereabouts.forgetSource(asked);
       return path;
     }
     if (!file.startsWith(`${set}/`)) return path;
@@ -581,11 +405,6 @@ export class Vault {
   /** Goes after a source that others have renamed, where one that has come since holds this `text` of it. */
   followRenamed(file: string, text: string): Promise<boolean> {
     return followRenamed(this, file, text);
-  }
-
-  private isSource(file: string): boolean {
-    const set = setOf(file);
-    return this.sets.get(set)?.sources.some(({ path }) => joinPath(set, path) === file) ?? false;
   }
 
   /** Resolves when the edits and moves that have begun are done. */

@@ -11,19 +11,21 @@ import {
   itemOf,
   itemsLike,
   knownText,
+  letGo,
   look,
+  noteOwnFile,
   noteWritten,
   reloadItem,
   reviveShown,
   textToWrite,
 } from './items.ts';
+import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMapEdits } from './merge-maps.ts';
 import { isGone, removeFile, TRIES, writeOver } from './reading.ts';
 import type { SourceMerge, VaultPatch } from './types.ts';
 import { holdsNews, nameOf, requireNone } from './unseen.ts';
-import type { Vault } from './vault.ts';
 
 type ItemPatch = Extract<VaultPatch, { kind: 'card' | 'map' }>;
 
@@ -87,7 +89,7 @@ export const turned = (patches: readonly VaultPatch[]): VaultPatch[] =>
  * is to be deleted, all is taken back, and this fails with an `UnseenError`.
  */
 export async function writePatches(
-  vault: Vault,
+  vault: LibraryState,
   patches: readonly VaultPatch[],
   { since = vault.seq, written = new Map(), undoing = false }: Writing = {},
 ): Promise<void> {
@@ -100,7 +102,7 @@ export async function writePatches(
 }
 
 /** What can't be taken back stays among the patches that are `written`. */
-async function takeBack(vault: Vault, written: Written): Promise<void> {
+async function takeBack(vault: LibraryState, written: Written): Promise<void> {
   const done = [...written.keys()].reverse();
   const back = turned([...written.keys()]);
   const undone: Written = new Map();
@@ -110,7 +112,7 @@ async function takeBack(vault: Vault, written: Written): Promise<void> {
 }
 
 async function writeAll(
-  vault: Vault,
+  vault: LibraryState,
   patches: readonly VaultPatch[],
   { since, written, undoing }: Required<Writing>,
 ): Promise<void> {
@@ -137,26 +139,26 @@ const newlyShown = (map: MindMap, met: Item | null | undefined): ReadonlySet<str
   met === undefined ? undefined : cardsShown(map).difference(met ? cardsShown(met as MindMap) : new Set());
 
 /** False when somebody hung the card up meanwhile: then it stays. */
-async function deleteCard(vault: Vault, patch: ItemPatch, since: number): Promise<boolean> {
+async function deleteCard(vault: LibraryState, patch: ItemPatch, since: number): Promise<boolean> {
   if (isTakenUp(vault, patch.key, since)) return false;
   await writeItem(vault, patch);
   const ref = itemOf('card', patch.key);
   if (isTakenUp(vault, patch.key, since)) await reloadItem(vault, ref);
   // What is left hanging on purpose must not come back.
-  else if (isShown(vault, patch.key)) vault.buried.delete(ref.path);
+  else if (isShown(vault, patch.key)) letGo(vault, ref);
   return !vault.cards.has(patch.key);
 }
 
 /** A map that was changed elsewhere shows the card now. */
-const isTakenUp = (vault: Vault, card: string, since: number): boolean =>
+const isTakenUp = (vault: LibraryState, card: string, since: number): boolean =>
   [...vault.maps].some(([key, map]) => (vault.touchedAt.get(key) ?? 0) > since && cardsShown(map).has(card));
 
-export async function writeSourceFile(vault: Vault, path: string, bytes: Uint8Array): Promise<void> {
+export async function writeSourceFile(vault: LibraryState, path: string, bytes: Uint8Array): Promise<void> {
   try {
     await vault.turns.take(path, () => vault.fs.writeBinary(path, bytes));
   } finally {
     // After a failure, too: views then read what is there.
-    vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
+    vault.noteSourceChange(path);
   }
 }
 
@@ -168,12 +170,12 @@ const decoded = (bytes: Uint8Array | null): string | null => bytes && new TextDe
  * `known.after`, and nothing is read. What was meant for a source that has moved goes after it.
  */
 export async function writeMerged(
-  vault: Vault,
+  vault: LibraryState,
   asked: string,
   apply: SourceMerge['apply'],
   known?: { before: string | null; after: string },
 ): Promise<void> {
-  const { fs, mergeOnWrite, movedSources } = vault;
+  const { fs, mergeOnWrite, whereabouts } = vault;
   let key = asked;
   async function write(): Promise<unknown> {
     if (mergeOnWrite && known && (await writeOver(fs, key, known.after, known.before))) return;
@@ -181,7 +183,7 @@ export async function writeMerged(
       const found = (await fs.readText(key)) ?? decoded(await fs.readBinary(key));
       if (found === null && !(await isGone(fs, key))) break;
       if (found === null && known?.before) await vault.followRenamed(key, known.before);
-      const moved = found === null ? movedSources.get(key) : undefined;
+      const moved = found === null ? whereabouts.nextPath(key) : undefined;
       if (moved !== undefined) {
         key = moved;
         continue;
@@ -195,12 +197,12 @@ export async function writeMerged(
   try {
     await vault.turns.take(asked, write);
   } finally {
-    for (const path of new Set([asked, key])) vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
+    for (const path of new Set([asked, key])) vault.noteSourceChange(path);
   }
 }
 
 /** Gives the version of others that was found in place of the expected one, null when they had deleted it. */
-function writeItem(vault: Vault, patch: ItemPatch, undoing = false): Promise<Item | null | undefined> {
+function writeItem(vault: LibraryState, patch: ItemPatch, undoing = false): Promise<Item | null | undefined> {
   const ref = itemOf(patch.kind, patch.key);
   return vault.turns.take(ref.path, async () => {
     const items = itemsLike(vault, ref);
@@ -208,7 +210,7 @@ function writeItem(vault: Vault, patch: ItemPatch, undoing = false): Promise<Ite
     let expected = vault.mergeOnWrite ? (knownText(vault, ref) ?? null) : undefined;
     // Maps often change in two places at once; of a card that is deleted, the last state is kept for the undo.
     let mustLook =
-      vault.mergeOnWrite && (ref.kind === 'map' ? expected !== null || vault.buried.has(ref.path) : !patch.after);
+      vault.mergeOnWrite && (ref.kind === 'map' ? expected !== null || vault.files.buried.has(ref.path) : !patch.after);
     const asked = { ...patch };
     let text: string | null;
     for (let tries = 1; ; tries++) {
@@ -225,16 +227,14 @@ function writeItem(vault: Vault, patch: ItemPatch, undoing = false): Promise<Ite
     const found = expected === null ? null : (items.get(ref.key) ?? null);
     vault.noteReadable(ref.path, true);
     if (patch.after) {
-      noteWritten(vault, ref, text!);
-      items.set(ref.key, patch.after);
-      vault.buried.delete(ref.path);
-      vault.copyOf.delete(ref.path);
+      noteWritten(vault, ref, patch.after, text!);
+      noteOwnFile(vault, ref);
     } else forget(vault, ref);
     return found === asked.before ? undefined : found;
   });
 }
 
-async function lookAgain(vault: Vault, ref: ItemRef): Promise<string | null> {
+async function lookAgain(vault: LibraryState, ref: ItemRef): Promise<string | null> {
   const text = (await look(vault, ref)) ?? (await look(vault, ref));
   if (text === null && !(await isGone(vault.fs, ref.path)))
     throw new VaultError(tx('没能保存：现在读不到 {path}，请稍后再试', { path: ref.path }));
@@ -253,7 +253,7 @@ function fromCurrent(asked: ItemPatch, current: Item | null, undoing: boolean): 
 }
 
 /** False when the file holds something else than expected. */
-async function put(vault: Vault, ref: ItemRef, text: string | null, expected?: string | null): Promise<boolean> {
+async function put(vault: LibraryState, ref: ItemRef, text: string | null, expected?: string | null): Promise<boolean> {
   try {
     if (text === null) return await removeFile(vault.fs, ref.path, expected);
     return await writeOver(vault.fs, ref.path, text, expected);
@@ -263,7 +263,7 @@ async function put(vault: Vault, ref: ItemRef, text: string | null, expected?: s
       text === null
         ? await isGone(vault.fs, ref.path)
         : ((await vault.readText(ref.path)) ?? (await vault.readText(ref.path))) === text;
-    vault.missed.add(ref.path);
+    vault.noteMissed(ref.path);
     if (!arrived) throw error;
   }
   return true;

@@ -78,7 +78,7 @@ function useFirstSet(card: Card): SetKey {
   const { vault } = useAppStore.getState();
   const first = cardKey({ ...card, set });
   // For a moment it may lie in both.
-  return [vault?.presentCard(first), vault?.movedCards.get(first)].includes(cardKey(card)) ? set : card.set;
+  return [vault?.presentCard(first), vault?.whereabouts.otherKey(first)].includes(cardKey(card)) ? set : card.set;
 }
 
 /** One of a card's texts for an editor, saved while it is written. */
