@@ -2,32 +2,28 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import {
   CLOUD_IDS,
-  type CloudId,
-  type CloudStatus,
   type SyncProgress,
   type SyncResolve,
   type SyncSettingsChange,
   type SyncStatus,
 } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { Dav, liesOn, type Remote, statusOf } from '@lumivane/core/sync';
+import { liesOn, statusOf } from '@lumivane/core/sync';
 import { throttled } from '../throttled/index.ts';
-import type { CloudAccess, CloudHost } from './cloud-access.ts';
+import type { CloudAccess } from './cloud-access.ts';
 import { countConflicts } from './folders.ts';
 import { nodeLocal } from './local.ts';
+import { chosenPlace, type PlacePorts } from './place.ts';
 import { runAndRecord } from './runs.ts';
-import { clientSecretFile, PASSWORD_FILE, tokenFile } from './secrets.ts';
-import { deviceName, type StoredSettings, settingsIn } from './settings.ts';
+import { PASSWORD_FILE } from './secrets.ts';
+import { deviceName, settingsIn } from './settings.ts';
 import { stateFile } from './state-file.ts';
 import { afterBurst, changeWatch, singleTimer } from './timers.ts';
 
-export interface DriverPorts extends CloudHost {
-  clouds: CloudAccess;
+export interface DriverPorts extends PlacePorts {
   dataFolder: string;
   /** An id that no other computer has. */
   computer?(): Promise<string>;
-  /** The library in use. */
-  root(): string;
   /** The user's library while its folder can't be found. */
   missingRoot(): string | undefined;
   tellWindows(paths: string[]): void;
@@ -51,6 +47,8 @@ const LONGEST_LOOK = 15_000;
 /** Decides when to run, and keeps settings, sign-in flags and status. Only runs, tests and the watch decrypt. */
 export function createDriver(ports: DriverPorts) {
   const { settings, secrets, clouds, changed } = ports;
+  const place = chosenPlace(ports);
+  const { isConfigured, isAutomatic, stateKey, markRefused } = place;
   const states = stateFile(join(ports.dataFolder, 'sync-state.json'));
   let current: {
     key: string;
@@ -89,34 +87,6 @@ export function createDriver(ports: DriverPorts) {
     for (const path of paths) edited.add(path.slice(0, Math.max(0, path.indexOf('/'))));
   }
 
-  const isConnected = (id: CloudId) => Boolean(settings.cloud(id).account) && secrets.has(tokenFile(id));
-
-  function isConfigured(): boolean {
-    const { provider, url, user } = settings.read();
-    if (provider === 'webdav') return url !== '' && user !== '' && secrets.has(PASSWORD_FILE);
-    return (Boolean(settings.cloud(provider).clientId) || clouds.hasBuiltinClient(provider)) && isConnected(provider);
-  }
-
-  const isAutomatic = () => settings.read().auto && isConfigured();
-
-  function stateKey(root = ports.root()): string {
-    const { provider, url, user, folder } = settings.read();
-    const account = provider === 'webdav' ? [url, user] : [provider, settings.cloud(provider).account?.id ?? ''];
-    return [root, ...account, folder].join('|');
-  }
-
-  function markRefused({ provider }: StoredSettings, isRefused: boolean): void {
-    const stored = provider === 'webdav' ? settings.read().davFailed : settings.cloud(provider).expired;
-    if (isRefused === Boolean(stored)) return;
-    if (provider === 'webdav') settings.change({ davFailed: isRefused });
-    else settings.changeCloud(provider, { expired: isRefused });
-  }
-
-  async function remoteFor(chosen: StoredSettings, password: () => Promise<string>): Promise<Remote> {
-    if (chosen.provider !== 'webdav') return clouds.remote(chosen.provider, chosen.folder);
-    return new Dav(ports.request, { ...chosen, password: await password() });
-  }
-
   /** Where to look after an edit. Now and then, and when in doubt, that is everywhere. */
   function foldersToSync(key: string): string[] | undefined {
     const since = Date.now() - (whole?.key === key ? whole.at : 0);
@@ -141,7 +111,7 @@ export function createDriver(ports: DriverPorts) {
       async remote() {
         const path = ports.missingRoot();
         if (path) throw new Error(tx('找不到书库文件夹 {path}，这次先不同步。它所在的磁盘接上了吗？', { path }));
-        const remote = await remoteFor(chosen, () => secrets.readSecret(PASSWORD_FILE));
+        const remote = await place.remote(chosen);
         return stateKey() === own.key ? remote : null;
       },
       isDisconnected: () => own.isDisconnected === true,
@@ -203,20 +173,6 @@ export function createDriver(ports: DriverPorts) {
     stop(tx('已断开连接，同步停下了'));
   }
 
-  function cloudStatus(id: CloudId): CloudStatus {
-    const { account = null, clientId = '', clientSecret, expired = false, expiresAt } = settings.cloud(id);
-    return {
-      connected: isConnected(id),
-      expired,
-      expiresAt,
-      account,
-      clientId,
-      hasSecret: Boolean(clientSecret) || secrets.has(clientSecretFile(id)),
-      builtin: clouds.hasBuiltinClient(id),
-      connecting: clouds.isConnecting(id),
-    };
-  }
-
   return {
     syncNow,
     isConfigured,
@@ -231,7 +187,8 @@ export function createDriver(ports: DriverPorts) {
       if (!left) return false;
       const remembers = ([key, time]: [string, number?]) => key.endsWith(stateKey('')) && time === left.state.time;
       if ((await states.memories()).some(remembers)) return true;
-      const compared = remoteFor(settings.read(), () => secrets.readSecret(PASSWORD_FILE))
+      const compared = place
+        .remote()
         .then((remote) => liesOn(remote, left.state))
         .catch(() => false);
       return Promise.race([compared, sleep(LONGEST_LOOK, false, { ref: false })]);
@@ -277,7 +234,7 @@ export function createDriver(ports: DriverPorts) {
       const { provider, url, user, folder, auto, everyMin } = stored;
       return {
         ...{ provider, url, user, folder, auto, everyMin },
-        clouds: Object.fromEntries(CLOUD_IDS.map((id) => [id, cloudStatus(id)])) as SyncStatus['clouds'],
+        clouds: Object.fromEntries(CLOUD_IDS.map((id) => [id, place.cloudStatus(id)])) as SyncStatus['clouds'],
         hasPassword: secrets.has(PASSWORD_FILE),
         authFailed: provider === 'webdav' && Boolean(stored.davFailed),
         device: deviceName(stored),
@@ -302,18 +259,6 @@ export function createDriver(ports: DriverPorts) {
       if (provider !== before.provider || folder !== before.folder || !auto) watch.stop();
       changed();
       if (provider !== 'webdav' && isAutomatic() && !watch.wasStarted()) runQuietly();
-    },
-
-    /** Null when the connection works with these settings laid over the stored ones, else the reason. */
-    async test({ password, ...change }: SyncSettingsChange): Promise<string | null> {
-      const given = Object.fromEntries(Object.entries(change).filter(([, value]) => value !== ''));
-      const secret = async () => password || (secrets.has(PASSWORD_FILE) ? secrets.readSecret(PASSWORD_FILE) : '');
-      try {
-        await (await remoteFor({ ...settings.read(), ...settingsIn(given) }, secret)).check();
-        return null;
-      } catch (error) {
-        return (error as Error).message;
-      }
     },
 
     async disconnect(): Promise<void> {
@@ -342,6 +287,7 @@ export function createDriver(ports: DriverPorts) {
       changed();
       runQuietly();
     },
+    test: place.test,
     cancelLogin: (): void => clouds.cancel(),
   };
 }
