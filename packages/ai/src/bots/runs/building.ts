@@ -1,4 +1,3 @@
-import type { AgentEvent as LoopEvent } from '@earendil-works/pi-agent-core';
 import type { Api, Model } from '@earendil-works/pi-ai';
 import {
   type BotCard,
@@ -11,23 +10,19 @@ import {
 } from '@lumivane/core/bots';
 import type { AgentEvent } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { createQueues } from '@lumivane/core/queue';
-import { modelBeside } from '../../local-host/index.ts';
-import { type Message, textOf, toolCallsOf } from '../../messages/index.ts';
+import { toolCallsOf } from '../../messages/index.ts';
 import { addUsage } from '../../metrics/index.ts';
 import { aiErrorEvent } from '../../model-errors/index.ts';
 import { createLoop, withUniqueCallIds } from '../../turn/index.ts';
-import type { AskReason, GatewayCall, JudgeVerdict, RunCheckpoint, RunFile } from '../ports/index.ts';
+import type { RunFile } from '../ports/index.ts';
 import { memoryTaint, mergeTaint } from '../taint/index.ts';
-import { usageBeside } from '../usage/index.ts';
+import { createCallJudge } from './call-judge.ts';
 import { emptyGrants, isCurrent, isEnding, type RunContext } from './context.ts';
 import { createFound } from './found.ts';
-import { batchOf, holdsCards, storedMessages, withoutResult } from './history.ts';
-import { judgeApproval, judgeDuty, judgeRules, outsideKinds } from './judge.ts';
+import { holdsCards } from './history.ts';
 import { onAgentEvent, onSubEvent } from './lines.ts';
-import { createRepeats } from './repeats.ts';
+import { watchRepeats } from './repeats.ts';
 import type { RunState } from './state.ts';
-import { callTexts } from './texts.ts';
 import { type BotToolWrapper, wrapBotTool } from './wrapper.ts';
 
 const MINUTE = 60_000;
@@ -43,94 +38,14 @@ export interface Working {
 }
 
 /** Makes what a run works with: its agent, with the tools behind the gateway. */
-export function createBuilder({ options, records, say }: RunState) {
+export function createBuilder({ options, records, say }: RunState, save: (context: RunContext) => Promise<void>) {
   const { ports, store } = options;
   const { clock, log, newId, models } = ports;
-  const saving = createQueues();
-
-  const conversation = ({ loop }: RunContext): Message[] => storedMessages(loop.agent.state.messages as Message[]);
-
-  function checkpointOf(context: RunContext, all = conversation(context)): RunCheckpoint {
-    const { run, loop, pause, answer, pendingKey, mcpUsed, skipped } = context;
-    const pendingCallId = pause?.callId ?? answer?.callId;
-    const messages = withoutResult(all, pendingCallId);
-    const { systemPrompt, thinkingLevel } = loop.agent.state;
-    return {
-      v: 1,
-      runId: run.id,
-      fence: run.fence,
-      systemPrompt,
-      model: run.model,
-      thinkingLevel,
-      messages,
-      ...(pendingCallId && { pendingCallId, ...(pendingKey && { pendingKey }) }),
-      batch: batchOf(messages, pendingCallId, skipped),
-      at: clock.now(),
-      mcpUsed: [...mcpUsed],
-    };
-  }
-
-  /** Stores a run at work as it stands when its turn comes. */
-  const save = (context: RunContext): Promise<void> =>
-    saving(context.run.id, async () => {
-      if (!isCurrent(context)) throw new Error(callTexts.stopped());
-      const { run, told, answer, isJoined, noted } = context;
-      const file: RunFile = {
-        run,
-        checkpoint: checkpointOf(context),
-        ...(isJoined && { joined: true }),
-        ...(told.size > 0 && { told: [...told.values()] }),
-        ...(answer && { answer }),
-      };
-      // Its conversation builds on the outcomes.
-      await records.put(file, noted);
-    });
 
   function spend(context: RunContext, usage: BotUsage, model = context.run.model): void {
     context.run = { ...context.run, usage: addUsage(context.run.usage, usage) };
     const { botId, chatId, id: runId } = context.run;
     options.usage?.({ at: clock.now(), botId, chatId, runId, model, usage });
-  }
-
-  /** A request beside the conversation, which the owner pays as well. */
-  const completion =
-    (context: RunContext, model: Model<Api>): ReturnType<typeof models.complete> =>
-    async (system, prompt, ...limits) => {
-      const answer = await models.complete(model)(system, prompt, ...limits);
-      const usage = usageBeside(model, system + prompt, answer, models.isSubscription(model.provider));
-      if (usage) spend(context, usage, { provider: model.provider, model: model.id });
-      return answer;
-    };
-
-  async function judgeCall(context: RunContext, call: GatewayCall, why: AskReason): Promise<JudgeVerdict> {
-    const { run, bot, signal } = context;
-    const resolve = async (ref: BotRun['model'] | null) => (ref ? models.resolve(ref) : null);
-    const quick = await resolve(modelBeside(run.model, await models.pick('fast'))).catch(() => null);
-    const model = quick ?? (await resolve(run.model).catch(() => null));
-    if (!model) return { decision: 'ask', outcome: 'no-model' };
-    const rules = await options.rules().then(
-      (view) => judgeRules(view, bot),
-      () => ({ always_ask: [], allow: [] }),
-    );
-    const { action: facts, args } = call;
-    const { ownerSaid, unattended } = run;
-    return judgeApproval(
-      { facts, args, ownerSaid, duty: judgeDuty(bot), rules, why, unattended, taint: outsideKinds(run) },
-      { complete: completion(context, model), after: clock.after, signal, model: `${model.provider}/${model.id}` },
-    );
-  }
-
-  /** Ends the run when the same calls bring the same results again and again. */
-  function watchRepeats(context: RunContext): (event: LoopEvent) => void {
-    const args = new Map<string, unknown>();
-    const isRepeating = createRepeats(clock.now);
-    return (event) => {
-      if (event.type === 'tool_execution_start') args.set(event.toolCallId, event.args);
-      if (event.type !== 'tool_execution_end') return;
-      const call = JSON.stringify([event.toolName, args.get(event.toolCallId), textOf(event.result ?? {})]);
-      args.delete(event.toolCallId);
-      if (isRepeating(call) && !isEnding(context)) context.stop = 'loop';
-    };
   }
 
   const addTaint = ({ chatId, taint }: BotRun) =>
@@ -143,6 +58,8 @@ export function createBuilder({ options, records, say }: RunState) {
       },
       'always',
     );
+
+  const judgeCall = createCallJudge(options, spend);
 
   /** By chat, the missing connectors that its owner was told of last. */
   const toldOf = new Map<string, string>();
@@ -302,7 +219,7 @@ export function createBuilder({ options, records, say }: RunState) {
         },
       },
     );
-    const [progress, repeats] = [onAgentEvent(context, show), watchRepeats(context)];
+    const [progress, repeats] = [onAgentEvent(context, show), watchRepeats(context, clock.now)];
     context.loop.agent.subscribe((event) => {
       if (!isCurrent(context)) return;
       context.active();
@@ -312,13 +229,5 @@ export function createBuilder({ options, records, say }: RunState) {
     return { context, wrapper };
   }
 
-  return {
-    build,
-    save,
-    /** Resolves when no write of the run is on its way. */
-    saved: ({ run, noted }: RunContext): Promise<unknown> => saving(run.id, () => noted),
-    conversation,
-    checkpointOf,
-    addTaint,
-  };
+  return { build, addTaint };
 }

@@ -6,6 +6,7 @@ import { createBuilder, type Owner, type Working } from './building.ts';
 import { createClosing, endOf } from './closing.ts';
 import { isCurrent, isEnding, type RunContext } from './context.ts';
 import { answerable } from './history.ts';
+import { createSaving } from './saving.ts';
 import { createRunState } from './state.ts';
 import { failureText } from './texts.ts';
 import type { BotRunsOptions, RunEnd, StartedRun } from './types.ts';
@@ -29,7 +30,8 @@ export function createEngine(options: BotRunsOptions) {
   const { clock, models, mcp } = options.ports;
   const closing = createClosing(state);
   const { settlePaused, closeStored } = closing;
-  const { build, save, saved, conversation, checkpointOf, addTaint } = createBuilder(state);
+  const { conversation, checkpointOf, save, saved } = createSaving(state);
+  const { build, addTaint } = createBuilder(state, save);
 
   /** Ends a run that gives no sign of life. */
   function watchActivity(context: RunContext): () => void {
