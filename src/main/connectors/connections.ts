@@ -198,7 +198,7 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
       // What runs already is what the user has allowed.
       const changed = trust === 'allow' && !runs(key, server) ? await definitions.changedPrograms(key) : [];
       if (!trust || changed.length > 0) {
-        const news = changed.length > 0 ? `\n${changeNote(changed)}` : '';
+        const news = changed.length > 0 ? `\n\n${changeNote(changed)}` : '';
         const allowed = await ask?.(server.label, `${server.asWritten}${news}`);
         if (allowed === undefined) continue;
         await definitions.setTrust(root, server, allowed ? 'allow' : 'deny');

@@ -8,8 +8,10 @@ function commandsOf(value: unknown): string[] {
   // Permissions name what may be touched, not what runs.
   const { permissions: _, ...rest } = isRecord(value) ? value : { ...(value as unknown[]) };
   const [own, inner] = [[] as unknown[], [] as unknown[]];
-  for (const each of Object.values(rest)) {
-    if (isText(each)) own.push(each);
+  for (const [key, each] of Object.entries(rest)) {
+    // A variable may name a file that is loaded first, but no command.
+    if (key === 'env' && isRecord(each)) own.push(...Object.values(each).filter((text) => /[./\\]/.test(String(text))));
+    else if (isText(each)) own.push(each);
     else if (Array.isArray(each) && each.every(isText)) own.push(...each);
     else if (typeof each === 'object') inner.push(each);
   }

@@ -128,6 +128,7 @@ it("asks for what a pull brings, but for none of the user's own work behind a co
 
 it.each([
   ['a.json', '{"permissions":{"allow":["Edit(a.ts)"]},"x":[{"command":"node","args":["b.js"],"n":1}]}', ['node\nb.js']],
+  ['a.json', '{"command":"node","env":{"MODE":"test","NODE_OPTIONS":"-r ./c.js"}}', ['node\n-r ./c.js']],
   ['config.toml', '# off\ncommand = "node"', ['\ncommand = "node"']],
   ['skill.md', '---\nhooks:\n  - command: ./c.sh\n---\nEdit src/a.ts after !`git status`', [' ./c.sh', 'git status']],
   ['hooks/check.py', 'import os', ['hooks/check.py']],

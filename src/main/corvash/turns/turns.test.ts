@@ -462,6 +462,21 @@ describe('cards', () => {
     expect(h.turns.map(({ req }) => req.trust)).toEqual(['plain', 'trusted', 'trusted', 'plain']);
     expect(h.cards.map(({ detail }) => detail)).toEqual(Array(4).fill('.mcp.json'));
   });
+
+  it('asks again when a program has changed that the configuration starts, and names it', async () => {
+    const h = hub({}, atOnce);
+    const servers = { own: { command: 'node', args: ['tools/serve.js'] } };
+    h.box.write({ 'project/.mcp.json': JSON.stringify({ mcpServers: servers }), 'project/tools/serve.js': '1' });
+    await Promise.all([h.prompt(), h.card(0).then(({ answer }) => answer(0))]);
+    await h.prompt();
+    h.box.write({ 'project/tools/serve.js': '2' });
+    await Promise.all([h.prompt(), h.card(1).then(({ answer }) => answer(0))]);
+    await h.prompt();
+    expect(h.cards.map(({ detail }) => detail)).toEqual([
+      '.mcp.json',
+      expect.stringMatching(/有改动：\ntools\/serve\.js$/),
+    ]);
+  });
 });
 
 describe('several chats', () => {
