@@ -7,7 +7,8 @@ import {
   textOf,
   userMessage,
 } from '../../messages/index.ts';
-import { createMusicHarness, type HarnessEngine, type HarnessProject, type MusicHarnessOpts } from './harness.ts';
+import { createMusicHarness } from './harness.ts';
+import type { HarnessEngine, HarnessProject, MusicHarnessOpts } from './ports.ts';
 
 const status = { started: true, stage: 'composition' as const, complete: false };
 const begin: StageBegin = {

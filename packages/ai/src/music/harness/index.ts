@@ -1,9 +1,5 @@
-export {
-  createMusicHarness,
-  type HarnessState,
-  type MusicHarness,
-  type MusicHarnessOpts,
-  type RoundOutcome,
-} from './harness.ts';
+export { createMusicHarness, type MusicHarness, type RoundOutcome } from './harness.ts';
 export { applyHistoryView, toNeutral } from './neutral.ts';
+export type { MusicHarnessOpts } from './ports.ts';
 export { lumivanePrefs } from './prefs.ts';
+export type { HarnessState } from './stage.ts';
