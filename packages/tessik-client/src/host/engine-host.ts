@@ -6,7 +6,6 @@ import {
   type HostOptions,
   type LibraryReply,
   type LibraryVerbs,
-  type OpenProject,
   REFUSALS,
   type Reply,
   TessikError,
@@ -14,6 +13,7 @@ import {
 import { type PortMessage, PROTOCOL_VERSION, wrapPort } from '../wire/index.ts';
 import { type ClientPort, createClientPort } from './client-port.ts';
 import { createRouter } from './events.ts';
+import { createHolding } from './holding.ts';
 import { isWithinRoot, normaliseHostPath, PATH_PARAMS } from './paths.ts';
 
 /** The engine, as the host drives it; `packages/tessik-engine` and a native module are such. */
@@ -37,20 +37,11 @@ export interface EngineHostOptions {
   onExit(): void;
 }
 
-interface Project {
-  path: string;
-  /** Runs while no port holds the project. */
-  orphan?: NodeJS.Timeout;
-}
-
 type Params = Record<string, unknown>;
 
 const DEFAULT_IDLE_MS = 60_000;
 /** On a busy machine the page for which the process was started may take long to reach it. */
 const FIRST_CLIENT_MS = 30_000;
-const ORPHAN_MS = 30_000;
-/** A page that loads anew is back by then. Whoever has closed it wants to hear the song no more, nor to be recorded. */
-const SILENT_MS = 3000;
 const SAVE_LIMIT_MS = 3000;
 const ENGINE_LIMIT_MS = 8000;
 const CLOSING_MS = 50;
@@ -66,11 +57,8 @@ const sameFile = async (one: string, other: string) => {
 /** Joins the engine to its clients: who may ask for what, who holds which project, and who hears of what happens. */
 export function createEngineHost({ makeEngine, options, gen, openingOf, log, onStopping, onExit }: EngineHostOptions) {
   const clients = new Set<ClientPort>();
-  const projects = new Map<string, Project>();
   /** Whose request the engine's handle is. */
   const owners = new Map<number, [ClientPort, number]>();
-  let opening = 0;
-  let whenOpened: (() => void)[] = [];
   let stopping = false;
   let idle: NodeJS.Timeout | undefined;
   let shortestIdle = FIRST_CLIENT_MS;
@@ -78,13 +66,11 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
   const router = createRouter(clients, (handle) => owners.get(handle));
   const engine = makeEngine((event, bin) => {
     router.tell(event, bin);
-    if (event.ev === 'project' && event.state === 'closed') forget(event.project);
+    if (event.ev === 'project' && event.state === 'closed') held.forget(event.project);
   });
 
   const text = (zh: string, en: string) => (options.lang === 'en' ? en : zh);
   const refuse = (code: string, zh: string, en: string) => new TessikError(code, text(zh, en));
-  const isHeld = (project: string) => clients.values().some((client) => client.projects.has(project));
-  const openingsDone = () => new Promise<void>((done) => (opening > 0 ? whenOpened.push(done) : done()));
 
   /** A request of the host's own. */
   const ask = (method: string, params: object) =>
@@ -94,49 +80,6 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
         else reject(TessikError.from(answer.error));
       });
     });
-
-  function forget(project: string): void {
-    clearTimeout(projects.get(project)?.orphan);
-    projects.delete(project);
-    router.forget(project);
-    for (const client of clients) letGo(client, project);
-  }
-
-  function letGo(client: ClientPort, project: string): void {
-    client.projects.delete(project);
-    client.topics.delete(project);
-    client.metersLayout.delete(project);
-  }
-
-  /** Somebody may be about to open it again: a page that loads anew, or a window after the engine's restart. */
-  function expectHolder(project: string): void {
-    const entry = projects.get(project);
-    if (!entry || stopping || isHeld(project)) return;
-    clearTimeout(entry.orphan);
-    const close = () => closeUnheld(project).catch((error) => log(`${entry.path}: ${error}`));
-    const silence = async () => {
-      await ask('record.stop', { project });
-      // Inputs can be heard while the song stands.
-      if (!isHeld(project)) await ask('audio.stop', { project });
-    };
-    entry.orphan = setTimeout(() => {
-      silence().catch((error) => log(`${entry.path}: ${error}`));
-      entry.orphan = setTimeout(close, ORPHAN_MS - SILENT_MS);
-    }, SILENT_MS);
-  }
-
-  /** Saves and closes a project unless a port holds it. One that can't be saved stays open, and is tried again. */
-  async function closeUnheld(project: string): Promise<void> {
-    await openingsDone();
-    if (!projects.has(project) || isHeld(project)) return;
-    try {
-      await ask('project.close', { project });
-      forget(project);
-    } catch (error) {
-      expectHolder(project);
-      throw error;
-    }
-  }
 
   /** Instruments go on arriving when nobody looks. */
   async function isDownloading(): Promise<boolean> {
@@ -148,12 +91,14 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
     );
   }
 
+  const held = createHolding({ clients, ask, isStopping: () => stopping, forgotten: router.forget, log });
+
   function watchIdle(): void {
     clearTimeout(idle);
     if (clients.size > 0 || stopping) return;
     idle = setTimeout(
       async () => {
-        const saves = await Promise.allSettled([...projects.keys()].map((project) => ask('project.save', { project })));
+        const saves = await Promise.allSettled(held.all().map(({ project }) => ask('project.save', { project })));
         // It would be lost with the process.
         if (saves.some(({ status }) => status === 'rejected') || (await isDownloading())) watchIdle();
         else if (clients.size === 0) void shutdown('idle');
@@ -170,7 +115,7 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
     const ending = method === 'project.importUstx' ? '.ustx' : '.tessik.json';
     if (method.startsWith('project.') && !path.toLowerCase().endsWith(ending))
       throw refuse(REFUSALS.pathRefused, `文件名要以 ${ending} 结尾`, `The file's name must end in ${ending}`);
-    const folder = folderOf(normaliseHostPath(projects.get(String(params.project))?.path));
+    const folder = folderOf(normaliseHostPath(held.pathOf(String(params.project))));
     if (!client.trusted && !method.startsWith('project.') && !isWithinRoot(path, folder))
       throw refuse(REFUSALS.pathRefused, '只能导出到工程文件夹里', "Exports go into the project's folder only");
     const isOpening = method === 'project.open' || method === 'project.create';
@@ -186,22 +131,6 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
     }
     // What asks now, such as a mixer that has just opened, doesn't know the strips yet.
     if (Array.isArray(topics) && topics.includes('meters')) client.metersLayout.delete(String(project));
-  }
-
-  function opened(client: ClientPort, answer: Reply): void {
-    if (answer.ok) {
-      const { project, path } = answer.result as OpenProject;
-      projects.set(project, { ...projects.get(project), path });
-      if (clients.has(client)) {
-        client.projects.add(project);
-        clearTimeout(projects.get(project)?.orphan);
-      } else expectHolder(project);
-    }
-    opening--;
-    if (opening > 0) return;
-    const waiting = whenOpened;
-    whenOpened = [];
-    for (const done of waiting) done();
   }
 
   const answer = (client: ClientPort, id: number, reply: Reply) => {
@@ -222,9 +151,9 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
       return {};
     }
     if (method === 'project.close') {
-      letGo(client, String(project));
-      if (isHeld(String(project))) return {};
-      closeUnheld(String(project)).then(
+      held.letGo(client, String(project));
+      if (held.isHeld(String(project))) return {};
+      held.closeUnheld(String(project)).then(
         () => answer(client, id, { ok: true, result: {} }),
         ({ code, message }) => answer(client, id, { ok: false, error: { code, message } }),
       );
@@ -234,11 +163,11 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
     if (method === 'separate.subscribe') client.feeds.add('separate');
     const params = pathParam(client, method, given);
     const isOpening = method === 'project.open' || method === 'project.create';
-    if (isOpening) opening++;
+    if (isOpening) held.beginOpening();
     const handle = engine.request(method, params, (reply) => {
       owners.delete(handle);
       client.pending.delete(id);
-      if (isOpening) opened(client, reply);
+      if (isOpening) held.opened(client, reply);
       answer(client, id, reply);
     });
     client.pending.set(id, handle);
@@ -280,7 +209,7 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
   function drop(client: ClientPort): void {
     if (!clients.delete(client)) return;
     for (const handle of client.pending.values()) engine.cancel(handle);
-    for (const project of client.projects) expectHolder(project);
+    for (const project of client.projects) held.expectHolder(project);
     log(
       text(
         `端口 ${client.id} 断开，还剩 ${clients.size} 个`,
@@ -293,8 +222,8 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
   /** Saves what is open, as far as that goes in a moment. */
   async function save(): Promise<void> {
     const saveAll = async () => {
-      await openingsDone();
-      await Promise.allSettled([...projects.keys()].map((project) => ask('project.save', { project })));
+      await held.openingsDone();
+      await Promise.allSettled(held.all().map(({ project }) => ask('project.save', { project })));
     };
     await Promise.race([saveAll(), sleep(SAVE_LIMIT_MS)]);
   }
@@ -306,7 +235,7 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
     onStopping(reason);
     router.tell({ ev: 'engine', state: 'stopping' });
     await save();
-    for (const { orphan } of projects.values()) clearTimeout(orphan);
+    held.keepAll();
     const ended = new Promise<void>((done) => {
       try {
         engine.shutdown(done);
@@ -321,7 +250,7 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
     const ports = [...clients];
     clients.clear();
     for (const { port } of ports) port.close();
-    projects.clear();
+    held.clear();
     onExit();
   }
 
@@ -349,9 +278,9 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
 
     /** Saves and closes a project for everybody, before its file is taken away. */
     async closeProject(path: string): Promise<void> {
-      await openingsDone();
-      for (const [project, entry] of [...projects]) {
-        if (await sameFile(entry.path, path)) await ask('project.close', { project });
+      await held.openingsDone();
+      for (const { project, path: own } of held.all()) {
+        if (await sameFile(own, path)) await ask('project.close', { project });
       }
     },
   };
