@@ -25,7 +25,7 @@ function Step({ step: { text, options, multi, own: mayWrite, optional }, given, 
     onChange(picked.includes(option) ? rest : [...rest, option]);
   };
   return (
-    <fieldset className="ask-question">
+    <fieldset className="ask-question" dir="auto">
       <legend>
         <ExactText text={text} prose /> {optional && <small>{tx('可以不填')}</small>}
       </legend>
@@ -37,7 +37,7 @@ function Step({ step: { text, options, multi, own: mayWrite, optional }, given, 
             checked={picked.includes(option)}
             onChange={() => toggle(option)}
           />
-          <span>
+          <span dir="auto">
             <ExactText text={option} prose />
           </span>
         </label>

@@ -45,7 +45,7 @@ function Question({
     );
   const placeholder = options.length > 0 ? tx('其他回答') : tx('你的回答');
   return (
-    <fieldset className="ask-question">
+    <fieldset className="ask-question" dir="auto">
       <legend>
         {header && <span className="chat-tag">{header}</span>} {question}
         {optional && <small>{tx('可以不填')}</small>}
@@ -58,7 +58,7 @@ function Question({
             checked={picked.includes(label)}
             onChange={() => toggle(label)}
           />
-          <span>
+          <span dir="auto">
             {label}
             {description && <small>{description}</small>}
           </span>
