@@ -23,7 +23,7 @@ import { readRegularNow } from '../regular-files/index.ts';
 import type { LibraryFiles } from './library-files.ts';
 
 /** Counts up with each change of the tables, or of how a text becomes words. */
-const VERSION = 1;
+const VERSION = 2;
 
 /**
  * The index holds which items have a word, and no text: that is read from the library's own files. Marks for its

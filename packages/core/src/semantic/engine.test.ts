@@ -31,6 +31,8 @@ it.each([
   ['C++17, C# 和 F#; i + + # a', '和 c++ c# f# 17'],
   ['\\Alpha\\x 𠀀𠀁', '\\alpha 𠀀𠀁'],
   ['Maß Ёлка كِتَاب', 'maß mass ёлка елка كِتَاب كتاب'],
+  ['והמדבר צה״ל', 'והמדבר המדבר מדבר דבר צהל'],
+  ['وبالمَدرسة للولد', 'وبالمَدرسة وبالمدرسه مدرسه للولد ولد'],
   ['ภาษาไทยสวยงาม', 'ภาษา ไทย สวยงาม'],
   ['cafés running noted studies', 'cafés cafe running run noted note studies study'],
 ])('tokenizes %s', (text, tokens) => expect(tokenize(text).join(' ')).toBe(tokens));
@@ -39,6 +41,11 @@ it('shows a Chinese word that runs over the end of a line, and one that is store
   expect('合上书\n本'.match(wordPattern('书本')!)).toEqual(['书\n本']);
   const inParts = 'a 한글'.normalize('NFD');
   expect(inParts.match(wordPattern('한글')!)).toEqual([inParts.slice(2)]);
+});
+
+it('shows Hebrew and Arabic words behind an article, and with signs that were not typed', () => {
+  expect('בַּמדבר, צה"ל'.match(wordPattern('המדבר צהל')!)).toEqual(['מדבר', 'צה"ל']);
+  expect('أهمّ المَدارس'.match(wordPattern('اهم مدارس')!)).toEqual(['أهمّ', 'مَدارس']);
 });
 
 it('shows Japanese words in either kana, and names in either form', () => {

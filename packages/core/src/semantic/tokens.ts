@@ -1,4 +1,4 @@
-import { germanSpellings } from '../text/index.ts';
+import { germanSpellings, pointedLetter, RIGHT_TO_LEFT } from '../text/index.ts';
 import { foldJapanese, spellingsOf } from './japanese.ts';
 
 const CJK = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}ー';
@@ -15,12 +15,19 @@ const SIGNED = /(?<![\p{L}\p{M}\p{N}])\p{L}+(?:\+\+|#)(?![\p{L}+#])/gu;
 const BARE = /[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Script=Arabic}\p{Script=Hebrew}]/u;
 /** Scripts that leave no blanks between their words. */
 const UNBROKEN = /[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
+/** Articles, prepositions and the like that Hebrew and Arabic write as one with the next word. */
+const ATTACHED = /^(?:[והבלכמש]|[وف]?[بك]?ال|[وف]?لل|و)(?=.{3})/;
+/** Within abbreviations and foreign names, as in צה״ל. */
+const HEBREW_QUOTE = /["'’״׳](?<=[א-ת].)(?=[א-ת])/g;
+/** Letters that stand for each other, as keyboards and habits have them. */
+const ARABIC_TWINS: Record<string, string> = { ة: 'ه', ۀ: 'ه', ى: 'ي', ی: 'ي', ک: 'ك' };
 const SHORT_SYLLABLE = /^[^aeiou]*[aeiou][^aeiouwxy]$/;
 
 /** Without accents and the endings of English plurals and verbs: the first step of Porter's algorithm. */
 function stemOf(word: string): string {
   if (!BARE.test(word)) return word;
   let stem = word.normalize('NFD').replace(/\p{M}/gu, '').replaceAll('ß', 'ss');
+  if (RIGHT_TO_LEFT.test(stem)) return stem.replace(/[ةۀىیک]/g, (letter) => ARABIC_TWINS[letter]!);
   if (stem.length < 4 || stem.length > 40) return stem;
   stem = stem
     .replace(/(?<=..)ie[sd]$/, 'y')
@@ -78,15 +85,23 @@ export function tokenize(text: string): string[] {
     addPairs(foldJapanese(run.replace(/\s+/g, '')), tokens);
     return ' ';
   });
+  rest = rest.replace(HEBREW_QUOTE, '');
   if (/\+\+|#/.test(rest)) tokens.push(...(rest.toLowerCase().match(SIGNED) ?? []));
   for (const word of wordsIn(rest.toLowerCase())) {
     if (word.length < 2 && !/\p{N}/u.test(word)) continue;
     const stem = knownStem(word);
     tokens.push(word);
     if (stem !== word) tokens.push(stem);
+    for (let root = stem; ATTACHED.test(root); tokens.push(root)) root = root.replace(ATTACHED, '');
   }
   return tokens;
 }
+
+/** A Hebrew or Arabic word as it may be written with more points than it was typed with. */
+const withPoints = (word: string): string =>
+  Array.from(word.normalize('NFD').replace(/\p{M}/gu, ''), (letter) => pointedLetter(letter) ?? letter).join(
+    '["\'’״׳]?',
+  );
 
 /** Finds the words of a query in a text as it is written, for showing them; null when it has none. */
 export function wordPattern(query: string): RegExp | null {
@@ -96,7 +111,7 @@ export function wordPattern(query: string): RegExp | null {
     .slice(0, 60);
   // The text may have its accents and syllables in parts.
   const sources = [...new Set(words.flatMap((word) => [word, word.normalize('NFD')]))]
-    .map((found) => found.replace(/[\\+]/g, '\\$&'))
+    .map((found) => (RIGHT_TO_LEFT.test(found) ? withPoints(found) : found.replace(/[\\+]/g, '\\$&')))
     .map((word) => (/^[a-z\d]/.test(word) ? `(?<![a-z\\d])${word}` : word))
     // A line may end within it.
     .map((word) => (word.search(RUN) === 0 ? Array.from(word, spellingsOf).join('\\s?') : word));

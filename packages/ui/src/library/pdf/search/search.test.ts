@@ -35,6 +35,7 @@ it.each([
   ['but none that it has', 'Schön ist schon schön', 'schön', 2],
   ['German letters written out', 'Die Grö\u00adße, die Groesse', 'groesse', 2],
   ['Korean syllables in parts', '\u1112\u1161\u11ab\u1100\u1173\u11af 한글', '한글', 2],
+  ['quotation marks and apostrophes of any kind', 'Don’t say “no”, צה״ל', `don't say "no", צה"ל`, 1],
   ['points and vowel signs that the query lacks', 'בְּרֵאשִׁית، السَّلامُ', 'בראשית، السلام', 1],
   ['letters typed for others', 'إلى المدينة، الى المدینه', 'الى المدينه', 2],
   ['but not the other way round', 'الى، إلى', 'إلى', 1],

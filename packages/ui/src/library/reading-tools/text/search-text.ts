@@ -1,3 +1,4 @@
+import { pointedLetter } from '@lumivane/core/text';
 import { atOnce } from '../../../kit/platform/index.ts';
 
 /**
@@ -115,27 +116,17 @@ const ACCENTED = accentedLetters();
 /** German letters as keyboards without them write them. */
 const WRITTEN_OUT: Record<string, string> = { ae: 'ä', oe: 'ö', ue: 'ü', ss: 'ß' };
 
-/** Hebrew and Arabic letters, and the points and vowel signs on them, which most texts and queries do without. */
-const POINTED = /[\u05d0-\u05ea\u0620-\u064a\u0671-\u06d3]/;
-const POINTS = '[\\u0591-\\u05bd\\u05bf-\\u05c7\\u0610-\\u061a\\u064b-\\u065f\\u0670]*';
-
-/** Letters that many people type for others of their kind, and those that Arabic and Persian keyboards have for one. */
-const TYPED_FOR: Record<string, string> = {
-  '\u0627': '\u0627\u0622\u0623\u0625\u0671',
-  '\u0648': '\u0648\u0624',
-  '\u0647': '\u0647\u0629\u06c0',
-  '\u0643': '\u0643\u06a9',
-  '\u06a9': '\u0643\u06a9',
-  '\u064a': '\u064a\u0649\u06cc\u0626',
-  '\u0649': '\u064a\u0649\u06cc',
-  '\u06cc': '\u064a\u0649\u06cc\u0626',
-};
+/** Quotation marks and apostrophes, of which keyboards have one each. */
+const QUOTES = ['"“”„״', "'‘’׳"];
 
 function patternOf(sign: string): string {
   const letter = WRITTEN_OUT[sign];
   if (letter) return `(?:${Array.from(sign, patternOf).join(`${SOFT_HYPHEN}?`)}|${letter})`;
   if (sign === '-') return `[-${SOFT_HYPHEN}]`;
-  if (POINTED.test(sign)) return `[${TYPED_FOR[sign] ?? sign}]${POINTS}`;
+  const pointed = pointedLetter(sign);
+  if (pointed) return pointed;
+  const quotes = QUOTES.find((kind) => kind.includes(sign));
+  if (quotes) return `[${quotes}]`;
   const letters = ACCENTED.get(sign);
   return letters ? `[${letters}]` : sign.replace(/[\\^$.*+?()[\]{}|]/, '\\$&');
 }
