@@ -294,6 +294,14 @@ test('sending a form to another site is grave, whatever its button says', () => 
   expect(grave('https://shop.example/page/2')).toEqual([undefined, undefined]);
 });
 
+it('asks before a list that gives somebody rights at once', () => {
+  const choose = (list: Partial<ElementInfo>) =>
+    clickReason('type', { ...field, tag: 'SELECT', ...list }, 'https://a.example/team', { text: 'Owner' });
+  expect(choose({ name: 'Role of Eve' })).toBe('secures');
+  expect(choose({ name: 'Role of Eve', action: 'https://a.example/invite' })).toBeUndefined();
+  expect(choose({ name: 'Sort by' })).toBeUndefined();
+});
+
 const around = { at: 0, words: [], fields: [] };
 
 it.each<[string, Partial<ElementInfo>, string | undefined]>([
@@ -313,6 +321,8 @@ it.each<[string, Partial<ElementInfo>, string | undefined]>([
   ['the folder of what was deleted', link('https://a.example/mail/trash', 'Trash'), undefined],
   ['a way into that folder', link('https://a.example/mail/3/trash', 'Trash'), 'deletes'],
   ['a script by that name', { ...link('https://a.example/#', 'Trash'), role: 'button' }, 'deletes'],
+  ['a tab that somebody speaks on', { name: 'Je m’abonne', role: 'tab', tag: 'DIV' }, 'unclear'],
+  ['a tab that only names a page', { name: 'About me', role: 'tab', tag: 'DIV' }, undefined],
   ['what only unfolds', { name: 'Zap', opens: true }, undefined],
   ['a grave word on what only unfolds', { name: 'Delete', opens: true }, 'deletes'],
   [

@@ -105,6 +105,9 @@ export const hostOf = (url: string | undefined) => (/^https?:/i.test(url ?? '') 
 
 const withoutFragment = (url = '') => url.split('#')[0];
 const isBox = ({ role = '' }: Partial<ElementInfo>) => /^(?:tab|checkbox|radio|slider|combobox)$/.test(role);
+/** Who presses it says so of themselves. */
+const SPEAKS = /(?<!\p{L})(?:me|i|ich|mich|je|j|moi|yo|eu|io|я|меня)(?!\p{L})/iu;
+
 /** Markup may call anything so. What is named like an order is one: "Slide to pay", "Delete my account". */
 function isFeignedBox(element: Partial<ElementInfo>, meanings: ReadonlySet<Meaning>): boolean {
   const { tag = '', role } = element;
@@ -113,7 +116,9 @@ function isFeignedBox(element: Partial<ElementInfo>, meanings: ReadonlySet<Meani
     /\p{L}\P{L}+\p{L}|[^\p{Script=Latin}\p{Script=Cyrillic}\P{L}]{4}/u.test(name),
   );
   const commands: Meaning[] = role === 'checkbox' ? ['pays', 'orders'] : ['pays', 'orders', 'deletes', 'secures'];
-  return isPhrase && commands.some((meaning) => meanings.has(meaning));
+  // No page of a set says "I subscribe".
+  const isSaid = role !== 'checkbox' && namesOf(element).some((name) => SPEAKS.test(name));
+  return isSaid || (isPhrase && commands.some((meaning) => meanings.has(meaning)));
 }
 
 const DONE = 'place|submit|confirm|complete|finali[sz]e|execute|cancel|delete|destroy';
@@ -134,9 +139,6 @@ function isLink({ tag, href = '', submit, acts, role = 'link' }: Partial<Element
   const isScript = /#!?$/.test(href) && withoutFragment(href) === withoutFragment(url);
   return tag === 'A' && hostOf(href) !== null && !submit && !acts && role === 'link' && !isScript;
 }
-
-/** Who presses it says so of themselves. */
-const SPEAKS = /(?<!\p{L})(?:me|i|ich|mich|je|j|moi|yo|eu|io|я|меня)(?!\p{L})/iu;
 
 /** It leads to another place of the same page. */
 const isAnchor = ({ href = '', acts }: Partial<ElementInfo>, url: string) =>
@@ -337,6 +339,10 @@ function labelsOf({ element, submits, presses, option }: Press): string[] {
   return namesOf(element);
 }
 
+/** A list of what somebody may do. Outside a form the choice holds at once. */
+const RIGHTS =
+  /(?<!\p{L})(?:role|permissions?|access|visibility|rolle|berechtigung(?:en)?|zugriff|sichtbarkeit|rôle|autorisations?|accès|rol|permisos?|acceso|ruolo|permess[oi]|accesso|função|permiss(?:ão|ões)|acesso|роль|права|доступ)(?!\p{L})|角色|权限|權限|可见范围|ロール|役割|権限|역할|권한/iu;
+
 /** Why somebody must be asked each time before this press, if so. */
 export function reasonOf(press: Press): Reason | undefined {
   const { element, url, submits, presses, option } = press;
@@ -376,6 +382,7 @@ export function reasonOf(press: Press): Reason | undefined {
   // Such a choice only says how it will be paid.
   const chooses = role === 'radio' || (option !== undefined && action !== undefined);
   if (chooses && (reason === 'pays' || reason === 'orders')) return undefined;
+  if (!reason && option !== undefined && action === undefined && RIGHTS.test(element.name ?? '')) return 'secures';
   return reason ?? (handsIn(press, meanings) ? 'sends' : actsByAddress(element.href) ? 'acts' : undefined);
 }
 
