@@ -121,7 +121,10 @@ describe('importing a file', () => {
       return writeBinary.call(vault.fs, path, bytes);
     });
     const files = [1, 2, 1, 2, 2, 2].map((size, at) => ({ name: `${at}.pdf`, data: new Uint8Array(size) }));
-    expect(await importFiles(set, files)).toHaveLength(2);
-    expect(app().toast?.text).toBe('4 个文件没有导入（1.pdf、3.pdf、4.pdf、…）：磁盘满了，请腾出一些空间');
+    expect(await importFiles(set, files, undefined, '暂不支持的格式：a.exe')).toHaveLength(2);
+    expect(app().toast?.text.split('\n')).toEqual([
+      '4 个文件没有导入（1.pdf、3.pdf、4.pdf、…）：磁盘满了，请腾出一些空间',
+      '暂不支持的格式：a.exe',
+    ]);
   });
 });

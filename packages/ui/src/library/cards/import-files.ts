@@ -54,8 +54,13 @@ function showProgress(total: number, done: () => number): () => void {
   return () => clearInterval(timer);
 }
 
-/** Imports several files and says which ones could not be taken. */
-export async function importFiles(set: string, files: readonly ImportFile[], folder?: string): Promise<SourceEntry[]> {
+/** Imports several files and says which ones could not be taken, in one message with what else is to be said of them. */
+export async function importFiles(
+  set: string,
+  files: readonly ImportFile[],
+  folder?: string,
+  also?: string,
+): Promise<SourceEntry[]> {
   const taken: SourceEntry[] = [];
   const refused = new Map<string, string[]>();
   const refuse = (names: string[], error: unknown) => {
@@ -83,7 +88,8 @@ export async function importFiles(set: string, files: readonly ImportFile[], fol
     endProgress();
     useImports.setState(({ sets }) => ({ sets: sets.toSpliced(sets.indexOf(set), 1) }));
   }
-  const lines = [...refused].map(([reason, names]) => (files.length > 1 ? refusal(reason, names) : reason));
+  const lines = [...refused].map(([reason, names]) => (files.length > 1 || also ? refusal(reason, names) : reason));
+  if (also) lines.push(also);
   if (lines.length > 0) useAppStore.getState().showToast(lines.join('\n'));
   else if (taken.length > 1) useAppStore.getState().showToast(tx('已导入 {n} 份原文', { n: taken.length }));
   return taken;

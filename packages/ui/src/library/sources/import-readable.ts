@@ -9,27 +9,23 @@ export function isReadable(name: string): boolean {
   return kind !== undefined && canRead(kind);
 }
 
-/** Names the files that no reader here can show. */
-export function refuseUnreadable(files: readonly ImportFile[]): void {
+/** Names the files that no reader here can show; empty if there are none. */
+function unreadableAmong(files: readonly ImportFile[]): string {
   const refused = files.filter(({ name }) => !isReadable(name)).map(({ name }) => name);
-  if (refused.length === 0) return;
   const name = new Intl.ListFormat(getLang()).format(refused);
-  useAppStore.getState().showToast(tx('暂不支持的格式：{name}', { name }));
+  return name && tx('暂不支持的格式：{name}', { name });
+}
+
+/** Tells the user of these files. */
+export function refuseUnreadable(files: readonly ImportFile[]): void {
+  const refusal = unreadableAmong(files);
+  if (refusal) useAppStore.getState().showToast(refusal);
 }
 
 /** Imports the files that a reader here can show, and names the others. */
-export async function importReadable(
-  set: string,
-  files: readonly ImportFile[],
-  folder?: string,
-): Promise<SourceEntry[]> {
-  const taken = await importFiles(
-    set,
-    files.filter(({ name }) => isReadable(name)),
-    folder,
-  );
-  refuseUnreadable(files);
-  return taken;
+export function importReadable(set: string, files: readonly ImportFile[], folder?: string): Promise<SourceEntry[]> {
+  const readable = files.filter(({ name }) => isReadable(name));
+  return importFiles(set, readable, folder, unreadableAmong(files));
 }
 
 /** Lets the user pick files of the computer, imports them and opens the first. */
