@@ -107,3 +107,38 @@ it('deletes, moves and undoes in such a set at once, and waits with the rest whe
   await vault.undo();
   expect([isThere(), vault.card(late)!.links]).toEqual([true, linked.links]);
 });
+
+it('an edit whose set others delete while it waits writes nothing there', async () => {
+  const disk = Promise.withResolvers<void>();
+  const readText = fs.readText.bind(fs);
+  const slow = vi.spyOn(fs, 'readText').mockImplementation(async (path) => {
+    if (path.startsWith('Late/cards/')) await disk.promise;
+    return readText(path);
+  });
+  const vault = new Vault(fs, true);
+  const edit = vault.edit('', (overlay) => {
+    const card = overlay.card(cardKey(cards.Late!));
+    if (!card) throw new Error('gone');
+    overlay.putCard({ ...card, title: 'Named' });
+  });
+  await vi.waitFor(() => expect(slow).toHaveBeenCalledWith(cardPath(cards.Late!)));
+  await fs.rename('Late', '.trash/Late');
+  const heard = vault.follow(['Late']);
+  disk.resolve();
+  await expect(edit).rejects.toThrow('gone');
+  await heard;
+  expect([vault.sets.has('Late'), [...fs.files.keys()].filter((path) => path.startsWith('Late/'))]).toEqual([
+    false,
+    [],
+  ]);
+});
+
+it('an edit fails with a library that can’t be read, and the next one has it tried again', async () => {
+  const vault = new Vault(fs, true);
+  vi.spyOn(fs, 'list').mockRejectedValueOnce(new Error('no disk'));
+  const rename = (title: string) =>
+    vault.edit('', (overlay) => overlay.putCard({ ...overlay.card(cardKey(cards.Late!))!, title }));
+  await expect(rename('One')).rejects.toThrow('no disk');
+  await rename('Two');
+  expect(fs.files.get(cardPath(cards.Late!))).toContain('Two');
+});
