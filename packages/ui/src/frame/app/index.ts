@@ -27,9 +27,7 @@ export {
   painted,
   readWithOutline,
   useKnownLibrary,
-  useOutline,
-  whenOpen,
-  whenSetRead,
+  waitsToOpen,
 } from './outline.ts';
 export { handlePageRequests, type PageRequest, routePageRequest } from './page-requests.ts';
 export { type PhoneStart, registerPhoneStart } from './phone-start.ts';

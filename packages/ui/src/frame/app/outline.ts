@@ -55,23 +55,19 @@ export function showOutline(vault: Vault, vaultName: string): () => Promise<void
   };
 }
 
-const isWhole = ({ vault, localReadingDeferred }: AppState) => vault?.isRead() === true && !localReadingDeferred;
-
-/** Calls back once, when the whole library is open and the window is where it begins, or when it is open as far as asked. */
-export function whenOpen(then: () => void, isOpen: (app: AppState) => boolean = isWhole): void {
-  if (isOpen(useAppStore.getState())) {
-    then();
-    return;
-  }
+/**
+ * Whether the set, or without one the whole library, has yet to open. Then it is read before the others, and `then` is
+ * called once it is there.
+ */
+export function waitsToOpen(then: () => void, set?: string): boolean {
+  const isOpen = ({ vault, localReadingDeferred }: AppState) => !localReadingDeferred && vault?.isRead(set) === true;
+  if (isOpen(useAppStore.getState())) return false;
+  const library = knownLibrary();
+  if (library && set !== undefined) readFirst(library, set).catch(() => {});
   const off = useAppStore.subscribe((app) => {
     if (!isOpen(app)) return;
     off();
     setTimeout(then);
   });
-}
-
-/** Calls back once, when a set can open. It is read before the others. */
-export function whenSetRead(library: Vault, set: string, then: () => void): void {
-  readFirst(library, set).catch(() => {});
-  whenOpen(then, (app) => isWhole(app) || (app.vault === library && library.isRead(set)));
+  return true;
 }

@@ -8,8 +8,9 @@ import { currentShelf, type Shelf } from './tree/use-shelf.ts';
 
 /** Runs a change of the shelf; what goes wrong is said. */
 async function orSay<Result>(work: (shelf: Shelf) => Promise<Result>): Promise<Result | undefined> {
-  const shelf = currentShelf();
   try {
+    await useAppStore.getState().vault?.read();
+    const shelf = currentShelf();
     return shelf ? await work(shelf) : undefined;
   } catch (error) {
     useAppStore.getState().showToast(cleanErrorText(error));

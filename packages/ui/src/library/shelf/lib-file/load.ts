@@ -1,7 +1,7 @@
 import { LIB_FILE, parseLib } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
-import { useAppStore, whenOpen } from '../../../frame/app/index.ts';
+import { useAppStore } from '../../../frame/app/index.ts';
 import { dropSetDeletions } from '../set-deletions.ts';
 import { useShelfStore } from '../shelf-store.ts';
 import { held, holdVault } from './held.ts';
@@ -14,8 +14,7 @@ export async function loadLibFile(vault: Vault): Promise<void> {
 
 /** The same for a library whose cards are still being read, and which must not be changed before. */
 export async function loadLibFileEarly(vault: Vault): Promise<void> {
-  const text = await readLibFile(vault);
-  whenOpen(() => void migrate(vault, text));
+  void migrate(vault, await readLibFile(vault));
 }
 
 async function readLibFile(vault: Vault): Promise<string | null> {

@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react';
-import { whenOpen } from '../../../frame/app/index.ts';
+import { waitsToOpen } from '../../../frame/app/index.ts';
 import { dissolveGroup } from '../commands.ts';
 import { askInShelf } from '../open-dialog.ts';
 import { toggleOpen, useShelfStore } from '../shelf-store.ts';
@@ -10,11 +10,9 @@ import { currentShelf } from './use-shelf.ts';
 export function takeItemKey(event: KeyboardEvent, inTree = false): void {
   const key = (event.target as HTMLElement).dataset.key;
   if (key === undefined || event.defaultPrevented) return;
+  if (waitsToOpen(() => takeItemKey(event, inTree))) return;
   const tree = currentShelf()?.tree;
-  if (!tree) {
-    whenOpen(() => takeItemKey(event, inTree));
-    return;
-  }
+  if (!tree) return;
   const open = useShelfStore.getState().open.has(key);
   if (event.key === 'F2') askInShelf({ kind: 'rename', key });
   else if (event.key === 'Delete' || (event.key === 'Backspace' && event.metaKey)) {
