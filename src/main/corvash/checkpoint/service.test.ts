@@ -389,6 +389,15 @@ describe('a restore', () => {
     });
   });
 
+  it('says so too when both chats begin in the same second with the same files', async () => {
+    const [checkpoints, root] = [service(), repository()];
+    await setTimeout(1000 - (Date.now() % 1000));
+    await Promise.all(['chat', 'other'].map(async (sid) => succeeded(await checkpoints.begin(sid, root))));
+    sh(root, 'put a.txt two');
+    for (const sid of ['other', 'chat']) succeeded(await checkpoints.end(sid, root));
+    expect(await checkpoints.plan('chat', root, '1')).toMatchObject({ unsure: ['a.txt'] });
+  });
+
   it('knows what a chat’s own edit tools have written beside another chat', async () => {
     const [checkpoints, root] = [service(), projectWith('init; put a.txt one; put both.txt one; commit')];
     const idOf = (name: string) => sh(root, `test -e ${name} && git hash-object ${name} || :`) || null;

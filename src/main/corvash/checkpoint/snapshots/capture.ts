@@ -189,7 +189,15 @@ async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, { limit
     },
     added,
     removed: [...oversize, ...unreadable, ...gone],
-    message: messageOf({ skipped: oversize, unseen: [...unseen], moves, rewritten, ...accounts, head: standing }),
+    message: messageOf({
+      chat: sid,
+      skipped: oversize,
+      unseen: [...unseen],
+      moves,
+      rewritten,
+      ...accounts,
+      head: standing,
+    }),
     report: {
       changed: added.length,
       deleted: gone.length,

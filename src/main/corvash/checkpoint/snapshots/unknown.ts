@@ -25,6 +25,8 @@ export interface Accounts {
 }
 
 interface Notes extends Partial<Accounts> {
+  /** Whose snapshot it is. Two chats that begin in the same second with the same files would else share one. */
+  chat?: string;
   /** Too large. */
   skipped: string[];
   /** Ignored, unreadable or nested repositories; a folder ends with a slash. */

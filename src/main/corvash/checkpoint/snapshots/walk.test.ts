@@ -59,7 +59,8 @@ it('the short way and the long way take the same snapshots', { timeout: 600_000 
     const message = sh(root, `git log -1 --format=%b ${commit}`);
     // A new chat's holds a secret as it was when git last got it, or not at all, and nobody reads it there.
     const files = sh(root, `git ls-tree -r ${tree}`).split('\n');
-    return { files: files.filter((line) => !/\t\.(env|npmrc)$/.test(line)), notes: JSON.parse(message) };
+    const { chat: _, ...notes } = JSON.parse(message);
+    return { files: files.filter((line) => !/\t\.(env|npmrc)$/.test(line)), notes };
   }
 
   const roll = dice(SEED);
