@@ -228,6 +228,7 @@ it('leaves alone what programs put beside an open document, also where it was sy
   const { server, one, other } = await inStep();
   const marks = [
     '~$letter.docx',
+    '~$$plan.~vsdx',
     '.~lock.letter.odt#',
     '.~table.xlsx',
     '~WRL0001.tmp',

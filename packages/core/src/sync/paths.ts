@@ -15,7 +15,7 @@ const NAMES =
  * Collections and documents may have signs such as `~` in their names.
  */
 const OPEN_MARKS =
-  /\/(?:~\$[^/]*\.(?:do[ct]|xl|pp[st]|pot|vs[dst]|pub|rtf|od)[a-z]*|\.~[^/]+|~[^/]+\.(?:tmp|idlk)|[^/]+\.laccdb|\.[^/]+\.(?:sw[a-p]|kate-swp)|#[^/]+\.[a-z][a-z\d]{0,7}#|[^/]+\.[a-z][a-z\d]{0,7}~)$/i;
+  /\/(?:~\$[^/]*\.~?(?:do[ct]|xl|pp[st]|pot|vs[dst]|pub|rtf|od)[a-z]*|\.~[^/]+|~[^/]+\.(?:tmp|idlk)|[^/]+\.laccdb|\.[^/]+\.(?:sw[a-p]|kate-swp)|#[^/]+\.[a-z][a-z\d]{0,7}#|[^/]+\.[a-z][a-z\d]{0,7}~)$/i;
 
 /** Whether a file, or a folder with all in it, stays out of the sync. In any case: some disks know no difference. */
 export const ignored = (path: string): boolean => OWN.test(path) || NAMES.test(path) || OPEN_MARKS.test(path);
