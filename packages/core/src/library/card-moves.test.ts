@@ -516,6 +516,75 @@ test('undoing a move brings back no card whose making was undone while its sourc
   expect(['own', 'linked'].map((id) => vault.cards.has(`Herbs/${id}`))).toEqual([true, false]);
 });
 
+test('undoing a move gives a card no source back whose quote was taken from it meanwhile', async () => {
+  const card = await add('other');
+  await vault.edit('Take in', (overlay) => overlay.putCard({ ...card, excerpt: 'quote', source: dill }));
+  const { path } = await move();
+  const trashed = await vault.deleteSource('Trees', path);
+  expect((await vault.undo())?.label).toBe('Take in');
+  await vault.restoreSource('Trees', trashed, path);
+  await vault.undo();
+  expect(vault.card('Herbs/other')).toEqual(card);
+});
+
+test('while a collection is in the trash, what was done to a card waits that was then merged into one there', async () => {
+  const merged = await add('merged');
+  const taker = await add('taker', { set: 'Trees' });
+  await vault.edit('Write', (overlay) => overlay.putCard({ ...merged, note: 'words' }));
+  await vault.edit('Merge', (overlay) => {
+    deleteNode(overlay, mapKey(vault.mapsOf('Herbs')[0]!), 'node-merged');
+    overlay.putCard({ ...taker, note: 'words' });
+  });
+  const trashed = await vault.deleteSet('Trees');
+  expect(vault.canUndo).toBe(false);
+  await vault.restoreSet(trashed!, 'Trees');
+  for (const label of ['Merge', 'Write']) expect((await vault.undo())?.label).toBe(label);
+  expect(vault.card('Herbs/merged')).toEqual(merged);
+});
+
+test('a card whose making was undone stays away when its source’s way there and back is undone later', async () => {
+  await add('own', { source: dill });
+  const { path } = await move();
+  const other = new Vault(fs, true);
+  await other.load();
+  const renamed = await other.renameSource('Trees', path, 'anise');
+  vault.sourceMoved('Trees', path, renamed.path);
+  await vault.reloadPaths(['Trees/cards/own.md']);
+  await vault.moveSourceToSet('Trees', renamed.path, 'Herbs');
+  const trashed = await vault.deleteSet('Trees');
+  expect((await vault.undo())?.label).toBe('Add');
+  await vault.restoreSet(trashed!, 'Trees');
+  for (let step = 0; step < 2; step++) await vault.undo();
+  expect(vault.allCards().some(({ id }) => id === 'own')).toBe(false);
+});
+
+test('a deleted card finds its source after that had the name and the place of one that was in another set meanwhile', async () => {
+  const mint = 'sources/in/mint.pdf';
+  await add('minty', { source: mint });
+  await vault.edit('Delete', (overlay) => deleteNode(overlay, mapKey(vault.mapsOf('Herbs')[0]!), 'node-minty'));
+  await move();
+  await vault.renameSource('Herbs', mint, 'dill');
+  await vault.moveSource('Herbs', dill, 'elsewhere');
+  for (let step = 0; step < 3; step++) await vault.undo();
+  expect(vault.card('Herbs/minty')?.source).toBe('sources/elsewhere/mint.pdf');
+});
+
+test('cards of a deleted source stay where it was when another one of its name moves on', async () => {
+  for (const id of ['stays', 'goes']) await add(id, { source: `sources/in/${id === 'stays' ? 'dill' : 'mint'}.pdf` });
+  await vault.deleteSource('Herbs', dill);
+  await vault.renameSource('Herbs', 'sources/in/mint.pdf', 'dill');
+  await vault.moveSource('Herbs', dill, 'elsewhere');
+  const { path } = await vault.moveSourceToSet('Herbs', 'sources/elsewhere/dill.pdf', 'Trees');
+  expect([vault.card('Herbs/stays')?.source, vault.card('Trees/goes')?.source]).toEqual([dill, path]);
+});
+
+test('a source that comes into a set takes no cards over from a deleted one of its name', async () => {
+  await add('own', { source: dill });
+  await vault.deleteSource('Herbs', dill);
+  const { path } = await vault.importSource('Trees', 'dill.pdf', bytes('another'));
+  expect((await vault.moveSourceToSet('Trees', path, 'Herbs', 'in')).name).toBe('dill 2.pdf');
+});
+
 test('undo asks before it takes back a name or a place that another window has changed since', async () => {
   await vault.renameSource('Herbs', dill, 'anise');
   const other = new Vault(fs, true);

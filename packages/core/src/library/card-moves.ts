@@ -9,6 +9,7 @@ import { EditOverlay } from './overlay.ts';
 import { baseName, parentOf } from './paths.ts';
 import { bringPictures } from './pictures.ts';
 import { isGone, isThere } from './reading.ts';
+import { namesakesOf } from './steps-aside.ts';
 import type { UndoStep, VaultPatch } from './types.ts';
 import { writePatches } from './writing.ts';
 
@@ -62,12 +63,22 @@ function placeCards(vault: LibraryState, overlay: EditOverlay, cards: ReadonlyMa
 
 const piecesOf = (card: Card): (Card | CardPart)[] => [card, ...(card.parts ?? [])];
 
+/** The source that a card was cut from, if it is the only one. */
+function onlySource(card: Card): string | undefined {
+  const [first, ...others] = piecesOf(card).flatMap(({ source }) => source ?? []);
+  return others.every((path) => path === first) ? first : undefined;
+}
+
 /** The cards of a set that were cut from this source and from no other. */
 const cardsOf = (vault: LibraryState, set: string, source: string): Card[] =>
-  [...vault.cards.values()].filter((card) => {
-    const cited = card.set === set ? piecesOf(card).flatMap((piece) => piece.source ?? []) : [];
-    return cited.length > 0 && cited.every((path) => path === source);
-  });
+  [...vault.cards.values()].filter((card) => card.set === set && onlySource(card) === source);
+
+/**
+ * The names by which a set's own cards know their source. Such a card goes along when its source leaves the set, so one
+ * whose source isn't there was cut from a deleted one.
+ */
+export const namesQuoted = (vault: LibraryState, set: string): string[] =>
+  [...vault.cards.values()].flatMap((card) => (card.set === set ? (onlySource(card) ?? []) : [])).map(baseName);
 
 /** Each card as it is in the other set, with its pictures there. `copy` is what lies there of it already. */
 export async function cardsThere(
@@ -100,12 +111,14 @@ interface Place {
  */
 export async function cardsFollowing(vault: LibraryState, from: Place, to: Place): Promise<VaultPatch[]> {
   await lookAtCards(vault, cardsOf(vault, from.set, from.path));
-  const own = cardsOf(vault, from.set, from.path);
+  const namesakes = namesakesOf(vault, from.set, [from.path]);
+  const own = cardsOf(vault, from.set, from.path).filter((card) => !namesakes.has(cardKey(card)));
   const sources = new Map([[from.path, to.path]]);
   const there = await cardsThere(vault, own, to.set, sources);
   const overlay = new EditOverlay(vault);
   const moved = placeCards(vault, overlay, there);
   for (const card of overlay.allCards()) {
+    if (namesakes.has(cardKey(card))) continue;
     const { source, anchor, origin, ...rest } = card;
     if (origin?.set === from.set && origin.source === from.path)
       overlay.putCard({ ...card, origin: { ...origin, set: to.set, source: to.path } });

@@ -297,6 +297,8 @@ class Day {
       const step = window.vault.lastChange!;
       const { what, before } = this.order.get(step)!;
       this.log.push(`at last, back ${what}`);
+      // The person is asked whether it may overwrite these, and says yes.
+      this.told.push(...window.vault.undoConflicts());
       try {
         await window.vault.undo();
       } catch (error) {

@@ -102,10 +102,28 @@ export async function revert(vault: LibraryState, redo: boolean): Promise<UndoSt
   }
   const done = [...(vault.steps.halfway.get(step) ?? []), ...written.keys()];
   step.patches = redo ? done : turned(done);
+  noteMaking(vault, asked, redo, departures);
   vault.steps.turnOver(redo, vault.nextSeq());
   touchLater(vault, written);
   vault.announce();
   return step;
+}
+
+const idOf = (key: string): string => key.slice(setOf(key).length + 1);
+
+/** Remembers the cards that an undo has taken out of the world, wherever other steps may have put them. */
+function noteMaking(
+  vault: LibraryState,
+  asked: readonly VaultPatch[],
+  redo: boolean,
+  departures: ReadonlyMap<string, CardPatch>,
+): void {
+  const leaving = new Set([...departures.values()].map(({ key }) => key));
+  for (const { kind, key, before, after } of asked) {
+    if (kind !== 'card' || leaving.has(key)) continue;
+    if (redo && !before) vault.steps.noteMade(idOf(key));
+    if (!redo && !after) vault.steps.noteUnmade(idOf(key));
+  }
 }
 
 /** What was done to a card that has gone to another set since then is done to it there. */
@@ -150,7 +168,9 @@ function fromNow(
       next.after = mergeFields(departure.before as Card, leaving, next.after as Card);
     // Its making was undone since, perhaps where it had gone. What else was done to it must not bring it back.
     const former = before ? key : !leaving && departure?.key;
-    if (next.kind === 'card' && !current && former && (vault.touchedAt.get(former) ?? 0) <= since) next.after = null;
+    const isGone =
+      former && ((vault.touchedAt.get(former) ?? 0) <= since || (undoing && vault.steps.isUnmade(idOf(former))));
+    if (next.kind === 'card' && !current && isGone) next.after = null;
     // Somebody has brought it back already, and may have written in it.
     if (next.kind === 'card' && !before && next.after && current) next.after = current as Card;
     now.set(id, next.after);

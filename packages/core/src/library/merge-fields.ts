@@ -19,6 +19,8 @@ export function mergeFields<Fields extends object>(base: Fields, theirs: Fields,
   for (const key of new Set([...Object.keys(before), ...Object.keys(after)])) {
     if (isSame(before[key], after[key])) continue;
     const [was, other] = [before[key], merged[key]];
+    // A source that moves doesn't come back to a card from which its quote was taken.
+    if (key === 'source' && was && !other && isSame(before.excerpt, after.excerpt)) continue;
     const merge = merging[key];
     const own = merge && !isSame(was, other) ? merge(was as [], other as [], after[key] as []) : after[key];
     if (own === undefined) delete merged[key];

@@ -12,7 +12,7 @@ import { isThere, listWell } from './reading.ts';
 import { changeEntry, changeMeta, isUnreadSet, renamedIn } from './set-meta.ts';
 import { listSources, needSet, withParents } from './source-list.ts';
 import { sortedFolders, sortedSources, sourceAt } from './source-scan.ts';
-import { followInCards } from './steps-aside.ts';
+import { followInCards, namesakesOf } from './steps-aside.ts';
 import type { VaultPatch } from './types.ts';
 import { writePatches } from './writing.ts';
 
@@ -23,15 +23,20 @@ const AT_ONCE = 16;
 /**
  * Moves sources within their set, from one path inside it to another, and lets the cards that cite them follow.
  * After a failure the rest is still done, and after a crash it is done at the next start. `moveAll` moves the files in
- * one go, in place of one by one. Cards that are `namesakes` cite another source of that path, and stay.
+ * one go, in place of one by one.
  */
 export async function relocate(
   vault: LibraryState,
   set: string,
   moves: readonly Move[],
-  { moveAll, namesakes = new Set() }: { moveAll?: () => Promise<void>; namesakes?: ReadonlySet<string> } = {},
+  moveAll?: () => Promise<void>,
 ): Promise<void> {
   await finishRelocation(vault, set);
+  const namesakes = namesakesOf(
+    vault,
+    set,
+    moves.map(([from]) => from),
+  );
   const arrive = await noteMoves(vault, set, moves);
   await moveAll?.();
   const moved = new Map<string, string>();

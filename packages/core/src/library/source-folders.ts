@@ -57,7 +57,7 @@ async function moveFolderTo(vault: LibraryState, set: string, from: string, to: 
     else await vault.fs.mkdir(after);
     changeEntry(vault, set, { folders: sortedFolders(folders.map((folder) => rebased(folder, from, to))) });
   };
-  await relocate(vault, set, moves, { moveAll });
+  await relocate(vault, set, moves, moveAll);
   await changeMeta(vault, set, (meta) => {
     if (!meta.sourceFolders?.some((folder) => isWithin(folder, from))) return meta;
     return { ...meta, sourceFolders: [...new Set(meta.sourceFolders.map((folder) => rebased(folder, from, to)))] };

@@ -1,5 +1,5 @@
 import { tx } from '../i18n/index.ts';
-import { cardsFollowing } from './card-moves.ts';
+import { cardsFollowing, namesQuoted } from './card-moves.ts';
 import { record } from './history.ts';
 import type { LibraryState } from './library-state.ts';
 import { freeFileName } from './names.ts';
@@ -37,7 +37,9 @@ export async function moveSourceToSet(
   await assertTakesFiles(vault, target);
   const place = joinPath('sources', folderPath(folder));
   const there = await listWell(vault.fs, joinPath(target, place));
-  const taken = [...needSet(vault, target).sources, ...there].map((entry) => entry.name);
+  const present = [...needSet(vault, target).sources, ...there].map((entry) => entry.name);
+  // Cards of a deleted source would take this one for it.
+  const taken = [...present, ...namesQuoted(vault, target)];
   const to = joinPath(place, freeFileName(source.name, taken));
   await copyPicturesOf(vault, source, target, place);
   const cards = await cardsFollowing(vault, source, { set: target, path: to });

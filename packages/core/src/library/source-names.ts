@@ -66,7 +66,7 @@ export function renameSource(
 
 /** Gives the source its other name, wherever it is by now. What stands in the way of that never bars the steps before. */
 async function swapNames(vault: LibraryState, step: UndoStep, renamed: Renaming, redo: boolean): Promise<UndoStep> {
-  const { file, other, isShared, namesakes } = renamed;
+  const { file, other, isShared } = renamed;
   const set = setOf(file);
   const path = file.slice(set.length + 1);
   return inSources(vault, set, async () => {
@@ -77,7 +77,7 @@ async function swapNames(vault: LibraryState, step: UndoStep, renamed: Renaming,
       throw source ? nameTaken(other) : new VaultError(tx('找不到原文：{path}', { path: baseName(file) }));
     }
     try {
-      await relocate(vault, set, [[path, pathNamed(source, other)]], redo ? {} : { namesakes });
+      await relocate(vault, set, [[path, pathNamed(source, other)]]);
     } finally {
       if (renamed.file !== file) {
         renamed.other = baseName(file);

@@ -23,6 +23,7 @@ export class StepStacks {
   private readonly waiting = new Set<StepsAside>();
   private readonly times = new WeakMap<UndoStep, number>();
   private readonly done = new WeakMap<UndoStep, VaultPatch[]>();
+  private readonly unmade = new Set<string>();
 
   get undo(): readonly UndoStep[] {
     return this.undoable;
@@ -73,13 +74,27 @@ export class StepStacks {
     this.done.set(step, [...(this.done.get(step) ?? []), ...patches]);
   }
 
-  takeOut(isTaken: (step: UndoStep) => boolean): Stacks {
-    const take = (stack: UndoStep[]): UndoStep[] => {
-      const taken = stack.filter(isTaken);
+  /** An undo has taken the card of this id out of the world, wherever other steps may have put it. */
+  noteUnmade(card: string): void {
+    this.unmade.add(card);
+  }
+
+  noteMade(card: string): void {
+    this.unmade.delete(card);
+  }
+
+  isUnmade(card: string): boolean {
+    return this.unmade.has(card);
+  }
+
+  /** Asks for each step of both stacks, beginning with the next one. */
+  takeOut(isTaken: Record<keyof Stacks, (step: UndoStep) => boolean>): Stacks {
+    const take = (stack: UndoStep[], isTaken: (step: UndoStep) => boolean): UndoStep[] => {
+      const taken = stack.toReversed().filter(isTaken).reverse();
       stack.splice(0, stack.length, ...stack.filter((step) => !taken.includes(step)));
       return taken;
     };
-    return { undo: take(this.undoable), redo: take(this.redoable) };
+    return { undo: take(this.undoable, isTaken.undo), redo: take(this.redoable, isTaken.redo) };
   }
 
   putAside(steps: StepsAside): void {

@@ -3,10 +3,10 @@ import { annotationPath } from './annotations.ts';
 import { withMovedSources } from './citations.ts';
 import { itemOf, itemsLike, textOf } from './items.ts';
 import type { LibraryState } from './library-state.ts';
-import { joinPath, setOf } from './paths.ts';
+import { baseName, joinPath, setOf } from './paths.ts';
 import { isThere } from './reading.ts';
 import type { StepsAside } from './step-stacks.ts';
-import type { UndoStep, VaultPatch } from './types.ts';
+import type { Renaming, UndoStep, VaultPatch } from './types.ts';
 import { contentsOf } from './unseen.ts';
 
 /** What can be undone and what can be done again, also once a deleted set is back. */
@@ -37,6 +37,39 @@ export function followInHistory(vault: LibraryState, from: string, to: string): 
   follow(redo, 'before');
 }
 
+/** The cards that cite another source, which is gone, by a name that one of these was given since. */
+export function namesakesOf(vault: LibraryState, set: string, paths: readonly string[]): ReadonlySet<string> {
+  const isNamed = ({ file, name }: Renaming) =>
+    baseName(file) === name && paths.some((path) => joinPath(set, path) === file);
+  const [undo] = allSteps(vault);
+  return new Set(undo.flatMap(({ renamed }) => (renamed && isNamed(renamed) ? [...renamed.namesakes] : [])));
+}
+
+/** By a source's move to another set: how steps from before it name the source that has its place now. */
+const formerPaths = new WeakMap<VaultPatch, string>();
+
+/**
+ * Makes of `present`, the paths that sources of a set have changed, what the steps beyond a move to another set need. A source
+ * that came by this move was not there yet. One that takes the place from which the move took another keeps its former
+ * path there, until it makes room again.
+ */
+function passMove(
+  set: string,
+  present: Map<string, string>,
+  { move, near, far }: { move: VaultPatch; near: 'before' | 'after'; far: 'before' | 'after' },
+): void {
+  const former = formerPaths.get(move);
+  for (const [from, to] of [...present]) {
+    const [leaves, takes] = [from, to].map((path) => move[far] === joinPath(set, path));
+    if (!leaves && !takes && move[near] !== joinPath(set, to)) continue;
+    present.delete(from);
+    if (takes) formerPaths.set(move, from);
+    if (!leaves || !former) continue;
+    if (formerPaths.get(move) === former) formerPaths.delete(move);
+    if (former !== to) present.set(former, to);
+  }
+}
+
 /**
  * The history's cards cite sources that have moved within their set under the new paths. Those from before a source came
  * into the set, or from after it leaves again, mean the place that it had then.
@@ -59,11 +92,7 @@ export function followInCards(
     for (const step of latestFirst) {
       const patches = patchesOf(vault, step);
       change(patches, near);
-      const moves = patches.filter(({ kind }) => kind === 'move');
-      // It came by this step, or another one left its place.
-      const isOther = ([from, to]: [string, string]) =>
-        moves.some((move) => move[near] === joinPath(set, to) || move[far] === joinPath(set, from));
-      for (const move of [...present].filter(isOther)) present.delete(move[0]);
+      for (const move of patches) if (move.kind === 'move') passMove(set, present, { move, near, far });
       if (present.size === 0) return;
       change(patches, far);
     }
@@ -135,7 +164,17 @@ function putAside(
   isTaken: (step: UndoStep) => boolean,
   { set, home }: { set?: string; home?: string },
 ): void {
-  const { undo, redo } = vault.steps.takeOut(isTaken);
+  const taking = (near: 'before' | 'after') => {
+    // What was done to a card before such a step took it away can't be taken back ahead of that step.
+    const gone = new Set<string>();
+    return (step: UndoStep): boolean => {
+      const cards = patchesOf(vault, step).filter(({ kind }) => kind === 'card');
+      if (!isTaken(step) && !cards.some(({ key }) => gone.has(key))) return false;
+      for (const { key, [near]: card } of cards) if (!card && !vault.cards.has(vault.presentCard(key))) gone.add(key);
+      return true;
+    };
+  };
+  const { undo, redo } = vault.steps.takeOut({ undo: taking('after'), redo: taking('before') });
   if (undo.length + redo.length === 0) return;
   const known: StepsAside['known'] = new Map();
   for (const { kind, key } of [...undo, ...redo].flatMap((step) => patchesOf(vault, step)))
