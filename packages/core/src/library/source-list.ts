@@ -78,10 +78,10 @@ export function dropEntry(vault: LibraryState, { set, path }: SourceEntry): void
   changeEntry(vault, set, { sources: needSet(vault, set).sources.filter((entry) => entry.path !== path) });
 }
 
-/** Records when sources came, and shows them. That is worth no error: the files are in the library by then. */
+/** Records when sources came, one after another, and shows them. That is worth no error: their files are there by then. */
 export async function noteAdded(vault: LibraryState, set: string, names: readonly string[]): Promise<void> {
-  const time = new Date().toISOString();
-  const times = Object.fromEntries(names.map((name) => [name, time]));
+  const now = Date.now();
+  const times = Object.fromEntries(names.map((name, at) => [name, new Date(now + at).toISOString()]));
   if (names.length > 0)
     await changeMeta(vault, set, (meta) => ({ ...meta, sourceAdded: { ...meta.sourceAdded, ...times } })).catch(
       () => {},
