@@ -578,6 +578,17 @@ test('cards of a deleted source stay where it was when another one of its name m
   expect([vault.card('Herbs/stays')?.source, vault.card('Trees/goes')?.source]).toEqual([dill, path]);
 });
 
+test('a name that another window has taken back already bars no older step, and can be given again', async () => {
+  await add('own', { source: dill });
+  const { path } = await vault.renameSource('Herbs', dill, 'anise');
+  const other = new Vault(fs, true);
+  await other.load();
+  await other.renameSource('Herbs', path, 'dill');
+  vault.sourceMoved('Herbs', path, dill);
+  for (const back of [() => vault.undo(), () => vault.undo(), () => vault.redo(), () => vault.redo()]) await back();
+  expect([vault.canRedo, vault.card('Herbs/own')?.source]).toEqual([false, path]);
+});
+
 test('a source that comes into a set takes no cards over from a deleted one of its name', async () => {
   await add('own', { source: dill });
   await vault.deleteSource('Herbs', dill);

@@ -76,11 +76,13 @@ async function swapNames(vault: LibraryState, step: UndoStep, renamed: Renaming,
       vault.skipStep(redo);
       throw source ? nameTaken(other) : new VaultError(tx('找不到原文：{path}', { path: baseName(file) }));
     }
+    // Another window may have given it that name already.
+    const hasName = baseName(file) === other;
     try {
       await relocate(vault, set, [[path, pathNamed(source, other)]]);
     } finally {
-      if (renamed.file !== file) {
-        renamed.other = baseName(file);
+      if (hasName || renamed.file !== file) {
+        renamed.other = hasName ? renamed.name : baseName(file);
         renamed.name = other;
         vault.steps.turnOver(redo, vault.nextSeq());
       }
