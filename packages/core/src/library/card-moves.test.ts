@@ -589,6 +589,20 @@ test('a name that another window has taken back already bars no older step, and 
   expect([vault.canRedo, vault.card('Herbs/own')?.source]).toEqual([false, path]);
 });
 
+test('a source stays with its cards when others delete the set to which it is on its way', async () => {
+  await add('own', { source: dill });
+  const rename = fs.rename.bind(fs);
+  fs.rename = async (...names) => {
+    fs.rename = rename;
+    const paths = [...fs.files.keys()].filter((path) => path.startsWith('Trees/'));
+    for (const path of paths) fs.files.delete(path);
+    await vault.reloadPaths(paths);
+    await rename(...names);
+  };
+  await expect(move()).rejects.toThrow('集合不存在');
+  expect([fs.files.has(`Herbs/${dill}`), vault.card('Herbs/own')?.source]).toEqual([true, dill]);
+});
+
 test('a source that comes into a set takes no cards over from a deleted one of its name', async () => {
   await add('own', { source: dill });
   await vault.deleteSource('Herbs', dill);

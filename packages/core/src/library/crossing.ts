@@ -88,6 +88,9 @@ export async function crossOver(vault: LibraryState, { before, after }: Crossing
       // What an agent has brought must never be there without that mark.
       if (maker !== undefined) await sitDown();
       await moveSourceFile(vault.fs, from, to);
+      // Where others have deleted the set meanwhile, nobody would find it.
+      if (!vault.sets.has(arrived.set)) await moveSourceFile(vault.fs, to, from);
+      needSet(vault, arrived.set);
       followToSet(vault, source, arrived);
       vault.whereabouts.noteSeat(from, { added, index: sourceOrder?.indexOf(source.name) ?? -1 });
       await changeMeta(vault, source.set, (meta) => withoutSource(meta, source.name));

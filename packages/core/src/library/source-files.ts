@@ -80,6 +80,9 @@ export function addSources(
     }
     const results = await Promise.allSettled(files.map(add));
     const added = results.flatMap((result) => (result.status === 'fulfilled' ? result.value : []));
+    // Where others have deleted the set meanwhile, nobody would find them.
+    if (!vault.sets.has(set)) for (const { path } of added) await vault.fs.remove(joinPath(set, path));
+    needSet(vault, set);
     if (added.length > 0) {
       addEntries(vault, set, added);
       // One from an agent has its record already.

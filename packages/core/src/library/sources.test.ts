@@ -72,6 +72,17 @@ describe('adding', () => {
       expect([sources.length, Object.keys(meta.sourceAdded ?? {}).length]).toEqual([21, 21]);
   });
 
+  test('a file that comes into a set that others delete meanwhile is refused, and leaves nothing behind', async () => {
+    const write = async (path: string) => {
+      const paths = [...fs.files.keys()].filter((file) => file.startsWith(`${SET}/`));
+      for (const file of paths) fs.files.delete(file);
+      await fs.writeBinary(path, bytes('late'));
+      await vault.reloadPaths(paths);
+    };
+    await expect(vault.addSources(SET, [{ name: 'late.pdf', write }])).rejects.toThrow('集合不存在');
+    expect([...fs.files.keys()].filter((file) => file.startsWith(`${SET}/`))).toEqual([]);
+  });
+
   test('a file that comes while its set is read anew stays listed', async () => {
     const { promise: isSlow, resolve: goOn } = Promise.withResolvers<void>();
     const list = fs.list.bind(fs);
