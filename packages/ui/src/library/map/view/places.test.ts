@@ -1,6 +1,7 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { type Camera, sightIn, type Viewport } from '../../pan-zoom/index.ts';
-import { stillWhole, wholeView } from './places.ts';
+import type { PlacedNode } from '../scene/arrangement.ts';
+import { bringIntoView, stillWhole, wholeView } from './places.ts';
 
 const bounds = { x: 100, y: -300, w: 800, h: 600 };
 const wide = { w: 1000, h: 800 };
@@ -27,4 +28,12 @@ it.each([
   ['somebody looks from afar', { x: 600, y: 400, zoom: 0.4 }, true],
 ])('leaves a map alone when %s', (_, view, isChosen) => {
   expect(stillWhole(cameraOf(beside, view), bounds, wide, isChosen)).toBeUndefined();
+});
+
+it('leaves a map that shows whole where it is when a card at its side is chosen', () => {
+  const glideTo = vi.fn();
+  const { x, w } = bounds;
+  const atSide = { box: { x: x + w - 200, y: 0, w: 200, h: 40 } } as PlacedNode;
+  bringIntoView({ ...cameraOf(beside), glideTo } as unknown as Camera, atSide, 0);
+  expect(glideTo).not.toHaveBeenCalled();
 });

@@ -103,11 +103,12 @@ export function bringIntoView(camera: Camera, { box }: PlacedNode, least = READA
   const isFar = view.zoom < least;
   const zoom = isFar ? Math.max(least, FIRST) : view.zoom;
   const { x, y } = isFar ? { x: w / 2 - (box.x + box.w / 2) * zoom, y: h / 2 - (box.y + box.h / 2) * zoom } : view;
-  const shift = (at: number, size: number, room: number, before = MARGIN, after = MARGIN) => {
+  const shift = (at: number, size: number, room: number, before: number, after: number) => {
     if (size > room - before - after || at < before) return before - at;
     return Math.min(0, room - after - at - size);
   };
-  const dx = shift(box.x * zoom + x, box.w * zoom, w);
+  // A map that shows whole stays where it is.
+  const dx = shift(box.x * zoom + x, box.w * zoom, w, NARROW_MARGIN, NARROW_MARGIN);
   const dy = shift(box.y * zoom + y, box.h * zoom, h, ABOVE, BELOW);
   if (isFar || Math.abs(dx) >= 1 || Math.abs(dy) >= 1) camera.glideTo({ x: x + dx, y: y + dy, zoom });
 }
