@@ -3,7 +3,7 @@ import type { WidgetRecord } from '@lumivane/ai/widgets';
 import type { BotAnswer, BotMessage, BotPhrase, BotToolEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import type { ToolCall } from '../../agents/chat/index.ts';
-import { toolRunningLabel } from '../../agents/thread/index.ts';
+import { toolLabel, toolRunningLabel } from '../../agents/thread/index.ts';
 
 /** A call as the conversations of the agents show it. */
 export const toolCall = ({ id, name, status, detail, wait, sub, widget }: BotToolEntry): ToolCall => ({
@@ -11,7 +11,8 @@ export const toolCall = ({ id, name, status, detail, wait, sub, widget }: BotToo
   name,
   status: status === 'blocked' ? 'err' : status,
   ...(wait && { waits: wait }),
-  ...(detail !== undefined && { detail }),
+  // A connector's call without a target of its own is described by its name.
+  ...(detail !== undefined && detail !== toolLabel(name) && { detail }),
   ...(widget && { widget: widget as unknown as WidgetRecord }),
   ...(sub && { sub: { ...sub, tools: sub.tools.map(toolCall) } }),
 });
