@@ -1,7 +1,7 @@
 export default {
   // The song's menu
   关闭工程: 'Close song',
-  '交付…': 'Deliver…',
+  '交付…': 'Export…',
   历史: 'History',
   '歌曲骨架…': 'Song outline…',
   '退回前面的阶段…': 'Back to an earlier stage…',
@@ -13,8 +13,8 @@ export default {
   '动机…': 'Motifs…',
 
   // Delivery
-  交付: 'Deliver',
-  交付目标: 'Delivery target',
+  交付: 'Export',
+  交付目标: 'Kind of export',
   母带交付: 'Master',
   分轨: 'Stems',
   互通格式: 'Exchange',

@@ -159,7 +159,7 @@ export default {
   '哪些操作总是允许、询问或禁止': 'What is always allowed, asked about or denied',
   请看图片: 'Please look at the picture',
   请看文件: 'Please look at the file',
-  'AI 只能读写这个文件夹。': 'The AI can read and write only this folder.',
+  '阅读助手和没有选项目文件夹的对话在这里工作。': 'The reading assistant and chats without a project folder work here.',
   '更换…': 'Change…',
   用书库: 'Use the library',
   自动应用卡片改动: 'Apply card changes automatically',

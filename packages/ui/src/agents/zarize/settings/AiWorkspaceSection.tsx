@@ -14,7 +14,7 @@ export function AiWorkspaceSection() {
       return agent.workspace.get();
     });
   return (
-    <Section title={tx('AI 工作区')} note={tx('AI 只能读写这个文件夹。')}>
+    <Section title={tx('AI 工作区')} note={tx('阅读助手和没有选项目文件夹的对话在这里工作。')}>
       <div className="row workspace-row">
         <Folder size={16} aria-hidden />
         <span title={workspace?.path ?? undefined}>{workspace?.path ?? '…'}</span>
