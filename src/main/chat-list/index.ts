@@ -17,6 +17,8 @@ type SaveChatFile = typeof import('./save.ts').saveChatFile;
 export const saveChatFile = async (...args: Parameters<SaveChatFile>): ReturnType<SaveChatFile> =>
   (await import('./save.ts')).saveChatFile(...args);
 
+export const isOwnChatFile = async (file: string): Promise<boolean> => (await import('./save.ts')).isOwnFile(file);
+
 export const readChatHeads = async (files: string[]): Promise<(ChatHead | 'damaged' | null)[]> =>
   (await import('./heads.ts')).readChatHeads(files);
 

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
 import { versionOf } from '../regular-files/index.ts';
-import { saveChatFile } from './save.ts';
+import { isOwnFile, saveChatFile } from './save.ts';
 
 const question = (cp: string) => ({ role: 'user', text: cp, tools: [], cp });
 
@@ -21,6 +21,8 @@ it('joins what pages save that knew the same file, and leaves one that something
   };
   expect(await save('2', 'x')).toEqual(expect.any(String));
   expect(await save('3', 'y')).toMatchObject({ messages: [question('x'), question('y')] });
+  expect(await isOwnFile(file)).toBe(true);
   writeFileSync(file, JSON.stringify({ id: 'a', updated: '4', messages: [question('from outside')] }));
+  expect(await isOwnFile(file)).toBe(false);
   expect(await save('5', 'z')).toBeNull();
 });

@@ -27,6 +27,12 @@ async function savedMeanwhile(
   return JSON.parse(await readFile(file, 'utf8')).messages;
 }
 
+/** Whether the file says what a page of this application has written last. */
+export async function isOwnFile(file: string): Promise<boolean> {
+  const info = await stat(file, { bigint: true }).catch(() => null);
+  return info !== null && versionOf(info) === written.get(file);
+}
+
 /**
  * Writes what a page wants its chat file to say, joined with what other pages have said there meanwhile. Null where it is
  * not the page's to replace.

@@ -4,6 +4,8 @@ import { createQueues } from '@lumivane/core/conversations';
 import { parseJson } from '@lumivane/core/formats';
 import { getFolder } from '@lumivane/runtime';
 import { broadcast, handle, tellOthers } from '../channels/index.ts';
+import { chatFileOf, isOwnChatFile } from '../chat-list/index.ts';
+import { resolveInVault } from '../library/index.ts';
 import { saveFile } from '../save/index.ts';
 import { windowCount } from '../window-list/index.ts';
 import { createChatJournal } from './journal.ts';
@@ -47,8 +49,12 @@ export function registerChatMirror(): void {
     }
     tellOthers(sender, 'chat:op', key, action);
   });
-  handle('chat:queue', (_, key) => queues.list(key));
-  handle('chat:changeQueue', (_, key, change) => queues.change(key, change));
+  handle('chat:queue', async (sender, key, atRest) => {
+    if (atRest && queues.list(key)?.length && !(await isOwnChatFile(resolveInVault(chatFileOf(key), sender))))
+      queues.clear(key);
+    return queues.list(key);
+  });
+  handle('chat:changeQueue', ({ page, load }, key, change) => queues.change(key, change, `${page} ${load}`));
   handle('chat:since', (_, key, rev) =>
     isKey(key) && Number.isFinite(rev) ? journal.since(key, rev) : ({ rev: 0, none: true } as const),
   );

@@ -87,8 +87,11 @@ export interface ChatRequests {
   /** Asks the window that holds the conversation for its whole state. */
   'chat:request': (key: string) => void;
   'chat:op': (key: string, action: ChatOp) => void;
-  /** What waits for the conversation's turn. Null while nobody has said anything of it. */
-  'chat:queue': (key: string) => Waiting[] | null;
+  /**
+   * What waits for the conversation's turn. Null while nobody has said anything of it. Where it is `atRest`, the file knows
+   * better once another computer has written that.
+   */
+  'chat:queue': (key: string, atRest?: boolean) => Waiting[] | null;
   /** Gives the ids of those that this takes off and no other page has before, also of what never stood there. */
   'chat:changeQueue': (key: string, change: QueueChange) => string[];
   'chat:since': (key: string, rev: number) => Since;

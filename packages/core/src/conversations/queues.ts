@@ -31,20 +31,26 @@ export function withQueueChange<Item extends { id: string }>(
 
 /**
  * The one list of what waits in each conversation. Pages say what they add, change and take off, and show what it tells.
- * What has left it comes back no more: a page without a line may still have it.
+ * What has left it comes back only through the page that took it off: others, or the file, may still have it.
  */
 export function createQueues(tell: (key: string, queue: Waiting[]) => void) {
-  const queues = new Map<string, { items: Waiting[]; left: Set<string> }>();
+  const queues = new Map<string, { items: Waiting[]; left: Map<string, unknown> }>();
   return {
     /** Null while no page has said anything of the conversation. */
     list: (key: string): Waiting[] | null => queues.get(key)?.items ?? null,
+    /** Leaves to the conversation's file what waits. */
+    clear(key: string): void {
+      const queue = queues.get(key);
+      if (queue) queue.items = [];
+    },
     /** Gives the ids of those that it takes off and nobody has before, also of what never stood there. */
-    change(key: string, change: QueueChange): string[] {
-      const queue = queues.get(key) ?? { items: [], left: new Set() };
+    change(key: string, change: QueueChange, page?: unknown): string[] {
+      const queue = queues.get(key) ?? { items: [], left: new Map() };
       queues.set(key, queue);
       const taken = change.left.filter((id) => !queue.left.has(id));
-      for (const id of change.left) queue.left.add(id);
-      queue.items = withQueueChange(queue.items, { ...change, left: [...queue.left] });
+      for (const id of taken) queue.left.set(id, page);
+      for (const { id } of change.put) if (page && queue.left.get(id) === page) queue.left.delete(id);
+      queue.items = withQueueChange(queue.items, { ...change, left: [...queue.left.keys()] });
       tell(key, queue.items);
       return taken;
     },

@@ -152,9 +152,12 @@ export function fakeHost(file: object | string = SAVED) {
       publish: vi.fn(toOthers('state')),
       request: vi.fn(toOthers('request')),
       op: toOthers('op'),
-      queue: async (key: string) => queues.list(key),
+      async queue(key: string, atRest?: boolean) {
+        if (atRest && (await fs.readText(PATH)) !== written) queues.clear(key);
+        return queues.list(key);
+      },
       async changeQueue(key: string, change: QueueChange) {
-        const taken = queues.change(key, JSON.parse(JSON.stringify(change)));
+        const taken = queues.change(key, JSON.parse(JSON.stringify(change)), handlers);
         // Answers come in their order among the events.
         await new Promise((resolve) => setTimeout(resolve));
         return taken;

@@ -135,7 +135,7 @@ async function readIntoStore(key: string): Promise<void> {
     toast(tx('这段对话的文件要智能体不问就动手，可这台设备没有这样选过，所以按默认的权限来。可以在权限菜单里改'));
   const isOpen = fields.messages.at(-1)?.unfinished;
   if (isHubChat(fields) && (isOpen || fields.turnOpen !== undefined)) {
-    const queued = await presentQueue(key, fields.queued);
+    const queued = await presentQueue(key, fields.queued, false);
     const saved = { ...EMPTY_SESSION, ...fields, queued, chatId: splitKey(key).chatId, loaded: true };
     const session = await caughtUp(key, saved);
     if (!isStillWanted()) return;
@@ -147,7 +147,7 @@ async function readIntoStore(key: string): Promise<void> {
   const { messages, running, isNewer } = isOpen
     ? await catchUp(key, fields.messages, transcript ?? [])
     : { messages: settleMessages(fields.messages), running: false, isNewer: false };
-  const waiting = await presentQueue(key, fields.queued);
+  const waiting = await presentQueue(key, fields.queued, !running);
   if (!isStillWanted()) return;
 
   if (filed) storedMessages.set(key, { version: front?.version, messages: fields.messages });

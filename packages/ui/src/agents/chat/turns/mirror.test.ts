@@ -371,3 +371,23 @@ it('does not bring back a conversation that another window deleted in mid-turn',
   await sleep(20);
   expect([await host.file(), first.session().loaded]).toEqual([null, false]);
 });
+
+it('shows no window what has left a shell’s queue, here or on another computer', async () => {
+  const queued = ['q1', 'q2', 'q3'].map((id) => ({ id, text: id, mode: 'followUp' }));
+  const file = { ...SAVED, engine: 'harness', harness: { shell: 'any', session: 's1' }, transcript: undefined };
+  const host = fakeHost({ ...file, queued });
+  const waiting = ({ session }: { session: typeof first.session }) => session().queued.map(({ id }) => id);
+  const first = await host.openChat();
+  expect(waiting(first)).toEqual(['q1', 'q2', 'q3']);
+  expect(await first.withdrawQueued(KEY, 'q1')).toBe(true);
+  // The file still has it.
+  const second = await host.openChat();
+  await vi.waitUntil(() => waiting(second).length < 3);
+  expect([waiting(first), waiting(second)]).toEqual(Array(2).fill(['q2', 'q3']));
+  first.end();
+  second.end();
+  await host.fs.writeText(PATH, JSON.stringify({ ...file, updated: 'elsewhere', queued: [queued[2]] }));
+  const third = await host.openChat();
+  await sleep(50);
+  expect(waiting(third)).toEqual(['q3']);
+});

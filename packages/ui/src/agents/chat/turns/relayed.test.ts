@@ -39,6 +39,14 @@ it('sends nothing that it could not store, and takes it when it comes again', as
   await page.takeRelayed(KEY, 'two', 'receipt1');
   await vi.waitUntil(() => host.state.running);
   expect(host.agent.prompt).toHaveBeenCalledOnce();
+
+  host.agent.saveChat.mockRejectedValue(new Error('disk full'));
+  page.takeRelayed(KEY, 'three', 'receipt2').catch(() => {});
+  await vi.waitUntil(() => page.session().queued.length === 0);
+  host.agent.saveChat.mockImplementation(save);
+  await page.takeRelayed(KEY, 'three', 'receipt2');
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(page.session().queued).toMatchObject([{ id: 'receipt2' }]);
 });
 
 it('queues a message during a turn, and sends one that came too late as a turn of its own', async () => {

@@ -79,9 +79,10 @@ export async function truncateChat(key: string, index: number): Promise<(() => P
     if (tip) bringBack = () => platform().agent.proSwitchBranch(key, tip, encodeMessages(sessionOf(key).messages));
   } else {
     const history = (await readHistory(key)) ?? [];
-    // A phone may have waited long for its line.
+    // Another window may have sent something a moment ago, or a phone have waited long for its line.
+    const isBusy = await platform().agent.running(key);
     const now = sessionOf(key);
-    if (now.running || now.messages.length > messages.length)
+    if (isBusy || now.running || now.messages.length > messages.length)
       throw new Error(tx('这段对话在别处又接着聊了，所以原样保留'));
     await replaceHistory(key, cutTranscript(history, messages, index));
     bringBack = () => replaceHistory(key, history);

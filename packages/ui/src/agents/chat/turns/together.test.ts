@@ -113,9 +113,9 @@ async function openWindows() {
     boxes,
     heard,
     pages,
-    /** A window is closed, which saves what it knows, and another one is opened. */
-    async renew(page: Page) {
-      await lasting(page.saveChat(KEY));
+    /** A window is closed, which saves what it knows, or killed, and another one is opened. */
+    async renew(page: Page, isKilled: boolean) {
+      if (!isKilled) await lasting(page.saveChat(KEY));
       pages.splice(pages.indexOf(page), 1);
       held.set(lockOf.get(page)!, false);
       page.end();
@@ -156,9 +156,21 @@ async function play(seed: number): Promise<string[]> {
     const [item] = page.session().queued;
     if (item) void page.withdrawQueued(KEY, item.id);
   };
+  const rewound = new Set<string>();
+  const rewind = async () => {
+    // Until all windows know what was said.
+    await pass(200);
+    const page = any();
+    const { messages } = page.session();
+    const questions = messages.filter(({ role }) => role === 'user');
+    const question = questions[chance(questions.length)];
+    if (!question || page.session().running) return;
+    for (const { text } of questions.slice(questions.indexOf(question) + 1)) rewound.add(text);
+    void page.rewindChat(KEY, messages.indexOf(question), { chat: true }).catch(() => {});
+  };
   const events: (() => unknown)[] = [
     ...[send, send, send, engine.answer, engine.answer, engine.answer, engine.goOn, engine.end, withdraw],
-    () => engine.renew(any()),
+    ...[() => engine.renew(any(), false), () => engine.renew(any(), true), rewind],
     ...[() => void any().stopTurn(KEY), () => pass(50), () => pass(3000)],
   ];
   for (let step = 0; step < STEPS; step++) {
@@ -188,14 +200,14 @@ async function play(seed: number): Promise<string[]> {
     // Rather twice than not at all: who acts in the same moment as another may find words in the box as well.
     const given = boxes.filter((each) => each === text).length;
     if (given > 1 || (given > 0 && said > 0)) faults.push(`${text} stands ${said} times, and in ${given} boxes`);
-    if (said > 1 || (said === 0 && !boxes.includes(text))) faults.push(`${text} stands ${said} times`);
+    if (said > 1 || (said === 0 && given === 0 && !rewound.has(text))) faults.push(`${text} stands ${said} times`);
   }
   if (new Set(heard).size < heard.length) faults.push('the model heard a message twice');
   if ((await host.fs.list('.vibe/.ai/chats')).length > 1) faults.push('there is a second chat');
   return faults.map((fault) => `seed ${seed}: ${fault}`);
 }
 
-it('loses and doubles no message while windows send, queue, withdraw, stop, open and close at the same moments', async () => {
+it('loses and doubles no message while windows send, queue, withdraw, stop, rewind, open, close and are killed at the same moments', async () => {
   const faults: string[] = [];
   for (let seed = FROM; seed < FROM + SEEDS; seed++) faults.push(...(await play(seed)));
   expect(faults).toEqual([]);

@@ -11,6 +11,8 @@ interface OnTheWay {
 }
 
 const onTheWay = new Map<string, OnTheWay[]>();
+/** The lists as they were told last. */
+const lists = new Map<string, readonly Waiting[]>();
 let isFollowing = false;
 
 export function tellQueue(key: string, before: readonly QueueItem[], now: readonly QueueItem[]): void {
@@ -22,10 +24,13 @@ export function tellQueue(key: string, before: readonly QueueItem[], now: readon
       console.warn(error);
       return undefined;
     })
-    .finally(() => {
+    .then((taken) => {
       const others = onTheWay.get(key)!.filter((each) => each !== told);
       if (others.length > 0) onTheWay.set(key, others);
       else onTheWay.delete(key);
+      // It takes back nothing that has left it before.
+      if (taken && lists.has(key)) showQueue(key, lists.get(key)!);
+      return taken;
     });
   const told = { change, arrived };
   onTheWay.set(key, [...(onTheWay.get(key) ?? []), told]);
@@ -48,6 +53,7 @@ const withOwn = (key: string, queue: readonly Waiting[]): QueueItem[] =>
   (onTheWay.get(key) ?? []).reduce((all, { change }) => withQueueChange(all, change), queue as unknown as QueueItem[]);
 
 export function showQueue(key: string, queue: readonly Waiting[]): void {
+  lists.set(key, queue);
   const { loaded, queuePaused } = sessionOf(key);
   if (!loaded) return;
   const queued = withOwn(key, queue);
@@ -61,9 +67,9 @@ export function showQueue(key: string, queue: readonly Waiting[]): void {
  * For a conversation that is being read. What its file has beside the list may come from another computer; where it has
  * left the queue here, it goes again once the list knows of it.
  */
-export async function presentQueue(key: string, stored: QueueItem[]): Promise<QueueItem[]> {
+export async function presentQueue(key: string, stored: QueueItem[], atRest: boolean): Promise<QueueItem[]> {
   const known = ((await platform()
-    .agent.sync.queue(key)
+    .agent.sync.queue(key, atRest)
     .catch(() => null)) ?? []) as unknown as QueueItem[];
   return [...known, ...stored.filter(({ id }) => !known.some((item) => item.id === id))];
 }
