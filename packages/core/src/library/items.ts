@@ -126,7 +126,7 @@ export async function look(vault: LibraryState, ref: ItemRef, isNew = false): Pr
   // The first look at all cards leaves it open who wrote them; the first write finds out.
   const own = known || vault.isRead() ? textOf(ref, found) : undefined;
   if (!known || textOf(ref, known) !== own) {
-    if (vault.isRead()) vault.keepShown(ref.path, known);
+    if (known || vault.isRead()) vault.keepShown(ref.path, known);
     items.set(ref.key, found);
     vault.files.buried.delete(ref.path);
     vault.touch(ref.key);

@@ -20,7 +20,8 @@ const AT_ONCE = 512;
 export async function load(vault: LibraryState, outlined: () => Promise<unknown>, mapsRead: () => void): Promise<void> {
   const entries = await listWell(vault.fs, '');
   const sets = entries.filter((entry) => entry.dir && !entry.name.startsWith('.')).map(({ name }) => name);
-  await Promise.all(sets.map((set) => loadOutline(vault, set)));
+  // Sets that an earlier reading has met may be gone.
+  await Promise.all([...new Set([...sets, ...vault.sets.keys()])].map((set) => loadOutline(vault, set)));
   await outlined();
   const itemsOf = async (set: string) => [...(await listItems(vault, set)), ...heldItems(vault, set)];
   const items = await Promise.all(sets.filter((set) => vault.sets.has(set)).map(itemsOf));

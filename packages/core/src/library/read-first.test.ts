@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { type Card, cardKey, cardPath, cardToMarkdown, mapKey } from '../formats/index.ts';
+import { UnseenError } from './errors.ts';
 import { addChildNode, createCard, deleteNode, type EditOverlay, MemoryFS, Passage, Vault } from './index.ts';
 
 let fs: MemoryFS;
@@ -141,4 +142,59 @@ it('an edit fails with a library that can’t be read, and the next one has it t
   await expect(rename('One')).rejects.toThrow('no disk');
   await rename('Two');
   expect(fs.files.get(cardPath(cards.Late!))).toContain('Two');
+});
+
+it('deletes no words that others wrote in a set that is read first, while the rest is being read', async () => {
+  const [rest, disk] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const vault = new Vault(fs, true);
+  const readText = fs.readText.bind(fs);
+  vi.spyOn(fs, 'readText').mockImplementation(async (path) => {
+    if (path.startsWith('Late/maps/')) vault.pauseReading(rest.promise);
+    if (path.startsWith('Late/cards/')) await disk.promise;
+    return readText(path);
+  });
+  const loaded = vault.load();
+  await vault.read('Music');
+  const theirs = { ...cards.Music!, note: 'theirs' };
+  fs.files.set(cardPath(theirs), cardToMarkdown(theirs));
+  rest.resolve();
+  await vi.waitFor(() => expect(vault.cards.get(cardKey(theirs))).toMatchObject({ note: 'theirs' }));
+  const [map] = vault.mapsOf('Music');
+  const { node } = map!.root.children[0]!;
+  await expect(vault.edit('', (overlay) => deleteNode(overlay, mapKey(map!), node))).rejects.toThrow(UnseenError);
+  disk.resolve();
+  await loaded;
+  expect(fs.files.has(cardPath(theirs))).toBe(true);
+});
+
+it('a set that goes after a reading has failed is not there after the next one', async () => {
+  const vault = new Vault(fs, true);
+  const list = fs.list.bind(fs);
+  const failing = vi.spyOn(fs, 'list').mockImplementation(async (path) => {
+    if (path === 'Music/cards') throw new Error('no line');
+    return list(path);
+  });
+  await expect(vault.read()).rejects.toThrow('no line');
+  failing.mockRestore();
+  await fs.rename('Late', '.trash/Late');
+  await vault.follow(['Late']);
+  await vault.read();
+  expect([...vault.sets.keys()]).toEqual(['Logic', 'Music']);
+});
+
+it('a request that fails once all is read keeps nobody from the library, nor it from following others', async () => {
+  const vault = new Vault(fs, true);
+  const list = fs.list.bind(fs);
+  const failed = vi.fn();
+  vi.spyOn(fs, 'list').mockImplementation(async (path) => {
+    if (!vault.isRead() || failed.mock.calls.length > 0) return list(path);
+    failed();
+    throw new Error('no line');
+  });
+  await vault.read();
+  expect(failed).toHaveBeenCalled();
+  const theirs = { ...cards.Late!, note: 'theirs' };
+  fs.files.set(cardPath(theirs), cardToMarkdown(theirs));
+  await vault.follow([cardPath(theirs)]);
+  expect(vault.card(cardKey(theirs))).toMatchObject({ note: 'theirs' });
 });

@@ -131,7 +131,7 @@ async function finishRelocation(vault: LibraryState, set: string): Promise<void>
  */
 export async function finishRelocations(vault: LibraryState, before: number): Promise<void> {
   const sets = [...vault.sets.keys()];
-  const begun = await Promise.all(sets.map((set) => hasBegun(vault, set, before)));
+  const begun = await Promise.all(sets.map((set) => hasBegun(vault, set, before).catch(() => false)));
   // One by one: a card whose way back was cut off, too, is listed in two sets.
   for (const set of sets.filter((_, at) => begun[at])) await finishRelocation(vault, set).catch(() => {});
 }
