@@ -20,7 +20,11 @@ class PartialLibrary extends EditOverlay {
 
   override card(key: string): Card | undefined {
     const card = super.card(key);
-    if (!card && !this.cards.has(key)) this.need(setOf(key));
+    if (!card && !this.cards.has(key)) {
+      this.need(setOf(key));
+      // It shows already, and its making waits.
+      if (this.vault.card(key)) this.end();
+    }
     return card;
   }
 

@@ -198,3 +198,26 @@ it('a request that fails once all is read keeps nobody from the library, nor it 
   await vault.follow([cardPath(theirs)]);
   expect(vault.card(cardKey(theirs))).toMatchObject({ note: 'theirs' });
 });
+
+it('keeps what is typed into a new card for it while its making waits for the library', async () => {
+  const disk = Promise.withResolvers<void>();
+  const readText = fs.readText.bind(fs);
+  vi.spyOn(fs, 'readText').mockImplementation(async (path) => {
+    if (path.startsWith('Late/cards/')) await disk.promise;
+    return readText(path);
+  });
+  const vault = new Vault(fs, true);
+  const loaded = vault.load();
+  await vault.read('Music');
+  const lent = cardKey(cards.Logic!);
+  const edits = [
+    vault.edit('', (overlay) => void overlay.allCards()),
+    vault.edit('', (o) => o.putCard({ ...o.card(lent)!, title: 'Named' }), 'user', undefined, true),
+    vault.edit('', (o) => void createCard(o, { id: 'new', set: 'Music', kind: 'topic' }), 'user', undefined, true),
+  ];
+  await new Promise((done) => setTimeout(done, 20));
+  const typed = vault.edit('', (o) => o.putCard({ ...o.card('Music/new')!, note: 'typed' }), 'user', new Passage());
+  setTimeout(disk.resolve, 20);
+  await Promise.all([loaded, typed, ...edits]);
+  expect(fs.files.get('Music/cards/new.md')).toContain('typed');
+});
