@@ -101,6 +101,9 @@ function readerOf(language: Language): Reader {
     const [, verb] = ORDER.exec(text) ?? [];
     return verb !== undefined && !companions.test(verb);
   };
+  /** Where words are joined, an unknown one before a noun may be what is done to it: "花掉余额" spends the balance. */
+  const isWhole = (text: string) =>
+    language.joined ? isKnown(text, /(?!)/) : !language.nounsFirst || isKnown(text, nouns);
   const knowsAll = (text: string) => (text.match(WORDS) ?? []).every((word) => companions.test(word));
   return (label, isForeign) => {
     const said = readingsOf(label).flatMap((text) =>
@@ -112,10 +115,7 @@ function readerOf(language: Language): Reader {
       (thing) =>
         thing === '' ||
         readingsOf(thing).some(
-          (text) =>
-            nouns.test(text) &&
-            !isOrder(text) &&
-            (isForeign ? knowsAll(text) : !language.nounsFirst || isKnown(text, nouns)),
+          (text) => nouns.test(text) && !isOrder(text) && (isForeign ? knowsAll(text) : isWhole(text)),
         ),
     );
     if (!isView) return [];

@@ -123,6 +123,8 @@ it.each([
   ['Grab this room', false],
   ['解锁条件', true],
   ['花掉余额', false],
+  ['兑光积分', false],
+  ['学习进度', true],
   ['Size guide', true],
   ['Send the guide', false],
   ['Read and sign', false],
