@@ -126,6 +126,10 @@ async function readIntoStore(key: string): Promise<void> {
     deletedKeys.delete(key);
     return true;
   }
+  // The page that began a turn may have ended before it could save the question.
+  const isAtWork = platform()
+    .agent.running(key)
+    .catch(() => false);
   const front = await readChatFront(key);
   const filed = front ?? (await readChatThere(key)) ?? (await readChatFile(key));
   const stored = filed ?? beginningOf(key);
@@ -144,9 +148,10 @@ async function readIntoStore(key: string): Promise<void> {
     else if (!session.interrupted) void saveChat(key);
     return void runHooks(loadHooks, key);
   }
-  const { messages, running, isNewer } = isOpen
-    ? await catchUp(key, fields.messages, transcript ?? [])
-    : { messages: settleMessages(fields.messages), running: false, isNewer: false };
+  const { messages, running, isNewer } =
+    isOpen || (!isHubChat(fields) && (await isAtWork))
+      ? await catchUp(key, fields.messages, transcript ?? [])
+      : { messages: settleMessages(fields.messages), running: false, isNewer: false };
   const waiting = await presentQueue(key, fields.queued, !running);
   if (!isStillWanted()) return;
 

@@ -44,9 +44,14 @@ async function openWindows() {
   const pages: Page[] = [];
   const lockOf = new Map<Page, string>();
 
+  /** Each at a time of its own, by which pages tell what is new. */
+  function remember(message: object): void {
+    const { history } = host.state;
+    host.state.history = [...(history ?? []), { ...message, timestamp: history?.length ?? 0 }];
+  }
   function hear(id: string, text: string): void {
     heard.push(id);
-    host.state.history = [...(host.state.history ?? []), said(text, id)];
+    remember(said(text, id));
   }
   function tell(...events: ChatEvent[]): void {
     turn?.unheard.push(...events);
@@ -125,7 +130,7 @@ async function openWindows() {
     end,
     answer() {
       if (!turn) return;
-      host.state.history!.push(replied('x'));
+      remember(replied('x'));
       tell({ type: 'delta', text: 'x' });
     },
     /** Takes what waits for the turn, or ends it. */

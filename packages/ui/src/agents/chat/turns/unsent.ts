@@ -1,4 +1,3 @@
-import type { Message } from '@lumivane/ai/messages';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
@@ -123,16 +122,8 @@ export async function returnUnsent(key: string): Promise<void> {
   // The window that runs the turn may have it, and not have saved it yet.
   if (lost.length > 0 && sessionOf(key).running && !turns.has(key))
     await new Promise((resolve) => setTimeout(resolve, STATE_PAUSE));
-  // Its page may have ended right after the model got it, before anybody else heard of it.
-  const history =
-    lost.length > 0
-      ? await platform()
-          .agent.transcript(key)
-          .catch(() => null)
-      : null;
-  for (const { lumivane } of (history ?? []) as Message[]) if (lumivane?.turn) arrived.add(lumivane.turn);
   stop();
-  for (const { id } of lost) if (arrived.has(id)) dropUnsent(id);
+  for (const id of arrived) dropUnsent(id);
   lost = lost.filter(({ id }) => !arrived.has(id));
   // What another window has taken off the queue meanwhile is in its box.
   const left = lost.map(({ id }) => id);
