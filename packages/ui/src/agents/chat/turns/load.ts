@@ -98,7 +98,10 @@ async function catchUp(key: string, saved: ChatMessage[], stored: readonly Messa
   const [last, lastSaved] = [live?.at(-1), stored.at(-1)].map((entry) => {
     return entry && `${entry.role} ${entry.timestamp} ${entry.role === 'assistant' && entry.stopReason}`;
   });
-  const isNewer = live !== null && last !== lastSaved;
+  // Another page may have saved the history while this question stood in one that has ended since.
+  const asked = live?.findLast(({ lumivane }) => lumivane?.turn)?.lumivane?.turn;
+  const isNewer =
+    live !== null && (last !== lastSaved || (asked !== undefined && !saved.some(({ cp }) => cp === asked)));
   const messages = isNewer && from ? recoverAnswers(saved, live, from) : saved;
   if (running) return { messages: withoutStaleCards(messages, true), running, isNewer };
   return { messages: settleMessages(messages, isNewer ? live.at(-1) : undefined), running, isNewer };

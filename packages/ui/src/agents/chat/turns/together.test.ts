@@ -183,11 +183,8 @@ async function play(seed: number): Promise<string[]> {
     if (chance(3) > 0) await pass(chance(80));
   }
 
-  // From here on all are left alone.
-  while (engine.isRunning()) {
-    engine.goOn();
-    await pass(200);
-  }
+  // From here on all are left alone. What was sent last may begin a turn only now.
+  for (await pass(1000); engine.isRunning(); await pass(1000)) engine.goOn();
   await pass(20_000);
   for (const page of pages) await Promise.all([page.saveChat(KEY), pass(5000)]);
   vi.useRealTimers();
