@@ -113,10 +113,14 @@ export async function deleteSourceFolder(vault: LibraryState, set: string, folde
     for (const { path, name } of needSet(vault, set).sources.filter((source) => source.folder === folder))
       if (await isFree(name)) moves.push([path, joinPath('sources', parent, name)]);
     await relocate(vault, set, moves);
+    const moved = new Set<string>();
     for (const { name } of await listWell(vault.fs, onDisk(folder))) {
-      // Notes must not come to lie beside another document of their source's name.
-      const wouldMislead = isAnnotationPath(name) && !(await isFree(annotatedName(name)));
-      if (!wouldMislead && (await isFree(name))) await move(vault.fs, onDisk(folder, name), onDisk(parent, name));
+      const source = isAnnotationPath(name) ? annotatedName(name) : undefined;
+      // Notes go with their own source, and must not come to lie beside another one of its name.
+      const wouldMislead = source !== undefined && !moved.has(source) && !(await isFree(source));
+      if (wouldMislead || !(await isFree(name))) continue;
+      await move(vault.fs, onDisk(folder, name), onDisk(parent, name));
+      moved.add(name);
     }
 
     const emptied = await removeEmptyFolder(vault.fs, onDisk(folder));

@@ -511,6 +511,15 @@ test('notes stay with a source that stays when its folder is dissolved', async (
   expect(Object.keys(files())).toContain('Reading/sources/in/.a.pdf.ink');
 });
 
+test('notes go along with a source that another window has put into a folder which is dissolved', async () => {
+  await add('a.pdf');
+  await vault.createSourceFolder(SET, 'in');
+  await fs.writeBinary(`${SET}/sources/in/new.pdf`, bytes('new'));
+  await fs.writeText(annotationPath(`${SET}/sources/in/new.pdf`), 'ink');
+  await vault.deleteSourceFolder(SET, 'in');
+  expect(files()).toMatchObject({ 'Reading/sources/new.pdf': 'new', 'Reading/sources/.new.pdf.ink': 'ink' });
+});
+
 test.each(['../Victim', 'cards', '../Victim/cover.png'])('a set file that names %s leads nowhere', async (cover) => {
   await fs.writeBinary('Victim/cover.png', bytes('theirs'));
   await fs.writeText(`${SET}/.set.json`, JSON.stringify({ cover, sourceFolders: ['../../Victim', '', 'own'] }));
