@@ -58,6 +58,11 @@ async function onlyOverPresent(place: string): Promise<SaveOptions> {
   };
 }
 
+async function isAnother(source: string, target: string): Promise<boolean> {
+  const [own, there] = await Promise.all([source, target].map((path) => orNull(stat(path, { bigint: true }))));
+  return !!there && !(own?.ino === there.ino && own?.dev === there.dev);
+}
+
 /** What pages ask about library files. Reads never fail: what cannot be read is null, or an empty list. */
 export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
   const { roots, inOrder, makeFolder } = ports;
@@ -210,7 +215,8 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
         },
       );
     },
-    writeBinary: async (asker: A, path: string, bytes: Uint8Array) => void (await put(asker, path, bytes)),
+    writeBinary: async (asker: A, path: string, bytes: Uint8Array, anew = false) =>
+      put(asker, path, bytes, anew ? null : undefined),
 
     /** With `expected` only while the file holds that text; false when it doesn't. */
     remove: (asker: A, path: string, expected?: string) =>
@@ -231,10 +237,14 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
       await makeFolder(folder);
     },
 
-    /** The target is checked first; what stands there is replaced. */
-    rename: async (asker: A, from: string, to: string) => {
+    /**
+     * The target is checked first. What stands there is replaced, or with `anew` stays, for which it gives false; other
+     * letters of the same name are no other file.
+     */
+    async rename(asker: A, from: string, to: string, anew = false): Promise<boolean> {
       const target = roots.placeBelow(to, asker);
-      await change({ asker, kind: 'rename', paths: [from, to] }, async (_, [source]) => {
+      return change({ asker, kind: 'rename', paths: [from, to] }, async (_, [source]) => {
+        if (anew && (await isAnother(source!, target))) throw new WrittenMeanwhile();
         await makeFolder(dirname(target));
         await patiently(() => rename(source!, target));
       });

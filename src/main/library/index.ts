@@ -198,8 +198,9 @@ export function registerLibrary(): void {
   handle('fs:listMany', (sender, paths) => Promise.all(paths.map((path) => files.list(sender, path))));
   handle('fs:remove', files.remove);
   handle('fs:mkdir', files.makeFolder);
-  handle('fs:rename', async (sender, from, to) => {
-    await files.rename(sender, from, to);
-    tellOfMove(sender, from, to);
+  handle('fs:rename', async (sender, from, to, anew) => {
+    const isMoved = await files.rename(sender, from, to, anew);
+    if (isMoved) tellOfMove(sender, from, to);
+    return isMoved;
   });
 }

@@ -174,6 +174,18 @@ describe('library files', () => {
     expect(await files.list(a, 'set')).toEqual([{ name: 'a.md', dir: false }]);
   });
 
+  it('puts nothing new over a file that has come meanwhile', async () => {
+    const { roots, files } = library();
+    roots.open(a);
+    const [one, two] = ['one', 'two'].map((text) => new TextEncoder().encode(text)) as [Uint8Array, Uint8Array];
+    expect(await files.writeBinary(a, 'set/a', one, true)).toBe(true);
+    expect(await files.writeBinary(a, 'set/a', two, true)).toBe(false);
+    await files.writeBinary(a, 'set/b', two);
+    expect(await files.rename(a, 'set/b', 'set/a', true)).toBe(false);
+    expect([await files.readText(a, 'set/a'), await files.readText(a, 'set/b')]).toEqual(['one', 'two']);
+    expect(await files.rename(a, 'set/b', 'set/c', true)).toBe(true);
+  });
+
   it('lets no other library take the place of one that was renamed while it is open', async () => {
     const { roots, files, standard, choose } = library();
     const own = join(folder, 'Own');

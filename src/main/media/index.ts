@@ -37,7 +37,8 @@ export function registerImportDialog(): void {
 export function registerMedia(): void {
   serveScheme('kq-media', libraryMedia(resolveInVault));
   handle('fs:copyIn', async (sender, source, destination) => {
-    await copyIn(source, destination, (path) => resolveInVault(path, sender));
-    changed(sender, destination);
+    const isCopied = await copyIn(source, destination, (path) => resolveInVault(path, sender));
+    if (isCopied) changed(sender, destination);
+    return isCopied;
   });
 }

@@ -26,8 +26,10 @@ export class IdbFS implements VaultFS {
     return set(keyOf(path), text, this.#store);
   }
 
-  writeBinary(path: string, bytes: Uint8Array): Promise<void> {
-    return set(keyOf(path), bytes, this.#store);
+  async writeBinary(path: string, bytes: Uint8Array, anew = false): Promise<boolean> {
+    if (anew && (await get(keyOf(path), this.#store)) !== undefined) return false;
+    await set(keyOf(path), bytes, this.#store);
+    return true;
   }
 
   async list(path: string): Promise<ListEntry[]> {
@@ -53,13 +55,15 @@ export class IdbFS implements VaultFS {
     return set(`${keyOf(path)}/${folderMark}`, '', this.#store);
   }
 
-  async rename(from: string, to: string): Promise<void> {
-    if (from === to) return;
+  async rename(from: string, to: string, anew = false): Promise<boolean> {
+    if (from === to) return true;
+    if (anew && (await get(keyOf(to), this.#store)) !== undefined) return false;
     const source = keyOf(from);
     for (const key of await keys<string>(this.#store)) {
       if (key !== source && !key.startsWith(`${source}/`)) continue;
       await set(keyOf(to) + key.slice(source.length), await get(key, this.#store), this.#store);
       await del(key, this.#store);
     }
+    return true;
   }
 }

@@ -47,14 +47,14 @@ export interface LibraryRequests {
   /** Changes a part of a large text; false when the file holds another one than the splice was made for. */
   'fs:spliceText': (path: string, splice: Splice) => boolean;
   'fs:readBinary': (path: string) => Uint8Array | null;
-  'fs:writeBinary': (path: string, bytes: Uint8Array) => void;
+  'fs:writeBinary': (path: string, bytes: Uint8Array, anew?: boolean) => boolean;
   'fs:list': (path: string, options?: { times?: boolean }) => ListEntry[];
   'fs:listMany': (paths: string[]) => ListEntry[][];
   /** With `expected` only while the file holds that text; false when it doesn't. */
   'fs:remove': (path: string, expected?: string) => boolean;
   'fs:mkdir': (path: string) => void;
-  'fs:rename': (from: string, to: string) => void;
-  'fs:copyIn': (source: string, target: string) => void;
+  'fs:rename': (from: string, to: string, anew?: boolean) => boolean;
+  'fs:copyIn': (source: string, target: string) => boolean;
   'dialog:openFiles': () => PickedFile[];
   /** What a file of the computer shows that lies in its folder. */
   'fs:picturesBeside': (source: string) => FileBeside[];

@@ -24,7 +24,8 @@ export class MemoryFS implements VaultFS {
     return true;
   }
 
-  async writeBinary(path: string, bytes: Uint8Array): Promise<unknown> {
+  async writeBinary(path: string, bytes: Uint8Array, anew = false): Promise<unknown> {
+    if (anew && this.files.has(path)) return false;
     this.addParents(path);
     this.files.set(path, bytes);
     return true;
@@ -57,12 +58,14 @@ export class MemoryFS implements VaultFS {
     this.dirs.add(path);
   }
 
-  async rename(from: string, to: string): Promise<void> {
+  async rename(from: string, to: string, anew = false): Promise<unknown> {
+    if (anew && this.files.has(to)) return false;
     this.addParents(to);
     const moved = (path: string) =>
       path === from || path.startsWith(`${from}/`) ? to + path.slice(from.length) : path;
     this.files = new Map([...this.files].map(([path, value]) => [moved(path), value]));
     this.dirs = new Set([...this.dirs].map(moved));
+    return true;
   }
 
   private addParents(path: string): void {

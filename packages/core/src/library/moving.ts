@@ -25,16 +25,16 @@ export async function insist(work: () => Promise<void>): Promise<void> {
   }
 }
 
-/** Moves a file or folder. A request can fail on its way back, after the work was done. */
-export async function move(fs: VaultFS, from: string, to: string): Promise<void> {
+export const nameTaken = (name: string): VaultError => new VaultError(tx('已经有叫「{name}」的原文了', { name }));
+
+/** Moves a file or folder, with `anew` onto nothing. A request can fail on its way back, after the work was done. */
+export async function move(fs: VaultFS, from: string, to: string, anew = false): Promise<void> {
   try {
-    await fs.rename(from, to);
+    if ((await fs.rename(from, to, anew)) === false) throw nameTaken(baseName(to));
   } catch (error) {
-    if (!(await isGone(fs, from)) || !(await isThere(fs, to))) throw error;
+    if (error instanceof VaultError || !(await isGone(fs, from)) || !(await isThere(fs, to))) throw error;
   }
 }
-
-export const nameTaken = (name: string): VaultError => new VaultError(tx('已经有叫「{name}」的原文了', { name }));
 
 /** Moves a source's file together with what is written over it, never onto a file that is there. */
 export async function moveSourceFile(fs: VaultFS, from: string, to: string): Promise<void> {
@@ -48,7 +48,7 @@ export async function moveSourceFile(fs: VaultFS, from: string, to: string): Pro
     await move(fs, notes, notesThere);
   }
   try {
-    await move(fs, from, to);
+    await move(fs, from, to, true);
   } catch (error) {
     if (annotated) await insist(() => move(fs, notesThere, notes)).catch(() => {});
     throw error;

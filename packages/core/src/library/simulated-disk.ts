@@ -161,14 +161,14 @@ export class SimulatedDisk {
       readBinary: (path) => read(() => files.readBinary(path), null),
       list: (path) => read(() => files.list(path), []),
       writeText: (path, text, expected) => write(() => files.writeText(path, text, expected), path),
-      writeBinary: (path, bytes) => write(() => files.writeBinary(path, bytes), path),
+      writeBinary: (path, bytes, anew) => write(() => files.writeBinary(path, bytes, anew), path),
       remove: (path, expected) => write(() => files.remove(path, expected), path),
       mkdir: (path) => write(() => files.mkdir(path)),
-      rename: (from, to) =>
+      rename: (from, to, anew) =>
         write(
           async () => {
             if (!files.files.has(from) && !files.dirs.has(from)) throw new Error(`There is no ${from}.`);
-            await files.rename(from, to);
+            return files.rename(from, to, anew);
           },
           from,
           to,

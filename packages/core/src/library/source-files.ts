@@ -49,7 +49,7 @@ export function freeSourceName(vault: LibraryState, set: string, name: string): 
   return freeFileName(cleanName(name), [...namesIn(vault, set), ...cited]);
 }
 
-/** A file that comes into a set. `write` puts it at the library path it is given. */
+/** A file that comes into a set. `write` puts it at the library path it is given; false when that is taken. */
 export interface NewSource {
   name: string;
   write(path: string): Promise<unknown>;
@@ -71,12 +71,14 @@ export function addSources(
     const taken = [...namesIn(vault, set), ...there.map((entry) => entry.name)];
     async function add({ name: fileName, write, fromAgent }: NewSource): Promise<SourceEntry> {
       if (!sourceKindOf(fileName)) throw new VaultError(tx('暂不支持的格式：{fileName}', { fileName }));
-      const name = freeFileName(cleanName(fileName), taken);
-      const entry = newEntry(set, name, folder);
-      taken.push(name);
-      if (fromAgent) await noteAgents(vault, set, name);
-      await write(joinPath(set, entry.path));
-      return entry;
+      for (;;) {
+        const name = freeFileName(cleanName(fileName), taken);
+        const entry = newEntry(set, name, folder);
+        taken.push(name);
+        if (fromAgent) await noteAgents(vault, set, name);
+        // Another window or the sync may have put a file there meanwhile.
+        if ((await write(joinPath(set, entry.path))) !== false) return entry;
+      }
     }
     const results = await Promise.allSettled(files.map(add));
     const added = results.flatMap((result) => (result.status === 'fulfilled' ? result.value : []));
@@ -120,7 +122,7 @@ export const importSource = (
   bytes: Uint8Array,
   folder?: string,
   fromAgent?: boolean,
-) => addSource(vault, set, fileName, (path) => vault.fs.writeBinary(path, bytes), folder, fromAgent);
+) => addSource(vault, set, fileName, (path) => vault.fs.writeBinary(path, bytes, true), folder, fromAgent);
 
 /** Registers a file that was written into the set's sources by other means. */
 export function adoptSource(vault: LibraryState, set: string, name: string, folder?: string): Promise<SourceEntry> {

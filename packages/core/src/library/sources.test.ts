@@ -511,6 +511,19 @@ test('notes stay with a source that stays when its folder is dissolved', async (
   expect(Object.keys(files())).toContain('Reading/sources/in/.a.pdf.ink');
 });
 
+test('a file that another window puts under the name in that moment is kept', async () => {
+  const { writeBinary } = fs;
+  vi.spyOn(fs, 'writeBinary').mockImplementationOnce(async (path, ...args) => {
+    await writeBinary.call(fs, path, bytes('theirs'));
+    return writeBinary.call(fs, path, ...args);
+  });
+  const { path } = await vault.importSource(SET, 'same.pdf', bytes('mine'));
+  expect([path, files()]).toMatchObject([
+    'sources/same 2.pdf',
+    { 'Reading/sources/same.pdf': 'theirs', 'Reading/sources/same 2.pdf': 'mine' },
+  ]);
+});
+
 test('notes go along with a source that another window has put into a folder which is dissolved', async () => {
   await add('a.pdf');
   await vault.createSourceFolder(SET, 'in');

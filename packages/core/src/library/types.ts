@@ -33,14 +33,18 @@ export interface VaultFS {
   readonly isReadOnly?: boolean;
   /** Null when the file is missing or can't be read. */
   readBinary(path: string): Promise<Uint8Array | null>;
-  writeBinary(path: string, bytes: Uint8Array): Promise<unknown>;
+  /** With `anew` only where nothing stands; false when something does. */
+  writeBinary(path: string, bytes: Uint8Array, anew?: boolean): Promise<unknown>;
   /** An empty list for a folder that is missing or can't be read. */
   list(path: string, options?: { times?: boolean }): Promise<ListEntry[]>;
   /** With `expected`, a store that can compare removes a file only while it holds that text; false when it doesn't. */
   remove(path: string, expected?: string): Promise<unknown>;
   mkdir(path: string): Promise<unknown>;
-  /** Replaces what stands at `to`, and creates its missing parents. */
-  rename(from: string, to: string): Promise<unknown>;
+  /**
+   * Replaces what stands at `to`, and creates its missing parents. With `anew` it replaces nothing: false when something
+   * stands there.
+   */
+  rename(from: string, to: string, anew?: boolean): Promise<unknown>;
 }
 
 /** A document that the user reads and excerpts. */

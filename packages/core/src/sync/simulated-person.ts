@@ -30,7 +30,11 @@ function libraryFiles({ files, save, turn }: SimulatedDevice): VaultFS {
       save(path, text);
       return true;
     },
-    writeBinary: async (path, bytes) => save(path, new TextDecoder().decode(bytes)),
+    async writeBinary(path, bytes, anew) {
+      if (anew && files.has(path)) return false;
+      save(path, new TextDecoder().decode(bytes));
+      return true;
+    },
     async list(path) {
       const prefix = path && `${path}/`;
       // There the runs leave what they remember.
@@ -43,12 +47,14 @@ function libraryFiles({ files, save, turn }: SimulatedDevice): VaultFS {
     },
     remove: async (path, expected) => (expected === undefined || read(path) === expected) && files.delete(path),
     mkdir: async () => {},
-    async rename(from, to) {
+    async rename(from, to, anew) {
+      if (anew && files.has(to)) return false;
       for (const [path, file] of [...files]) {
         if (path !== from && !path.startsWith(`${from}/`)) continue;
         files.delete(path);
         files.set(to + path.slice(from.length), file);
       }
+      return true;
     },
   };
   if (!turn) return direct;

@@ -83,7 +83,7 @@ it('opens the title of a new topic for typing', async () => {
 
 describe('importing a file', () => {
   it('takes bytes, blobs and files of the computer under free names', async () => {
-    const copyIn = vi.fn(async () => {});
+    const copyIn = vi.fn(async () => true);
     app().patch({ platform: { copyIn } as Partial<Platform> as Platform });
     const bytes = new Uint8Array([1, 2]);
     await importSourceFile(set, { name: 'a.pdf', data: bytes }, 'new');

@@ -31,11 +31,11 @@ async function addPictures(vault: Vault, { set, path }: SourceEntry, pictures: r
 
 function newSource(vault: Vault, { name, data, blob, path, fromAgent }: ImportFile): NewSource {
   const { copyIn } = useAppStore.getState().platform ?? {};
-  async function write(target: string): Promise<void> {
-    if (data) await vault.fs.writeBinary(target, data);
-    else if (blob) await vault.fs.writeBinary(target, await blob.bytes());
-    else if (path && copyIn) await copyIn(path, target);
-    else throw new VaultError(tx('读不到文件：{name}', { name }));
+  async function write(target: string): Promise<unknown> {
+    if (data) return vault.fs.writeBinary(target, data, true);
+    if (blob) return vault.fs.writeBinary(target, await blob.bytes(), true);
+    if (path && copyIn) return copyIn(path, target);
+    throw new VaultError(tx('读不到文件：{name}', { name }));
   }
   return { name, write, fromAgent };
 }
