@@ -12,7 +12,7 @@ test('headings, notes and code of a text answer clicks until it is let go', asyn
     shown(this.textContent);
   };
   const showToast = vi.fn();
-  useAppStore.setState({ showToast, vault: { sets: new Map(), allCards: () => [] } as never });
+  useAppStore.setState({ showToast, vault: { sets: new Map(), allCards: () => [], read: async () => {} } as never });
   const root = document.createElement('div');
   document.body.append(root);
   root.innerHTML = mdToHtml('[go](#b-二-c) [[Missing]]\n\n## B “二” c\n\n```js\nlet a = 1;\n```');
@@ -23,7 +23,7 @@ test('headings, notes and code of a text answer clicks until it is let go', asyn
   click('.wikilink');
   click('.md-pre-copy');
   expect(shown).toHaveBeenCalledExactlyOnceWith('B “二” c');
-  expect(showToast).toHaveBeenCalledWith(expect.stringContaining('Missing'));
+  await vi.waitFor(() => expect(showToast).toHaveBeenCalledWith(expect.stringContaining('Missing')));
   expect(writeText).toHaveBeenCalledExactlyOnceWith('let a = 1;');
   await vi.waitFor(() => expect(root.querySelector('.md-pre-copy.done')).not.toBeNull());
   await vi.waitFor(() => expect(root.querySelector('.hljs-keyword')?.textContent).toBe('let'));
