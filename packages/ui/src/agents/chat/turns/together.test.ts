@@ -19,7 +19,9 @@ vi.stubGlobal('navigator', {
     query: async () => ({ held: [...held].flatMap(([name, isOpen]) => (isOpen ? { name } : [])) }),
     request(name: string, work: () => Promise<void>) {
       if (name.startsWith('kq:page:')) return void held.set(name, true);
-      latest = latest.then(work);
+      // A page that has ended holds it no longer.
+      const given = () => Promise.race([work(), new Promise<void>((resolve) => setTimeout(resolve, 5000))]);
+      latest = latest.then(given);
       return latest;
     },
   },

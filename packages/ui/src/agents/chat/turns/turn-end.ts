@@ -86,8 +86,10 @@ export async function endTurn(key: string): Promise<void> {
   const images = withheld && sentImages.get(withheld.cp!);
   if (withheld && !withheld.auto && !isRouted) returnToComposer(key, withheld, images);
   // The main process drops what it had accepted when a turn is stopped or fails.
-  if (!onHub) await returnQueueToComposer(key, !stopped);
+  const returned = onHub ? undefined : returnQueueToComposer(key, !stopped);
+  // This page may end before the queue has come back.
   publishChat(key);
+  await returned;
   await afterTurnEnd(key, turn);
   if (withheld && isRouted) return runHooks(localRouteHooks, key, withheld, images);
   if (session.harness?.planRun && hasApprovedPlan(session) && hasApprovedPlan(sessionOf(key))) void runPlan(key);
