@@ -8,7 +8,7 @@ async function read(name: string, text: string): Promise<Page> {
   page.setDefaultTimeout(50_000);
   await page.locator('.first-start').waitFor();
   await dropFiles(page, '.first-start', { [name]: text });
-  await page.keyboard.press('Enter');
+  await page.getByRole('dialog').getByRole('textbox').press('Enter');
   await page.locator('.doc-section :is(h1, p)').first().waitFor();
   return page;
 }
