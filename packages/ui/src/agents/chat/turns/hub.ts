@@ -21,6 +21,7 @@ import {
   withoutStaleCards,
 } from '../state/index.ts';
 import { applyAgentEvent, lastSeqs } from './apply.ts';
+import { carryHooks, runHooks } from './hooks.ts';
 import { sendConfig } from './options.ts';
 import { saveChat } from './save.ts';
 import { endTurn, joinTurn } from './turn-end.ts';
@@ -142,6 +143,7 @@ export async function carryOn(key: string): Promise<boolean> {
   if (!(await platform().agent.takeOver(key))) return false;
   const { loaded, running } = sessionOf(key);
   if (loaded && running && !turns.has(key)) joinTurn(key);
+  void runHooks(carryHooks, key);
   return true;
 }
 

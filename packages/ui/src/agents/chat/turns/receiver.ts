@@ -17,7 +17,7 @@ import { applyAgentEvent } from './apply.ts';
 import { placeWaitingCards, queueApproval, settleApproval } from './cards.ts';
 import { followDelegations } from './delegation.ts';
 import { followDeletion } from './delete.ts';
-import { noteChangedFiles, onChatDeleted, onChatLoaded, registerSendContext } from './hooks.ts';
+import { noteChangedFiles, onChatDeleted, onChatLoaded, onTurnCarried, registerSendContext } from './hooks.ts';
 import { carryOnAll, forkContext } from './hub.ts';
 import { followChatFiles, followLibrary, loadChat } from './load.ts';
 import { answerStateRequest, applyMirror, noteChanges, requestState, setWindowCount } from './mirror.ts';
@@ -118,6 +118,7 @@ export function startReceiver() {
   followLibrary();
   onFilesChanged((path) => path.includes('/.ai/chats/'), followChatFiles);
   onChatLoaded(placeWaitingCards);
+  onTurnCarried(placeWaitingCards);
   registerSendContext(forkContext);
   followDelegations();
   followMovedSources();
