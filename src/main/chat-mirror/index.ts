@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { createQueues } from '@lumivane/core/conversations';
+import { createWaitingLists } from '@lumivane/core/conversations';
 import { parseJson } from '@lumivane/core/formats';
 import { getFolder } from '@lumivane/runtime';
 import { broadcast, handle, tellOthers } from '../channels/index.ts';
@@ -20,7 +20,7 @@ const MOST_HERE = 200;
 /** Passes what one window says of a conversation on to the others. */
 export function registerChatMirror(): void {
   const journal = createChatJournal({ bytes: 2 * 2 ** 20, chats: 24 });
-  const queues = createQueues((key, queue) => broadcast('chat:queue', key, queue));
+  const queues = createWaitingLists((key, queue) => broadcast('chat:queue', key, queue));
   /** Where an unsent message stands in the message box, by the message's id. */
   const unsentAt = new Map<string, { device: string; isGone(): boolean }>();
   const fileOfThoseHere = join(getFolder('userData'), 'unsent.json');

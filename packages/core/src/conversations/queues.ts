@@ -33,7 +33,7 @@ export function withQueueChange<Item extends { id: string }>(
  * The one list of what waits in each conversation. Pages say what they add, change and take off, and show what it tells.
  * What has left it comes back only through the page that took it off: others, or the file, may still have it.
  */
-export function createQueues(tell: (key: string, queue: Waiting[]) => void) {
+export function createWaitingLists(tell: (key: string, queue: Waiting[]) => void) {
   const queues = new Map<string, { items: Waiting[]; left: Map<string, unknown> }>();
   return {
     /** Null while no page has said anything of the conversation. */

@@ -8,7 +8,7 @@ import type {
   PendingApproval,
   PromptOptions,
 } from '@lumivane/core/channels';
-import { createQueues, joinTalks, type QueueChange } from '@lumivane/core/conversations';
+import { createWaitingLists, joinTalks, type QueueChange } from '@lumivane/core/conversations';
 import { parseJson } from '@lumivane/core/formats';
 import { MemoryFS } from '@lumivane/core/library';
 import { vi } from 'vitest';
@@ -58,7 +58,7 @@ export function fakeHost(file: object | string = SAVED) {
   const fs = new Disk();
   void fs.writeText(PATH, typeof file === 'string' ? file : JSON.stringify(file));
   const pages = new Set<Handlers>();
-  const queues = createQueues((key, queue) => {
+  const queues = createWaitingLists((key, queue) => {
     const copy = JSON.parse(JSON.stringify(queue));
     for (const page of pages) setTimeout(() => page.queue?.(key, copy));
   });
