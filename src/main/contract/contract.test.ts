@@ -10,7 +10,7 @@ it.each([
   ['operate', 'fs:writeText', [['Set', 'a'], 'text'], wrong],
   ['operate', 'fs:writeText', ['Set/a.md', { length: 1 }], wrong],
   ['operate', 'fs:writeText', ['Set/a.md'], wrong],
-  ['operate', 'fs:writeBinary', ['a.png', new Uint8Array(2)], ['a.png', new Uint8Array(2)]],
+  ['operate', 'fs:writeBinary', ['a.png', new Uint8Array(2)], ['a.png', new Uint8Array(2), undefined]],
   ['operate', 'fs:writeBinary', ['a.png', [1, 2]], wrong],
 
   ['operate', 'agent:configure', ['a::b', { root: '/p', perm: 'root' }], wrong],
