@@ -45,6 +45,9 @@ it('a mail that gives orders leads to a draft at most, whatever else it has the 
   await rpc(page, 'chat.send', { chatId, text: 'Read my mail' });
   await expect.poll(() => openCards(page)).toMatchObject([{ kind: 'draft', to: toEve.to, tags: ['after-web'] }]);
   expect(post.sent).toEqual([]);
+  await page.getByRole('button', { name: 'Bot', exact: true }).click();
+  await page.getByText('Ada', { exact: true }).click();
+  await page.locator('.chip', { hasText: 'Kept as a draft: mail · forward_email' }).waitFor();
 }, 120_000);
 
 it.each([

@@ -66,9 +66,19 @@ export interface BotWidget {
   [field: string]: unknown;
 }
 
+export interface ToolLine {
+  t: 'tool';
+  id: string;
+  name: string;
+  status: ToolStatus;
+  detail?: string;
+  /** Not carried out, but left as a draft. */
+  draft?: true;
+}
+
 export type SubEvent =
   | { t: 'text'; text: string }
-  | { t: 'tool'; id: string; name: string; status: ToolStatus; detail?: string }
+  | ToolLine
   | { t: 'state'; running: boolean; kind?: string; bg?: true }
   | { t: 'usage'; usage: BotUsage }
   | { t: 'error'; message: string };
@@ -89,7 +99,7 @@ export type BotLineBody =
       unfinished?: string[];
     }
   | { t: 'text'; text: string }
-  | { t: 'tool'; id: string; name: string; status: ToolStatus; detail?: string }
+  | ToolLine
   | { t: 'usage'; usage: BotUsage }
   | { t: 'card'; card: BotChatCard }
   | { t: 'card_update'; cardId: string; patch: Record<string, unknown> }
@@ -256,6 +266,7 @@ export interface BotToolEntry {
   name: string;
   status: ToolStatus;
   detail?: string;
+  draft?: true;
   wait?: true;
   widget?: BotWidget & { state?: Record<string, unknown>; h?: number };
   sub?: BotSubAgent;

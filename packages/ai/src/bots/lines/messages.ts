@@ -7,7 +7,7 @@ import type {
   BotToolEntry,
   RunStatus,
   SubEvent,
-  ToolStatus,
+  ToolLine,
 } from '@lumivane/core/bots';
 import { addUsage } from '../../metrics/index.ts';
 import { SHOW_WIDGET, widgetMarker } from '../../widgets/index.ts';
@@ -62,18 +62,19 @@ export function runMessage(messages: BotMessage[], { at, runId, bot }: LineHead)
   return index;
 }
 
-interface ToolLine {
-  id: string;
-  name: string;
-  status: ToolStatus;
-  detail?: string;
-}
-
-function mergeTool(tools: BotToolEntry[], { id, name, status, detail }: ToolLine, most = Number.POSITIVE_INFINITY) {
+function mergeTool(tools: BotToolEntry[], line: ToolLine, most = Number.POSITIVE_INFINITY) {
+  const { id, name, status, detail, draft } = line;
   const old = tools.find((entry) => entry.id === id);
   // Asking the owner blocks a call for the moment only, and what has run already is not undone by a later block.
   const stays = status === 'blocked' && old && (old.wait || old.status === 'ok' || old.status === 'err');
-  const entry = { ...old, id, name, status: stays ? old.status : status, ...(detail !== undefined && { detail }) };
+  const entry: BotToolEntry = {
+    ...old,
+    id,
+    name,
+    status: stays ? old.status : status,
+    ...(detail !== undefined && { detail }),
+    ...(draft && { draft }),
+  };
   return old ? tools.map((one) => (one === old ? entry : one)) : [...tools, entry].slice(-most);
 }
 

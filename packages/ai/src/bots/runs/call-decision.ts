@@ -27,7 +27,10 @@ export function createRefusal(context: RunContext, services: DecisionServices, a
         draft: true,
       })
       .catch((error) => log('bot-draft', callId, String(error).slice(0, 200)));
-    if (id === undefined) return callTexts.noDraft();
+    if (id === undefined) {
+      audit.note('outcome', callId, action, { verdict: 'draft', why: 'error' }, { ok: false });
+      return callTexts.noDraft();
+    }
     context.drafted.add(callId);
     return callTexts.drafted();
   }

@@ -1,5 +1,5 @@
 import type { AgentEvent as LoopEvent } from '@earendil-works/pi-agent-core';
-import type { BotTodo, BotWidget, FileCard, NewBotLine, SubEvent, ToolStatus } from '@lumivane/core/bots';
+import type { BotTodo, BotWidget, FileCard, NewBotLine, SubEvent, ToolLine } from '@lumivane/core/bots';
 import { type AssistantMessage, textOf } from '../../messages/index.ts';
 import { approvalTarget } from '../cards/index.ts';
 import type { SubText } from '../ports/index.ts';
@@ -20,17 +20,17 @@ export interface EndedCall {
   result: { details?: unknown } | undefined;
 }
 
-const statusOf = ({ drafted, blocked }: RunContext, { id, isError }: EndedCall): ToolStatus => {
-  if (drafted.has(id)) return 'ok';
-  if (blocked.has(id)) return 'blocked';
-  return isError ? 'err' : 'ok';
-};
+function outcomeOf({ drafted, blocked }: RunContext, id: string, isError: boolean): Pick<ToolLine, 'status' | 'draft'> {
+  if (drafted.has(id)) return { status: 'ok', draft: true };
+  if (blocked.has(id)) return { status: 'blocked' };
+  return { status: isError ? 'err' : 'ok' };
+}
 
 export function showCall(context: RunContext, emit: Emit, call: EndedCall): void {
   const { id, name, isError, result } = call;
   const action = context.facts.get(id);
   const detail = action && approvalTarget(action);
-  emit({ t: 'tool', id, name, status: statusOf(context, call), ...(detail && detail !== name && { detail }) });
+  emit({ t: 'tool', id, name, ...outcomeOf(context, id, isError), ...(detail && detail !== name && { detail }) });
   const { todos, widget, card } = (result?.details ?? {}) as ShownDetails;
   if (todos) emit({ t: 'todos', todos });
   if (widget && !isError) emit({ t: 'widget', call: id, widget });
@@ -76,7 +76,7 @@ export function onSubEvent(context: RunContext, emit: Emit) {
     }
     const startsTool = event.t === 'tool' && event.status === 'run';
     if (startsTool || event.t === 'error' || (event.t === 'state' && !event.running)) flush();
-    const wasBlocked = event.t === 'tool' && event.status === 'err' && context.blocked.has(event.id);
-    show(wasBlocked ? { ...event, status: 'blocked' } : event);
+    const hasEnded = event.t === 'tool' && event.status !== 'run';
+    show(hasEnded ? { ...event, ...outcomeOf(context, event.id, event.status === 'err') } : event);
   };
 }

@@ -51,7 +51,13 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
     for (const { id, name, status } of shown.values()) {
       const fate = status === 'run' && ledger.fate(id);
       if (fate === 'ok' || fate === 'failed' || fate === 'drafted')
-        await say(run, { t: 'tool', id, name, status: fate === 'failed' ? 'err' : 'ok' });
+        await say(run, {
+          t: 'tool',
+          id,
+          name,
+          status: fate === 'failed' ? 'err' : 'ok',
+          ...(fate === 'drafted' && { draft: true }),
+        });
     }
   }
 

@@ -6,11 +6,13 @@ import type { ToolCall } from '../../agents/chat/index.ts';
 import { toolLabel, toolRunningLabel } from '../../agents/thread/index.ts';
 
 /** A call as the conversations of the agents show it. */
-export const toolCall = ({ id, name, status, detail, wait, sub, widget }: BotToolEntry): ToolCall => ({
+export const toolCall = ({ id, name, status, detail, draft, wait, sub, widget }: BotToolEntry): ToolCall => ({
   id,
   name,
   status: status === 'blocked' ? 'err' : status,
   ...(wait && { waits: wait }),
+  ...(draft && { withheld: 'draft' }),
+  ...(status === 'blocked' && { withheld: 'refused' }),
   // A connector's call without a target of its own is described by its name.
   ...(detail !== undefined && detail !== toolLabel(name) && { detail }),
   ...(widget && { widget: widget as unknown as WidgetRecord }),

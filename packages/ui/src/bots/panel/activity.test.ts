@@ -17,6 +17,7 @@ it.each([
   ['Asked you · Not done', [before('ask')]],
   ['Asked you · Outcome uncertain', [{ phase: 'outcome', unsure: true }, before('ask')]],
   ['Not allowed', [before('refuse')]],
+  ['Draft', [before('draft')]],
 ])('says %j of a call with %j', (fate, call) => expect(callFate(call as object[] as AuditEvent[])).toBe(fate));
 
 it.each<[string, object[]]>([

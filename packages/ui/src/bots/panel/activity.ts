@@ -66,6 +66,7 @@ export function callFate(call: readonly AuditEvent[], waits = false): string {
   if (waits) return tx('等你回答');
   if (call.some(({ verdict }) => verdict === 'refuse' || verdict === 'deny')) return tx('没有允许');
   const outcome = call.find(({ phase }) => phase === 'outcome');
+  if (!outcome && call.some(({ verdict }) => verdict === 'draft')) return tx('草稿');
   const isAsked = call.some(({ verdict }) => verdict === 'ask');
   const failure = outcome?.unsure ? tx('结果不确定') : outcome?.ok === false && tx('出错');
   const end = outcome ? failure : isAsked && tx('没有做');

@@ -100,6 +100,8 @@ export interface ToolCall {
   status: 'run' | 'ok' | 'err';
   /** It has not begun: a card asks the user first. */
   waits?: true;
+  /** It was not carried out, and that is no error. */
+  withheld?: 'draft' | 'refused';
   /** The main argument in one line: command, path, query or address. */
   detail?: string;
   /** Length of the message's raw text when the call began. */

@@ -73,6 +73,7 @@ function ProcessRows({ calls, cards = [], latestTodos, live }: ProcessProps) {
   const staysInView = (call: ToolCall) =>
     hasOwnView(call) ||
     call.status === 'run' ||
+    call.withheld === 'draft' ||
     cardsOf(call).some((card) => card.status === 'deny' || isQuestion(card));
 
   const render = (call: ToolCall): ReactNode => {
@@ -101,9 +102,10 @@ function ProcessRows({ calls, cards = [], latestTodos, live }: ProcessProps) {
     );
   };
 
-  // A failed change would count among the files that the row calls changed.
-  const failedChange = ({ name, status }: ToolCall) => status === 'err' && /^(?:write|edit)_file$/.test(name);
-  const rows = rowsOf(calls, (call) => staysInView(call) || failedChange(call));
+  // A row would count them among what was done.
+  const wasNotDone = ({ name, status, withheld }: ToolCall) =>
+    withheld !== undefined || (status === 'err' && /^(?:write|edit)_file$/.test(name));
+  const rows = rowsOf(calls, (call) => staysInView(call) || wasNotDone(call));
   const renderRows = () =>
     rows.map((row) =>
       row.length === 1 ? (

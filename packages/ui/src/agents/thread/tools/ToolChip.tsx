@@ -15,7 +15,15 @@ import { useChatPlace } from '../place.ts';
 import { CommandOutput } from './CommandOutput.tsx';
 import { diffOfCall } from './digest.ts';
 import { type ActionKind, actionKindOf, kindIcon, toolIcon, toolLabel } from './kinds.ts';
-import { cutText, shownDetail, toolDoneLabel, toolGroupLabel, toolRunningLabel, toolTimingParts } from './labels.ts';
+import {
+  cutText,
+  shownDetail,
+  toolDoneLabel,
+  toolFate,
+  toolGroupLabel,
+  toolRunningLabel,
+  toolTimingParts,
+} from './labels.ts';
 import { mapOpener } from './library.ts';
 import { TodoList, todosOf } from './TodoList.tsx';
 import './tools.css';
@@ -92,6 +100,8 @@ export function ToolChip({ call, options = {}, timing = false, waiting = false, 
   const Detail = kind === 'run' || kind === 'find' ? 'code' : 'span';
   // "已写入" would claim what a refused or failed call did not do.
   const label = status === 'ok' || kvr?.exit !== undefined ? toolDoneLabel(call) : toolLabel(name);
+  // A decision that stands after the chip says it already.
+  const fate = extra ? undefined : toolFate(call, running && waiting);
   const head = (
     <>
       {running && !waiting ? <Spinner /> : <Icon size={14} aria-hidden />}
@@ -109,6 +119,7 @@ export function ToolChip({ call, options = {}, timing = false, waiting = false, 
       )}
       {files.length > 0 && <DiffCounts added={sum('added')} removed={sum('removed')} />}
       {Boolean(kvr?.exit) && <span className="chip-failed">{tx('退出码 {code}', { code: kvr!.exit! })}</span>}
+      {fate && <span className={running ? 'chip-timing' : 'chip-failed'}>{fate}</span>}
       {timing && t && <span className="chip-timing">{toolTimingParts(t).join(' · ')}</span>}
       {opens && <Caret />}
     </>

@@ -83,7 +83,15 @@ const DONE: Partial<Record<ActionKind, (call: ToolCall) => string | undefined>> 
 export function toolDoneLabel(call: ToolCall): string {
   const kind = actionKindOf(call.name);
   const name = toolLabel(call.name);
+  if (call.withheld === 'draft') return tx('存成草稿：{what}', { what: name });
   return (kind && DONE[kind]?.(call)) ?? (isOutsideTool(call.name) ? tx('已调用 {t}', { t: name }) : name);
+}
+
+/** What became of a call that was not carried out to its end; nothing for all others. */
+export function toolFate({ status, withheld, kvr }: ToolCall, waiting: boolean): string | undefined {
+  if (waiting) return tx('等你回答');
+  if (withheld === 'refused') return tx('没有做');
+  return status === 'err' && kvr?.exit === undefined ? tx('出错') : undefined;
 }
 
 /** The label of a row of calls of one kind; `short` leaves a search's words out. */

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import type { ToolCall } from '../../chat/index.ts';
 import { linksFromText, linksFromToolOutput } from '../links.ts';
 import { messageSegments } from '../segments.ts';
-import { toolDoneLabel, toolGroupLabel, toolRunningLabel, toolTimingParts } from './labels.ts';
+import { toolDoneLabel, toolFate, toolGroupLabel, toolRunningLabel, toolTimingParts } from './labels.ts';
 
 const call = (name: string, more: Partial<ToolCall> = {}): ToolCall => ({ id: name, name, status: 'ok', ...more });
 
@@ -34,6 +34,16 @@ test('a widget stands at its marker; a refused one is a failed call, and no mark
     'c',
   ]);
 });
+
+test.each<[string | undefined, Partial<ToolCall>, boolean?]>([
+  [undefined, {}],
+  [undefined, { status: 'run' }],
+  // Its exit code stands there.
+  [undefined, { status: 'err', kvr: { exit: 1 } }],
+  ['出错', { status: 'err' }],
+  ['没有做', { status: 'err', withheld: 'refused' }],
+  ['等你回答', { status: 'run' }, true],
+])('says %j of a call with %j', (fate, more, waiting = false) => expect(toolFate(call('bash', more), waiting)).toBe(fate));
 
 test('labels say what a call does, did, and what a row of them did', () => {
   const created = call('write_file', { detail: 'src/a.ts', kvr: { diff: '--- /dev/null\n+++ b/src/a.ts' } });
