@@ -80,7 +80,8 @@ it('takes a sentence over a page break, keeps the lines of code, and finds both 
   });
   await boxOf(page, 'old bridge');
   await scrollTo(page, 800);
-  await select(page, 'ties up his boat', 'harbour of the monks');
+  // People press, and think before they drag.
+  await select(page, 'ties up his boat', 'harbour of the monks', 900);
   await page.getByRole('button', { name: '蓝' }).click();
   const marks = page.locator('.pdf-mark');
   await expect.poll(() => marks.count()).toBe(2);
@@ -121,14 +122,15 @@ it('cuts an area that spans pages out of a scan', async () => {
   const page = await read({ 'scan.pdf': await scan(browser) });
   await page.locator('.pdf-sheet[data-drawn]').first().waitFor();
   await scrollTo(page, 900);
-  await page.getByRole('button', { name: '框选' }).click();
   await page.mouse.move(300, 300);
   await page.mouse.down();
+  await page.locator('.pdf-area').waitFor({ state: 'attached' });
   await page.mouse.move(700, 700, { steps: 4 });
   await page.mouse.up();
-  await page.getByRole('button', { name: '摘录图片' }).click();
+  await page.getByRole('button', { name: '绿' }).click();
   await page.locator('.pdf-mark.area').first().waitFor();
   const [card] = await cards(page);
+  expect(card?.color).toBe('green');
   expect(card?.anchor).toMatchObject({ page: 1, more: [{ page: 2 }] });
   const width = await page.evaluate(
     async ([set, image]) => {

@@ -31,19 +31,13 @@ export async function boxOf(page: Page, text: string): Promise<Box> {
 }
 
 /** Drags from the start of one text to the end of another, on the way over the blank between lines and columns. */
-export async function select(page: Page, from: string, to: string): Promise<string> {
+export async function select(page: Page, from: string, to: string, rest = 0): Promise<string> {
   const [start, end] = [await boxOf(page, from), await boxOf(page, to)];
-  const devtools = await page.context().newCDPSession(page);
-  const mouse = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number, y: number) =>
-    devtools.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', buttons: 1, clickCount: 1 });
-  const [x, y] = [start.x + 40, start.y + start.height + 2];
-  const [endX, endY] = [end.x + end.width - 1, end.y + end.height + 1];
   await page.mouse.move(start.x + 1, start.y + start.height / 2);
-  // One right after the other: a mouse that is held still for a moment draws an area.
-  await Promise.all([mouse('mousePressed', start.x + 1, start.y + start.height / 2), mouse('mouseMoved', x, y)]);
-  for (let step = 1; step <= 8; step++)
-    await mouse('mouseMoved', x + ((endX - x) * step) / 8, y + ((endY - y) * step) / 8);
-  await mouse('mouseReleased', endX, endY);
-  await devtools.detach();
+  await page.mouse.down();
+  await page.waitForTimeout(rest);
+  await page.mouse.move(start.x + 40, start.y + start.height + 2);
+  await page.mouse.move(end.x + end.width - 1, end.y + end.height + 1, { steps: 8 });
+  await page.mouse.up();
   return page.evaluate(() => getSelection()?.toString() ?? '');
 }

@@ -12,8 +12,7 @@ export default {
   缩小: 'Zoom out',
   放大: 'Zoom in',
   框选: 'Select area',
-  '框选（或长按拖动、按住 ⌥ 拖动；可以跨页）':
-    'Select an area (or hold and drag, or drag with ⌥ held; it may span pages)',
+  '框选（或按住 ⌥ 拖动；可以跨页）': 'Select an area (or drag with ⌥ held; it may span pages)',
   '拖出要摘录的区域 · Esc 取消': 'Drag over what you want to excerpt · Esc to cancel',
   '拖出要摘录的区域 · 再点框选按钮取消': 'Drag over what you want to excerpt · tap the area button again to cancel',
 

@@ -41,10 +41,7 @@ export function ExcerptPopups() {
       view={view}
       onClose={() => reader.store.setState({ areaPopup: null })}
     >
-      <ExcerptColors
-        chosen={area.color ?? null}
-        onChoose={(color) => reader.store.setState({ areaPopup: { ...area, color } })}
-      />
+      <ExcerptColors onChoose={(color) => void excerptArea(reader, { ...area, color })} />
       <button type="button" className="btn p" onClick={() => void excerptArea(reader, area)}>
         <Crop size={15} aria-hidden />
         {tx('摘录图片')}

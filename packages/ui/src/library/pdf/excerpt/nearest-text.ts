@@ -140,6 +140,19 @@ function runsOf(slice: Element): Runs {
   return runs;
 }
 
+/** How far beside a line a press still means its text, as a share of the line's height. */
+const BESIDE = 2;
+
+/** Whether a press on a slice means its text, rather than a figure or an empty stretch. */
+export function isAtText(slice: Element, x: number, y: number): boolean {
+  const frame = slice.getBoundingClientRect();
+  return runsOf(slice).boxes.some(({ left, right, top, bottom }) => {
+    const distance = Math.hypot(outside(x - frame.left, left, right), outside(y - frame.top, top, bottom));
+    // Some lines run downwards.
+    return distance <= BESIDE * Math.min(right - left, bottom - top);
+  });
+}
+
 /** The place in the text of the pages that a point of the window means; none where no text is. */
 export function caretNear(pages: Element, x: number, y: number): Caret | null {
   const slices = [...pages.querySelectorAll('.pdf-slice')].filter((slice) => runsOf(slice).texts.length > 0);

@@ -5,14 +5,16 @@ import { type CardHighlight, type HighlightsByPage, highlightAt } from '../pages
 import { placeUnder, sliceOf } from '../pages/pointer.ts';
 import type { Reader } from '../state/reader.ts';
 import { startArea } from './area.ts';
+import { isAtText } from './nearest-text.ts';
 import { CLICK, extendSelection, openSelectionPopup, selectByDrag } from './selection.ts';
 
-/** How long a mouse is held still until it draws an area, in milliseconds. */
+/** How long a mouse is held still beside all text until it draws an area, in milliseconds. */
 const LONG_PRESS = 500;
 
-/** A press on a page: a band or a fold with their tools, an area in area mode or with ⌥, and after a while with a mouse that is held still. */
+/** A press on a page: a band or a fold with their tools, an area in area mode or with ⌥, and after a while with a mouse that is held still where no text is. */
 export function onPagePointerDown(reader: Reader, event: PointerEvent): void {
-  if (event.button !== 0 || !sliceOf(event)) return;
+  const slice = event.button === 0 && sliceOf(event);
+  if (!slice) return;
   const { clientX: x, clientY: y } = event;
   const { areaMode, tool } = reader.store.getState();
   if (tool === 'text' || tool === 'ink') {
@@ -25,7 +27,8 @@ export function onPagePointerDown(reader: Reader, event: PointerEvent): void {
     startArea(reader, x, y);
     return;
   }
-  if (event.pointerType !== 'mouse') return;
+  // Whoever thinks while pressing on a text wants its words all the same.
+  if (event.pointerType !== 'mouse' || isAtText(slice, x, y)) return;
 
   const over = new AbortController();
   const options = { signal: over.signal, capture: true };

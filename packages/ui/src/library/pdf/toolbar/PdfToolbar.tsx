@@ -58,7 +58,7 @@ export function PdfToolbar() {
       id: 'area',
       icon: <Scan size={17} aria-hidden />,
       label: tx('框选'),
-      title: tx('框选（或长按拖动、按住 ⌥ 拖动；可以跨页）'),
+      title: tx('框选（或按住 ⌥ 拖动；可以跨页）'),
       on: areaMode,
       onClick: () => store.setState({ areaMode: !areaMode, tool: null }),
     },

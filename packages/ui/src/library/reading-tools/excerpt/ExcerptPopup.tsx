@@ -112,14 +112,8 @@ export function ExcerptPopup({
   );
 }
 
-interface ExcerptColorsProps {
-  /** Null while none is chosen. Left out where a press takes a colour at once. */
-  chosen?: string | null;
-  onChoose: (color: string) => void;
-}
-
-/** The colours that a card can get, one button each. */
-export function ExcerptColors({ chosen, onChoose }: ExcerptColorsProps) {
+/** The colours that a card can get, one button each, which makes it. */
+export function ExcerptColors({ onChoose }: { onChoose: (color: string) => void }) {
   return CARD_COLORS.map(({ name, label, swatch }) => (
     <button
       key={name}
@@ -127,7 +121,6 @@ export function ExcerptColors({ chosen, onChoose }: ExcerptColorsProps) {
       className="excerpt-color"
       title={label()}
       aria-label={label()}
-      aria-pressed={chosen === undefined ? undefined : chosen === name}
       style={{ background: swatch }}
       onClick={() => onChoose(name)}
     />
