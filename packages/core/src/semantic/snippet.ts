@@ -19,15 +19,29 @@ function bestMatch(text: string, words: RegExp): { at: number; weight: number } 
   return best;
 }
 
+const FORMULA = /\$\$[\s\S]+?\$\$|(?<![\\$])\$(?![\s$])[^$\n]*?[^\s$\\]\$(?!\d)/g;
+
+/** The place itself, or one end of the formula that it lies in: a part of its source can't be read. */
+function outsideFormula(text: string, place: number, found: number): number {
+  for (const { index, 0: formula } of text.matchAll(FORMULA)) {
+    if (index >= place) break;
+    const end = index + formula.length;
+    if (end > place) return found < end ? index : end;
+  }
+  return place;
+}
+
 /** The beginning of an item's text, or the passage with the words, begun within their line. */
 export function snippet({ text, extra = '' }: IndexItem, words?: RegExp | null): string {
   const whole = extra ? `${text}\n${extra}` : text;
   const found = words && bestMatch(whole, words);
   if (!found) return text.slice(0, LENGTH).toWellFormed();
   const line = whole.lastIndexOf('\n', found.at) + 1;
-  if (found.at - line <= BEFORE) return whole.slice(line, line + LENGTH).toWellFormed();
   const near = found.at - BEFORE;
-  const from = near + whole.slice(near, found.at).search(/[\s，。；、]/) + 1;
+  const isAtStart = near <= line;
+  const begin = isAtStart ? line : near + whole.slice(near, found.at).search(/[\s，。；、]/) + 1;
+  const from = outsideFormula(whole, begin, found.at);
+  if (isAtStart && from === line) return whole.slice(line, line + LENGTH).toWellFormed();
   return `…${whole.slice(from, from + LENGTH).toWellFormed()}`;
 }
 

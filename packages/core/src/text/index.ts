@@ -3,7 +3,7 @@ export { decodeText, encodingOf, requireCertain, statedEncoding, type TextEncodi
 export { decodeAddress } from './decode-address.ts';
 export { type DetectedLang, detectLang } from './detect-lang.ts';
 export { isAtOrBelow } from './hosts.ts';
-export { comparesAt, inlineMarks, plainLine } from './inline-marks.ts';
+export { comparesAt, inlineMarks, plainLine, withoutInlineMarks } from './inline-marks.ts';
 export { lineDiff, lineHunks } from './line-diff.ts';
 export { withoutMentions } from './mentions.ts';
 export { type Hunk, matchLines, mergeText3, sideHunks } from './merge-lines.ts';

@@ -30,15 +30,20 @@ const formulas = /\$\$([\s\S]+?)\$\$|(?<!\$)\$(?![\s$])([^$\n]*?[^\s$])\$(?!\d)/
 const blockStart = /^\s*(?:#{1,6}\s+|>\s*)+/;
 const ESCAPED = 0xe000;
 
+/** A text whose formatting within lines is gone. */
+export function withoutInlineMarks(text: string): string {
+  let bare = text.replace(underscores, '$2');
+  for (const [signs] of inlineMarks) bare = bare.replace(signs, '$1');
+  return bare;
+}
+
 /** A title, or how a text begins, in one line without the signs of its formatting. */
 export function plainLine(markdown: string): string {
-  let text = markdown
+  const text = markdown
     .replace(blockStart, '')
     .replace(/\\([!-/:-@[-`{-~])/g, (_, sign: string) => String.fromCharCode(ESCAPED + sign.charCodeAt(0)))
-    .replace(formulas, '$1$2')
-    .replace(underscores, '$2');
-  for (const [signs] of inlineMarks) text = text.replace(signs, '$1');
-  return text
+    .replace(formulas, '$1$2');
+  return withoutInlineMarks(text)
     .replace(/[\ue021-\ue07e]/g, (kept) => String.fromCharCode(kept.charCodeAt(0) - ESCAPED))
     .replace(/\s+/g, ' ')
     .trim();

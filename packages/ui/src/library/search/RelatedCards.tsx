@@ -4,6 +4,7 @@ import type { SemHit } from '@lumivane/core/semantic';
 import { FileText, StickyNote } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
+import { Marked } from './box/Marked.tsx';
 import { hitDisplay, openHit } from './hits.ts';
 import { relatedTo } from './search-library.ts';
 
@@ -56,7 +57,7 @@ export function RelatedCards({ card }: { card: string }) {
       {shown.map(({ hit, kind, title, text, where }) => (
         <button key={hit.id} type="button" className="hit" title={`${kind} · ${where}`} onClick={() => openHit(hit)}>
           {hit.item.card ? <StickyNote size={14} aria-hidden /> : <FileText size={14} aria-hidden />}
-          <span className="hit-title">{title || text}</span>
+          <Marked className="hit-title" text={title || text} />
           {hit.sim !== undefined && <small>{percentText(Math.round(hit.sim * 100))}</small>}
           <span className="hit-text">{where}</span>
         </button>

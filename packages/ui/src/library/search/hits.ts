@@ -1,10 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
-import { baseName } from '@lumivane/core/library';
+import { baseName, sourceKindOf } from '@lumivane/core/library';
 import type { SemHit } from '@lumivane/core/semantic';
 import { nextNonce, setAppMode, useAppStore } from '../../frame/app/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
 import { pageMark } from '../cards/index.ts';
-import { piecesOfPreview, previewText, quoteOfPreview } from './preview.ts';
+import { piecesOfPreview, previewText, quoteOfPreview, readableText } from './preview.ts';
 
 export interface HitDisplay {
   kind: string;
@@ -19,6 +19,12 @@ export const dotted = (...parts: (string | undefined)[]): string => parts.filter
 
 export const setName = (set: string): string => useAppStore.getState().vault?.sets.get(set)?.meta.name || set;
 
+/** A passage of the library in one line, as people read it. */
+export const passageText = (markdown: string, source?: string): string =>
+  source && sourceKindOf(source) === 'code'
+    ? previewText(markdown)
+    : previewText(readableText(markdown)).replaceAll('\\$', '$');
+
 export function hitDisplay({ item }: SemHit): HitDisplay {
   const { vault } = useAppStore.getState();
   const set = setName(item.set);
@@ -27,15 +33,15 @@ export function hitDisplay({ item }: SemHit): HitDisplay {
     const page = card?.anchor?.type === 'pdf' ? ` ${pageMark(card.anchor.page)}` : '';
     return {
       kind: tx('卡片'),
-      title: card?.title || item.title,
-      text: previewText(card ? `${card.excerpt ?? ''} ${card.note}` : item.preview),
+      title: readableText(card?.title || item.title),
+      text: passageText(card ? `${card.excerpt ?? ''}\n${card.note}` : item.preview),
       where: dotted(set, card?.source && baseName(card.source) + page),
       exists: card !== undefined,
     };
   }
   const name = baseName(item.source ?? '');
   const exists = vault?.sets.get(item.set)?.sources.some(({ path }) => path === item.source) ?? false;
-  const text = previewText(item.preview);
+  const text = passageText(item.preview, name);
   if (!item.page) return { kind: tx('笔记'), title: item.section ?? name, text, where: dotted(set, name), exists };
   const shown = text || (item.modality === 'image' ? tx('（这一页按图对上）') : '');
   return { kind: tx('原文页'), title: name, text: shown, where: dotted(set, pageMark(item.page)), exists };

@@ -5,6 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { exactFirst, namedRows, type ResultRow } from './box/rows.tsx';
+import { passageText } from './hits.ts';
 import { connectQueryVectors } from './page-index.ts';
 import { previewText, quoteOfPreview } from './preview.ts';
 import { relatedTo, searchLibrary } from './search-library.ts';
@@ -16,6 +17,16 @@ it.each([
   ['one \\$ $x + y + z$', 'one \\$…'],
   ['$a$ $$x + y + z$$', '$a$…'],
 ])('shortens %j outside of its formulas', (text, shown) => expect(previewText(text, 12)).toBe(shown));
+
+it.each([
+  ['| Cup | $k$ |\n| --- | ---: |\n| **Small** | `a * b` |', 'Cup · $k$ Small · a * b'],
+  ['> [!NOTE] See [the shop](https://shop.example)[^1]\n- [x] _buy_ <b>tea</b>\n***', 'See the shop buy tea'],
+  [
+    '…end of bold** | x**2, C*-algebra, a == b\n```python\nand **a beginning',
+    '…end of bold · x**2, C*-algebra, a == b and a beginning',
+  ],
+  ['It costs \\$5, where $$\\frac{1', 'It costs $5, where…'],
+])('shows %j in plain words', (markdown, words) => expect(passageText(markdown)).toBe(words));
 
 it('quotes a stretch of a preview that the source shows as it is', () => {
   expect(quoteOfPreview('## Short\n1. Let $x^2$ be **the square** of it `code`')).toBe('be the square of it');

@@ -1,4 +1,5 @@
 import { type BotEvent, type BotId, type BotSearchHit, GROUP_OWNER } from '@lumivane/core/bots';
+import { plainText } from '@lumivane/core/text';
 import type { LiveChat, VaultState } from '../engine.ts';
 import { HostError, numberOf, type Params, textOf, wholeOf } from '../params.ts';
 
@@ -58,9 +59,10 @@ async function chatTextRows(library: VaultState, live: LiveChat): Promise<TextRo
   return kept.rows;
 }
 
-function passage({ text, norm }: TextRow, word: string): string {
+function passage(row: TextRow, word: string): string {
+  const text = plainText(row.text);
   // Normalising may change the length; then the place is a little off.
-  const at = Math.max(0, norm.indexOf(word));
+  const at = Math.max(0, normalize(text).indexOf(word));
   const [from, to] = [Math.max(0, at - AROUND), at + word.length + AROUND];
   return `${from > 0 ? '…' : ''}${text.slice(from, to).replace(/\s+/g, ' ').trim()}${to < text.length ? '…' : ''}`;
 }

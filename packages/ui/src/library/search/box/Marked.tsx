@@ -1,10 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 import { liteMarkdown } from '../../../text/markdown/index.ts';
 
-const blockMarks =
-  /^[ \t]*(?:>[ \t]*)*(?:\[!\w+\][-+]?(?=\s|$)|#{1,6}(?=\s)|[-*+](?=\s)(?:[ \t]+\[[ x]\](?=\s))?|[:| \t]*--[-:| \t]*$)?/gim;
-const links = /(?<!!)\[([^[\]\n]+)\]\([^()\s]*\)/g;
-
 function markWords(root: HTMLElement, words: RegExp): void {
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
@@ -20,11 +16,11 @@ function markWords(root: HTMLElement, words: RegExp): void {
   }
 }
 
-/** Some markdown as one line with its formulas set, and the words of the query marked. */
-export function Marked({ text, words, className }: { text: string; words: RegExp | null; className: string }) {
+/** A text in one line with its formulas set, and the words of the query marked. */
+export function Marked({ text, words, className }: { text: string; words?: RegExp | null; className: string }) {
   const line = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => {
-    line.current!.innerHTML = liteMarkdown(text.replace(blockMarks, '').replace(links, '$1'), true);
+    line.current!.innerHTML = liteMarkdown(text, true, false);
     if (words) markWords(line.current!, words);
   }, [text, words]);
   return <span ref={line} className={className} />;

@@ -6,8 +6,7 @@ import { Library, StickyNote } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { KindIcon, sourceName } from '../../sources/index.ts';
-import { dotted, hitDisplay, openHit, showSet } from '../hits.ts';
-import { previewText } from '../preview.ts';
+import { dotted, hitDisplay, openHit, passageText, showSet } from '../hits.ts';
 
 export interface ResultRow {
   id: string;
@@ -68,7 +67,7 @@ export function hitRows(hits: SemHit[], words: RegExp | null): ResultRow[] {
     const { title, text, where, exists } = hitDisplay(hit);
     if (!exists) return [];
     const kind = sourceKindOf(baseName(hit.item.source ?? ''));
-    const passage = previewText(hit.item.preview) || text;
+    const passage = passageText(hit.item.preview, hit.item.source) || text;
     return {
       id: hit.id,
       set: hit.item.set,
