@@ -41,6 +41,11 @@ export default {
   找不到这份原文: 'This source can’t be found',
   '现在读不到这份原文：{name}': 'This source can’t be read right now: {name}',
   '暂不支持的格式：{name}': 'This format isn’t supported yet: {name}',
+  '图片不能当文档导入。打开它，复制，再粘贴到脑图上，就成了一张卡片。':
+    'A picture can’t be imported as a document. Open it, copy it and paste it on the mind map: it becomes a card.',
+  '压缩包要先解压，再导入里面的文件。': 'Unpack it first, then import the files in it.',
+  '在打开它的程序里存成 PDF、Word 或纯文本，就能导入。':
+    'Save it as PDF, Word or plain text in the program that opens it, and import that.',
   '暂不支持的格式：{fileName}': 'This format isn’t supported yet: {fileName}',
   '名字不能为空，也不能以点开头': 'A name can’t be empty or begin with a dot',
   '已经有叫「{name}」的原文了': 'There is already a source named “{name}”',

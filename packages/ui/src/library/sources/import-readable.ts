@@ -9,11 +9,25 @@ export function isReadable(name: string): boolean {
   return kind !== undefined && canRead(kind);
 }
 
-/** Names the files that no reader here can show; empty if there are none. */
+/** What people can do with files that are no documents here, by their names. */
+const ways: [names: RegExp, way: () => string][] = [
+  [
+    /\.(?:png|jpe?g|gif|webp|avif|bmp|svg|ico|heic|heif|tiff?)$/i,
+    () => tx('图片不能当文档导入。打开它，复制，再粘贴到脑图上，就成了一张卡片。'),
+  ],
+  [/\.(?:zip|rar|7z|tar|t?gz|bz2|xz)$/i, () => tx('压缩包要先解压，再导入里面的文件。')],
+  [/(?:)/, () => tx('在打开它的程序里存成 PDF、Word 或纯文本，就能导入。')],
+];
+
+/** Names the files that no reader here can show, and what can be done with them; empty if there are none. */
 function unreadableAmong(files: readonly ImportFile[]): string {
   const refused = files.filter(({ name }) => !isReadable(name)).map(({ name }) => name);
-  const name = new Intl.ListFormat(getLang()).format(refused);
-  return name && tx('暂不支持的格式：{name}', { name });
+  const alike = Map.groupBy(refused, (name) => ways.find(([names]) => names.test(name))![1]);
+  const lines = [...alike].map(([way, names]) => {
+    const name = new Intl.ListFormat(getLang()).format(names);
+    return `${tx('暂不支持的格式：{name}', { name })}\n${way()}`;
+  });
+  return lines.join('\n');
 }
 
 /** Tells the user of these files. */
