@@ -32,6 +32,11 @@ export function Toast() {
               {tx('撤销')}
             </button>
           )}
+          {toast.stop && (
+            <button type="button" className="toast-undo" onClick={toast.stop}>
+              {tx('停止')}
+            </button>
+          )}
         </div>
       )}
     </div>

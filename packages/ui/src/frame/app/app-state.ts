@@ -101,7 +101,7 @@ export interface AppFields {
   immersive: boolean;
   undoConflict: UndoConflict | null;
   /** The passing message; `nonce` tells a repeated text from the same one. */
-  toast: { text: string; nonce: number; undo?: () => Promise<unknown> } | null;
+  toast: { text: string; nonce: number; undo?: () => Promise<unknown>; stop?: () => void } | null;
 
   codingOn: boolean;
   musicOn: boolean;

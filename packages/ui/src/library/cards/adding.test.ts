@@ -114,6 +114,30 @@ describe('importing a file', () => {
     expect([...told, app().toast?.text]).toEqual(['正在导入… 0 / 20', '正在导入… 16 / 20', '已导入 20 份原文']);
   });
 
+  it('stops when the user wants it, and keeps only what has come in whole', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const { writeBinary } = vault.fs;
+    vi.spyOn(vault.fs, 'writeBinary').mockImplementation(async (path, bytes) => {
+      if (path.includes('17.pdf')) {
+        vi.advanceTimersByTime(1000);
+        app().toast?.stop?.();
+      }
+      return writeBinary.call(vault.fs, path, bytes);
+    });
+    const files = Array.from({ length: 40 }, (_, at) => ({ name: `${at}.pdf`, data: new Uint8Array(1) }));
+    const taken = (await importFiles(set, files)).map(({ name }) => name);
+    expect(taken).toEqual(files.slice(0, 16).map(({ name }) => name));
+    expect(
+      vault.sets
+        .get(set)
+        ?.sources.map(({ name }) => name)
+        .toSorted(),
+    ).toEqual(taken.toSorted());
+    expect((await vault.fs.list(`${set}/sources`)).length).toBe(16);
+    expect(app().toast?.text).toBe('导入已停止\n已导入 16 份原文');
+  });
+
   it('names those of many that a full disk did not take', async () => {
     const { writeBinary } = vault.fs;
     vi.spyOn(vault.fs, 'writeBinary').mockImplementation(async (path, bytes) => {

@@ -29,13 +29,22 @@ async function addPictures(vault: Vault, { set, path }: SourceEntry, pictures: r
   if (names) useAppStore.getState().showToast(tx('已有同名的图片，没有换成新的：{names}', { names }));
 }
 
-function newSource(vault: Vault, { name, data, blob, path, fromAgent }: ImportFile): NewSource {
+/** The user has stopped the import before this file was whole. */
+export class StoppedImport extends VaultError {}
+
+function newSource(vault: Vault, { name, data, blob, path, fromAgent }: ImportFile, stopped?: AbortSignal): NewSource {
   const { copyIn } = useAppStore.getState().platform ?? {};
-  async function write(target: string): Promise<unknown> {
+  async function put(target: string): Promise<unknown> {
     if (data) return vault.fs.writeBinary(target, data, true);
     if (blob) return vault.fs.writeBinary(target, await blob.bytes(), true);
     if (path && copyIn) return copyIn(path, target);
     throw new VaultError(tx('读不到文件：{name}', { name }));
+  }
+  async function write(target: string): Promise<unknown> {
+    const isWritten = await put(target);
+    if (!stopped?.aborted || isWritten === false) return isWritten;
+    await vault.fs.remove(target);
+    throw new StoppedImport(tx('已停止'));
   }
   return { name, write, fromAgent };
 }
@@ -46,15 +55,19 @@ async function picturesOf({ pictures, blob }: ImportFile): Promise<FileBeside[]>
   return picturesBeside(blob).catch(() => []);
 }
 
-/** Takes picked files into the set's sources, under free names. Tells of each what became of it. */
+/**
+ * Takes picked files into the set's sources, under free names. Tells of each what became of it: once `stopped`, none is
+ * added any more.
+ */
 export async function importTogether(
   set: string,
   files: readonly ImportFile[],
   folder?: string,
+  stopped?: AbortSignal,
 ): Promise<PromiseSettledResult<SourceEntry>[]> {
   const { vault, platform } = useAppStore.getState();
   if (!vault || !platform) throw new VaultError(tx('书库还没有打开'));
-  const sources = files.map((file) => newSource(vault, file));
+  const sources = files.map((file) => newSource(vault, file, stopped));
   const pictures = files.map(picturesOf);
   const results = await vault.addSources(set, sources, folder);
   // One after another: several texts may show the same picture.

@@ -1,8 +1,8 @@
 import { getLang, tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
 import { create } from 'zustand';
-import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
-import { type ImportFile, importTogether } from './import-file.ts';
+import { cleanErrorText, nextNonce, useAppStore } from '../../frame/app/index.ts';
+import { type ImportFile, importTogether, StoppedImport } from './import-file.ts';
 
 /** Further files that were refused for the same reason are only counted. */
 const MOST_NAMES = 3;
@@ -40,21 +40,33 @@ function groupsOf(files: readonly ImportFile[]): ImportFile[][] {
 
 const PROGRESS_MS = 1000;
 
-/** Says each second how far an import is. Gives the function that ends it. */
-function showProgress(total: number, done: () => number): () => void {
+/** Says each second how far an import is, beside a button that stops it. Gives the function that ends it. */
+function showProgress(total: number, done: () => number, stopping: AbortController): () => void {
   let own: number | undefined;
+  /** The message that stood there a second ago. */
+  let last: number | undefined;
   const timer = setInterval(() => {
     const { toast, patch, showToast } = useAppStore.getState();
-    const text = tx('正在导入… {done} / {total}', { done: done(), total });
-    if (own === undefined) {
-      showToast(text);
-      own = useAppStore.getState().toast?.nonce;
-    } else if (toast?.nonce === own) patch({ toast: { ...toast, text } });
+    const isClosed = own !== undefined && toast === null && last === own;
+    if (isClosed || stopping.signal.aborted) return clearInterval(timer);
+    last = toast?.nonce;
+    // Another message has its time first.
+    if (own !== undefined && toast && last !== own) return;
+    if (!toast || last !== own) own = nextNonce();
+    last = own;
+    const stop = () => {
+      stopping.abort();
+      showToast(tx('导入已停止'));
+    };
+    patch({ toast: { text: tx('正在导入… {done} / {total}', { done: done(), total }), nonce: own!, stop } });
   }, PROGRESS_MS);
   return () => clearInterval(timer);
 }
 
-/** Imports several files and says which ones could not be taken, in one message with what else is to be said of them. */
+/**
+ * Imports several files and says which ones could not be taken, in one message with what else is to be said of them. When
+ * the user stops it, those stay that have come in.
+ */
 export async function importFiles(
   set: string,
   files: readonly ImportFile[],
@@ -70,15 +82,17 @@ export async function importFiles(
     refused.set(reason, [...(refused.get(reason) ?? []), ...names]);
   };
   let done = 0;
-  const endProgress = showProgress(files.length, () => done);
+  const stopping = new AbortController();
+  const endProgress = showProgress(files.length, () => done, stopping);
   useImports.setState(({ sets }) => ({ sets: [...sets, set] }));
   try {
     for (const group of groupsOf(files)) {
+      if (stopping.signal.aborted) break;
       const names = group.map(({ name }) => name);
       try {
-        for (const [at, result] of (await importTogether(set, group, folder)).entries())
+        for (const [at, result] of (await importTogether(set, group, folder, stopping.signal)).entries())
           if (result.status === 'fulfilled') taken.push(result.value);
-          else refuse([names[at]!], result.reason);
+          else if (!(result.reason instanceof StoppedImport)) refuse([names[at]!], result.reason);
       } catch (error) {
         refuse(names, error);
       }
@@ -90,7 +104,9 @@ export async function importFiles(
   }
   const lines = [...refused].map(([reason, names]) => (files.length > 1 || also ? refusal(reason, names) : reason));
   if (also) lines.push(also);
+  const isStopped = stopping.signal.aborted;
+  if (isStopped) lines.unshift(tx('导入已停止'));
+  if (taken.length > 1 && (isStopped || lines.length === 0)) lines.push(tx('已导入 {n} 份原文', { n: taken.length }));
   if (lines.length > 0) useAppStore.getState().showToast(lines.join('\n'));
-  else if (taken.length > 1) useAppStore.getState().showToast(tx('已导入 {n} 份原文', { n: taken.length }));
   return taken;
 }
