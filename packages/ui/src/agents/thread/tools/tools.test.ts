@@ -43,7 +43,9 @@ test.each<[string | undefined, Partial<ToolCall>, boolean?]>([
   ['出错', { status: 'err' }],
   ['没有做', { status: 'err', withheld: 'refused' }],
   ['等你回答', { status: 'run' }, true],
-])('says %j of a call with %j', (fate, more, waiting = false) => expect(toolFate(call('bash', more), waiting)).toBe(fate));
+])('says %j of a call with %j', (fate, more, waiting = false) =>
+  expect(toolFate(call('bash', more), waiting)).toBe(fate),
+);
 
 test('labels say what a call does, did, and what a row of them did', () => {
   const created = call('write_file', { detail: 'src/a.ts', kvr: { diff: '--- /dev/null\n+++ b/src/a.ts' } });
