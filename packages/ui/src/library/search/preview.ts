@@ -6,6 +6,8 @@ const literal = /\$\$[\s\S]+?\$\$|(?<![\\$])\$(?![\s$])[^$\n]*?[^\s$\\]\$(?!\d)|
 
 /** Signs without words, and what stands in their place. */
 const signs: [RegExp, string][] = [
+  // The properties at the head of a note.
+  [/^---\n(?=[\w-]+:)[\s\S]*?(?:\n(?:---|\.\.\.)(?=\n|$)|$)/, ''],
   // Fences of code, rules, and the line below a table's head.
   [/^[ \t>]*(?:(?:```|~~~)[^`\n]*|[-=*_:| \t]*(?:--|==|\*\*\*|___)[-=*_:| \t]*)$/gm, ''],
   [/^[ \t]*(?:(?:>|#{1,6}(?=\s)|[-+*](?=\s)|\[[ x]\](?=\s)|\[!\w+\][-+]?)[ \t]*)+/gim, ''],
@@ -13,7 +15,7 @@ const signs: [RegExp, string][] = [
   [/(?<!!)\[\[(?:[^[\]|]+\|)?([^[\]|]+)\]\]/g, '$1'],
   [/(?<!!)\[([^[\]\n]+)\](?:\([^()\n]*\)|\[[^[\]\n]*\])/g, '$1'],
   [/<!--[\s\S]*?-->|<\/?[a-z][a-z\d]*(?:\s[^<>\n]*)?\/?>/gi, ''],
-  [/^[ \t]*\|[ \t]*|[ \t]*\|[ \t]*$/gm, ''],
+  [/(?<=^…?)[ \t]*\|[ \t]*|[ \t]*\|[ \t]*$/gm, ''],
   [/[ \t]+\|[ \t]+/g, ' · '],
 ];
 /** Formatting that begins or ends outside of the preview. */
@@ -26,6 +28,7 @@ export function readableText(markdown: string): string {
   for (const [sign, words] of signs) text = text.replace(sign, words);
   return withoutInlineMarks(text)
     .replace(halves, '')
+    .replace(/^…[\s,.:;!?，。：；！？·]+/, '…')
     .replace(/\\([!-#%-/:-@[-`{-~])/g, '$1')
     .replace(/\ue000(\d+)\ue001/g, (_, at) => kept[at]!);
 }

@@ -22,9 +22,10 @@ it.each([
   ['| Cup | $k$ |\n| --- | ---: |\n| **Small** | `a * b` |', 'Cup · $k$ Small · a * b'],
   ['> [!NOTE] See [the shop](https://shop.example)[^1]\n- [x] _buy_ <b>tea</b>\n***', 'See the shop buy tea'],
   [
-    '…end of bold** | x**2, C*-algebra, a == b\n```python\nand **a beginning',
+    '…| , end of bold** | x**2, C*-algebra, a == b\n```python\nand **a beginning',
     '…end of bold · x**2, C*-algebra, a == b and a beginning',
   ],
+  ['---\ntitle: Tea\n---\n# Cups', 'Cups'],
   ['It costs \\$5, where $$\\frac{1', 'It costs $5, where…'],
 ])('shows %j in plain words', (markdown, words) => expect(passageText(markdown)).toBe(words));
 
