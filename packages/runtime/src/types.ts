@@ -273,6 +273,8 @@ export interface AppEvents {
    * which, and about open work.
    */
   quitAsked: [window?: AppWindow];
+  /** The user has dropped or picked these files in a window. */
+  filesGiven: [paths: string[]];
   /** On macOS: a click in the Dock while no window is open. */
   activate: [];
   secondLaunch: [launch: SecondLaunch];

@@ -1,10 +1,10 @@
 import { basename } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { sourceExtensions } from '@lumivane/core/library';
-import { serveScheme, showOpenDialog } from '@lumivane/runtime';
+import { onApp, serveScheme, showOpenDialog } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { changed, resolveInVault } from '../library/index.ts';
-import { copyIn } from './copy-in.ts';
+import { allowCopy, copyIn } from './copy-in.ts';
 import { libraryMedia } from './library-media.ts';
 import { pickedFile } from './pick.ts';
 import { picturesBeside } from './pictures-beside.ts';
@@ -36,6 +36,7 @@ export function registerImportDialog(): void {
 /** Serves audio and video of the library, and copies picked files into it. */
 export function registerMedia(): void {
   serveScheme('kq-media', libraryMedia(resolveInVault));
+  onApp('filesGiven', (paths) => paths.forEach(allowCopy));
   handle('fs:copyIn', async (sender, source, destination) => {
     const isCopied = await copyIn(source, destination, (path) => resolveInVault(path, sender));
     if (isCopied) changed(sender, destination);

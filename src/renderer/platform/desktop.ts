@@ -140,11 +140,13 @@ function phonePlatform(kq: Api, extras: PhoneExtras): Platform {
 }
 
 function windowPlatform(kq: Api): Platform {
+  const pathOf = (file: File) => kq.guests?.pathFor(file) || undefined;
   return {
     ...shared(kq),
     shell: 'desktop',
+    pathOf,
     async picturesBeside(file) {
-      const path = kq.guests?.pathFor(file);
+      const path = pathOf(file);
       return path ? kq.picturesBeside(path) : [];
     },
     mediaUrl,

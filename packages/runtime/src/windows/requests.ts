@@ -19,6 +19,8 @@ export function answerOwnRequests(): void {
       const info = await page.send('DOM.getFileInfo', { objectId: result.objectId }).catch(() => ({ path: '' }));
       return info.path;
     };
-    return Promise.all(Array.from({ length: count }, (_, index) => path(index)));
+    const paths = await Promise.all(Array.from({ length: count }, (_, index) => path(index)));
+    tellApp('filesGiven', paths.filter(Boolean));
+    return paths;
   });
 }

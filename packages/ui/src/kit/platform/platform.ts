@@ -157,6 +157,8 @@ export interface Platform {
   chooseVault: Api['vault']['choose'];
   openFiles: Api['openFiles'];
   copyIn?: Api['copyIn'];
+  /** Where a dropped file lies on the computer, from where `copyIn` takes it; nothing for one that a page has made. */
+  pathOf?(file: File): string | undefined;
   /** The pictures that a dropped text shows and that lie in its folder on the computer. */
   picturesBeside?(file: File): Promise<FileBeside[]>;
   onVaultChanged?: Api['onVaultChanged'];

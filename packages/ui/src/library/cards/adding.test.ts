@@ -84,14 +84,18 @@ it('opens the title of a new topic for typing', async () => {
 describe('importing a file', () => {
   it('takes bytes, blobs and files of the computer under free names', async () => {
     const copyIn = vi.fn(async () => true);
-    app().patch({ platform: { copyIn } as Partial<Platform> as Platform });
+    const pathOf = ({ name }: File) => `/home/${name}`;
+    app().patch({ platform: { copyIn, pathOf } as Partial<Platform> as Platform });
     const bytes = new Uint8Array([1, 2]);
     await importSourceFile(set, { name: 'a.pdf', data: bytes }, 'new');
     const blob = { bytes: async () => bytes } as Blob;
     expect(await importSourceFile(set, { name: 'a.pdf', blob })).toMatchObject({ path: 'sources/a 2.pdf' });
     const film = await importSourceFile(set, { name: 'film.mp4', path: '/home/film.mp4' });
     expect(copyIn).toHaveBeenCalledWith('/home/film.mp4', `${set}/${film.path}`);
-    expect(vault.sets.get(set)?.sources).toHaveLength(3);
+    const dropped = new File([new Uint8Array(40_000_000)], 'long.mp4');
+    await importSourceFile(set, { name: 'long.mp4', blob: dropped });
+    expect(copyIn).toHaveBeenCalledWith('/home/long.mp4', `${set}/sources/long.mp4`);
+    expect(vault.sets.get(set)?.sources).toHaveLength(4);
   });
 
   it.each([

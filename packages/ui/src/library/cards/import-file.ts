@@ -32,12 +32,17 @@ async function addPictures(vault: Vault, { set, path }: SourceEntry, pictures: r
 /** The user has stopped the import before this file was whole. */
 export class StoppedImport extends VaultError {}
 
-function newSource(vault: Vault, { name, data, blob, path, fromAgent }: ImportFile, stopped?: AbortSignal): NewSource {
-  const { copyIn } = useAppStore.getState().platform ?? {};
+/** A page that held a long film would run out of memory. */
+const MOST_IN_PAGE = 32 * 1024 * 1024;
+
+function newSource(vault: Vault, file: ImportFile, stopped?: AbortSignal): NewSource {
+  const { name, data, blob, fromAgent } = file;
+  const { copyIn, pathOf } = useAppStore.getState().platform ?? {};
+  const path = file.path ?? (blob instanceof File && blob.size > MOST_IN_PAGE ? pathOf?.(blob) : undefined);
   async function put(target: string): Promise<unknown> {
     if (data) return vault.fs.writeBinary(target, data, true);
-    if (blob) return vault.fs.writeBinary(target, await blob.bytes(), true);
     if (path && copyIn) return copyIn(path, target);
+    if (blob) return vault.fs.writeBinary(target, await blob.bytes(), true);
     throw new VaultError(tx('读不到文件：{name}', { name }));
   }
   async function write(target: string): Promise<unknown> {
