@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { type AppWindow, showMessage } from '@lumivane/runtime';
 import { namesIn } from '../regular-files/index.ts';
@@ -14,10 +15,27 @@ export function libraryNear(folder: string): { library: string; isAround: boolea
   return library === undefined ? undefined : { library, isAround: false };
 }
 
+/** Whether the home folder would be in this library, with all programs' settings and secrets. */
+export function holdsHome(folder: string): boolean {
+  const rest = relative(folder, homedir());
+  return !isAbsolute(rest) && !rest.startsWith('..') && !hasSets(folder);
+}
+
+/** In the system's dialog, "OK" takes the folder that is shown, which at first is the home folder. */
+async function askAboutHome(window: AppWindow | null, folder: string): Promise<string | undefined> {
+  const name = basename(folder) || folder;
+  const answer = await showMessage(window, {
+    message: tx('「{name}」里还有你的其他文件和各个程序的设置', { name }),
+    detail: tx('用作书库的话，同步和备份会把它们全部带走。'),
+    buttons: [tx('在里面新建文件夹「{name}」', { name: 'Lumivane' }), tx('仍用「{name}」', { name }), tx('取消')],
+  });
+  return [join(folder, 'Lumivane'), folder][answer];
+}
+
 /** Whoever takes the folder beside their library, as after unpacking a backup, would find an empty shelf. */
 export async function askWhichLibrary(window: AppWindow | null, folder: string): Promise<string | undefined> {
   const near = libraryNear(folder);
-  if (!near) return folder;
+  if (!near) return holdsHome(folder) ? askAboutHome(window, folder) : folder;
   const [name, library] = [basename(folder), basename(near.library)];
   const answer = await showMessage(window, {
     message: near.isAround

@@ -21,7 +21,7 @@ import { disk, diskNow } from '../save/disk.ts';
 import { makeFolder, neverMakeAnew, setAside } from '../save/index.ts';
 import { createSaving } from '../save/saving.ts';
 import { createChanges } from './changes.ts';
-import { libraryNear } from './choice.ts';
+import { holdsHome, libraryNear } from './choice.ts';
 import { libraryFiles } from './files.ts';
 import { createRoots, plainPathIn } from './roots.ts';
 
@@ -157,6 +157,16 @@ describe('library files', () => {
       undefined,
       { library: standard, isAround: true },
     ]);
+  });
+
+  it('asks before the whole home folder becomes a library, unless it is one', () => {
+    vi.stubEnv('HOME', folder).stubEnv('USERPROFILE', folder);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const places = [folder, dirname(folder), join(folder, 'Papers'), `${folder}-other`];
+    expect(places.map(holdsHome)).toEqual([true, true, false, false]);
+    mkdirSync(join(folder, 'S'));
+    writeFileSync(join(folder, 'S/.set.json'), '{}');
+    expect(holdsHome(folder)).toBe(false);
   });
 
   it('begins no library anew while its disk is away', async () => {

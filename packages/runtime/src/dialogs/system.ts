@@ -1,4 +1,5 @@
 import { accessSync, constants } from 'node:fs';
+import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { hasDisplay } from '../browser/index.ts';
 import { run } from '../shell/index.ts';
@@ -30,17 +31,23 @@ export async function runWithLetters(program: string, args: string[]): Promise<s
   return run(program, args, undefined, env);
 }
 
-const zenityArgs = (options: OpenDialog & SaveDialog, saving: boolean): string[] => [
-  '--file-selection',
-  '--separator=\n',
-  // Without one it shows its own name.
-  `--title=${options.title ?? options.button ?? (saving ? dialogTexts().save : dialogTexts().open)}`,
-  ...(options.defaultPath ? [`--filename=${options.defaultPath}`] : []),
-  ...(options.multiple ? ['--multiple'] : []),
-  ...(options.folders ? ['--directory'] : []),
-  ...(saving ? ['--save'] : []),
-  ...(options.filters ?? []).map(({ name, extensions }) => `--file-filter=${name} | ${patterns(extensions).join(' ')}`),
-];
+function zenityArgs(options: OpenDialog & SaveDialog, saving: boolean): string[] {
+  // Without a place it begins with the recent files, among which no folder can be chosen.
+  const place = options.defaultPath ?? (options.folders ? `${homedir()}/` : undefined);
+  return [
+    '--file-selection',
+    '--separator=\n',
+    // Without one it shows its own name.
+    `--title=${options.title ?? options.button ?? (saving ? dialogTexts().save : dialogTexts().open)}`,
+    ...(place ? [`--filename=${place}`] : []),
+    ...(options.multiple ? ['--multiple'] : []),
+    ...(options.folders ? ['--directory'] : []),
+    ...(saving ? ['--save'] : []),
+    ...(options.filters ?? []).map(
+      ({ name, extensions }) => `--file-filter=${name} | ${patterns(extensions).join(' ')}`,
+    ),
+  ];
+}
 
 const patterns = (extensions: string[]) => extensions.map((extension) => `*.${extension}`);
 

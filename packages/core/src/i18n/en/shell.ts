@@ -28,6 +28,10 @@ export default {
   '「{name}」里没有集合，书库在里面的文件夹「{library}」':
     '“{name}” has no collections of its own. The library is the folder “{library}” in it',
   '仍用「{name}」': 'Use “{name}” anyway',
+  '「{name}」里还有你的其他文件和各个程序的设置':
+    '“{name}” also holds your other files and the settings of all programs',
+  '用作书库的话，同步和备份会把它们全部带走。': 'As a library, all of that would go along with every sync and backup.',
+  '在里面新建文件夹「{name}」': 'Make a folder “{name}” in it',
   '书库 {path} 又在了': 'The library {path} is back',
   '刚才写的内容留在本机书库里：{root}': 'What you have written meanwhile stays in the library on this computer: {root}',
   打开原来的书库: 'Open it',
