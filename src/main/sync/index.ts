@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { openPath } from '@lumivane/runtime';
+import { keyStorage, openPath } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { loadConfig } from '../config/index.ts';
 import { askBeforeChoosing, onLibraryChange, onLibraryChosen, resolvedVaultRoot } from '../library/index.ts';
@@ -47,7 +47,7 @@ function ifSetUp(act: (driver: Driver) => unknown): void {
 async function withStatus(act?: (driver: Driver) => Promise<void>) {
   const loaded = await driver();
   await act?.(loaded);
-  return loaded.status();
+  return { ...(await loaded.status()), keyStorage: await keyStorage() };
 }
 
 /** The name by which other computers know this one. */

@@ -92,6 +92,8 @@ export interface CloudStatus {
 export interface SyncStatus extends Required<SyncSettings> {
   clouds: Record<CloudId, CloudStatus>;
   hasPassword: boolean;
+  /** Where the key to the stored sign-in lies: in the system's keychain, or for want of one in a private file. */
+  keyStorage?: 'keychain' | 'file';
   /** The WebDAV server refused the account or password. */
   authFailed: boolean;
   running: boolean;

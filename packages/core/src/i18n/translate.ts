@@ -22,8 +22,12 @@ export const langTag = (): string => LANGS.find(({ id }) => id === current)?.bcp
 export const webLanguages = (): string =>
   [...new Set([current === 'en' ? 'en-US' : langTag(), current, 'en'])].join(',');
 
-/** How a time of day is written. Korean names its half first, as in "오후 5:20", and puts no zero before the hour. */
-export const clockStyle = () => ({ hour: current === 'ko' ? 'numeric' : '2-digit', minute: '2-digit' }) as const;
+/** How a time of day is written: some languages put a zero before a single hour, as in "09:05". */
+export function clockStyle() {
+  const parts = new Intl.DateTimeFormat(langTag(), { timeStyle: 'short' }).formatToParts(new Date(2000, 0, 1, 9, 5));
+  const isPadded = parts.some(({ type, value }) => type === 'hour' && value.length === 2);
+  return { hour: isPadded ? '2-digit' : 'numeric', minute: '2-digit' } as const;
+}
 
 /** True in a page until its very first language has been settled. */
 export const isFirstLaunch = (): boolean => firstLaunch;

@@ -3,6 +3,8 @@ export default {
   同步到: 'Sync with',
   '每台电脑连同一个网盘、同一个文件夹，书库就会一样；Zarize 的对话留在各自的电脑上。登录信息加密保存在这台电脑上。':
     'Connect each computer to the same drive and folder, and the library is the same on all. Zarize’s chats stay on their own computer. The sign-in is stored encrypted on this computer.',
+  '这里没有系统钥匙串可用，能读你文件的人或程序也能解开它。':
+    'There is no system keychain here: people and programs that can read your files can decrypt it too.',
   自动同步: 'Sync automatically',
   '打开 Lumivane 时、改动之后不久，再加上定时': 'At the start, soon after changes, and at intervals',
   同步间隔: 'Sync interval',
@@ -37,7 +39,7 @@ export default {
   账号: 'Account',
   网盘上的文件夹: 'Folder on the drive',
   '已保存，不改就留空': 'Saved; leave empty to keep it',
-  '有的网盘要用「应用密码」': 'Some services want an app password',
+  '有的网盘要用「应用密码」': 'Your password, or an app password',
   'http:// 的连接不加密，密码和书库在路上别人看得到。':
     'With http:// nothing is encrypted: others on the way can read the password and the library.',
   '网盘不认现在的账号或密码，请重新填写。': 'The server refuses this account or password. Enter them again.',

@@ -65,9 +65,14 @@ export default function SyncSection() {
       )}
       <Section
         title={tx('网盘')}
-        note={tx(
-          '每台电脑连同一个网盘、同一个文件夹，书库就会一样；Zarize 的对话留在各自的电脑上。登录信息加密保存在这台电脑上。',
-        )}
+        note={
+          <>
+            {tx(
+              '每台电脑连同一个网盘、同一个文件夹，书库就会一样；Zarize 的对话留在各自的电脑上。登录信息加密保存在这台电脑上。',
+            )}{' '}
+            {status.keyStorage === 'file' && tx('这里没有系统钥匙串可用，能读你文件的人或程序也能解开它。')}
+          </>
+        }
       >
         <PickerRow label={tx('同步到')} value={shown} options={providers} onChange={setPicked} />
         {shown === 'webdav' ? (
