@@ -9,7 +9,8 @@ const testsIn = (...folders: string[]) => folders.map((folder) => `${folder}/**/
 const setUp = (name: string) => `tests/harness/vitest/${name}.ts`;
 
 const pageTests = testsIn('packages/ui', 'src/renderer');
-const browserTests = testsIn('tests');
+/** Simulations need no browser. */
+const browserTests = testsIn('tests/!(simulation)');
 /** These play and record in real time on a sound card, which other work would disturb. */
 const liveTests = ['packages/**/*.live.test.ts'];
 

@@ -1,0 +1,200 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { CHATS, createComputer, type Programs } from './computer.ts';
+import { CHAT, KEY, type Page } from './pages.ts';
+
+const WINDOWS = 3;
+
+/** What may go wrong, or be done, in a seed beside sending and answering. */
+export const KINDS = ['withdraw', 'stop', 'rewind', 'windows', 'phones', 'lines', 'disk', 'process'] as const;
+export type Kind = (typeof KINDS)[number];
+
+interface Said {
+  role: string;
+  text: string;
+}
+
+const questionsOf = (messages: readonly Said[]) =>
+  messages.filter(({ role }) => role === 'user').map(({ text }) => text);
+
+interface Options {
+  /** In place of the seed's own choice. */
+  only?: Kind[] | undefined;
+  steps: number;
+  /** Notes also what pages and the main process say to each other. */
+  isLoud?: boolean;
+}
+
+/** Plays one seed, and tells what went wrong for the people who talk there. */
+export async function play(programs: Programs, seed: number, folder: string, { only, steps, isLoud }: Options) {
+  const log: string[] = [];
+  const computer = createComputer(programs, seed, folder, isLoud ? (text) => void log.push(text) : undefined);
+  const { clock, chance, disk, phones, windows } = computer;
+  const note = (text: string) => void log.push(`${clock.now() % 1e7} ${text}`);
+  const own = KINDS.filter(() => chance(3) === 0);
+  const kinds = only ?? own;
+
+  const pages = (): Page[] => [...windows.values(), ...phones];
+  const any = () => {
+    const shown = pages().filter(({ ui }) => ui);
+    return shown[chance(shown.length)] as (Page & { ui: NonNullable<Page['ui']> }) | undefined;
+  };
+  const device = (page: Page) => (page.name.startsWith('window') ? 'computer' : page.name);
+
+  const sent: string[] = [];
+  const rewound = new Set<string>();
+  /** By message, in whose box it has come back. */
+  const boxes = new Map<string, Set<string>>();
+  function look(text: string, where: string): void {
+    for (const part of text.split('\n\n').filter(Boolean)) boxes.set(part, (boxes.get(part) ?? new Set()).add(where));
+  }
+
+  function send(): void {
+    const page = any();
+    if (!page) return;
+    const { ui } = page;
+    look(ui.draftOf(KEY).text, device(page));
+    const text = `m${sent.length}`;
+    sent.push(text);
+    note(`${page.name} sends ${text}${ui.sessionOf(KEY).running ? ' (running)' : ''}`);
+    ui.setDraftText(KEY, text);
+    ui.sendDraft(KEY, ui.takeDraft(KEY));
+  }
+  function answer(): void {
+    const page = any();
+    const card = page?.ui.useApprovalList.getState().list[0]?.card;
+    if (!page || !card) return;
+    note(`${page.name} answers card ${card.id}`);
+    void page.ui.answerApproval(KEY, card.id, chance(3) > 0 ? 'allow' : 'deny');
+  }
+  function withdraw(): void {
+    const page = any();
+    const item = page?.ui.sessionOf(KEY).queued[0];
+    if (!page || !item) return;
+    note(`${page.name} withdraws ${item.text}`);
+    void page.ui.withdrawQueued(KEY, item.id);
+  }
+  function stop(): void {
+    const page = any();
+    if (!page?.ui.sessionOf(KEY).running) return;
+    note(`${page.name} stops`);
+    void page.ui.stopTurn(KEY);
+  }
+  async function rewind(): Promise<void> {
+    // Until all pages know what was said.
+    await clock.pass(300);
+    const page = any();
+    if (!page || page.ui.sessionOf(KEY).running) return;
+    const { messages } = page.ui.sessionOf(KEY);
+    const questions = messages.filter(({ role }) => role === 'user');
+    const question = questions[chance(questions.length)];
+    if (!question) return;
+    note(`${page.name} rewinds to ${question.text}`);
+    for (const { text } of questions.slice(questions.indexOf(question) + 1)) rewound.add(text);
+    page.ui.rewindChat(KEY, messages.indexOf(question), { chat: true }).catch(() => {});
+  }
+  function renewWindow(): void {
+    const window = [...windows.keys()][chance(windows.size)];
+    if (!window) return;
+    const way = (['close', 'reload', 'destroy'] as const)[chance(3)]!;
+    note(`window ${window.id}: ${way}`);
+    void window[way]();
+    if (way !== 'reload') computer.openWindow();
+  }
+  function renewPhone(): void {
+    const phone = phones[chance(phones.length)]!;
+    const isKilled = chance(2) === 0;
+    note(`${phone.name} ${isKilled ? 'is killed' : 'reloads'}`);
+    phone.reload(isKilled);
+  }
+  function breakLine(): void {
+    const page = pages()[chance(pages().length)]!;
+    const phone = phones.find((each) => each === page);
+    const isSilent = phone !== undefined && chance(3) === 0;
+    note(`${page.name}: its line ${isSilent ? 'falls silent' : 'breaks'}`);
+    if (isSilent) page.line?.fallSilent();
+    else page.line?.break();
+    if (!phone || chance(2) === 0) return;
+    const ms = [2000, 20_000, 200_000][chance(3)]!;
+    phone.isAway = true;
+    note(`${phone.name} is away for ${ms}`);
+    clock.add(ms, () => {
+      phone.isAway = false;
+    });
+  }
+  function fillDisk(): void {
+    disk.isFull = true;
+    const ms = [300, 3000, 15_000][chance(3)]!;
+    note(`the disk is full for ${ms}`);
+    clock.add(ms, () => {
+      disk.isFull = false;
+    });
+  }
+  async function killProcess(): Promise<void> {
+    note('the process is killed');
+    computer.kill();
+    await clock.pass([100, 3000, 30_000][chance(3)]!);
+    computer.start();
+    for (let count = 0; count < WINDOWS; count++) computer.openWindow();
+  }
+
+  const acts: Record<Kind, () => unknown> = {
+    ...{ withdraw, stop, rewind, windows: renewWindow, phones: renewPhone, lines: breakLine, disk: fillDisk },
+    process: killProcess,
+  };
+  const events = [send, send, send, answer, ...kinds.map((kind) => acts[kind])];
+
+  for (let count = 0; count < WINDOWS; count++) computer.openWindow();
+  await clock.pass(3000);
+  for (let step = 0; step < steps; step++) {
+    await events[chance(events.length)]!();
+    await clock.pass([0, chance(50), chance(400), chance(4000)][chance(4)]!);
+  }
+
+  // From here on nothing goes wrong any more, and every card is answered.
+  note('calm');
+  const isBusy = () =>
+    pages().some(({ ui }) => !ui || ui.sessionOf(KEY).running || ui.sessionOf(KEY).queued.length > 0);
+  await clock.pass(210_000);
+  for (let tries = 0; tries < 60 && isBusy(); tries++) {
+    answer();
+    await clock.pass(3000);
+  }
+  await clock.pass(10_000);
+  note('end');
+
+  const file = JSON.parse(readFileSync(join(folder, CHATS, `${CHAT}.json`), 'utf8'));
+  const said = questionsOf(file.messages);
+  const faults: string[] = [];
+  for (const page of pages()) {
+    const session = page.ui?.sessionOf(KEY);
+    if (!session) {
+      faults.push(`no chat: ${page.name} does not show it`);
+      continue;
+    }
+    look(page.ui!.draftOf(KEY).text, device(page));
+    if (session.running) faults.push(`runs on: ${page.name} takes the turn for running`);
+    if (session.queued.length > 0) faults.push(`waits on: ${page.name} has ${session.queued.map(({ text }) => text)}`);
+    const shown = questionsOf(session.messages);
+    if (shown.join() !== said.join()) faults.push(`differs: ${page.name} shows ${shown}, the file has ${said}`);
+  }
+  for (const { stored } of [computer.profile, ...phones.map((phone) => phone.profile)])
+    for (const [name, text] of stored) if (name.startsWith('kq:unsent:')) faults.push(`left over: ${text}`);
+  for (const text of sent) {
+    const times = said.filter((each) => each === text).length;
+    const places = [...(boxes.get(text) ?? [])];
+    if (times > 1) faults.push(`doubled: ${text} stands ${times} times`);
+    if (times > 0 && places.length > 0 && !rewound.has(text))
+      faults.push(`both: ${text} is said, and in the box of ${places}`);
+    if (times === 0 && places.length > 1) faults.push(`boxes: ${text} is in those of ${places}`);
+    if (times === 0 && places.length === 0 && !rewound.has(text)) faults.push(`lost: ${text} is nowhere`);
+  }
+  const twice = (all: string[]) => [...new Set(all.filter((each, index) => all.indexOf(each) !== index))];
+  for (const questions of computer.requests)
+    if (twice(questions).length > 0) faults.push(`heard twice: ${twice(questions)} in one request`);
+  if (twice(computer.begun).length > 0) faults.push(`ran twice: ${twice(computer.begun)}`);
+  const others = readdirSync(join(folder, CHATS)).filter((name) => name !== `${CHAT}.json` && !name.startsWith('.'));
+  if (others.length > 0) faults.push(`copies: there is also ${others}`);
+  computer.kill();
+  return { faults: [...new Set(faults)], kinds, log };
+}

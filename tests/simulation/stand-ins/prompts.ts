@@ -1,0 +1,2 @@
+export * from '../../../src/main/agent/prompts/index.ts';
+export const systemFor = () => 'Answer.';
