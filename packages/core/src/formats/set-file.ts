@@ -17,6 +17,11 @@ export interface SetMeta {
    * an older version renames it.
    */
   agentSources?: Record<string, string>;
+  /**
+   * In the same way, by what cards know a source: when it was added to its first set. Empty where two devices have each
+   * added one of that name, and nobody can tell whose time this is.
+   */
+  sourceIds?: Record<string, string>;
   /** The PDF that was last made of a TeX source, by that source's name. */
   compiled?: Record<string, { name: string; sha256: string }>;
   /** File name inside the set folder. */
@@ -37,6 +42,7 @@ const OPTIONAL: Record<string, (value: unknown) => boolean> = {
   sourceOrder: isTextList,
   sourceAdded: isTextRecord,
   agentSources: isTextRecord,
+  sourceIds: isTextRecord,
   compiled: (value) => isRecord(value) && Object.values(value).every(isTextRecord),
   // It is removed when another is chosen.
   cover: (value) => isText(value) && /^[^/\\]+\.(?:png|jpe?g|webp|gif|avif|svg)$/i.test(value),
@@ -45,6 +51,12 @@ const OPTIONAL: Record<string, (value: unknown) => boolean> = {
 /** Whether an agent has made or brought the source of that name. */
 export const isFromAgent = ({ sourceAdded, agentSources }: SetMeta, name: string): boolean =>
   agentSources?.[sourceAdded?.[name] ?? ''] !== undefined;
+
+/** By what cards know the source of that name, whatever name and set it gets: the time at which it was first added. */
+export function sourceIdOf({ sourceAdded, sourceIds }: SetMeta, name: string): string | undefined {
+  const time = sourceAdded?.[name] ?? '';
+  return (sourceIds?.[time] ?? time) || undefined;
+}
 
 /** What a set file says, or null when it can't be read; a missing name becomes the set's id. */
 export function parseSetMeta(text: string, set: string): SetMeta | null {

@@ -1,5 +1,6 @@
 import { type Card, type CardPart, cardKey, type MapNode, type MindMap, newId } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
+import { quoteOf, withSourceOf } from './citations.ts';
 import { VaultError } from './errors.ts';
 import { cardsShown, changeNodes, findNode, removeNodes } from './map-tree.ts';
 import { addChildNode, needMap } from './node-edits.ts';
@@ -94,16 +95,9 @@ export function splitPart(overlay: EditOverlay, mapKey: string, nodeId: string, 
   const { parts = [], ...rest } = card;
   const left = parts.toSpliced(partIndex, 1);
   overlay.putCard({ ...rest, ...(left.length > 0 && { parts: left }), updated: now() });
-  const { excerpt, image, source, anchor } = part;
-  const made = createCard(overlay, {
-    set: card.set,
-    kind: 'excerpt',
-    color: card.color,
-    excerpt,
-    image,
-    source,
-    anchor,
-  });
+  const { excerpt, image, anchor } = part;
+  const made = createCard(overlay, { set: card.set, kind: 'excerpt', color: card.color, excerpt, image, anchor });
+  overlay.putCard(withSourceOf(made, part));
   return addChildNode(overlay, mapKey, nodeId, cardKey(made), 0);
 }
 
@@ -132,15 +126,16 @@ const needsItsSet = (card: Card): boolean =>
 
 function joinCards(into: Card, from: Card): Card {
   const { excerpt, image, source, anchor } = from;
-  const pieces: CardPart[] = [...(hasPiece(from) ? [{ excerpt, image, source, anchor }] : []), ...(from.parts ?? [])];
+  const piece: CardPart = { excerpt, image, source, anchor, sourceId: quoteOf(from).sourceId };
+  const pieces = [...(hasPiece(from) ? [piece] : []), ...(from.parts ?? [])];
   const own = hasPiece(into) ? undefined : pieces.shift();
   const parts = [...(into.parts ?? []), ...pieces.map(given)];
   // A title that finds no place of its own would be lost with the card.
   const lostTitle = into.title && from.title !== into.title ? from.title : undefined;
   const { parts: _, ...kept } = into;
   return {
-    ...kept,
-    ...(own && given({ excerpt: own.excerpt, image: own.image, source: own.source, anchor: own.anchor })),
+    ...(own?.source ? withSourceOf(kept, own) : kept),
+    ...(own && given({ excerpt: own.excerpt, image: own.image, anchor: own.anchor })),
     ...given({
       title: into.title || from.title,
       color: into.color || from.color,

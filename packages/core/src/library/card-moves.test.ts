@@ -113,7 +113,7 @@ test('what another program wrote in the head of a card stays through edits, a mo
   expect(fs.files.get(path)).toBe(edited);
 
   await move();
-  expect(fs.files.get('Trees/cards/own.md')).toBe(edited.replace(dill, 'sources/dill.pdf'));
+  expect(fs.files.get('Trees/cards/own.md')).toBe(edited.replaceAll(dill, 'sources/dill.pdf'));
   await vault.undo();
   expect(fs.files.get(path)).toBe(edited);
   await fs.writeText(path, edited.replace('# mine', '# still mine'));

@@ -1,6 +1,6 @@
 import type { CardPart } from '../formats/index.ts';
 
-const placeOf = ({ excerpt: _, ...place }: CardPart): string => JSON.stringify(place);
+const placeOf = ({ excerpt: _, sourceId: __, ...place }: CardPart): string => JSON.stringify(place);
 const NOWHERE = placeOf({});
 
 /** A file gives a part's text after its other fields. */

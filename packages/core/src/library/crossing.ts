@@ -1,10 +1,10 @@
-import { type Card, parseJson, type SetMeta } from '../formats/index.ts';
+import { type Card, parseJson, type SetMeta, sourceIdOf } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
 import type { LibraryState } from './library-state.ts';
 import { moveSourceFile } from './moving.ts';
 import { joinPath } from './paths.ts';
 import { isGone, TRIES, writeOver } from './reading.ts';
-import { changeMeta } from './set-meta.ts';
+import { changeMeta, withNewSources } from './set-meta.ts';
 import { addEntries, dropEntry, inSources, needSet } from './source-list.ts';
 import { sourceAt } from './source-scan.ts';
 import { followInHistory } from './steps-aside.ts';
@@ -54,21 +54,25 @@ function withoutSource(meta: SetMeta, name: string): SetMeta {
   const ordered = meta.sourceOrder?.includes(name);
   if (added === undefined && !ordered) return meta;
   const { [added ?? '']: maker, ...made } = meta.agentSources ?? {};
+  const { [added ?? '']: id, ...ids } = meta.sourceIds ?? {};
   return {
     ...meta,
     ...(ordered && { sourceOrder: meta.sourceOrder?.filter((other) => other !== name) }),
     sourceAdded: others,
     ...(maker !== undefined && { agentSources: made }),
+    ...(id !== undefined && { sourceIds: ids }),
   };
 }
 
-function withSource(meta: SetMeta, name: string, { added, index, maker }: Seat): SetMeta {
-  const time = added ?? new Date().toISOString();
+function withSource(meta: SetMeta, name: string, { added, index, maker, id }: Seat): SetMeta {
+  const sourceAdded = added ? { ...meta.sourceAdded, [name]: added } : withNewSources(meta, [name]).sourceAdded!;
+  const time = sourceAdded[name]!;
   return {
     ...meta,
     ...(index >= 0 && meta.sourceOrder && { sourceOrder: meta.sourceOrder.toSpliced(index, 0, name) }),
-    sourceAdded: { ...meta.sourceAdded, [name]: time },
+    sourceAdded,
     ...(maker !== undefined && { agentSources: { ...meta.agentSources, [time]: maker } }),
+    ...(id !== undefined && id !== time && { sourceIds: { ...meta.sourceIds, [time]: id } }),
   };
 }
 
@@ -80,10 +84,11 @@ export async function crossOver(vault: LibraryState, { before, after }: Crossing
     inSources(vault, arrived.set, async () => {
       needSet(vault, arrived.set);
       if (await isGone(vault.fs, from)) return;
-      const { sourceAdded, sourceOrder, agentSources } = needSet(vault, source.set).meta;
+      const { meta: former } = needSet(vault, source.set);
+      const { sourceAdded, sourceOrder, agentSources } = former;
       const added = sourceAdded?.[source.name];
       const maker = agentSources?.[added ?? ''];
-      const seat = { index: -1, ...vault.whereabouts.seatAt(to), maker };
+      const seat = { index: -1, ...vault.whereabouts.seatAt(to), maker, id: sourceIdOf(former, source.name) };
       const sitDown = () => changeMeta(vault, arrived.set, (meta) => withSource(meta, arrived.name, seat));
       // What an agent has brought must never be there without that mark.
       if (maker !== undefined) await sitDown();

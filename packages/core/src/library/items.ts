@@ -12,6 +12,7 @@ import {
   parseSetMeta,
   rewriteCard,
 } from '../formats/index.ts';
+import { withPresentSources } from './citations.ts';
 import type { LibraryState } from './library-state.ts';
 import { cardsShown, withNodesOf } from './map-tree.ts';
 import { baseName, parentOf, setOf } from './paths.ts';
@@ -84,6 +85,24 @@ export function knownText(vault: LibraryState, ref: ItemRef): string | undefined
   return vault.files.mapDisk.get(ref.key) ?? (item && (vault.files.foreignCards.get(ref.path) ?? textOf(ref, item)));
 }
 
+/** The card with its sources where they are by now: others may have renamed them while it was written. */
+export function withSourcesNow(vault: LibraryState, { kind, set }: ItemRef, item: Item): Item {
+  const entry = kind === 'card' && vault.sets.get(set);
+  return (entry && withPresentSources(item as Card, entry)) || item;
+}
+
+/** Has the set's cards cite its sources where others have put them. Their files follow when they are next written. */
+export function citeSourcesNow(vault: LibraryState, set: string): void {
+  for (const [key, card] of vault.cards) {
+    if (card.set !== set) continue;
+    const ref = itemOf('card', key);
+    const now = withSourcesNow(vault, ref, card) as Card;
+    if (now === card) continue;
+    vault.files.foreignCards.set(ref.path, knownText(vault, ref)!);
+    vault.cards.set(key, now);
+  }
+}
+
 /** What another program has written in the card's file, or in the one that the card leaves for this new one. */
 function foreignText(vault: LibraryState, ref: ItemRef): string | undefined {
   if (ref.kind === 'map') return undefined;
@@ -115,12 +134,13 @@ export async function look(vault: LibraryState, ref: ItemRef, isNew = false): Pr
   const text = await vault.readText(ref.path);
   if (isNew && vault.cards.has(ref.key)) return text;
   const written = text === null || knownText(vault, ref) === text ? undefined : asWritten(ref, text);
-  const found = written && named(ref, written);
+  const item = written && named(ref, written);
+  const found = item && withSourcesNow(vault, ref, item);
   if (found && ref.kind === 'map') await lookAtMovedCards(vault, vault.maps.get(ref.key), found as MindMap);
   vault.noteReadable(ref.path, found !== null);
   if (text === null || !found || !vault.sets.has(ref.set)) return text;
   vault.files.copyOf.delete(ref.path);
-  if (found !== written) vault.files.copyOf.set(ref.path, itemOf(ref.kind, `${ref.set}/${written.id}`).path);
+  if (item !== written) vault.files.copyOf.set(ref.path, itemOf(ref.kind, `${ref.set}/${written.id}`).path);
   const items = itemsLike(vault, ref);
   const known = items.get(ref.key);
   // The first look at all cards leaves it open who wrote them; the first write finds out.

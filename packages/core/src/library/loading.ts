@@ -1,5 +1,5 @@
 import { SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
-import { forget, type ItemRef, itemAt, itemOf, letGo, reloadItem, reviveShown } from './items.ts';
+import { citeSourcesNow, forget, type ItemRef, itemAt, itemOf, letGo, reloadItem, reviveShown } from './items.ts';
 import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
 import { joinPath, setOf } from './paths.ts';
@@ -50,6 +50,7 @@ function enter(vault: LibraryState, set: string, read: SetMeta): Promise<void> {
     if (!meta) return;
     noteLostSources(vault, set, found.sources);
     putEntry(vault, { id: set, meta, ...found });
+    citeSourcesNow(vault, set);
   });
 }
 
@@ -151,6 +152,7 @@ async function reloadMeta(vault: LibraryState, set: string): Promise<void> {
     if (!meta) return dropIfGone(vault, set);
     if (setMetaToJson(meta) === setMetaToJson(entry.meta)) return;
     changeEntry(vault, set, { meta });
+    citeSourcesNow(vault, set);
     vault.touch(path);
   });
 }

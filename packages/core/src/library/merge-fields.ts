@@ -31,6 +31,11 @@ export function mergeFields<Fields extends object>(base: Fields, theirs: Fields,
   return merged as Fields;
 }
 
+function mergeRecords(was: object = {}, theirs: object = {}, mine: object = {}): object | undefined {
+  const merged = mergeFields(was, theirs, mine);
+  return Object.keys(merged).length > 0 ? merged : undefined;
+}
+
 type Parts = readonly CardPart[] | undefined;
 
 function mergeParts(base: Parts, theirs: Parts, mine: Parts): Parts {
@@ -39,10 +44,11 @@ function mergeParts(base: Parts, theirs: Parts, mine: Parts): Parts {
 }
 
 /** The fields to which both sides may have added something. */
-const merging: Partial<Record<string, typeof mergeParts | typeof mergeLists>> = {
+const merging: Partial<Record<string, typeof mergeParts | typeof mergeLists | typeof mergeRecords>> = {
   parts: mergeParts,
   tags: mergeLists,
   links: mergeLists,
+  extra: mergeRecords,
 };
 
 /** One that both sides have with the changes of both, else the one that there is. */

@@ -26,6 +26,17 @@ export async function readSetMeta(vault: LibraryState, set: string): Promise<Set
   return meta;
 }
 
+/** The set's record with sources that come now, one after another. No two get one time, since they are known by it. */
+export function withNewSources(meta: SetMeta, names: readonly string[]): SetMeta {
+  const taken = new Set(Object.values(meta.sourceAdded ?? {}));
+  let now = Date.now();
+  const times = names.map((name) => {
+    while (taken.has(new Date(now).toISOString())) now++;
+    return [name, new Date(now++).toISOString()] as const;
+  });
+  return { ...meta, sourceAdded: { ...meta.sourceAdded, ...Object.fromEntries(times) } };
+}
+
 /** The set's record of a source under its new name. */
 export function renamedIn(meta: SetMeta, from: string, to: string): SetMeta {
   const { [from]: added, ...others } = meta.sourceAdded ?? {};

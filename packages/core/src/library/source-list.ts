@@ -1,9 +1,10 @@
 import { kidsOf, LIB_FILE } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { HoldsSetsError, VaultError } from './errors.ts';
+import { citeSourcesNow } from './items.ts';
 import type { LibraryState } from './library-state.ts';
 import { joinPath } from './paths.ts';
-import { changeEntry, changeMeta } from './set-meta.ts';
+import { changeEntry, changeMeta, withNewSources } from './set-meta.ts';
 import { scanSources, sortedFolders, sortedSources } from './source-scan.ts';
 import { takeReturnedBack } from './steps-aside.ts';
 import type { SetEntry, SourceEntry } from './types.ts';
@@ -34,6 +35,7 @@ export async function listSources(vault: LibraryState, set: string): Promise<voi
   const found = await scanSources(vault.fs, set, meta);
   noteLostSources(vault, set, found.sources);
   changeEntry(vault, set, found);
+  citeSourcesNow(vault, set);
   await takeReturnedBack(vault, set);
   vault.announce();
 }
@@ -80,23 +82,16 @@ export function dropEntry(vault: LibraryState, { set, path }: SourceEntry): void
 
 /** Records when sources came, one after another, and shows them. That is worth no error: their files are there by then. */
 export async function noteAdded(vault: LibraryState, set: string, names: readonly string[]): Promise<void> {
-  const now = Date.now();
-  const times = Object.fromEntries(names.map((name, at) => [name, new Date(now + at).toISOString()]));
-  if (names.length > 0)
-    await changeMeta(vault, set, (meta) => ({ ...meta, sourceAdded: { ...meta.sourceAdded, ...times } })).catch(
-      () => {},
-    );
+  if (names.length > 0) await changeMeta(vault, set, (meta) => withNewSources(meta, names)).catch(() => {});
   vault.announce();
 }
 
 /** Records that an agent brings a source, before the file is there. */
 export async function noteAgents(vault: LibraryState, set: string, name: string): Promise<void> {
-  const time = new Date().toISOString();
-  await changeMeta(vault, set, (meta) => ({
-    ...meta,
-    sourceAdded: { ...meta.sourceAdded, [name]: time },
-    agentSources: { ...meta.agentSources, [time]: 'ai' },
-  }));
+  await changeMeta(vault, set, (before) => {
+    const meta = withNewSources(before, [name]);
+    return { ...meta, agentSources: { ...meta.agentSources, [meta.sourceAdded![name]!]: 'ai' } };
+  });
 }
 
 /** From now on the source counts as the user's own. */

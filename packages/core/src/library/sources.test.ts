@@ -234,7 +234,7 @@ describe('names', () => {
     // Whoever doesn't want the name taken back can still have what was before.
     vault.skipStep();
     await vault.undo();
-    expect([listed(), vault.card(cardKey(card))]).toEqual([
+    expect([listed(), vault.card(cardKey(card))]).toMatchObject([
       ['sources/folder/b.pdf'],
       { ...card, source: 'sources/folder/b.pdf', parts: [{ source: 'sources/folder/b.pdf' }, {}] },
     ]);

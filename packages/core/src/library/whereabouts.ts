@@ -3,6 +3,8 @@ export interface Seat {
   added?: string;
   /** Who brought it, if not the user. */
   maker?: string;
+  /** By what cards know it. */
+  id?: string;
   /** Among the sources whose order the user has chosen; -1 for none. */
   index: number;
 }

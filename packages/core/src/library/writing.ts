@@ -1,5 +1,6 @@
-import { type Card, cardKey, type MindMap } from '../formats/index.ts';
+import { type Card, cardKey, cardToMarkdown, type MindMap } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
+import { withSourceIds } from './citations.ts';
 import { crossOver, noteCrossing } from './crossing.ts';
 import { UnseenError, VaultError } from './errors.ts';
 import { inParallel } from './in-parallel.ts';
@@ -18,12 +19,14 @@ import {
   reloadItem,
   reviveShown,
   textToWrite,
+  withSourcesNow,
 } from './items.ts';
 import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMapEdits } from './merge-maps.ts';
 import { isGone, removeFile, TRIES, writeOver } from './reading.ts';
+import { readSetMeta } from './set-meta.ts';
 import type { SourceMerge, VaultPatch } from './types.ts';
 import { holdsNews, nameOf, requireNone } from './unseen.ts';
 
@@ -201,6 +204,20 @@ export async function writeMerged(
   }
 }
 
+/**
+ * The card with its sources where they are, and with the identities of new ones. While one makes room for another of its
+ * name, the disk knows that by another identity than this window, and nobody can tell which one was read.
+ */
+async function withSources(vault: LibraryState, ref: ItemRef, after: Card, before: Card | null): Promise<Card> {
+  const card = withSourcesNow(vault, ref, after) as Card;
+  const set = vault.sets.get(ref.set);
+  const known = set ? withSourceIds(card, before, set.meta) : card;
+  if (known === card) return card;
+  const meta = await readSetMeta(vault, ref.set);
+  const isSure = meta && cardToMarkdown(withSourceIds(card, before, meta)) === cardToMarkdown(known);
+  return isSure ? known : card;
+}
+
 /** Gives the version of others that was found in place of the expected one, null when they had deleted it. */
 function writeItem(vault: LibraryState, patch: ItemPatch, undoing = false): Promise<Item | null | undefined> {
   const ref = itemOf(patch.kind, patch.key);
@@ -218,6 +235,7 @@ function writeItem(vault: LibraryState, patch: ItemPatch, undoing = false): Prom
       const now = items.get(ref.key);
       if (mustLook && !patch.after && now && holdsNews(now, asked.before)) requireNone([nameOf(vault, patch)]);
       Object.assign(patch, fromCurrent(asked, now ?? null, undoing));
+      if (patch.kind === 'card' && patch.after) patch.after = await withSources(vault, ref, patch.after, patch.before);
       text = patch.after && textToWrite(vault, ref, patch.after);
       // A file that goes on changing is written in the end, but never deleted.
       if (await put(vault, ref, text, tries < TRIES || text === null ? expected : undefined)) break;

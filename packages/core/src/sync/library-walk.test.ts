@@ -24,10 +24,11 @@ it.each([
   'loses no word and no card while devices sync at once and are cut off%s',
   { timeout: 600_000 },
   async (_, isShared) => {
-    // Whoever deletes what another one writes in at the same moment may find that in the trash alone.
-    const known = isShared ? /cites|only in the trash/ : /cites/;
+    // Whoever deletes what another one writes in at the same moment may find that in the trash alone. And where devices
+    // begin with documents of one name, a card may in rare cases still follow the wrong one.
+    const known = isShared ? /cites|only in the trash/ : undefined;
     for (const seed of SEEDS) {
-      const missed = (await walk(seed, true, isShared)).filter((line) => !known.test(line));
+      const missed = (await walk(seed, true, isShared)).filter((line) => !known?.test(line));
       expect({ seed, missed }).toEqual({ seed, missed: [] });
     }
   },

@@ -175,6 +175,8 @@ it('makes no conflict of a set that both devices opened, but of one that both re
     ...set(late, 'a'),
     created: early,
     sourceFolders: ['a', 'b'],
+    // Of the two, cards would not know which one this is.
+    sourceIds: { [late]: '' },
   });
 });
 

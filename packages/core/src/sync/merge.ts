@@ -13,6 +13,7 @@ import {
   parseSetMeta,
   rewriteCard,
   SET_FILE,
+  type SetMeta,
   setMetaToJson,
   withOwnLineEnds,
 } from '../formats/index.ts';
@@ -143,6 +144,7 @@ function mergeSetFile(path: string, [agreed, ...both]: Texts, preferSecond: bool
   const [base, mine, theirs] = [agreed || '{}', ...both].map((text) => parseSetMeta(text, parentOf(path)));
   if (!base || !mine || !theirs) return null;
   let conflicts = 0;
+  const doubtful = new Set<string>();
   const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
   function merge(was: unknown, own: unknown, other: unknown, depth = 0): unknown {
     if (isSame(was, other) || isSame(own, other)) return own;
@@ -150,7 +152,12 @@ function mergeSetFile(path: string, [agreed, ...both]: Texts, preferSecond: bool
     // A change beats a deletion.
     if (own === undefined || other === undefined) return own ?? other;
     if (was === undefined && Array.isArray(own) && Array.isArray(other)) return [...new Set([...own, ...other])];
-    if ([own, other].every((value) => TIME.test(String(value)))) return [own, other].sort().at(depth > 1 ? -1 : 0);
+    if ([own, other].every((value) => TIME.test(String(value)))) {
+      const [earlier, later] = [own, other].sort() as [string, string];
+      if (depth < 2) return earlier;
+      doubtful.add(later);
+      return later;
+    }
     if (isRecord(own) && isRecord(other)) {
       const keys = Object.keys({ ...own, ...other });
       return Object.fromEntries(
@@ -161,8 +168,24 @@ function mergeSetFile(path: string, [agreed, ...both]: Texts, preferSecond: bool
     return preferSecond ? other : own;
   }
   const [opened] = [mine.opened, theirs.opened].filter(Boolean).sort().reverse();
-  const merged = merge(base, { ...mine, opened }, { ...theirs, opened }) as typeof base;
-  return { text: setMetaToJson(merged), conflicts };
+  const sides = [base, { ...mine, opened }, { ...theirs, opened }].map(({ sourceIds: _, ...side }) => side);
+  const merged = merge(sides[0], sides[1], sides[2]) as SetMeta;
+  const sourceIds = mergeSourceIds(merged, [mine, theirs], doubtful);
+  return { text: setMetaToJson({ ...merged, ...sourceIds }), conflicts };
+}
+
+/** Where both sides had a source of one name, or know one by different times, its time no longer tells which it is. */
+function mergeSourceIds(
+  { sourceAdded = {} }: SetMeta,
+  sides: readonly SetMeta[],
+  doubtful: ReadonlySet<string>,
+): Pick<SetMeta, 'sourceIds'> {
+  const ids = Object.values(sourceAdded).flatMap((time) => {
+    const known = new Set(sides.flatMap(({ sourceIds }) => sourceIds?.[time] ?? []));
+    if (doubtful.has(time) || known.size > 1) return [[time, '']];
+    return Array.from(known, (id) => [time, id]);
+  });
+  return ids.length > 0 ? { sourceIds: Object.fromEntries(ids) } : {};
 }
 
 /** Each list with what either side put in and without what either took out. A set that both moved ends up in one. */
