@@ -1,7 +1,5 @@
 import { type Card, cardPath, type MindMap } from '../formats/index.ts';
-import { tx } from '../i18n/index.ts';
 import { type CardPatch, departuresOf } from './crossing.ts';
-import { VaultError } from './errors.ts';
 import type { LibraryState } from './library-state.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMapEdits } from './merge-maps.ts';
@@ -12,7 +10,7 @@ import { baseName, setOf } from './paths.ts';
 import { withoutLostEdits } from './steps-aside.ts';
 import type { Origin, UndoStep, VaultPatch } from './types.ts';
 import { nameOf, requireNone, requireSeen, sourceLabel } from './unseen.ts';
-import { turned, type Written, writePatches } from './writing.ts';
+import { goneSet, noSuchSet, turned, type Written, writePatches } from './writing.ts';
 
 /** Puts a step that is on disk on top of the history. */
 export function pushStep(vault: LibraryState, step: UndoStep, written: Written = new Map()): void {
@@ -73,12 +71,11 @@ export async function revert(vault: LibraryState, redo: boolean): Promise<UndoSt
   if (!step) return undefined;
   const asked = withoutLostEdits(vault, redo ? step.patches.map((patch) => ({ ...patch })) : turned(step.patches));
   const seen = vault.seq;
-  const isOfSet = ({ kind }: VaultPatch) => kind === 'card' || kind === 'map';
-  const lost = asked.find((patch) => isOfSet(patch) && patch.after && !vault.sets.has(setOf(patch.key)));
-  if (lost) {
+  const lost = goneSet(vault, asked);
+  if (lost !== undefined) {
     // Others have deleted the set. What is written there would be in no collection.
     vault.skipStep(redo);
-    throw new VaultError(tx('集合不存在：{set}', { set: setOf(lost.key) }));
+    throw noSuchSet(lost);
   }
   const departures = departuresOf(vault, asked);
   await vault.reloadPaths([...departures.values()].map(({ before }) => cardPath(before!)));

@@ -5,7 +5,7 @@ import type { LibraryState } from './library-state.ts';
 import { EditOverlay } from './overlay.ts';
 import { setOf } from './paths.ts';
 import type { VaultPatch } from './types.ts';
-import { type Written, writePatches } from './writing.ts';
+import { goneSet, noSuchSet, type Written, writePatches } from './writing.ts';
 
 /** The library while some of its sets have yet to be read: whatever asks for one of these ends. */
 class PartialLibrary extends EditOverlay {
@@ -79,6 +79,8 @@ export function plan<Result>(
   const overlay = partial ?? new EditOverlay(vault);
   try {
     const planned = { result: mutate(overlay), patches: overlay.toPatches() };
+    const gone = partial?.lacking ? undefined : goneSet(vault, planned.patches);
+    if (gone !== undefined) throw noSuchSet(gone);
     if (!partial?.lacking) return planned;
   } catch (error) {
     if (!partial?.lacking) throw error;

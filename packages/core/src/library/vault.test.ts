@@ -358,6 +358,26 @@ describe('reloading', () => {
     expect([...vault.sets.keys(), ...vault.maps.keys()]).toEqual(['Reading', key]);
   });
 
+  test.each([
+    ['deleted', (other: Vault) => other.deleteSet('Writing')],
+    ['renamed', () => fs.rename('Writing', 'Essays')],
+  ])('nothing is written into a collection whose folder others have just %s', async (_, take) => {
+    await vault.createSet('Writing');
+    const write = () =>
+      vault.edit('Add', (overlay) => {
+        const card = createCard(overlay, { set: 'Writing', kind: 'topic', title: 'late' });
+        for (const shown of vault.mapsOf('Writing'))
+          addChildNode(overlay, mapKey(shown), shown.root.node, cardKey(card));
+      });
+    await take(await openAgain());
+    // The second time this window has heard of it.
+    for (let tries = 0; tries < 2; tries++) {
+      await expect(write()).rejects.toThrow('集合不存在：Writing');
+      expect((await fs.list('')).map(({ name }) => name)).not.toContain('Writing');
+    }
+    expect(vault.canUndo).toBe(false);
+  });
+
   test('forgets a card whose file is gone, but not one that can’t be read', async () => {
     const card = await vault.edit('Add', (overlay) => createCard(overlay, { set: 'Reading', kind: 'topic' }));
     const path = `Reading/cards/${card.id}.md`;

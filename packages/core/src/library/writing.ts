@@ -25,8 +25,9 @@ import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMapEdits } from './merge-maps.ts';
-import { isGone, removeFile, TRIES, writeOver } from './reading.ts';
-import { readSetMeta } from './set-meta.ts';
+import { joinPath, setOf } from './paths.ts';
+import { isGone, removeEmptyFolder, removeFile, TRIES, writeOver } from './reading.ts';
+import { readSetMeta, setFilePath } from './set-meta.ts';
 import type { SourceMerge, VaultPatch } from './types.ts';
 import { holdsNews, nameOf, requireNone } from './unseen.ts';
 
@@ -76,6 +77,15 @@ interface Writing {
   undoing?: boolean;
 }
 
+/** The first set that would be written in although it is gone. */
+export const goneSet = (vault: LibraryState, patches: readonly VaultPatch[]): string | undefined =>
+  patches
+    .filter(({ kind, after }) => (kind === 'card' || kind === 'map') && after)
+    .map(({ key }) => setOf(key))
+    .find((set) => !vault.sets.has(set));
+
+export const noSuchSet = (set: string): VaultError => new VaultError(tx('集合不存在：{set}', { set }));
+
 /** The patches that take these back. */
 export const turned = (patches: readonly VaultPatch[]): VaultPatch[] =>
   patches
@@ -120,21 +130,46 @@ async function writeAll(
   { since, written, undoing }: Required<Writing>,
 ): Promise<void> {
   const arrive = await noteCrossing(vault, patches);
+  const made: ItemPatch[] = [];
+  async function writeOne(patch: ItemPatch): Promise<Item | null | undefined> {
+    const isNew = !patch.before;
+    const met = await writeItem(vault, patch, undoing);
+    if (patch.after && (isNew || met === null)) made.push(patch);
+    return met;
+  }
   async function write(patch: VaultPatch): Promise<void> {
     if (patch.kind === 'source') await writeMerged(vault, patch.key, patch.merge.apply);
     else if (patch.kind === 'move') await crossOver(vault, patch);
     else if (patch.kind === 'map') {
-      const met = await writeItem(vault, patch, undoing);
+      const met = await writeOne(patch);
       written.set(patch, vault.seq);
       for (const card of patch.after ? await reviveShown(vault, patch.after, newlyShown(patch.after, met)) : [])
         written.set({ kind: 'card', key: cardKey(card), before: null, after: card }, vault.seq);
       return;
-    } else if (patch.after) await writeItem(vault, patch);
+    } else if (patch.after) await writeOne(patch);
     else if (!(await deleteCard(vault, patch, since))) return;
     written.set(patch, vault.seq);
   }
   for (const turn of inTurns(patches)) await inParallel(turn, CARDS_AT_ONCE, write);
+  await requireSetFiles(vault, made, written);
   await arrive();
+}
+
+/**
+ * Others may have deleted a set, or renamed its folder, just before something new was written there. That would lie in a
+ * folder that is no collection, where nobody finds it.
+ */
+async function requireSetFiles(vault: LibraryState, made: readonly ItemPatch[], written: Written): Promise<void> {
+  for (const [set, patches] of Map.groupBy(made, ({ key }) => setOf(key))) {
+    if ((await vault.readText(setFilePath(set))) !== null || !(await isGone(vault.fs, setFilePath(set)))) continue;
+    for (const patch of patches) {
+      await vault.fs.remove(itemOf(patch.kind, patch.key).path);
+      written.delete(patch);
+    }
+    for (const folder of ['cards', 'maps', '']) await removeEmptyFolder(vault.fs, joinPath(set, folder));
+    await vault.reloadPaths([set]);
+    throw noSuchSet(set);
+  }
 }
 
 /** The cards that a map shows beyond the version of others that it met: they may have deleted those. */
