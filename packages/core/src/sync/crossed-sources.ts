@@ -1,5 +1,5 @@
 import { parseCard, rewriteCard } from '../formats/index.ts';
-import { setOf } from '../library/index.ts';
+import { setOf, withSourceOf } from '../library/index.ts';
 import { isCard, textOfCard } from './merge.ts';
 import { isSource, within } from './namesakes.ts';
 import type { Entry } from './plan.ts';
@@ -28,14 +28,15 @@ export async function followCrossedSources(
 
   async function follow(card: Entry, source: Entry, to: Entry): Promise<boolean> {
     const path = card.local?.path ?? card.place!;
+    // Before it is read: somebody may write in it at any moment.
+    now ??= await local.walk();
+    const stat = now.get(path);
     const bytes = await local.read(path);
     const former = bytes && textOfCard(bytes);
     const found = former && parseCard(former, setOf(path));
     if (!found || found.source !== within(source.key)) return true;
-    const { source: _, anchor, ...rest } = found;
+    const { anchor, ...rest } = withSourceOf(found, {});
     const origin = { set: setOf(to.key), source: within(to.key), ...(anchor && { anchor }) };
-    now ??= await local.walk();
-    const stat = now.get(path);
     const text = new TextEncoder().encode(rewriteCard(former, { ...rest, origin }));
     round.overtaken.add(card);
     if (!stat || !(await local.write(path, text, stat, true))) return false;

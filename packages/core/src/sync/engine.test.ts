@@ -1025,12 +1025,35 @@ it.each(['the one that moves it', 'the one that cuts'])(
   },
 );
 
-it('keeps a document of which each of two devices has deleted another copy', async () => {
+it('leaves a card the words that come at any moment while it is told where its source went', async () => {
+  const paper: Card = { id: 'new', set: 'A', kind: 'excerpt', note: '', tags: [], created: '2026-01-01' };
+  const path = 'A/cards/new.md';
+  for (let moment = 1, isOver = false; !isOver; moment++) {
+    let steps = Number.NEGATIVE_INFINITY;
+    const pause = async () => {
+      if (++steps === moment) other.save(path, `${other.texts()[path]}words\n`);
+    };
+    const { one, other } = await inStep({}, { pause });
+    one.save('A/sources/paper.pdf', 'paper');
+    for (const device of [one, other]) await device.sync();
+    one.files.delete('A/sources/paper.pdf');
+    one.save('B/sources/paper.pdf', 'paper');
+    await one.sync();
+    other.save(path, cardToMarkdown({ ...paper, source: 'sources/paper.pdf' }));
+    steps = 0;
+    await other.sync();
+    isOver = steps < moment;
+    if (!isOver) expect(other.texts()[path], `moment ${moment}`).toMatch(/origin:(?:.|\n)*words/);
+  }
+});
+
+it.each(['A', 'B'])('keeps a document of which two devices have each deleted another copy, one in %s', async (set) => {
   const { one, other } = await inStep();
-  for (const name of ['x', 'y']) one.save(`A/sources/${name}.md`, 'the paper');
+  one.save('B/.set.json', '{"name":"B"}');
+  for (const path of ['A/sources/x.md', `${set}/sources/y.md`]) one.save(path, 'the paper');
   for (const device of [one, other]) await device.sync();
   one.files.delete('A/sources/x.md');
-  other.files.delete('A/sources/y.md');
+  other.files.delete(`${set}/sources/y.md`);
   for (const device of [one, other, one]) await device.sync();
   expect(other.texts()).toEqual(one.texts());
   expect(Object.values(one.texts())).toContain('the paper');

@@ -220,8 +220,8 @@ export function annotatedMeanwhile(entries: readonly Entry[]): Entry[] {
 }
 
 /**
- * Sources of which each side has deleted another copy, or that two devices have renamed to each other's names: both would
- * go, and nothing of them be left.
+ * Sources of which each side has deleted another copy, or that two devices have renamed to each other's names, or moved to
+ * another set and back: both would go, and nothing of them be left.
  */
 export function deletedCrosswise(entries: readonly Entry[]): Entry[] {
   const sources = entries.filter((entry) => entry.record && (entry.local || entry.remote) && isSource(entry));
@@ -232,7 +232,7 @@ export function deletedCrosswise(entries: readonly Entry[]): Entry[] {
   );
   return Map.groupBy(
     sources.filter(({ key }) => sets.has(setOf(key))),
-    ({ key, record }) => `${setOf(key)} ${record!.hash}`,
+    ({ record }) => record!.hash,
   )
     .values()
     .toArray()
