@@ -468,6 +468,26 @@ it.each([
   },
 );
 
+it('keeps a document of a library that was rewritten elsewhere, under whose name the others have another one', async () => {
+  const { one, other } = await inStep();
+  const elsewhere = (await inStep({}, {}, Date.UTC(2025, 0, 1))).one;
+  const put = (device: Device, sources: Record<string, string>) => {
+    // Any text that is the same on both sides does for the time.
+    device.save('A/.set.json', JSON.stringify({ name: 'A', sourceAdded: sources }));
+    for (const [name, text] of Object.entries(sources)) device.save(`A/sources/${name}`, text);
+  };
+  put(one, { 'book.pdf': 'the paper' });
+  put(elsewhere, { 'paper.pdf': 'the paper', 'book.pdf': 'the book' });
+  for (const device of [one, elsewhere]) await device.sync();
+  other.restore(elsewhere.backup(), 'copy');
+  forget(other);
+  const asked = await other.sync().catch((error) => error);
+  await other.sync({ resolve: 'delete', asked });
+  for (const device of [one, other]) await device.sync();
+  expect(one.texts()).toEqual(other.texts());
+  expect(Object.values(one.texts())).toEqual(expect.arrayContaining(['the paper', 'the book']));
+});
+
 it.each([
   ['was offline for months', () => {}],
   ['has its library in another folder', forget],

@@ -113,7 +113,8 @@ export function sourceRenames(names: MovedNames, { local, records, readThere, mo
       const { path, stat, changed } = other.local;
       if (theirs.has(other) && !begun.has(other)) await rename(other, begun);
       // The other side has deleted it.
-      else if (!theirs.has(other) && other.record && !changed) await local.trash(path, stat);
+      else if (!theirs.has(other) && other.record && !other.record.isOnlyHere && !changed)
+        await local.trash(path, stat);
       else {
         theirs.delete(other);
         await move(other, () => true);
