@@ -143,7 +143,7 @@ it.each<[string, Call, Situation, string]>([
     { taint: [web], grants: ['site:a.example'] },
     'allow grant',
   ],
-  ['a private address', fetch('http://10.0.0.1'), { perm: 'bypass' }, 'ask floor'],
+  ['a private address', fetch('http://10.0.0.1'), { perm: 'bypass' }, 'refuse private'],
   ['a deletion', remove, {}, 'ask risk'],
 ])('decides on %s', async (_, call, situation, expected) => {
   const { verdict, why } = await decide(call, situation);

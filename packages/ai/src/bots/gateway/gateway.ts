@@ -36,6 +36,15 @@ export function createGateway({ rules, roots, secretCard, isAnybodyThere, hit, n
           'Your owner has refused this kind of action in this turn. Do not try it again; find another way or say that it cannot be done',
         ),
       );
+    // None of its tools goes there, whatever its owner says. A connector may.
+    if (action.effect === 'network_private' && !action.target?.mcp)
+      return refuse(
+        'private',
+        mt(
+          '这个网址打不开：只能打开 http / https 的网页，本机和内网地址也不行',
+          'This URL cannot be opened: only http / https pages, and not local or private-network addresses',
+        ),
+      );
     const folders = await roots(run.botId);
     const decided = (rule: BotRule) => {
       hit?.(rule);
