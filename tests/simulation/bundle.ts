@@ -26,6 +26,13 @@ const outermost: Plugin = {
   },
 };
 
+/** Nobody looks at the pages. */
+const unseen: Plugin = {
+  name: 'unseen',
+  enforce: 'pre',
+  load: (id) => (/\.css$|\/packages\/ui\/.*(?<!\/Underway)\.tsx$/.test(id) ? 'export {}' : null),
+};
+
 /** What modules find beside themselves, they still find beside their sources. */
 const places: Plugin = {
   name: 'places',
@@ -46,7 +53,7 @@ export async function bundle(entry: string, isPage: boolean): Promise<string> {
     root: inProject('.'),
     logLevel: 'error',
     publicDir: false,
-    plugins: [places, ...(isPage ? [] : [outermost])],
+    plugins: [places, isPage ? unseen : outermost],
     define: { 'import.meta.env.LUMIVANE_BUILD': '""' },
     resolve: { alias: { '#english': inProject('packages/core/src/i18n/en/index.ts') } },
     ...(!isPage && { ssr: { noExternal: ['nanoid', 'typebox', 'yaml', /^@earendil-works/] } }),

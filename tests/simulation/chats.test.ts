@@ -19,7 +19,6 @@ const KNOWN: Record<string, string> = {
   'runs on': 'the same: they wait for the end of that turn',
   boxes: 'after a crash two devices take the same message back',
   lost: 'of two windows that open after a crash, one drops the unsent message that the other is about to take back',
-  'left over': 'the copy of an unsent message outlives its way back',
   copies: 'a phone that was without a line takes what others have said for another computer’s conversation',
 };
 

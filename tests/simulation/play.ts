@@ -163,25 +163,33 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   await clock.pass(10_000);
   note('end');
 
-  const file = JSON.parse(readFileSync(join(folder, CHATS, `${CHAT}.json`), 'utf8'));
-  const said = questionsOf(file.messages);
+  const said = () => questionsOf(JSON.parse(readFileSync(join(folder, CHATS, `${CHAT}.json`), 'utf8')).messages);
   const faults: string[] = [];
-  for (const page of pages()) {
-    const session = page.ui?.sessionOf(KEY);
-    if (!session) {
-      faults.push(`no chat: ${page.name} does not show it`);
-      continue;
+  function judgePages(): void {
+    for (const page of pages()) {
+      const session = page.ui?.sessionOf(KEY);
+      if (!session) {
+        faults.push(`no chat: ${page.name} does not show it`);
+        continue;
+      }
+      look(page.ui!.draftOf(KEY).text, device(page));
+      if (session.running) faults.push(`runs on: ${page.name} takes the turn for running`);
+      if (session.queued.length > 0)
+        faults.push(`waits on: ${page.name} has ${session.queued.map(({ text }) => text)}`);
+      const shown = questionsOf(session.messages);
+      if (shown.join() !== said().join()) faults.push(`differs: ${page.name} shows ${shown}, the file has ${said()}`);
     }
-    look(page.ui!.draftOf(KEY).text, device(page));
-    if (session.running) faults.push(`runs on: ${page.name} takes the turn for running`);
-    if (session.queued.length > 0) faults.push(`waits on: ${page.name} has ${session.queued.map(({ text }) => text)}`);
-    const shown = questionsOf(session.messages);
-    if (shown.join() !== said.join()) faults.push(`differs: ${page.name} shows ${shown}, the file has ${said}`);
   }
-  for (const { stored } of [computer.profile, ...phones.map((phone) => phone.profile)])
-    for (const [name, text] of stored) if (name.startsWith('kq:unsent:')) faults.push(`left over: ${text}`);
+  judgePages();
+  // The next day all is opened anew, and what a page has kept for that comes back.
+  const before = said();
+  await killProcess();
+  for (const phone of phones) phone.reload();
+  await clock.pass(20_000);
+  judgePages();
+  if (said().join() !== before.join()) faults.push(`changes: the next day the file has ${said()}, not ${before}`);
   for (const text of sent) {
-    const times = said.filter((each) => each === text).length;
+    const times = before.filter((each) => each === text).length;
     const places = [...(boxes.get(text) ?? [])];
     if (times > 1) faults.push(`doubled: ${text} stands ${times} times`);
     if (times > 0 && places.length > 0 && !rewound.has(text))

@@ -5,7 +5,17 @@ import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault, writeInVault } from '../library/index.ts';
 import { isRestricted, virtualConnected } from '../remote/index.ts';
 import { announceCount } from '../window-list/index.ts';
-import { beginTurn, busyError, forgetHeard, noteHeard, refuseKnown, refuseWhileBusy, turnOf } from './turns/index.ts';
+import {
+  beginTurn,
+  busyError,
+  forgetHeard,
+  isHeard,
+  noteHeard,
+  noteWithdrawn,
+  refuseKnown,
+  refuseWhileBusy,
+  turnOf,
+} from './turns/index.ts';
 
 let loading: Promise<typeof import('./conversations/index.ts')> | undefined;
 /** One promise for all requests, so that they take effect in the order in which they came. */
@@ -69,7 +79,12 @@ export function registerTurnRequests(): void {
       restricted,
     );
   });
-  handle('agent:unqueue', async (_, sid, id) => (await withEngine(sid)).unqueue(sid, id));
+  handle('agent:unqueue', async (_, sid, id) => {
+    const { unqueue } = await withEngine(sid);
+    if (isHeard(sid, id) || !unqueue(sid, id)) return false;
+    noteWithdrawn(sid, id);
+    return true;
+  });
   handle('agent:isOwnLevel', async (_, sid, level) => (await import('../guard/index.ts')).isOwnLevel(sid, level));
   handle('agent:configure', ({ window }, sid, config) => {
     const isRunning = turnOf(sid) !== undefined;

@@ -1,7 +1,7 @@
 import type { AgentEvent } from '@lumivane/core/channels';
 import type { AppWindow } from '@lumivane/runtime';
 import { expect, it, vi } from 'vitest';
-import { beginTurn, forgetHeard, noteHeard, refuseKnown } from './turn.ts';
+import { beginTurn, forgetHeard, isHeard, noteHeard, noteWithdrawn, refuseKnown } from './turn.ts';
 
 it('tells a reloaded page the answer so far, and what became of each form', () => {
   const send = vi.fn();
@@ -23,11 +23,14 @@ it('tells a reloaded page the answer so far, and what became of each form', () =
   turn.finish();
 });
 
-it('knows a message that comes again, but none whose turn never began', () => {
+it('knows a message that comes again or was withdrawn, but none whose turn never began', () => {
   noteHeard('chat', 'a');
   noteHeard('chat', 'b');
   forgetHeard('chat', 'b');
-  expect(() => refuseKnown('chat', 'a')).toThrow(expect.objectContaining({ code: 'known' }));
+  noteWithdrawn('chat', 'c');
+  for (const id of ['a', 'c'])
+    expect(() => refuseKnown('chat', id)).toThrow(expect.objectContaining({ code: 'known' }));
+  expect(['a', 'b', 'c'].map((id) => isHeard('chat', id))).toEqual([true, false, false]);
   for (const id of ['b', undefined]) refuseKnown('chat', id);
   refuseKnown('other', 'a');
 });

@@ -76,8 +76,8 @@ export const hasTurn = (window: AppWindow): boolean => [...turns.values()].some(
 
 export const busyError = (): Error => codedError('busy', tx('上一条还在进行中'));
 
-/** By conversation, the messages that its agent has had in this run, oldest first. */
-const heard = new Map<string, Set<string>>();
+/** By conversation, the messages that its agent has had in this run, or that were withdrawn before, oldest first. */
+const heard = new Map<string, Map<string, 'heard' | 'withdrawn'>>();
 const MOST_HEARD = 200;
 
 /** Refuses a message that comes again, as when two windows send one draft at the same moment. */
@@ -85,12 +85,17 @@ export function refuseKnown(sid: string, message?: string): void {
   if (message && heard.get(sid)?.has(message)) throw codedError('known', tx('上一条还在进行中'));
 }
 
-export function noteHeard(sid: string, message?: string): void {
-  if (!message) return;
-  const messages = heard.get(sid) ?? new Set<string>();
-  heard.set(sid, messages.add(message));
-  if (messages.size > MOST_HEARD) messages.delete(messages.values().next().value!);
+export const isHeard = (sid: string, message: string): boolean => heard.get(sid)?.get(message) === 'heard';
+
+function note(sid: string, message: string, what: 'heard' | 'withdrawn'): void {
+  const messages = heard.get(sid) ?? new Map();
+  heard.set(sid, messages.set(message, what));
+  if (messages.size > MOST_HEARD) messages.delete(messages.keys().next().value!);
 }
+
+export const noteHeard = (sid: string, message?: string): void => void (message && note(sid, message, 'heard'));
+/** The page that sent it may be handing it over at this moment. */
+export const noteWithdrawn = (sid: string, message: string): void => note(sid, message, 'withdrawn');
 
 /** For a message whose turn never began, or with no `message` for a conversation that is deleted. */
 export function forgetHeard(sid: string, message?: string): void {
@@ -142,6 +147,7 @@ export function beginTurn(sid: string, window: AppWindow): Turn {
     emit(event) {
       answer = follow(answer, event);
       if (QUESTION_EVENTS.includes(event.type)) questions.push(event);
+      if (event.type === 'injected') noteHeard(sid, event.id);
       if (isCurrent()) send(event);
     },
     takeOver(by) {
