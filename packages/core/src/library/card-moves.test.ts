@@ -95,6 +95,38 @@ test('a source takes its cards along, maps and links follow, and one undo brings
   expect(stored()).toEqual(after);
 });
 
+test('what another window writes in a card that is on its way to another set, or just there, is in it', async () => {
+  await add('own', { source: dill, note: 'one' });
+  const other = new Vault(fs, true);
+  await other.load();
+  const type = (word: string) =>
+    other.edit('Type', (overlay) => {
+      const card = overlay.card(other.presentCard('Herbs/own'))!;
+      overlay.putCard({ ...card, note: `${card.note} ${word}` });
+    });
+  const noteIn = (set: string) =>
+    (fs.files.get(`${set}/cards/own.md`) as string | undefined)?.trim().split('\n').at(-1);
+  const { remove } = fs;
+  const typeBeforeRemoval = (path: string, word: string) =>
+    vi.spyOn(fs, 'remove').mockImplementation(async (...args) => {
+      if (args[0] === path) {
+        fs.remove = remove;
+        await type(word);
+      }
+      return remove.apply(fs, args);
+    });
+
+  typeBeforeRemoval('Herbs/cards/own.md', 'two');
+  await move();
+  expect([noteIn('Herbs'), noteIn('Trees')]).toEqual([undefined, 'one two']);
+  // It has yet to hear of the move.
+  await type('three');
+  expect([noteIn('Herbs'), noteIn('Trees')]).toEqual([undefined, 'one two three']);
+  typeBeforeRemoval('Trees/cards/own.md', 'four');
+  await vault.undo();
+  expect([noteIn('Herbs'), noteIn('Trees')]).toEqual(['one two three four', undefined]);
+});
+
 test('what another program wrote in the head of a card stays through edits, a move, a deletion and their undo', async () => {
   await add('own', { title: 'Old', source: dill });
   const path = 'Herbs/cards/own.md';

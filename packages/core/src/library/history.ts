@@ -79,7 +79,12 @@ export async function revert(vault: LibraryState, redo: boolean): Promise<UndoSt
   }
   const departures = departuresOf(vault, asked);
   await vault.reloadPaths([...departures.values()].map(({ before }) => cardPath(before!)));
-  await requireSeen(vault, asked);
+  // What others write in a card that goes to another set goes along.
+  const leaving = new Set<VaultPatch>(departures.values());
+  await requireSeen(
+    vault,
+    asked.filter((patch) => !leaving.has(patch)),
+  );
   // Whoever asked for this could not know of what others wrote since.
   const isNews = ({ kind, key, before, after }: VaultPatch) =>
     kind === 'card' && before && after && (vault.touchedAt.get(key) ?? 0) > seen;

@@ -239,6 +239,14 @@ async function isStillShown(vault: LibraryState, card: string): Promise<boolean>
   return isShown(vault, card) && !(await isGone(vault.fs, setFilePath(itemOf('card', card).set)));
 }
 
+/** Where a card is whose file is gone, if another window has put it into another set. */
+export async function newHomeOf(vault: LibraryState, card: string): Promise<string | undefined> {
+  // The maps tell.
+  await isStillShown(vault, card);
+  const now = vault.whereabouts.otherKey(card);
+  return now !== undefined && vault.cards.has(now) ? now : undefined;
+}
+
 async function putBack(vault: LibraryState, ref: ItemRef, item: Item): Promise<void> {
   const text = textToWrite(vault, ref, item);
   noteWritten(vault, ref, item, text);

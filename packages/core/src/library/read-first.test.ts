@@ -58,10 +58,10 @@ it('writes what is typed in a set that is read first, past edits that wait for t
   const counted = vault.edit('', (overlay) => overlay.allCards().length);
   const coloured = vault.edit('', put({ color: 'red' }));
   await vault.edit('', put({ note: 'typed on' }), 'user', passage);
-  expect([text().includes('typed on'), text().includes('red')]).toEqual([true, false]);
+  expect([text().includes('typed on'), text().includes('color: red')]).toEqual([true, false]);
   disk.resolve();
   await Promise.all([loaded, coloured]);
-  expect([await counted, text()]).toEqual([6, expect.stringContaining('red')]);
+  expect([await counted, text()]).toEqual([6, expect.stringContaining('color: red')]);
 });
 
 it('deletes, moves and undoes in such a set at once, and waits with the rest where others are needed', async () => {

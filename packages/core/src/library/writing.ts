@@ -1,7 +1,7 @@
 import { type Card, cardKey, cardToMarkdown, type MindMap } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { withSourceIds } from './citations.ts';
-import { crossOver, noteCrossing } from './crossing.ts';
+import { type CardPatch, crossOver, departuresOf, noteCrossing } from './crossing.ts';
 import { UnseenError, VaultError } from './errors.ts';
 import { inParallel } from './in-parallel.ts';
 import {
@@ -14,6 +14,7 @@ import {
   knownText,
   letGo,
   look,
+  newHomeOf,
   noteOwnFile,
   noteWritten,
   reloadItem,
@@ -137,6 +138,9 @@ async function writeAll(
     if (patch.after && (isNew || met === null)) made.push(patch);
     return met;
   }
+  const departures = departuresOf(vault, patches);
+  const arrivalOf = (departure: VaultPatch) =>
+    patches.find((patch): patch is CardPatch => patch.kind === 'card' && departures.get(patch.key) === departure);
   async function write(patch: VaultPatch): Promise<void> {
     if (patch.kind === 'source') await writeMerged(vault, patch.key, patch.merge.apply);
     else if (patch.kind === 'move') await crossOver(vault, patch);
@@ -147,7 +151,7 @@ async function writeAll(
         written.set({ kind: 'card', key: cardKey(card), before: null, after: card }, vault.seq);
       return;
     } else if (patch.after) await writeOne(patch);
-    else if (!(await deleteCard(vault, patch, since))) return;
+    else if (!(await leave(vault, patch, () => arrivalOf(patch), since))) return;
     written.set(patch, vault.seq);
   }
   for (const turn of inTurns(patches)) await inParallel(turn, CARDS_AT_ONCE, write);
@@ -190,6 +194,29 @@ async function deleteCard(vault: LibraryState, patch: ItemPatch, since: number):
 /** A map that was changed elsewhere shows the card now. */
 const isTakenUp = (vault: LibraryState, card: string, since: number): boolean =>
   [...vault.maps].some(([key, map]) => (vault.touchedAt.get(key) ?? 0) > since && cardsShown(map).has(card));
+
+/** The same with a card that may have gone to another set: what others have written in it since goes along. */
+async function leave(
+  vault: LibraryState,
+  patch: ItemPatch,
+  findArrival: () => CardPatch | undefined,
+  since: number,
+): Promise<boolean> {
+  let base = patch.before as Card;
+  for (let tries = 1; ; tries++)
+    try {
+      return await deleteCard(vault, patch, since);
+    } catch (error) {
+      const arrival = error instanceof UnseenError && tries < TRIES ? findArrival() : undefined;
+      const there = arrival && vault.cards.get(arrival.key);
+      const left = vault.cards.get(patch.key);
+      if (!there || !left) throw error;
+      await writeItem(vault, { ...arrival, before: there, after: mergeFields(base, there, left) });
+      arrival.after = vault.cards.get(arrival.key)!;
+      patch.before = left;
+      base = left;
+    }
+}
 
 export async function writeSourceFile(vault: LibraryState, path: string, bytes: Uint8Array): Promise<void> {
   try {
@@ -253,8 +280,32 @@ async function withSources(vault: LibraryState, ref: ItemRef, after: Card, befor
   return isSure ? known : card;
 }
 
+/** Has what was meant for a card that others have just put into another set written in it there. */
+async function followCard(vault: LibraryState, patch: ItemPatch): Promise<boolean> {
+  const { kind, key, before, after } = patch;
+  const now = kind === 'card' && before && after ? await newHomeOf(vault, key) : undefined;
+  if (now === undefined) return false;
+  const there = vault.cards.get(now)!;
+  forget(vault, itemOf('card', key));
+  vault.touch(key);
+  Object.assign(patch, { key: now, before: there, after: mergeFields(before as Card, there, after as Card) });
+  return true;
+}
+
 /** Gives the version of others that was found in place of the expected one, null when they had deleted it. */
-function writeItem(vault: LibraryState, patch: ItemPatch, undoing = false): Promise<Item | null | undefined> {
+async function writeItem(vault: LibraryState, patch: ItemPatch, undoing = false): Promise<Item | null | undefined> {
+  const { key } = patch;
+  const found = await writeAt(vault, patch, undoing, true);
+  return patch.key === key ? found : writeAt(vault, patch, undoing, false);
+}
+
+/** With `follows` it stops before it writes when the card turns out to be elsewhere, which the patch then names. */
+function writeAt(
+  vault: LibraryState,
+  patch: ItemPatch,
+  undoing: boolean,
+  follows: boolean,
+): Promise<Item | null | undefined> {
   const ref = itemOf(patch.kind, patch.key);
   return vault.turns.take(ref.path, async () => {
     const items = itemsLike(vault, ref);
@@ -267,6 +318,7 @@ function writeItem(vault: LibraryState, patch: ItemPatch, undoing = false): Prom
     let text: string | null;
     for (let tries = 1; ; tries++) {
       if (mustLook) expected = await lookAgain(vault, ref);
+      if (follows && mustLook && expected === null && (await followCard(vault, patch))) return undefined;
       const now = items.get(ref.key);
       if (mustLook && !patch.after && now && holdsNews(now, asked.before)) requireNone([nameOf(vault, patch)]);
       Object.assign(patch, fromCurrent(asked, now ?? null, undoing));
