@@ -56,6 +56,17 @@ describe('a card opens its own document', () => {
       },
       essay,
     ],
+    [
+      'is there twice, since two devices have moved it',
+      async () => {
+        await vault.renameSource(SET, paper, 'essay');
+        await add('twin.pdf');
+        const { meta } = vault.sets.get(SET)!;
+        const { 'essay.pdf': first, 'twin.pdf': second } = meta.sourceAdded!;
+        await vault.writeMeta(SET, { ...meta, sourceIds: { [second!]: first! } });
+      },
+      essay,
+    ],
   ])('that %s, while another took its name', async (_, change, now) => {
     await meanwhile(async () => {
       await change();

@@ -53,19 +53,24 @@ export const withMovedSources = (card: Card, moved: ReadonlyMap<string, string>)
     return to === undefined ? undefined : quoteFrom(to, idIn(quote));
   });
 
-const placesIn = new WeakMap<SetEntry, Map<string, string>>();
+const placesIn = new WeakMap<SetEntry, Map<string, string[]>>();
 
-/** Where the set has its sources by now, by what they are known. What several have been known by tells nothing. */
-function placesOf(set: SetEntry): Map<string, string> {
+/**
+ * Where the set has its sources by now, by what they are known. A time that several have had tells nothing; moves on two
+ * devices may have left one source in two places.
+ */
+function placesOf(set: SetEntry): Map<string, string[]> {
   const known = placesIn.get(set);
   if (known) return known;
   const { meta, sources } = set;
-  const places = new Map<string, string>();
+  const places = new Map<string, string[]>();
   placesIn.set(set, places);
   const byName = Map.groupBy(sources, ({ name }) => name);
-  for (const [id, names] of Map.groupBy(Object.keys(meta.sourceAdded ?? {}), (name) => sourceIdOf(meta, name))) {
-    const [source, ...others] = byName.get(names[0]!) ?? [];
-    if (id && source && names.length + others.length === 1) places.set(id, source.path);
+  for (const named of Map.groupBy(Object.entries(meta.sourceAdded ?? {}), ([, time]) => time).values()) {
+    const [name] = named[0]!;
+    const [source, ...others] = byName.get(name) ?? [];
+    const id = sourceIdOf(meta, name);
+    if (id && source && named.length + others.length === 1) places.set(id, [...(places.get(id) ?? []), source.path]);
   }
   return places;
 }
@@ -77,8 +82,8 @@ function placesOf(set: SetEntry): Map<string, string> {
 export const withPresentSources = (card: Card, set: SetEntry): Card | null =>
   changeQuotes(card, (quote) => {
     const id = idIn(quote);
-    const path = id === undefined ? undefined : placesOf(set).get(id);
-    return path === undefined || path === quote.source ? undefined : quoteFrom(path, id);
+    const paths = (id !== undefined && placesOf(set).get(id)) || [];
+    return paths.length === 0 || paths.includes(quote.source!) ? undefined : quoteFrom(paths[0]!, id);
   });
 
 /**
