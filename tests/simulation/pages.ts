@@ -51,7 +51,8 @@ export const lasting = (life: Life, ms: number) => new Promise<void>((resolve) =
 
 /** What the interface does as it opens, and as it shows a conversation. */
 export async function show(page: Page, ui: Program, platform: Platform, life: Life): Promise<void> {
-  await platform.currentVault!();
+  // Where it can't be opened, people try again.
+  while (!(await platform.currentVault!().catch(() => null))) await lasting(life, 1000);
   ui.useAppStore.setState({ platform, vault: { fs: platform.fs, subscribe: () => () => {} } } as never);
   platform.onMenu?.((command: string) => void (command === 'save-all' && ui.saveAll()));
   let isReported = false;
