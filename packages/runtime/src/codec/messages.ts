@@ -13,8 +13,10 @@ export const own = {
   /** The page has handed over everything it had to say before it goes. */
   left: 'runtime:left',
   leave: 'runtime:leave',
-  /** After a broken connection: what the page still waits for, as pairs of number and channel, and how many events it had. */
+  /** After a broken connection: what the page still waits for, as pairs of number and channel, and how many messages it had. */
   resumed: 'runtime:resumed',
+  /** How many of the page's messages have come. Those after them went with a broken connection. */
+  arrived: 'runtime:arrived',
   /** From the page's own end to its listeners: whether the main process can be reached. */
   connection: 'runtime:connection',
   outside: 'runtime:outside',

@@ -18,10 +18,16 @@ async function startLine() {
   const line = openLine({ id: 1 } as AppWindow);
   onTestFinished(line.close);
   const heard: unknown[][] = [];
-  /** With the number of events that the page has had, the connection continues an earlier one. */
+  /** How many of the page's messages the line says it has. */
+  const arrived: unknown[] = [];
+  /** With the number of messages that the page has had, the connection continues an earlier one. */
   const connect = async (again = '', had?: number, asked: unknown[] = []) => {
     const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}/${line.token}${again}`);
-    socket.on('message', (data) => heard.push(JSON.parse(String(data))));
+    socket.on('message', (data) => {
+      const message = JSON.parse(String(data));
+      if (message[1] === 'runtime:arrived') arrived.push(...message[2]);
+      else heard.push(message);
+    });
     await once(socket, 'open');
     if (had !== undefined) socket.send(JSON.stringify(['tell', 'runtime:resumed', [asked, had]]));
     return socket;
@@ -30,7 +36,7 @@ async function startLine() {
     socket.terminate();
     await new Promise((resolve) => setTimeout(resolve, 50));
   };
-  return { line, heard, connect, drop };
+  return { line, heard, arrived, connect, drop };
 }
 
 it('keeps messages for a page whose connection broke, but not for its next load', async () => {
@@ -63,8 +69,8 @@ it('sends again in their order the events that were on their way when the connec
   await expect.poll(() => heard.map(([, name]) => name)).toEqual(['b', 'c', 'd']);
 });
 
-it('answers over the next connection what was asked over a broken one, and says what it never heard of', async () => {
-  const { line, heard, connect, drop } = await startLine();
+it('answers over the next connection what was asked over a broken one, and says how much it has heard', async () => {
+  const { line, heard, arrived, connect, drop } = await startLine();
   const works = [Promise.withResolvers<string>(), Promise.withResolvers<string>()];
   handle('work', (_, at: number) => works[at]!.promise);
   const first = await connect();
@@ -81,19 +87,34 @@ it('answers over the next connection what was asked over a broken one, and says 
 
   const second = await connect('?again', 0, [
     [1, 'work'],
-    [2, 'lost'],
+    [2, 'not arrived'],
   ]);
-  const lost = "Error invoking remote method 'lost': Error: ECONNRESET: connection reset, page";
   const expected = [
     ['done', 0, 'meanwhile'],
     ['event', 'runtime:leave', []],
-    ['failed', 2, lost],
   ];
   await expect.poll(() => heard).toEqual(expected);
+  expect(arrived).toEqual([2]);
   works[1]!.resolve('later');
   await expect.poll(() => heard.at(-1)).toEqual(['done', 1, 'later']);
   second.send(JSON.stringify(['tell', 'runtime:left', []]));
   await expect.poll(() => hasLeft).toBe(true);
+});
+
+it('sends an answer again that was on its way, and says that one is lost which was too long to keep', async () => {
+  const { heard, connect, drop } = await startLine();
+  handle('text', (_, length: number) => 'x'.repeat(length));
+  const first = await connect();
+  for (const [at, length] of [2, 2_000_000].entries()) first.send(JSON.stringify(['call', at, 'text', [length]]));
+  await expect.poll(() => heard.length).toBe(2);
+  await drop(first);
+  heard.length = 0;
+  await connect('?again', 0, [
+    [0, 'text'],
+    [1, 'text'],
+  ]);
+  await expect.poll(() => heard.map(([kind, id]) => [kind, id])).toContainEqual(['failed', 1]);
+  expect(heard[0]).toEqual(['done', 0, 'xx']);
 });
 
 it('hands a socket on to another process for a ticket that is good once, for the page that has it', async () => {

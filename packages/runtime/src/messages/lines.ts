@@ -38,20 +38,26 @@ const sockets = new WebSocketServer({
   perMessageDeflate: false,
 });
 const patience = 3000;
-/** Of the latest events, so much is kept for a page whose connection has broken before they arrived. */
+/** Of the latest messages, so much is kept for a page whose connection has broken before they arrived. */
 const keptCharacters = 4_000_000;
+/** A longer answer is not kept, since nothing else would be. */
+const longestKept = keptCharacters / 4;
+/** After so many messages the page hears that they have come, and forgets them. */
+const confirmedEach = 256;
 
 interface Load {
   /** From 1. */
   number: number;
   /** Calls that are still being worked on. */
   unanswered: Set<number>;
+  /** How many messages have come from it, and the number of the latest call. */
+  arrived: number;
+  lastCall: number;
 }
 
-const newEvents = () =>
-  createReplayBuffer((frames: Frame[]) => frames.reduce((sum, { length }) => sum + length, 0), {
-    characters: keptCharacters,
-  });
+const newLoad = (number: number): Load => ({ number, unanswered: new Set(), arrived: 0, lastCall: 0 });
+const lengthOf = (frames: Frame[]) => frames.reduce((sum, { length }) => sum + length, 0);
+const newReplay = () => createReplayBuffer(lengthOf, { characters: keptCharacters });
 
 const brokenOff = 'ECONNRESET: connection reset, page';
 
@@ -68,21 +74,25 @@ const happens = (begin: (resolve: () => void) => void): Promise<void> =>
 export function openLine(window: AppWindow): Line {
   const token = randomBytes(24).toString('base64url');
   let current: WebSocket | undefined;
-  let load: Load = { number: 0, unanswered: new Set() };
+  let load = newLoad(0);
   /** For a page that has no connection yet, or has lost it for a moment. */
   let held: [frames: Frame[], isEvent: boolean][] | undefined = [];
-  /** Those that this load of the page was sent. */
-  let events = newEvents();
+  /** What this load of the page was sent. */
+  let replay = newReplay();
   let isPageThere = false;
   let back = () => {};
   let gone = () => {};
   const ports = createPorts((channel, ...args) => line.send(channel, ...args));
   const handovers = createHandovers((channel, ...args) => line.send(channel, ...args));
 
-  const send = (frames: Frame[], isEvent: boolean) => {
-    if (isEvent) events.add(() => frames);
+  const sendNow = (frames: Frame[]) => {
     if (current?.readyState === current?.OPEN) for (const frame of frames) current?.send(frame);
   };
+  const send = (frames: Frame[], isEvent: boolean) => {
+    replay.add(() => (isEvent || lengthOf(frames) < longestKept ? frames : []));
+    sendNow(frames);
+  };
+  const confirm = () => sendNow(toFrames(['event', own.arrived, [load.arrived]] satisfies ToPage));
   const write = (message: ToPage) => {
     const frames = toFrames(message);
     const isEvent = message[0] === 'event';
@@ -100,26 +110,32 @@ export function openLine(window: AppWindow): Line {
   };
 
   /**
-   * The page tells what it waits for, and how many events it has had. The others were on their way when the connection
-   * broke. Of what was asked, only what is still being worked on will be answered.
+   * The page tells what it waits for, and how many messages it has had. The others were on their way when the connection
+   * broke, and so were those of the page's that it now says again. An answer that was too long to keep is lost.
    */
   const resume = (asked: [id: number, channel: string][], heard: number) => {
-    for (const frames of events.after(heard)) send(frames, false);
+    confirm();
+    for (const frames of replay.after(heard)) sendNow(frames);
     release();
-    for (const [id, channel] of asked) if (!load.unanswered.has(id)) fail(id, channel, new Error(brokenOff));
+    const isLost = (id: number) => id <= load.lastCall && !load.unanswered.has(id);
+    for (const [id, channel] of asked) if (isLost(id)) fail(id, channel, new Error(brokenOff));
   };
 
   const receive = async (from: Load, message: FromPage) => {
     const sender = { page: window.id, load: from.number, window };
+    if (message[0] === 'tell' && message[1] === own.resumed)
+      return resume(...(message[2] as Parameters<typeof resume>));
+    from.arrived++;
+    if (from === load && from.arrived % confirmedEach === 0) confirm();
     if (message[0] === 'tell') {
       const [, channel, args] = message;
       if (channel === own.left) gone();
-      else if (channel === own.resumed) resume(...(args as Parameters<typeof resume>));
       else if (!ports.hear(channel, args) && !handovers.hear(channel, args)) hear(sender, channel, args);
       return;
     }
     const [, id, channel, args] = message;
     from.unanswered.add(id);
+    from.lastCall = id;
     const [result] = await Promise.allSettled([answer(sender, channel, args)]);
     from.unanswered.delete(id);
     // Another load counts its calls from one again.
@@ -136,15 +152,17 @@ export function openLine(window: AppWindow): Line {
     token,
     accept(socket, again) {
       if (!again) {
-        load = { number: load.number + 1, unanswered: new Set() };
-        events = newEvents();
+        load = newLoad(load.number + 1);
+        replay = newReplay();
         if (load.number > 1) handovers.endAll();
       }
       const from = load;
       current = socket;
       isPageThere = true;
       const read = frameReader((message) => receive(from, message as FromPage));
-      socket.on('message', (data: Buffer, binary) => read(fromSocket(data, binary)));
+      // What else comes over a connection that the page has given up, it says again over the next.
+      const isGivenUp = () => from === load && current !== socket;
+      socket.on('message', (data: Buffer, binary) => isGivenUp() || read(fromSocket(data, binary)));
       socket.on('error', (error) => console.error('The connection to a page broke:', error.message));
       socket.on('close', () => {
         if (current !== socket) return;

@@ -18,7 +18,7 @@ function connect() {
   return { channel, wires };
 }
 
-it('asks after what it waits for over a broken connection, and sends what came since', async () => {
+it('says again over the next connection what went with a broken one, and nothing else', async () => {
   const { channel, wires } = connect();
   const early = channel.invoke('early');
   wires[0]!.tell('open');
@@ -26,14 +26,19 @@ it('asks after what it waits for over a broken connection, and sends what came s
   expect(await early).toBe('x');
 
   const long = channel.invoke('long');
+  channel.send('lost');
   wires[0]!.tell('close');
   channel.invoke('later');
   vi.advanceTimersByTime(200);
   wires[1]!.tell('open');
-  expect([wires[0]!.sent, wires[1]!.sent]).toEqual([
-    ['["call",1,"early",[]]', '["call",2,"long",[]]'],
-    ['["tell","runtime:resumed",[[[2,"long"]],0]]', '["call",3,"later",[]]'],
+  // Until it knows what has come, it says no more.
+  const asked = '["tell","runtime:resumed",[[[2,"long"],[3,"later"]],1]]';
+  expect(wires.map(({ sent }) => sent)).toEqual([
+    ['["call",1,"early",[]]', '["call",2,"long",[]]', '["tell","lost",[]]'],
+    [asked],
   ]);
+  wires[1]!.tell('message', { data: '["event","runtime:arrived",[2]]' });
+  expect(wires[1]!.sent).toEqual([asked, '["tell","lost",[]]', '["call",3,"later",[]]']);
   wires[1]!.tell('message', { data: '["done",2,"y"]' });
   expect(await long).toBe('y');
 });

@@ -46,20 +46,24 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
   const waiting = new Map<number, Waiting>();
   let count = 0;
   let wire: Wire | undefined;
-  /** What is to be sent as soon as a wire is open. */
-  let held: Frame[] = [];
-  /** What has been asked over wires that broke. */
-  let asked: [id: number, channel: string][] = [];
+  /** What the main process may lack, in its order: nobody has told yet that it came. */
+  let sent: { n: number; call?: number | undefined; frames: Frame[] }[] = [];
+  let said = 0;
   let hasBegun = false;
-  /** How many events have come, over all wires. */
+  /** How many messages have come, over all wires. */
   let heard = 0;
   let concern: ReturnType<typeof setTimeout> | undefined;
   let isLost = false;
 
   const write = (message: FromPage) => {
     const frames = toFrames(message);
+    sent.push({ n: ++said, call: message[0] === 'call' ? message[1] : undefined, frames });
     if (wire) for (const frame of frames) wire.send(frame);
-    else held.push(...frames);
+  };
+  const goOnWith = (next: Wire) => {
+    if (wire === next) return;
+    wire = next;
+    for (const { frames } of sent) for (const frame of frames) next.send(frame);
   };
 
   const deliver = (name: string, args: unknown[], ports: MessagePort[] = []) => {
@@ -75,13 +79,19 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
   };
   const relayed = relayPorts((name, ...args) => write(['tell', name, args]), deliver);
 
-  const receive = (message: unknown) => {
+  const receive = (from: Wire, message: unknown) => {
     const [kind, first, second, code] = message as ToPage;
+    if (kind === 'event' && first === own.arrived) {
+      sent = sent.filter(({ n }) => n > Number(second[0]));
+      return goOnWith(from);
+    }
+    heard++;
     if (kind === 'event') {
-      heard++;
       if (!relayed.hear(first, second)) deliver(first, second);
       return;
     }
+    // What was said before it has come too.
+    sent = sent.slice(sent.findIndex(({ call }) => call === first) + 1);
     const request = waiting.get(first);
     waiting.delete(first);
     if (kind === 'done') request?.resolve(second);
@@ -96,21 +106,19 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
 
   const open = () => {
     const next = connect(hasBegun);
-    const read = frameReader(receive);
+    const read = frameReader((message) => receive(next, message));
     next.addEventListener('message', ({ data }) => read(typeof data === 'string' ? data : new Uint8Array(data)));
     next.addEventListener('open', () => {
-      wire = next;
       clearTimeout(concern);
       concern = undefined;
-      // Nothing is asked for twice: the main process says which answers will never come.
-      if (hasBegun) write(['tell', own.resumed, [asked, heard]]);
+      // The main process then says what has come, and which answers never will.
+      const asked = [...waiting].map(([id, { channel }]) => [id, channel]);
+      if (hasBegun) for (const frame of toFrames(['tell', own.resumed, [asked, heard]])) next.send(frame);
+      else goOnWith(next);
       hasBegun = true;
-      for (const frame of held) next.send(frame);
-      held = [];
       report(false);
     });
     next.addEventListener('close', () => {
-      if (wire) asked = [...waiting].map(([id, { channel }]) => [id, channel]);
       relayed.closeAll();
       wire = undefined;
       concern ??= setTimeout(report, concernedAfter, true);
