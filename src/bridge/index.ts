@@ -1,1 +1,2 @@
+export { askForOutline } from './early-outline.ts';
 export { makeApi } from './make-api.ts';
