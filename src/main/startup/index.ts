@@ -1,3 +1,4 @@
+import { setImmediate as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { loadEnglish, tx } from '@lumivane/core/i18n';
 import { onApp, quit, setAppName, showMessage, startRuntime } from '@lumivane/runtime';
@@ -33,12 +34,6 @@ export function openFilesWith(files: FileOpener): void {
 }
 
 const built = (path: string) => fileURLToPath(new URL(`../../../dist/${path}`, import.meta.url));
-
-function openFirstWindow(openedFiles: boolean): void {
-  const hidden = launchedInBackground();
-  if (!openedFiles || hidden) createWindow({ hidden });
-  if (hidden) startInBackground();
-}
 
 function tellFailures(failures: Map<string, unknown>): void {
   const names: Record<string, () => string> = featureNames;
@@ -99,13 +94,17 @@ export async function startUp({ early, whenReady }: StartUp): Promise<void> {
       await Promise.all([launcher.prepare(), loadEnglish().catch((error) => report('English texts', error))]);
       (await loadFeatures(early, report))();
       registerRest = await loadFeatures(whenReady, report);
+      const openedFiles = opener.atLaunch();
+      if (!openedFiles || launchedInBackground()) createWindow({ hidden: launchedInBackground() });
     },
     tellFault,
   });
   process.off('uncaughtException', giveUp);
   setAppName('Lumivane');
+  // The browser makes the first window meanwhile, whose page asks for nothing before this is done.
+  await pause();
   registerRest();
-  openFirstWindow(opener.atLaunch());
+  if (launchedInBackground()) startInBackground();
   onApp('activate', bringBack);
   started.resolve();
   setImmediate(() => failures.size > 0 && tellFailures(failures));

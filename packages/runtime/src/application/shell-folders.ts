@@ -1,5 +1,4 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { randomUUID } from 'node:crypto';
 import { readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -26,6 +25,8 @@ export function foldersIn(text: string, env: NodeJS.ProcessEnv = process.env): F
 
 /** What `reg` prints is in an old code page, but a file of its own holds all letters. */
 function exporting() {
+  // Imported by its name, this module would hold up every start.
+  const { randomUUID } = process.getBuiltinModule('node:crypto');
   const file = join(tmpdir(), `folders-${randomUUID()}.reg`);
   const read = () => {
     const folders = foldersIn(readFileSync(file, 'utf16le'));

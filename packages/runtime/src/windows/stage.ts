@@ -20,6 +20,9 @@ export interface Target {
   session: string;
 }
 
+/** Milliseconds. The first window comes first. */
+const HELPER_LATER = 500;
+
 type Listener = (event: ProtocolEvent) => void;
 
 const begun = Promise.withResolvers<Stage>();
@@ -89,7 +92,8 @@ export async function openStage(
   });
   giveKey(browser).catch(() => {});
   prepareOwnWindows(browser, profile);
-  const loading = loadHelper(browser, profile, hear);
+  const windowFirst = hasOwnWindows().then<unknown>((has) => has && sleep(HELPER_LATER));
+  const loading = windowFirst.then(() => loadHelper(browser, profile, hear));
   // It may fail before anybody below waits for it.
   loading.catch(() => {});
   const helper = { evaluate: async (expression: string) => (await loading).evaluate(expression) };
@@ -110,9 +114,9 @@ export async function openStage(
     throw new Error(`The browser ended while it started (${end.signal ?? `code ${end.code}`}).\n${end.said}`);
   });
   loading.catch((error) => startAnew(browser, error)).catch(() => {});
-  permit(browser, downloads);
   const open = { browser, helper, offScreen: !hasDisplay() };
   begun.resolve(open);
+  setImmediate(permit, browser, downloads);
   return open;
 }
 

@@ -80,8 +80,8 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
   };
 
   const open = async () => {
-    const there = await stage;
-    const source = await bridgeSource(line.token);
+    // The first window is asked for while the browser starts.
+    const [source, there] = await Promise.all([bridgeSource(line.token), stage]);
     if (destroyed) return;
     let guard: (event: ProtocolEvent) => void;
     let follow: (event: ProtocolEvent) => void;
