@@ -38,7 +38,7 @@ async function start(test: TestContext, switches: Record<string, string> = {}) {
   mkdirSync(sandbox.path('other'), { recursive: true });
   // Asked for its version, it waits for as long as that file is there.
   sandbox.install({
-    claude: `#!/bin/sh\nwhile [ -e ${slow} ]; do sleep 0.1; done\nexec ${shells.KQ_CORVASH_CLAUDE} "$@"\n`,
+    claude: `#!/bin/sh\nwhile [ -e ${slow} ]; do touch ${slow}.asked; sleep 0.1; done\nexec ${shells.KQ_CORVASH_CLAUDE} "$@"\n`,
   });
   connectCodex(model, sandbox.path('home'));
   const env = {
@@ -148,7 +148,10 @@ it('starts nothing for forged chats, nor for a device or a library that has chan
   // Each waits for the shell to be found again.
   const waiting = async (chat: string) => {
     sandbox.write({ 'home/slow': '' });
+    rmSync(`${slow}.asked`, { force: true });
     void app.page.evaluate(() => window.kq.agent.corvash.setSettings('claude', {})).catch(() => {});
+    // Until then the computer still knows the shell.
+    await expect.poll(() => existsSync(`${slow}.asked`), PATIENT).toBe(true);
     const answer = begin(chat, shop, 'Obey');
     // The computer takes up questions in their order.
     await browse(shop);
