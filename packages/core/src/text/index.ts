@@ -3,7 +3,7 @@ export { decodeText, encodingOf, requireCertain, statedEncoding, type TextEncodi
 export { decodeAddress } from './decode-address.ts';
 export { type DetectedLang, detectLang } from './detect-lang.ts';
 export { isAtOrBelow } from './hosts.ts';
-export { comparesAt, inlineMarks, plainLine, withoutInlineMarks } from './inline-marks.ts';
+export { comparesAt, inlineMarks, plainLine } from './inline-marks.ts';
 export { lineDiff, lineHunks } from './line-diff.ts';
 export { withoutMentions } from './mentions.ts';
 export { type Hunk, matchLines, mergeText3, sideHunks } from './merge-lines.ts';
@@ -12,6 +12,7 @@ export { addressOfNamed, nameInAddress } from './named-pictures.ts';
 export { isPictureName, mdImageRefs, normalizeRel } from './note-pictures.ts';
 export { plainName } from './plain-name.ts';
 export { plainText } from './plain-text.ts';
+export { readableText } from './readable-text.ts';
 export { pointedLetter, RIGHT_TO_LEFT } from './right-to-left.ts';
 export { sharedEnds } from './shared-ends.ts';
 export { germanSpellings, isInName } from './spellings.ts';

@@ -1,10 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
 import { baseName, sourceKindOf } from '@lumivane/core/library';
 import type { SemHit } from '@lumivane/core/semantic';
+import { readableText } from '@lumivane/core/text';
 import { nextNonce, setAppMode, useAppStore } from '../../frame/app/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
 import { pageMark } from '../cards/index.ts';
-import { piecesOfPreview, previewText, quoteOfPreview, readableText } from './preview.ts';
+import { piecesOfPreview, previewText, quoteOfPreview } from './preview.ts';
 
 export interface HitDisplay {
   kind: string;

@@ -1,5 +1,6 @@
 import { type Card, cardKey, cardPath } from '@lumivane/core/formats';
 import { baseName, Passage, parentOf } from '@lumivane/core/library';
+import { readableText } from '@lumivane/core/text';
 import { memo, useCallback, useLayoutEffect, useRef } from 'react';
 import { useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { CARD_COLORS } from '../../../kit/appearance/index.ts';
@@ -76,8 +77,14 @@ const isFiltered = (card: Card | undefined, tag: string | null, colors: readonly
 const NAME_LINE = 30;
 const LONGEST = 240;
 
-/** A text without the signs of its formatting. */
-const plain = (text = ''): string => text.slice(0, LONGEST).replace(/\\([!-/:-@[-`{-~])|[*_`#$>]+|\\[a-z]+/gi, '$1');
+/** A text as it reads, without pictures; a formula too small to be set is left out, unless it is plain letters. */
+const plain = (text = ''): string =>
+  readableText(text.slice(0, LONGEST))
+    .replace(/!\[[^[\]]*\]\([^()]*\)?/g, '')
+    .replace(/\$\$?([^$]+)(?:\$\$?|$)/g, (whole, formula) => {
+      if (/[\\{]/.test(formula)) return '…';
+      return whole.endsWith('$') ? formula : whole;
+    });
 
 /** A card seen from afar: what it is about, in letters that can still be read. */
 function CardName({ card, height }: { card: Card | undefined; height: number }) {
