@@ -1,5 +1,5 @@
 import { connectPage, pathFor } from '@lumivane/runtime/page';
-import { askForOutline } from './early-outline.ts';
+import { withFirstOutline } from './first-outline.ts';
 import { makeApi } from './make-api.ts';
 import { forwardMusicPort } from './music-port.ts';
 
@@ -17,10 +17,9 @@ function freeze<T extends object>(value: T): T {
 }
 
 const channel = connectPage();
-const loaded = new Promise((resolve) => addEventListener('load', resolve, { once: true }));
 /** Other windows say by their address what they show. */
 const showsLibrary = location.search === '' && location.hash === '';
-const ipc = showsLibrary ? askForOutline(channel, loaded) : channel;
+const ipc = showsLibrary ? withFirstOutline(channel) : channel;
 const kq = freeze(makeApi(ipc, os, { mica: false, pathFor: (file) => pathFor(file as File) }));
 Object.defineProperty(globalThis, 'kq', { value: kq, enumerable: true });
 forwardMusicPort(channel, window);

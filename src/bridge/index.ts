@@ -1,2 +1,2 @@
-export { askForOutline } from './early-outline.ts';
+export { withFirstOutline } from './first-outline.ts';
 export { makeApi } from './make-api.ts';

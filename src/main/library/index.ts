@@ -1,5 +1,6 @@
 import { join, resolve } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
+import { readOutline } from '@lumivane/core/library';
 import { allWindows, getFolder, type Sender, showInFolder, showOpenDialog, windowOfPage } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
@@ -182,6 +183,14 @@ function tellOfMove(sender: Sender, from: string, to: string): void {
 
 export function registerLibrary(): void {
   handle('vault:current', openCurrent);
+  handle('vault:outline', async (sender) => {
+    const root = await openCurrent(sender);
+    const outline = await readOutline(
+      (folder) => files.list(sender, folder),
+      (paths) => files.readPacked(sender, paths),
+    );
+    return { root, ...outline };
+  });
   handle('vault:choose', choose);
   handle('vault:reveal', (sender, path) => showInFolder(roots.place(path, sender)));
 

@@ -31,8 +31,19 @@ export interface PackedFiles {
   bytes: Uint8Array;
 }
 
+/** What a window needs of the library to show its shelf. */
+export interface LibraryOutline {
+  root: string;
+  lists: [folder: string, entries: ListEntry[]][];
+  /** Of the files. */
+  paths: string[];
+  files: PackedFiles;
+}
+
 export interface LibraryRequests {
   'vault:current': () => string;
+  /** Opens the library as well. */
+  'vault:outline': () => LibraryOutline;
   'vault:choose': () => string | null;
   'vault:reveal': (path: string) => void;
   /** For each path that leaves the library by a link, where that leads; else null. */
@@ -65,6 +76,7 @@ export interface LibraryRequests {
 
 export const rights: Rights<LibraryRequests> = {
   'vault:current': 'view',
+  'vault:outline': 'never',
   'vault:choose': 'never',
   'vault:reveal': 'operate',
   'fs:linkTargets': 'never',

@@ -13,6 +13,7 @@ export { alignParts, followPart, type PartVersions } from './card-parts.ts';
 export { withMovedSources, withSourceOf } from './citations.ts';
 export type { FileCopy } from './copies.ts';
 export { HoldsSetsError, VaultError } from './errors.ts';
+export { readOutline } from './first-outline.ts';
 export { subjectOf } from './history.ts';
 export { inParallel } from './in-parallel.ts';
 export { cardIn, isUnreadableFile } from './items.ts';
