@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { sessionOf, useChatStore } from '../chat/index.ts';
-import { draftOf, recallDraft, setDraftText } from './drafts.ts';
+import { draftOf, recallDraft, returnDraft, setDraftText } from './drafts.ts';
 
 it('does not double what is typed while a new chat looks for an unsent text', async () => {
   const key = 'chats::new';
@@ -23,4 +23,11 @@ it('takes a text over from another window under the id by which it is one messag
   expect(draftOf(key)).toMatchObject({ text: 'one draft, changed', id: 'theirs' });
   setDraftText(key, 'one draft, changed again');
   expect(draftOf(key).id).not.toBe('theirs');
+});
+
+it('puts a message back beside one that another window has put back at the same moment', () => {
+  const key = 'chats::both';
+  localStorage.setItem(`kq:draft:${key}`, JSON.stringify({ text: 'theirs' }));
+  returnDraft(key, { text: 'ours', attachments: [] });
+  expect(draftOf(key).text).toBe('ours\n\ntheirs');
 });

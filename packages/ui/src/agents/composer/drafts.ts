@@ -1,7 +1,7 @@
 import { newId } from '@lumivane/core/formats';
 import { create } from 'zustand';
 import type { ImageData } from '../chat/index.ts';
-import { followKeptTexts, keepText, takeOrphanedText } from './kept-drafts.ts';
+import { followKeptTexts, keepText, keptText, takeOrphanedText } from './kept-drafts.ts';
 
 export interface Attachment {
   id: number;
@@ -76,7 +76,9 @@ export function takeDraft(key: string): Draft {
 
 /** Puts something back, in front of what has been typed since. */
 export function returnDraft(key: string, earlier: Draft): void {
-  const { text, attachments } = draftOf(key);
+  const { text: shown, attachments } = draftOf(key);
+  // Another window may have put something back at the same moment.
+  const text = keptText(key) ?? shown;
   change(key, {
     text: [earlier.text, text].filter((part) => part.trim() !== '').join('\n\n'),
     attachments: [...earlier.attachments, ...attachments],

@@ -46,6 +46,9 @@ export function keepText(key: string, text: string, id?: string): void {
   }
 }
 
+/** What stands in the windows of this device for a conversation, which one of them may not have heard yet. */
+export const keptText = (key: string): string | undefined => parse(localStorage.getItem(PREFIX + key))?.text;
+
 /**
  * Tells of the texts of saved conversations: those that are kept now, and each change that another window makes, with the
  * text that it has changed.
