@@ -95,6 +95,34 @@ export interface Card {
   extra?: Record<string, unknown>;
 }
 
+/**
+ * What is known of a card whose text need not be there. One without a title has as much of it as names the card. Merged
+ * parts have none, and anchors tell the page or section only.
+ */
+export type CardHead = Omit<Card, 'note'> & { note?: string };
+
+const LONGEST_NAME = 1000;
+
+function anchorHead(anchor: CardAnchor): CardAnchor {
+  if (anchor.type === 'pdf') return { type: 'pdf', page: anchor.page, rects: [] };
+  return 'quote' in anchor ? { ...anchor, quote: undefined } : anchor;
+}
+
+const withHead = <Piece extends { anchor?: CardAnchor }>(piece: Piece): Piece =>
+  piece.anchor ? { ...piece, anchor: anchorHead(piece.anchor) } : piece;
+
+export function cardHead({ excerpt, note, parts, origin, ...rest }: Card): CardHead {
+  const name = excerpt ? { excerpt: excerpt.slice(0, LONGEST_NAME) } : { note: note.slice(0, LONGEST_NAME) };
+  const head: CardHead = {
+    ...withHead(rest),
+    ...(!rest.title && name),
+    parts: parts?.map(({ excerpt: _, ...part }) => withHead(part)),
+    origin: origin && withHead(origin),
+  };
+  // Made anew, since a piece of a text keeps all of it in memory.
+  return JSON.parse(JSON.stringify(head));
+}
+
 /** The fields that stand in a card file's front matter: all but those of its place and its body. */
 export type CardKey = Exclude<keyof Card, 'set' | 'excerpt' | 'note' | 'extra'>;
 

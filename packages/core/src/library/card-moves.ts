@@ -1,4 +1,13 @@
-import { type Card, type CardPart, cardKey, cardPath, cardToMarkdown, type MindMap, newId } from '../formats/index.ts';
+import {
+  type Card,
+  type CardHead,
+  type CardPart,
+  cardKey,
+  cardPath,
+  cardToMarkdown,
+  type MindMap,
+  newId,
+} from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { withMovedSources } from './citations.ts';
 import { VaultError } from './errors.ts';
@@ -61,10 +70,10 @@ function placeCards(vault: LibraryState, overlay: EditOverlay, cards: ReadonlyMa
   return moved;
 }
 
-const piecesOf = (card: Card): (Card | CardPart)[] => [card, ...(card.parts ?? [])];
+const piecesOf = (card: CardHead): (CardHead | CardPart)[] => [card, ...(card.parts ?? [])];
 
 /** The source that a card was cut from, if it is the only one. */
-function onlySource(card: Card): string | undefined {
+function onlySource(card: CardHead): string | undefined {
   const [first, ...others] = piecesOf(card).flatMap(({ source }) => source ?? []);
   return others.every((path) => path === first) ? first : undefined;
 }
@@ -78,7 +87,10 @@ const cardsOf = (vault: LibraryState, set: string, source: string): Card[] =>
  * whose source isn't there was cut from a deleted one.
  */
 export const namesQuoted = (vault: LibraryState, set: string): string[] =>
-  [...vault.cards.values()].flatMap((card) => (card.set === set ? (onlySource(card) ?? []) : [])).map(baseName);
+  vault.known
+    .allCards()
+    .flatMap((card) => (card.set === set ? (onlySource(card) ?? []) : []))
+    .map(baseName);
 
 /** Each card as it is in the other set, with its pictures there. `copy` is what lies there of it already. */
 export async function cardsThere(
@@ -97,7 +109,7 @@ export async function cardsThere(
 }
 
 /** What others have written in the cards that this window has yet to hear of. */
-export const lookAtCards = (vault: LibraryState, cards: readonly Card[]): Promise<void> =>
+export const lookAtCards = (vault: LibraryState, cards: readonly CardHead[]): Promise<void> =>
   vault.reloadPaths(cards.map(cardPath));
 
 interface Place {

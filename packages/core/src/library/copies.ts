@@ -1,5 +1,5 @@
 import { annotatedName, isAnnotationPath } from './annotations.ts';
-import { itemAt } from './items.ts';
+import { isKnown, itemAt } from './items.ts';
 import type { LibraryState } from './library-state.ts';
 import { joinPath } from './paths.ts';
 
@@ -47,8 +47,7 @@ export function copiesAmong(folder: string, names: readonly string[]): FileCopy[
 export function copiesIn(vault: LibraryState): FileCopy[] {
   const items = [...vault.files.copyOf].flatMap(([path, of]) => {
     const [copy, original] = [itemAt(path)!, itemAt(of)];
-    const isThere = original && (original.kind === 'card' ? vault.cards : vault.maps).has(original.key);
-    return isThere && !vault.referenced().has(copy.key) ? [{ path, of }] : [];
+    return original && isKnown(vault, original) && !vault.referenced().has(copy.key) ? [{ path, of }] : [];
   });
   return [...items, ...[...vault.sets.values()].flatMap(({ copies = [] }) => copies)];
 }

@@ -54,7 +54,7 @@ export async function joinCutOffCards(
   const keys = listed.flatMap(({ card, now }) => [`${set}/${card}`, now]);
   await lookAtCards(
     vault,
-    keys.flatMap((key) => vault.cards.get(key) ?? []),
+    keys.flatMap((key) => vault.known.card(key) ?? []),
   );
   const waiting = await findUnread(vault, set, listed);
   const moves = listed.filter((move) => !waiting.includes(move));

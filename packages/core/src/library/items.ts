@@ -1,5 +1,7 @@
 import {
   type Card,
+  type CardHead,
+  cardHead,
   cardPath,
   cardToMarkdown,
   isUnreadableLib,
@@ -101,6 +103,9 @@ export function citeSourcesNow(vault: LibraryState, set: string): void {
     vault.files.foreignCards.set(ref.path, knownText(vault, ref)!);
     vault.cards.set(key, now);
   }
+  // Of the others only the heads are here, which no file needs to match.
+  for (const [key, head] of vault.heads)
+    if (head.set === set) vault.heads.set(key, withSourcesNow(vault, itemOf('card', key), head as Card) as CardHead);
 }
 
 /** What another program has written in the card's file, or in the one that the card leaves for this new one. */
@@ -118,12 +123,30 @@ export function textToWrite(vault: LibraryState, ref: ItemRef, item: Item): stri
   return file === undefined ? textOf(ref, item) : rewriteCard(file, item as Card);
 }
 
+/** Whether there is such a card or map, also one whose text is not in memory. */
+export const isKnown = (vault: LibraryState, ref: ItemRef): boolean =>
+  itemsLike(vault, ref).has(ref.key) || (ref.kind === 'card' && vault.heads.has(ref.key));
+
+function take(vault: LibraryState, ref: ItemRef, item: Item): void {
+  itemsLike(vault, ref).set(ref.key, item);
+  if (ref.kind === 'card') vault.heads.delete(ref.key);
+  vault.files.buried.delete(ref.path);
+}
+
+/** Lets go of the card's text, which its file holds. */
+export function letTextGo(vault: LibraryState, key: string): void {
+  const card = vault.cards.get(key);
+  if (!card) return;
+  vault.heads.set(key, cardHead(card));
+  vault.cards.delete(key);
+  vault.files.foreignCards.delete(cardPath(card));
+}
+
 /** Takes in an item that is written, or about to be, with the text of its file. */
 export function noteWritten(vault: LibraryState, ref: ItemRef, item: Item, text: string): void {
   if (ref.kind === 'map' && vault.mergeOnWrite) vault.files.mapDisk.set(ref.key, text);
   if (foreignText(vault, ref) !== undefined) vault.files.foreignCards.set(ref.path, text);
-  itemsLike(vault, ref).set(ref.key, item);
-  vault.files.buried.delete(ref.path);
+  take(vault, ref, item);
 }
 
 /**
@@ -144,11 +167,11 @@ export async function look(vault: LibraryState, ref: ItemRef, isNew = false): Pr
   const items = itemsLike(vault, ref);
   const known = items.get(ref.key);
   // The first look at all cards leaves it open who wrote them; the first write finds out.
-  const own = known || vault.isRead() ? textOf(ref, found) : undefined;
+  const isReading = !vault.isRead() || (ref.kind === 'card' && vault.heads.has(ref.key));
+  const own = known || !isReading ? textOf(ref, found) : undefined;
   if (!known || textOf(ref, known) !== own) {
-    if (known || vault.isRead()) vault.keepShown(ref.path, known);
-    items.set(ref.key, found);
-    vault.files.buried.delete(ref.path);
+    if (known || !isReading) vault.keepShown(ref.path, known);
+    take(vault, ref, found);
     vault.touch(ref.key);
   }
   if (ref.kind === 'map' && vault.mergeOnWrite) vault.files.mapDisk.set(ref.key, text);
@@ -171,6 +194,7 @@ export function forget(vault: LibraryState, ref: ItemRef): void {
   const item = items.get(ref.key);
   if (item) vault.files.buried.set(ref.path, item);
   items.delete(ref.key);
+  if (ref.kind === 'card') vault.heads.delete(ref.key);
   vault.files.mapDisk.delete(ref.key);
   vault.files.copyOf.delete(ref.path);
 }
@@ -188,9 +212,9 @@ export function reloadItem(vault: LibraryState, ref: ItemRef): Promise<void> {
     const known = itemsLike(vault, ref).get(ref.key) ?? vault.files.buried.get(ref.path);
     if (!(await isGone(vault.fs, ref.path))) {
       vault.noteMissed(ref.path);
-      vault.noteReadable(ref.path, known !== undefined);
+      vault.noteReadable(ref.path, known !== undefined || isKnown(vault, ref));
     } else if (known && ref.kind === 'card' && (await isStillShown(vault, ref.key))) await putBack(vault, ref, known);
-    else if (itemsLike(vault, ref).has(ref.key)) {
+    else if (isKnown(vault, ref)) {
       forget(vault, ref);
       vault.touch(ref.key);
     }
@@ -261,10 +285,10 @@ export async function reviveShown(vault: LibraryState, map: MindMap, doubtful?: 
   for (const key of cardsShown(map)) {
     const ref = itemOf('card', key);
     if ((!vault.files.buried.has(ref.path) && !doubtful?.has(key)) || !itemAt(ref.path)) continue;
-    const known = vault.cards.get(key);
+    const wasKnown = isKnown(vault, ref);
     await reloadItem(vault, ref);
     const card = vault.cards.get(key);
-    if (card && !known) revived.push(card);
+    if (card && !wasKnown) revived.push(card);
   }
   return revived;
 }

@@ -1,4 +1,4 @@
-import type { Card, MindMap } from '../formats/index.ts';
+import type { Card, CardHead, MindMap } from '../formats/index.ts';
 import { cardsShown } from './map-tree.ts';
 import type { EditOverlay } from './overlay.ts';
 import { joinPath } from './paths.ts';
@@ -21,6 +21,12 @@ class ItemFiles {
   readonly buried = new Map<string, Card | MindMap>();
 }
 
+/** All cards, also those whose texts are not in memory. */
+export interface KnownCards {
+  card(key: string): CardHead | undefined;
+  allCards(): CardHead[];
+}
+
 /**
  * What an open library holds. Everything in this folder works on it, and `Vault` is its face to others. Sets, cards, maps
  * and nodes never change in place, so an object that is still the same says that nothing changed.
@@ -31,8 +37,10 @@ export abstract class LibraryState {
   readonly mergeOnWrite: boolean;
   /** Changed by `set-meta.ts`. */
   readonly sets = new Map<string, SetEntry>();
-  /** Changed, as `maps`, by `items.ts`. */
+  /** Changed, as `heads` and `maps`, by `items.ts`. */
   readonly cards = new Map<string, Card>();
+  /** Of the cards whose texts were let go. */
+  readonly heads = new Map<string, CardHead>();
   readonly maps = new Map<string, MindMap>();
   readonly files = new ItemFiles();
   readonly steps = new StepStacks();
@@ -61,8 +69,16 @@ export abstract class LibraryState {
     this.reader = new TextReader(fs);
   }
 
+  readonly known: KnownCards = {
+    card: (key) => this.cardHere(key) ?? this.heads.get(key),
+    allCards: () => (this.heads.size > 0 ? [...this.allCards(), ...this.heads.values()] : this.allCards()),
+  };
+
   /** The library as it will be when all is written that shows already; undefined when that is how it is. */
   protected abstract get ahead(): EditOverlay | undefined;
+
+  /** Has a card read whose text was let go. */
+  protected abstract fetchCard(key: string): void;
 
   /** Follows changes made elsewhere; a path may also be that of a set folder. */
   abstract reloadPaths(paths: readonly string[]): Promise<void>;
@@ -72,6 +88,13 @@ export abstract class LibraryState {
 
   // These show what an edit `atOnce` has changed already; `cards` and `maps` hold what is written.
   card(key: string): Card | undefined {
+    const card = this.cardHere(key);
+    // Whoever shows it does so a moment later.
+    if (!card && this.heads.has(key)) this.fetchCard(key);
+    return card;
+  }
+
+  private cardHere(key: string): Card | undefined {
     const { ahead } = this;
     return ahead ? ahead.card(key) : this.cards.get(key);
   }
@@ -91,7 +114,7 @@ export abstract class LibraryState {
 
   /** The set's maps, the oldest first. */
   mapsOf(set: string): MindMap[] {
-    const age = (map: MindMap) => `${this.cards.get(map.root.card)?.created ?? '~'} ${map.id}`;
+    const age = ({ root, id }: MindMap) => `${this.known.card(root.card)?.created ?? '~'} ${id}`;
     return this.allMaps()
       .filter((map) => map.set === set)
       .sort((a, b) => (age(a) < age(b) ? -1 : 1));
@@ -111,7 +134,7 @@ export abstract class LibraryState {
   presentCard(key: string): string {
     const tried = new Set<string>();
     for (let now: string | undefined = key; now && !tried.has(now); now = this.whereabouts.otherKey(now)) {
-      if (this.card(now)) return now;
+      if (this.known.card(now)) return now;
       tried.add(now);
     }
     return key;

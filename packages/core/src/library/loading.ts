@@ -1,4 +1,6 @@
-import { SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
+import { cardKey, SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
+import { tx } from '../i18n/index.ts';
+import { VaultError } from './errors.ts';
 import { citeSourcesNow, forget, type ItemRef, itemAt, itemOf, letGo, reloadItem, reviveShown } from './items.ts';
 import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
@@ -26,6 +28,7 @@ export async function load(vault: LibraryState, outlined: () => Promise<unknown>
   const itemsOf = async (set: string) => [...(await listItems(vault, set)), ...heldItems(vault, set)];
   const items = await Promise.all(sets.filter((set) => vault.sets.has(set)).map(itemsOf));
   await reloadItems(vault, items.flat(), mapsRead);
+  for (const set of vault.parts.setsAway) vault.parts.noteSet(set);
 }
 
 async function loadOutline(vault: LibraryState, set: string): Promise<void> {
@@ -65,14 +68,29 @@ async function listItems(vault: LibraryState, set: string): Promise<ItemRef[]> {
 
 /** The set's cards, and those of other sets that its maps show. */
 export async function loadCards(vault: LibraryState, set: string): Promise<void> {
-  const own = (await listItems(vault, set)).filter(({ kind }) => kind === 'card');
+  const heads = [...vault.heads.values()].filter((card) => card.set === set);
+  const known = heads.map((card) => itemOf('card', cardKey(card)));
+  // Of a set that was let go, the window has heard all since.
+  const listed = vault.parts.setsAway.has(set) ? known : await listItems(vault, set);
+  const own = listed.filter(({ kind }) => kind === 'card');
   const shown = vault.mapsOf(set).flatMap((map) => Array.from(cardsShown(map), (key) => itemOf('card', key).path));
-  const lent = shown.flatMap((path) => itemAt(path) ?? []).filter((ref) => ref.set !== set && vault.sets.has(ref.set));
+  const lent = shown
+    .flatMap((path) => itemAt(path) ?? [])
+    .filter((ref) => ref.set !== set && vault.sets.has(ref.set) && !vault.cards.has(ref.key));
   await reloadItems(vault, [...own, ...lent]);
+  const isUnread = ({ key }: ItemRef) => vault.heads.has(key);
+  if (known.some(isUnread)) await reloadItems(vault, known.filter(isUnread));
+  const unread = known.filter(isUnread);
+  if (unread.length > 0 && unread.length === known.length) throw new VaultError(tx('书库没能打开'));
+  // As after a start, one that can't be read by itself is unknown until it can.
+  for (const ref of unread) forget(vault, ref);
 }
 
 /** Reads a set with all it holds. */
-export async function loadSet(vault: LibraryState, set: string, meta: SetMeta): Promise<void> {
+export const loadSet = (vault: LibraryState, set: string, meta: SetMeta): Promise<void> =>
+  vault.parts.during(readSet(vault, set, meta));
+
+async function readSet(vault: LibraryState, set: string, meta: SetMeta): Promise<void> {
   const isKnown = vault.sets.has(set);
   const [items] = await Promise.all([listItems(vault, set), enter(vault, set, meta)]);
   const held = isKnown ? heldItems(vault, set) : [];
@@ -84,7 +102,8 @@ export async function loadSet(vault: LibraryState, set: string, meta: SetMeta): 
 /** The cards and maps that the engine holds of a set, also those whose files may be gone. */
 function heldItems(vault: LibraryState, set: string): ItemRef[] {
   const keys = (items: ReadonlyMap<string, unknown>) => [...items.keys()].filter((key) => key.startsWith(`${set}/`));
-  return [...keys(vault.maps).map((key) => itemOf('map', key)), ...keys(vault.cards).map((key) => itemOf('card', key))];
+  const cards = [...keys(vault.cards), ...keys(vault.heads)];
+  return [...keys(vault.maps).map((key) => itemOf('map', key)), ...cards.map((key) => itemOf('card', key))];
 }
 
 /** Maps first: they tell which cards are still in use. */

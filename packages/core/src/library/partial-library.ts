@@ -34,6 +34,12 @@ class PartialLibrary extends EditOverlay {
     return map;
   }
 
+  override cardsLinkedTo(keys: ReadonlySet<string>): Card[] {
+    for (const { set, links } of this.vault.heads.values())
+      if (links?.some((link) => keys.has(link.to) || keys.has(link.v))) this.need(set);
+    return super.cardsLinkedTo(keys);
+  }
+
   override allCards(): never {
     return this.end();
   }
@@ -75,7 +81,7 @@ export function plan<Result>(
   vault: LibraryState,
   mutate: (overlay: EditOverlay) => Result,
 ): { result: Result; patches: VaultPatch[] } {
-  const partial = vault.isRead() ? undefined : new PartialLibrary(vault);
+  const partial = vault.parts.hasTexts ? undefined : new PartialLibrary(vault);
   const overlay = partial ?? new EditOverlay(vault);
   try {
     const planned = { result: mutate(overlay), patches: overlay.toPatches() };

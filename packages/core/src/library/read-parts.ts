@@ -9,6 +9,10 @@ export class ReadParts {
   private stage: Stage = 'nothing';
   /** Those that are there while others may still be read. */
   private readonly sets = new Set<string>();
+  /** Those whose cards were let go again. */
+  private readonly away = new Set<string>();
+  private readonly used = new Map<string, number>();
+  private readings = 0;
 
   /** Keeps the reading of the whole library back until this resolves, while the page draws what was read first. */
   pauseUntil(until: Promise<void>): void {
@@ -28,9 +32,47 @@ export class ReadParts {
 
   noteSet(set: string): void {
     this.sets.add(set);
+    this.away.delete(set);
+  }
+
+  noteUse(set: string): void {
+    this.used.set(set, Date.now());
+  }
+
+  /** When somebody last asked for the set. */
+  usedAt(set: string): number {
+    return this.used.get(set) ?? 0;
+  }
+
+  noteAway(set: string): void {
+    this.sets.delete(set);
+    this.away.add(set);
   }
 
   hasSet(set: string): boolean {
-    return this.has('whole') || this.sets.has(set);
+    return !this.away.has(set) && (this.has('whole') || this.sets.has(set));
+  }
+
+  get setsAway(): ReadonlySet<string> {
+    return this.away;
+  }
+
+  /** Whether the texts of all cards are there. */
+  get hasTexts(): boolean {
+    return this.has('whole') && this.away.size === 0;
+  }
+
+  /** While a set is being read or made, nothing is let go. */
+  async during<Result>(reading: Promise<Result>): Promise<Result> {
+    this.readings++;
+    try {
+      return await reading;
+    } finally {
+      this.readings--;
+    }
+  }
+
+  get areGrowing(): boolean {
+    return this.readings > 0;
   }
 }

@@ -1,5 +1,8 @@
+import { inParallel } from './in-parallel.ts';
 import type { LibraryState } from './library-state.ts';
 import { load, loadCards } from './loading.ts';
+
+const SETS_AT_ONCE = 8;
 
 interface Steps {
   /** The sets and the names of their sources are there. */
@@ -14,6 +17,8 @@ export class ReadingProgress {
   private readonly vault: LibraryState;
   private readonly finish: (since: number) => Promise<void>;
   private steps: Steps | undefined;
+  /** The sets that are being read by themselves. */
+  private readonly sets = new Map<string, Promise<void>>();
 
   /** `finish` is called when all has been read. */
   constructor(vault: LibraryState, finish: (since: number) => Promise<void>) {
@@ -59,18 +64,31 @@ export class ReadingProgress {
       this.vault.parts.reach('maps');
       maps.resolve();
     };
-    await load(this.vault, tellOutline, tellMaps);
+    await this.vault.parts.during(load(this.vault, tellOutline, tellMaps));
     await this.finish(start);
   }
 
   /** Resolves when all maps are there, and the set's cards. These are read before those of others. */
   async readSet(set: string): Promise<void> {
-    if (this.vault.isRead()) return;
+    this.vault.parts.noteUse(set);
+    if (this.vault.isRead(set)) return;
     const { maps, whole } = this.begin();
     await maps.promise;
     // Another window may just have made it.
     if (!this.vault.sets.has(set)) return whole;
     if (this.vault.isRead(set)) return;
+    const reading = this.sets.get(set) ?? this.vault.parts.during(this.readCards(set));
+    this.sets.set(set, reading);
+    await reading.finally(() => this.sets.delete(set));
+  }
+
+  /** Resolves when the texts of all cards are there. */
+  async readTexts(): Promise<void> {
+    await this.begin().whole;
+    await inParallel([...this.vault.sets.keys()], SETS_AT_ONCE, (set) => this.readSet(set));
+  }
+
+  private async readCards(set: string): Promise<void> {
     await loadCards(this.vault, set);
     this.vault.parts.noteSet(set);
     this.vault.announce();

@@ -17,7 +17,10 @@ import { cardTimes, lateWords, requireNone, requireSetSeen, type SetContents } f
 import { writePatches } from './writing.ts';
 
 /** Makes a set with an empty overview map. */
-export async function createSet(vault: LibraryState, name: string, more: Partial<SetMeta> = {}): Promise<SetEntry> {
+export const createSet = (vault: LibraryState, name: string, more: Partial<SetMeta> = {}): Promise<SetEntry> =>
+  vault.parts.during(makeSet(vault, name, more));
+
+async function makeSet(vault: LibraryState, name: string, more: Partial<SetMeta>): Promise<SetEntry> {
   // One at a time, so that two new sets never share a folder.
   const id = await vault.turns.take(SET_FILE, async () => {
     const there = (await listWell(vault.fs, '')).map((entry) => entry.name);

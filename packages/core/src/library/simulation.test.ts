@@ -134,6 +134,8 @@ class Simulation {
   readonly dice: Dice;
   readonly disk: SimulatedDisk;
   readonly ledger = new Ledger();
+  /** Windows let go of what they need not hold. */
+  private readonly forgets = new Dice(1);
   /** Who last wrote each field of each card, and what when that succeeded. */
   readonly texts = new Map<string, { by: Change; text?: string }>();
   /** Cards of which somebody changed the other's field, or that were gone for a time. */
@@ -162,6 +164,7 @@ class Simulation {
 
   async step(): Promise<void> {
     const page = this.dice.pick(this.disk.pages);
+    if (this.forgets.chance(0.02)) void page.vault.letGo(new Set(), { texts: -1, rest: -1, history: false });
     const busy = this.busy.get(page) ?? 0;
     const what = this.dice.roll();
     if (what < 0.15 && busy < 2) {
@@ -209,7 +212,7 @@ class Simulation {
         overlay.putCard(card);
         addChildNode(overlay, mapKey(map), parent, cardKey(card), 0, node);
       } else if (known && known[field] !== words) overlay.putCard({ ...known, [field]: words });
-      change ??= this.begin(overlay.toPatches(), page, false);
+      if (!overlay.empty) change ??= this.begin(overlay.toPatches(), page, false);
     };
     const saving = vault.edit('type', type, 'user', undefined, true);
     if (isNew) expect(findNode(vault.map(mapKey(map)) as MindMap, node)).toBeDefined();
@@ -350,6 +353,7 @@ describe.each(seeds)('two windows at random, seed %i', (seed) => {
 
     await disk.open();
     const [first, second, fresh] = disk.pages.map(({ vault }) => vault) as [Vault, Vault, Vault];
+    await disk.until(Promise.all(disk.pages.map(({ vault }) => vault.readTexts())));
     expect(differences(textsOf(first), textsOf(second))).toEqual([]);
     expect(differences(textsOf(first), textsOf(fresh))).toEqual([]);
     const nodes = new Map(first.allMaps().flatMap((map) => [...nodesOf(map)]));

@@ -39,7 +39,7 @@ const namesIn = (vault: LibraryState, set: string) => vault.sets.get(set)?.sourc
  * put into another set, and would take the new one for it.
  */
 export function freeSourceName(vault: LibraryState, set: string, name: string): string {
-  const quotes = vault
+  const quotes = vault.known
     .allCards()
     .flatMap((card) => [
       ...(card.set === set ? [card, ...(card.parts ?? [])] : []),

@@ -103,7 +103,7 @@ export function followInCards(
 }
 
 /** The sets that a patch has to do with: also the one that its card has gone to since. */
-function setsOf(vault: LibraryState, { kind, key, before, after }: VaultPatch): string[] {
+export function setsOf(vault: LibraryState, { kind, key, before, after }: VaultPatch): string[] {
   if (kind === 'move') return [setOf(before as string), setOf(after as string)];
   return kind === 'card' ? [setOf(key), setOf(vault.presentCard(key))] : [setOf(key)];
 }
@@ -170,7 +170,7 @@ function putAside(
     return (step: UndoStep): boolean => {
       const cards = patchesOf(vault, step).filter(({ kind }) => kind === 'card');
       if (!isTaken(step) && !cards.some(({ key }) => gone.has(key))) return false;
-      for (const { key, [near]: card } of cards) if (!card && !vault.cards.has(vault.presentCard(key))) gone.add(key);
+      for (const { key, [near]: card } of cards) if (!card && !vault.known.card(vault.presentCard(key))) gone.add(key);
       return true;
     };
   };

@@ -24,9 +24,12 @@ class Person {
   /** What takes each step back and does it again, and the library before it. */
   readonly done: { back: () => Promise<unknown>; again: () => Promise<unknown>; before: object; what: string }[] = [];
   private count = 0;
+  /** The window lets go of all that it need not hold. */
+  private readonly forgets: Dice;
 
   constructor(seed: number) {
     this.dice = new Dice(seed);
+    this.forgets = new Dice(-seed);
   }
 
   /** All that lies in the library, but for when sources came. */
@@ -45,6 +48,7 @@ class Person {
     const before = this.look();
     const last = vault.lastChange;
     const what = dice.pick(Object.keys(this.acts)) as keyof Person['acts'];
+    if (this.forgets.chance(0.5)) await vault.letGo(new Set(), { texts: -1, rest: -1, history: false });
     const own = await this.acts[what]();
     if (own) this.done.push({ ...own, before, what });
     else if (vault.lastChange !== last)
@@ -71,7 +75,7 @@ class Person {
   readonly acts = {
     excerpt: async () => {
       const source = this.source();
-      const other = this.dice.pick(this.vault.allCards());
+      const other = this.dice.pick(this.vault.known.allCards());
       const map = source && this.vault.mapsOf(source.set)[0];
       if (!map) return;
       await this.vault.edit('Excerpt', (overlay) => {

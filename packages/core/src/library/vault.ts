@@ -5,6 +5,8 @@ import { followToSet } from './crossing.ts';
 import { EditQueue } from './edit-queue.ts';
 import { NotReadError } from './errors.ts';
 import { conflictsOf, edit, record } from './history.ts';
+import { itemOf } from './items.ts';
+import { type Limits, letGo, setsAbout, setsOfNextStep } from './letting-go.ts';
 import { LibraryState } from './library-state.ts';
 import { reloadPaths } from './loading.ts';
 import { OptimisticEdits } from './optimistic-edits.ts';
@@ -33,8 +35,9 @@ import { writeMerged, writePatches } from './writing.ts';
 /** The open library of a page, for all others: everything in it, its edits and its history. */
 export class Vault extends LibraryState {
   private readonly reading = new ReadingProgress(this, (since) => this.completeReading(since));
-  private readonly edits = new EditQueue((set) => this.read(set));
+  private readonly edits = new EditQueue((set) => (set === undefined ? this.readTexts() : this.read(set)));
   private readonly optimistic = new OptimisticEdits(this);
+  private readonly fetching = new Set<string>();
 
   static isSourceName(name: string): boolean {
     return sourceKindOf(name) !== undefined;
@@ -62,9 +65,37 @@ export class Vault extends LibraryState {
     return this.reading.load(outlined);
   }
 
-  /** Resolves when the set can be shown, or without one the whole library. It is read before the others. */
+  /**
+   * Resolves when the set can be shown, which is read before the others, or without one when all cards are `known`. The
+   * texts of sets that nobody has asked for in a while are let go again.
+   */
   read(set?: string): Promise<void> {
     return set === undefined ? this.reading.begin().whole : this.reading.readSet(set);
+  }
+
+  /** Resolves when the texts of all cards are there, for a few minutes. */
+  readTexts(): Promise<void> {
+    return this.reading.readTexts();
+  }
+
+  protected fetchCard(key: string): void {
+    if (this.fetching.size === 0) Promise.resolve().then(() => this.fetchCards());
+    this.fetching.add(key);
+  }
+
+  private fetchCards(): void {
+    const paths = Array.from(this.fetching, (key) => itemOf('card', key).path);
+    this.fetching.clear();
+    this.reloadPaths(paths).catch(() => {});
+  }
+
+  /**
+   * Lets go of texts, as long as closed sets hold more of them than a window should: of those first that nobody has asked
+   * for in the longest time, and never of those that are `shown`, being edited or can be undone. Tells whether there is
+   * more to do.
+   */
+  letGo(shown: ReadonlySet<string>, limits?: Limits): Promise<boolean> {
+    return this.edits.take(async () => letGo(this, shown, this.unwritten, limits));
   }
 
   /** Resolves when the sets and the names of their sources are there. Their maps and cards follow. */
@@ -101,7 +132,7 @@ export class Vault extends LibraryState {
   /** Follows changes made elsewhere; a path may also be that of a set folder. */
   async reloadPaths(paths: readonly string[]): Promise<void> {
     const before = this.seq;
-    await reloadPaths(this, paths);
+    await this.parts.during(reloadPaths(this, paths));
     if (this.seq !== before) this.announce();
   }
 
@@ -143,7 +174,8 @@ export class Vault extends LibraryState {
 
   /** Makes changes again that another page has left `unwritten`, merged with what was changed since, as one step to undo. */
   makeAgain(label: string, patches: VaultPatch[]): Promise<void> {
-    return this.takeWhole(() => record(this, { label, origin: 'user', patches }));
+    const sets = patches.map(({ key }) => setOf(key));
+    return this.takeWith(sets, () => record(this, { label, origin: 'user', patches }));
   }
 
   /** Writes patches without a step to undo. */
@@ -153,11 +185,18 @@ export class Vault extends LibraryState {
 
   /** The step that was undone, if there was one. */
   undo(): Promise<UndoStep | undefined> {
-    return this.takeTurn(() => names.revertAny(this, false));
+    return this.revert(false);
   }
 
   redo(): Promise<UndoStep | undefined> {
-    return this.takeTurn(() => names.revertAny(this, true));
+    return this.revert(true);
+  }
+
+  private revert(redo: boolean): Promise<UndoStep | undefined> {
+    return this.takeTurn(async () => {
+      if (this.isRead()) this.need(setsOfNextStep(this, redo));
+      return names.revertAny(this, redo);
+    });
   }
 
   /** Names what the next undo (or redo) would overwrite although it was changed elsewhere since. */
@@ -185,12 +224,26 @@ export class Vault extends LibraryState {
     }, overtake);
   }
 
-  /** The same for work that looks at the whole library. */
-  private takeWhole<Result>(work: () => Promise<Result>): Promise<Result> {
+  /** The same for work that needs these sets, and the place of every card. */
+  private takeWith<Result>(sets: Iterable<string>, work: () => Promise<Result>): Promise<Result> {
     return this.takeTurn(async () => {
       if (!this.isRead()) throw new NotReadError();
+      this.need(sets);
       return work();
     });
+  }
+
+  /** The same for work after which all cards name what these sets hold anew. */
+  private takeAbout<Result>(sets: readonly string[], work: () => Promise<Result>): Promise<Result> {
+    return this.takeTurn(async () => {
+      if (!this.isRead()) throw new NotReadError();
+      this.need(setsAbout(this, sets));
+      return work();
+    });
+  }
+
+  private need(sets: Iterable<string>): void {
+    for (const set of sets) if (!this.isRead(set)) throw new NotReadError(set);
   }
 
   createSet(name: string, more?: Partial<SetMeta>): Promise<SetEntry> {
@@ -206,8 +259,8 @@ export class Vault extends LibraryState {
    * Moves the set into the trash and gives its name there; undefined for a set that doesn't exist. Fails when the set
    * holds more than whoever deletes it has `seen`.
    */
-  deleteSet(set: string, seen = this.contentsOfSet(set)): Promise<string | undefined> {
-    return this.takeWhole(() => sets.deleteSet(this, set, seen));
+  deleteSet(set: string, seen = this.isRead(set) ? this.contentsOfSet(set) : undefined): Promise<string | undefined> {
+    return this.takeWith([set], () => sets.deleteSet(this, set, seen ?? this.contentsOfSet(set)));
   }
 
   /** How many steps that change other sets, too, can't be undone without this one. */
@@ -216,7 +269,7 @@ export class Vault extends LibraryState {
   }
 
   restoreSet(trashName: string, set: string): Promise<SetEntry> {
-    return this.takeWhole(() => sets.restoreSet(this, trashName, set));
+    return this.takeWith([], () => sets.restoreSet(this, trashName, set));
   }
 
   /** Takes in a set folder that was put into the library by other means. */
@@ -372,7 +425,7 @@ export class Vault extends LibraryState {
 
   /** One step to undo, unless it only goes with something else. */
   renameSource(set: string, path: string, name: string, isStep = true): Promise<SourceEntry> {
-    return this.takeWhole(() => names.renameSource(this, set, path, name, isStep));
+    return this.takeAbout([set], () => names.renameSource(this, set, path, name, isStep));
   }
 
   /** The library path that a file has by now, as far as this window knows of its moves. */
@@ -436,12 +489,12 @@ export class Vault extends LibraryState {
 
   /** Into a folder, or without one to the top. */
   moveSource(set: string, path: string, folder?: string): Promise<SourceEntry> {
-    return this.takeWhole(() => moves.moveSource(this, set, path, folder));
+    return this.takeAbout([set], () => moves.moveSource(this, set, path, folder));
   }
 
   /** One step to undo. The cards that were cut from the source go along. */
   moveSourceToSet(...move: [set: string, path: string, target: string, folder?: string, origin?: Origin]) {
-    return this.takeWhole(() => moves.moveSourceToSet(this, ...move));
+    return this.takeAbout([move[0], move[2]], () => moves.moveSourceToSet(this, ...move));
   }
 
   /**
@@ -449,32 +502,33 @@ export class Vault extends LibraryState {
    * shows them or has their source. That becomes part of the step.
    */
   adoptCards(keys: Iterable<string>, set: string, step: UndoStep): Promise<void> {
-    return this.takeWhole(() => adoptCards(this, keys, set, step));
+    const cards = [...keys];
+    return this.takeAbout([...cards.map(setOf), set], () => adoptCards(this, cards, set, step));
   }
 
   /** Gives the file's path in the trash, for `restoreSource`. */
   deleteSource(set: string, path: string): Promise<string> {
-    return this.takeWhole(() => files.deleteSource(this, set, path));
+    return this.takeWith([set], () => files.deleteSource(this, set, path));
   }
 
   restoreSource(set: string, trashPath: string, path: string): Promise<SourceEntry> {
-    return this.takeWhole(() => files.restoreSource(this, set, trashPath, path));
+    return this.takeWith([set], () => files.restoreSource(this, set, trashPath, path));
   }
 
   createSourceFolder(set: string, name: string, parent?: string): Promise<string> {
-    return this.takeWhole(() => folders.createSourceFolder(this, set, name, parent));
+    return this.takeAbout([set], () => folders.createSourceFolder(this, set, name, parent));
   }
 
   moveSourceFolder(set: string, folder: string, parent?: string): Promise<string> {
-    return this.takeWhole(() => folders.moveSourceFolder(this, set, folder, parent));
+    return this.takeAbout([set], () => folders.moveSourceFolder(this, set, folder, parent));
   }
 
   renameSourceFolder(set: string, folder: string, name: string): Promise<string> {
-    return this.takeWhole(() => folders.renameSourceFolder(this, set, folder, name));
+    return this.takeAbout([set], () => folders.renameSourceFolder(this, set, folder, name));
   }
 
   /** Dissolves the folder: what it holds moves up one level. */
   deleteSourceFolder(set: string, folder: string): Promise<void> {
-    return this.takeWhole(() => folders.deleteSourceFolder(this, set, folder));
+    return this.takeAbout([set], () => folders.deleteSourceFolder(this, set, folder));
   }
 }

@@ -81,6 +81,11 @@ export class SetPractice {
     return this.built;
   }
 
+  /** It holds the texts of the set's cards. The next `load` builds it anew. */
+  dropPool(): void {
+    this.built = undefined;
+  }
+
   /** In map order; none before the pool is built. */
   cardsNeedingQuotes(): Card[] {
     if (!this.built) return [];

@@ -1,10 +1,10 @@
-import { type Card, cardKey } from '../formats/index.ts';
+import { type CardHead, cardKey } from '../formats/index.ts';
 import { inverseKind, RELATION_KINDS } from './kinds.ts';
 
 /** What these computations need of the library engine. */
 export interface CardLibrary {
-  card(key: string): Card | undefined;
-  allCards(): Card[];
+  card(key: string): CardHead | undefined;
+  allCards(): CardHead[];
 }
 
 /** A relation as one of its cards sees it. */

@@ -90,7 +90,10 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
   let window: Vault | undefined;
   const hear = (paths: string[]) => window!.reloadPaths(paths);
   async function open(): Promise<Vault> {
-    if (window && device.windows.has(hear)) return window;
+    if (window && device.windows.has(hear)) {
+      await window.readTexts();
+      return window;
+    }
     window = new Vault(fs, true);
     await window.load();
     device.windows.add(hear);
@@ -285,6 +288,7 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
           const saved = wordsIn(Object.values(device.texts()));
           for (const word of owed.difference(known).difference(saved)) owed.delete(word);
         });
+        if (world.count % 2 === 0) await window!.letGo(new Set(), { texts: -1, rest: -1, history: false });
       }),
   };
 }

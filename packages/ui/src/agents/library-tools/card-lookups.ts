@@ -3,11 +3,11 @@
  */
 
 import { defaultRelationsText } from '@lumivane/ai/library-tools';
-import { type Card, type CardLink, cardKey, type MapNode, type MindMap } from '@lumivane/core/formats';
+import { type CardHead, type CardLink, cardKey, type MapNode, type MindMap } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import { cardsShown, findNode, walkMapNodes } from '@lumivane/core/library';
 import { type CardLibrary, inverseKind, RELATION_KINDS } from '@lumivane/core/relations';
-import { type Args, app, cardOf, library } from './library.ts';
+import { type Args, app, cardHeadOf, library } from './library.ts';
 import { findMap, givenSet, normalizeMapRef, type Purpose, resolveSetRef, withoutSet } from './lookups.ts';
 import { cut, listed, quoted, textArg } from './wording.ts';
 
@@ -32,7 +32,7 @@ export function relationContext(args: Args, purpose: Purpose = 'read'): Relation
   const map = vault.map(key ?? '');
   const set = map?.set ?? named ?? app().set;
   if (set === null) throw new Error(tx('没有打开的集合；请传 map 或 set'));
-  return { set, map: map && key, placed: map ? cardsShown(map) : new Set(), cards: vault };
+  return { set, map: map && key, placed: map ? cardsShown(map) : new Set(), cards: vault.known };
 }
 
 /** A card key, a bare id or a title: without the `card:` and the title that the tools print around an id. */
@@ -49,14 +49,15 @@ const loosely = (title: string): string =>
     .replace(/[\s"'“”‘’「」『』《》`]/g, '');
 
 /** 2 for the very title, 1 for one that differs only in case, blanks and quotation marks. */
-function titleStrength({ title = '' }: Card, reference: string): number {
+function titleStrength({ title = '' }: CardHead, reference: string): number {
   if (title.trim() === reference) return 2;
   return loosely(title) !== '' && loosely(title) === loosely(reference) ? 1 : 0;
 }
 
-export const cardMention = ({ id, title = '' }: Card): string => `card:${id}${mt('', ' ')}${quoted(cut(title, 30))}`;
+export const cardMention = ({ id, title = '' }: CardHead): string =>
+  `card:${id}${mt('', ' ')}${quoted(cut(title, 30))}`;
 
-export function pickByTitle(cards: readonly Card[], r: string, what = mt('卡片', 'card')): Card | undefined {
+export function pickByTitle(cards: readonly CardHead[], r: string, what = mt('卡片', 'card')): CardHead | undefined {
   const exact = cards.find((card) => card.id === r || cardKey(card) === r);
   if (exact) return exact;
   for (const strength of [2, 1]) {
@@ -70,7 +71,7 @@ export function pickByTitle(cards: readonly Card[], r: string, what = mt('卡片
   return undefined;
 }
 
-const cardsOfSet = ({ cards, set }: RelationContext): Card[] => cards.allCards().filter((card) => card.set === set);
+const cardsOfSet = ({ cards, set }: RelationContext): CardHead[] => cards.allCards().filter((card) => card.set === set);
 
 /** Gives the card's key. */
 export function resolveCardRef(context: RelationContext, reference: unknown): string {
@@ -107,9 +108,9 @@ export function resolveCard(reference: unknown, set?: string): string {
   const vault = library();
   const n = normalizeCardRef(reference);
   if (!n) throw new Error(tx('缺卡片'));
-  if (vault.card(n)) return n;
+  if (vault.known.card(n)) return n;
   const keys =
-    set === undefined ? [...vault.sets.keys()].map((id) => `${id}/${n}`).filter((key) => vault.card(key)) : [];
+    set === undefined ? [...vault.sets.keys()].map((id) => `${id}/${n}`).filter((key) => vault.known.card(key)) : [];
   if (keys.length > 1)
     throw new Error(
       tx('「{r}」对上了好几张{what}，用 id 指明：{v2}', { r: n, what: mt('卡片', 'card'), v2: listed(keys) }),
@@ -121,7 +122,7 @@ export function resolveCard(reference: unknown, set?: string): string {
 export function resolveNodeRef(
   map: MindMap,
   reference: unknown,
-  cards: Pick<CardLibrary, 'card'> = library(),
+  cards: Pick<CardLibrary, 'card'> = library().known,
 ): MapNode {
   const text = textArg(reference);
   const byId = findNode(map, /^node\s*[:：]\s*(\S+)/i.exec(text)?.[1] ?? text);
@@ -165,7 +166,7 @@ const RELATION_ALIASES: Record<string, string> = {
 
 const relationCardName = () => mt('关系卡片', 'relation card');
 
-export const relationCardTitle = (card: Card | undefined): string => card?.title || relationCardName();
+export const relationCardTitle = (card: CardHead | undefined): string => card?.title || relationCardName();
 
 /** A default relation's code, or the key of a relation card. */
 export function resolveRelationType(context: RelationContext, reference: unknown): { v: string; label: string } {
@@ -215,7 +216,7 @@ function linkById(context: RelationContext, raw: string): RelationHandle {
   if (!reference) throw new Error(tx('关系编号「{raw}」的格式是 link:卡片id#序号（app_relations 里给的）', { raw }));
   const owner = resolveCardRef(context, reference);
   // The numbers are those that the model has read, also when earlier operations of its call have removed links.
-  const link = (library().card(owner) ?? cardOf(owner, context.cards)).links?.[Number(number) - 1];
+  const link = (library().known.card(owner) ?? cardHeadOf(owner, context.cards)).links?.[Number(number) - 1];
   if (!link) throw new Error(tx('没有关系 {raw}（可能已经改过了，重新用 app_relations 看一下）', { raw }));
   return { ...link, owner, pf: owner, pt: link.to };
 }
@@ -224,10 +225,10 @@ function linkById(context: RelationContext, raw: string): RelationHandle {
 export function resolveLink(context: RelationContext, args: Args): RelationHandle {
   if (textArg(args.link)) return linkById(context, textArg(args.link));
   const [pf, pt] = [resolveCardRef(context, args.from), resolveCardRef(context, args.to)];
-  const titleOf = (key: string) => cut(cardOf(key, context.cards).title ?? '', 20);
+  const titleOf = (key: string) => cut(cardHeadOf(key, context.cards).title ?? '', 20);
   const names = { from: titleOf(pf), to: titleOf(pt) };
   const held = (owner: string, other: string): RelationHandle[] =>
-    (cardOf(owner, context.cards).links ?? [])
+    (cardHeadOf(owner, context.cards).links ?? [])
       .filter(({ to }) => to === other)
       .map((link) => ({ ...link, owner, pf, pt }));
   const [forth, back] = [held(pf, pt), held(pt, pf)];

@@ -12,6 +12,7 @@ export {
   placeQuote,
   placeStatusText,
 } from './quotes.ts';
+export { readMeant } from './read-meant.ts';
 export { runLibraryTool } from './run.ts';
 export { cardBrief, cardDetailText, mapOutlineText, placeLabel, splitViewLine } from './texts.ts';
 export { type CardSpec, changedFields, parseSpecs } from './tools/cards.ts';

@@ -1,6 +1,7 @@
-import type { Card, CardPart, MindMap } from '@lumivane/core/formats';
+import type { Card, CardHead, CardPart, MindMap } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { EditOverlay, SetEntry, UndoStep, Vault } from '@lumivane/core/library';
+import type { CardLibrary } from '@lumivane/core/relations';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { withPicturesOnClick } from '../../text/markdown/index.ts';
 
@@ -28,6 +29,13 @@ export function mapOf(key: string, from: Pick<EditOverlay, 'map'> = library()): 
 }
 
 export function cardOf(key: string, from: Pick<EditOverlay, 'card'> = library()): Card {
+  const card = from.card(key);
+  if (!card) throw new Error(tx('卡片不存在：{card}', { card: key }));
+  return card;
+}
+
+/** What is known of a card wherever it is: its texts need not be there. */
+export function cardHeadOf(key: string, from: Pick<CardLibrary, 'card'> = library().known): CardHead {
   const card = from.card(key);
   if (!card) throw new Error(tx('卡片不存在：{card}', { card: key }));
   return card;

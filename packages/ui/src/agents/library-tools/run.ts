@@ -3,7 +3,8 @@ import { mt } from '@lumivane/core/i18n';
 import { isVibeKey, sessionOf, splitKey } from '../chat/index.ts';
 import type { PageToolCall } from '../page-tools/index.ts';
 import { noteForgotten } from './known-cards.ts';
-import type { Args } from './library.ts';
+import { type Args, library } from './library.ts';
+import { readMeant } from './read-meant.ts';
 import { targets } from './targets.ts';
 import * as cards from './tools/cards.ts';
 import * as collections from './tools/collections.ts';
@@ -54,6 +55,9 @@ const TOOLS = new Map<string, LibraryTool>([
 export async function runLibraryTool(name: string, args: Args, reader = ''): Promise<ToolReply> {
   const tool = TOOLS.get(name);
   if (!tool) throw new Error(mt(`没有这个工具：${name}`, `There is no such tool: ${name}`));
+  // Words are sought in every card.
+  if (name === 'app_find_cards' && !textArg(args.set)) await library().readTexts();
+  else await readMeant(args);
   const result = await tool(args, reader);
   return typeof result === 'string' ? { ok: true, text: result } : result;
 }

@@ -1,7 +1,7 @@
-import { cardKey, type MapNode } from '@lumivane/core/formats';
+import type { MapNode } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { relationContext, resolveCard, resolveCardRef, resolveLink, resolveNodeRef } from './card-lookups.ts';
-import { type Args, cardOf, library, mapOf, setName } from './library.ts';
+import { type Args, cardHeadOf, mapOf, setName } from './library.ts';
 import { givenSet, resolveMapRef, resolveSetRef, resolveSourceRef } from './lookups.ts';
 import { relationLine } from './texts.ts';
 import { lines, listArg, textArg } from './wording.ts';
@@ -9,7 +9,7 @@ import { lines, listArg, textArg } from './wording.ts';
 const countBelow = ({ children }: MapNode): number => children.reduce((n, child) => n + 1 + countBelow(child), 0);
 
 function cardName(key: string): string {
-  const { title, excerpt } = cardOf(key);
+  const { title, excerpt } = cardHeadOf(key);
   return title?.trim() || excerpt?.trim() || tx('（无标题）');
 }
 
@@ -47,8 +47,8 @@ export function targets(args: Args): string {
     tell(op?.link, () => {
       const context = relationContext(args);
       const { owner, to, v } = resolveLink(context, op);
-      const index = cardOf(owner).links?.findIndex((link) => link.to === to && link.v === v) ?? -1;
-      return relationLine(cardKey(library().card(owner)!), index).replace(/^\S+\s+/, '');
+      const index = cardHeadOf(owner).links?.findIndex((link) => link.to === to && link.v === v) ?? -1;
+      return relationLine(owner, index).replace(/^\S+\s+/, '');
     });
   }
   return lines(...told.values());

@@ -1,7 +1,7 @@
 /*
  * The library as text for a model.
  */
-import { type Card, type CardAnchor, type MapNode, type MindMap, mapKey } from '@lumivane/core/formats';
+import { type Card, type CardAnchor, type CardHead, type MapNode, type MindMap, mapKey } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import { baseName, cardsShown } from '@lumivane/core/library';
 import { RELATION_KINDS } from '@lumivane/core/relations';
@@ -9,7 +9,7 @@ import { cleanErrorText } from '../../frame/app/index.ts';
 import { useSplitStore } from '../../library/reading/index.ts';
 import { relationCardTitle, resolveCard } from './card-lookups.ts';
 import { noteKnownCard } from './known-cards.ts';
-import { cardOf, library, mapOf, setName } from './library.ts';
+import { cardHeadOf, cardOf, library, mapOf, setName } from './library.ts';
 import { cut, lines, listed, quoted, textArg } from './wording.ts';
 
 const missing = () => mt('（卡片已丢失）', '(card missing)');
@@ -105,11 +105,11 @@ export function cardDetailText(reader: string, reference: unknown, set?: string)
 /** The link at this index of a card, with the id by which `app_relate` takes it. */
 export function relationLine(key: string, index: number): string {
   const vault = library();
-  const card = cardOf(key);
+  const card = cardHeadOf(key);
   const { to, v, st } = card.links?.[index] ?? { to: '', v: '' };
-  const nameOf = (one: Card | undefined) => (one ? cut(one.title || one.excerpt || '', 30) : missing());
-  const [target, own] = [nameOf(vault.card(to)), nameOf(card)];
-  const title = relationCardTitle(vault.card(v));
+  const nameOf = (one: CardHead | undefined) => (one ? cut(one.title || one.excerpt || '', 30) : missing());
+  const [target, own] = [nameOf(vault.known.card(to)), nameOf(card)];
+  const title = relationCardTitle(vault.known.card(v));
   const label = RELATION_KINDS.get(v)?.label() ?? mt(`「${title}」（关系卡片）`, `"${title}" (relation card)`);
   const stage = st ? mt(` · 阶段 ${st}`, ` · stage ${st}`) : '';
   const sentence = mt(`「${target}」是「${own}」的${label}`, `"${target}" is the ${label} of "${own}"`);

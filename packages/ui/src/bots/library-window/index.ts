@@ -1,7 +1,7 @@
 import type { LibraryReply } from '@lumivane/core/channels';
 import { Vault } from '@lumivane/core/library';
 import { type Args, knownBy, recallCards, runLibraryTool } from '../../agents/library-tools/index.ts';
-import { useAppStore } from '../../frame/app/index.ts';
+import { letClosedSetsGo, useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { filesToReload, namedMap, touchedItems } from './items.ts';
 
@@ -47,6 +47,7 @@ export async function runUiHostCall(platform: Platform): Promise<void> {
   });
   await loaded;
   vault.subscribe(() => useAppStore.setState({ rev: vault.rev }));
+  letClosedSetsGo(vault);
   useAppStore.setState({ platform, vault, vaultName: '', rev: vault.rev, screen: 'library' });
 
   let tail = Promise.resolve();

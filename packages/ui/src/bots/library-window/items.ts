@@ -1,6 +1,6 @@
 import { APP_TOOL_DECLS } from '@lumivane/ai/library-tools';
 import type { LibraryItem } from '@lumivane/core/channels';
-import type { Card } from '@lumivane/core/formats';
+import type { CardHead } from '@lumivane/core/formats';
 import { type SetEntry, type Vault, walkMapNodes } from '@lumivane/core/library';
 import { type Args, normalizeCardRef, resolveMapRef } from '../../agents/library-tools/index.ts';
 
@@ -36,7 +36,7 @@ export function namedMap(given: unknown, set: string): string | null {
   }
 }
 
-function cardItem(vault: Vault, card: Card): LibraryItem {
+function cardItem(vault: Vault, card: CardHead): LibraryItem {
   const sources = vault.sets.get(card.set)?.sources;
   const kindOf = (path: string | undefined) =>
     path === undefined ? null : (sources?.find((source) => source.path === path)?.kind ?? 'web');
@@ -51,7 +51,7 @@ const sourceItem = ({ id }: SetEntry, { path, kind }: SetEntry['sources'][number
 
 function readCards(vault: Vault, given: unknown): LibraryItem[] | null {
   const found = cardRefs(given ?? []).map(
-    (reference) => vault.card(reference) ?? vault.allCards().find(({ id }) => id === reference),
+    (reference) => vault.known.card(reference) ?? vault.known.allCards().find(({ id }) => id === reference),
   );
   return found.every((card) => card !== undefined) ? found.map((card) => cardItem(vault, card)) : null;
 }
@@ -61,7 +61,7 @@ function mapCards(vault: Vault, key: string | null): LibraryItem[] | null {
   if (!map) return null;
   const items: LibraryItem[] = [];
   walkMapNodes(map, (node) => {
-    const card = vault.card(node.card ?? '');
+    const card = vault.known.card(node.card ?? '');
     if (card) items.push(cardItem(vault, card));
   });
   return items;
@@ -83,6 +83,6 @@ export function touchedItems(vault: Vault, tool: string, setId: string | null, a
   const set = vault.sets.get(setId ?? '');
   if (set && tool === 'app_list_sources') return set.sources.map((source) => sourceItem(set, source));
   if (set && tool === 'app_read_source') return readSource(set, args.source);
-  const cards = vault.allCards().filter((card) => !set || card.set === set.id);
+  const cards = vault.known.allCards().filter((card) => !set || card.set === set.id);
   return cards.map((card) => cardItem(vault, card));
 }

@@ -154,7 +154,7 @@ export function libraryPathLabel(vault: Vault | null, path: string): string {
   if (!folder || folder === '.set.json') return title;
   const key = cardKey({ set, id: name.replace(/\.(md|map\.json|json)$/, '') });
   let inner = path.slice(path.lastIndexOf('/') + 1);
-  if (deeper.length === 0 && folder === 'cards') inner = vault?.card(key)?.title || tx('卡片');
+  if (deeper.length === 0 && folder === 'cards') inner = vault?.known.card(key)?.title || tx('卡片');
   if (deeper.length === 0 && folder === 'maps') inner = vault?.map(key)?.title || tx('脑图');
   return `${title} · ${inner}`;
 }

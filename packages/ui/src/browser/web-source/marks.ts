@@ -2,7 +2,7 @@ import type { PageMark } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
-import { type NavTarget, useAppStore } from '../../frame/app/index.ts';
+import { type NavTarget, useAppStore, useKeptSet } from '../../frame/app/index.ts';
 import { COLOR_NAMES } from '../../kit/appearance/index.ts';
 import { pdfToCard } from '../../library/reading/index.ts';
 import { sourceAnchors } from '../../library/reading-tools/index.ts';
@@ -29,6 +29,7 @@ export function useMarks(reading: WebReading): void {
   const rev = useAppStore((app) => app.rev);
   const documents = useStore(reading.store, (state) => state.documents);
   const url = useStore(reading.page.store, (state) => state.url);
+  useKeptSet(reading.set);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the cards change with `rev`, the page with the others
   useEffect(() => {
     if (documents === 0) return;

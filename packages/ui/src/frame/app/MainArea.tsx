@@ -29,7 +29,7 @@ function LibrarySummary() {
   const platform = useAppStore((app) => app.platform);
   const chooseVault = useAppStore((app) => app.chooseVault);
   const sets = vault?.sets.size ?? 0;
-  const cards = vault?.cards.size ?? 0;
+  const cards = vault ? vault.cards.size + vault.heads.size : 0;
   if (opening) return null;
   if (!isRead)
     return (

@@ -2,9 +2,12 @@ import type { Vault } from '@lumivane/core/library';
 import { useEffect } from 'react';
 import type { AppState } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
+import { holdSets } from './closed-sets.ts';
 
 /** So many milliseconds the rest may still take for the library to open as a whole. */
 const PATIENCE = 300;
+
+const RETRY = 3000;
 
 /** In which a set that was read first is drawn, undisturbed by the rest. */
 const DRAWING = 1000;
@@ -18,6 +21,12 @@ export async function readFirst(vault: Vault, set: string): Promise<void> {
   await vault.read(set);
   if (useAppStore.getState().vault === vault) vault.pauseReading(wait(DRAWING));
   else setTimeout(() => waiting.get(vault)?.(), PATIENCE);
+}
+
+/** The same for the set that the window shows. Where it can't be read now, it is tried again for as long as it shows. */
+export function readShown(vault: Vault, set: string): void {
+  const isShown = () => useAppStore.getState().vault === vault && useAppStore.getState().set === set;
+  readFirst(vault, set).catch(() => setTimeout(() => isShown() && readShown(vault, set), RETRY));
 }
 
 /** Resolves when a set is there that the user waits for, and the rest takes longer. Drawing it then comes first. */
@@ -34,12 +43,23 @@ export function isPlaceRead({ vault, localReadingDeferred, screen, set, practice
   return screen !== 'set' || set === null || vault.isRead(set);
 }
 
-/** Has a set read, or without one the whole library, and tells whether it is there. */
+/** Keeps the cards of a set for what shows them while another set may be open. */
+export function useKeptSet(set?: string): void {
+  const vault = useAppStore((app) => app.vault);
+  const isAway = useAppStore((app) => app.vault?.isRead() === true && !app.vault.isRead(set));
+  useEffect(() => {
+    if (isAway) vault?.read(set).catch(() => {});
+  }, [vault, set, isAway]);
+  useEffect(() => (set === undefined ? undefined : holdSets(() => [set])), [set]);
+}
+
+/** Has a set read and keeps it, or has the whole library read, and tells whether it is there. */
 export function useRead(set?: string): boolean {
   const vault = useAppStore((app) => app.vault);
   const isRead = useAppStore((app) => app.vault?.isRead(set) === true);
   useEffect(() => {
     if (!isRead) vault?.read(set).catch(() => {});
   }, [vault, set, isRead]);
+  useKeptSet(set);
   return isRead;
 }

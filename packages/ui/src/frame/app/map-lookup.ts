@@ -21,7 +21,7 @@ export function nodeCard({ vault, map }: Open, id: string): string | null {
 /** Where a card stands: in the open map if it is there, else in another map of its set. */
 export function findCardNode({ vault, map }: Open, card: string): { map: string; node: string } | null {
   if (!vault) return null;
-  const set = vault.card(card)?.set;
+  const set = vault.known.card(card)?.set;
   const open = map === null ? undefined : vault.map(map);
   const candidates = [...(open ? [open] : []), ...(set === undefined ? [] : vault.mapsOf(set))];
   for (const candidate of candidates) {

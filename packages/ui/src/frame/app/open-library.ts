@@ -3,8 +3,9 @@ import { Vault } from '@lumivane/core/library';
 import { create } from 'zustand';
 import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
+import { letClosedSetsGo } from './closed-sets.ts';
 import { cleanErrorText } from './error-text.ts';
-import { firstSetRead, readFirst } from './first-sets.ts';
+import { firstSetRead, readFirst, readShown } from './first-sets.ts';
 import { lastPlaceIn, lastScreen } from './last-screen.ts';
 import { beginsWithOverview, painted, showOutline, useOutline } from './outline.ts';
 import { startsInFeed } from './phone-start.ts';
@@ -63,9 +64,11 @@ function follow(vault: Vault, platform: Platform): void {
     window.dispatchEvent(new CustomEvent(FILES_CHANGED, { detail: paths }));
   });
   const offSets = useAppStore.subscribe(({ vault: open, set }, before) => {
-    if (open === vault && set !== null && set !== before.set) readFirst(vault, set).catch(() => {});
+    if (open === vault && set !== null && set !== before.set) readShown(vault, set);
   });
+  const offClosed = letClosedSetsGo(vault);
   dropSubscriptions = () => {
+    offClosed();
     offEngine();
     offChanges?.();
     offSets();

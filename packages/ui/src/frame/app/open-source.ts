@@ -70,7 +70,7 @@ export function openSourceByName(set: string, target: string, from = 'sources/')
   const sayMissing = () => {
     const shown = lastSegment(path);
     const others = [
-      ...vault.allCards().map(({ title }) => title),
+      ...vault.known.allCards().map(({ title }) => title),
       ...[...vault.sets.values()].map(({ meta }) => meta.name),
     ];
     const isThere = others.some((other) => foldName(other ?? '') === foldName(shown));

@@ -72,7 +72,7 @@ export function placeActions(set: (fields: Partial<AppState>) => void, get: () =
       set({ card, node: place.node, map: place.map, reveal: { node: place.node, nonce: nextNonce() } });
     },
     jumpTo: (key) => {
-      const card = get().vault?.card(key);
+      const card = get().vault?.known.card(key);
       if (!card) return;
       set({
         ...opening(card.set),

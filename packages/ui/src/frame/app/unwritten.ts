@@ -73,7 +73,7 @@ const wordsOf = ({ kind, after }: VaultPatch): string =>
 
 /** Whether others have deleted what the change was made to. */
 const isHomeless = (vault: Vault, { kind, key, before }: VaultPatch): boolean =>
-  !vault.sets.has(key.slice(0, key.indexOf('/'))) || (before !== null && kind === 'card' && !vault.card(key));
+  !vault.sets.has(key.slice(0, key.indexOf('/'))) || (before !== null && kind === 'card' && !vault.known.card(key));
 
 async function makeAgain(vault: Vault, patches: VaultPatch[]): Promise<void> {
   const homeless = patches.filter((patch) => isHomeless(vault, patch));

@@ -130,7 +130,7 @@ export class CardDraft {
     return {
       save: () => this.#save(atOnce),
       text: () => this.value,
-      isHomeless: () => !this.vault.card(this.#key),
+      isHomeless: () => !this.vault.known.card(this.#key),
       inCard: (vault, now) => {
         const card = vault === this.vault && !this.saved ? now(this.#key) : undefined;
         return (

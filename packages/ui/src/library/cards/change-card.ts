@@ -46,8 +46,8 @@ export function colorCard(key: string, color: string | undefined): void {
 /** Saves a typed title, now or as soon as the disk takes it. One whose card is gone stays for the user to copy. */
 export function saveCardTitle(key: string, title: string, passage?: Passage): void {
   const { vault } = useAppStore.getState();
-  if (vault && title && !vault.card(key) && !isDeletedHere(vault, key)) {
-    const isHomeless = () => !vault.card(key);
+  if (vault && title && !vault.known.card(key) && !isDeletedHere(vault, key)) {
+    const isHomeless = () => !vault.known.card(key);
     const save = async () => {
       if (isHomeless()) throw new Error(tx('这张卡片在别处被删掉了'));
       saveCardTitle(key, title, passage);

@@ -1,6 +1,7 @@
 import { hasCode } from '@lumivane/core/failures';
 import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { setOf } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 
@@ -49,6 +50,7 @@ export async function ocrCard(
   setPending(key, true);
   try {
     const text: unknown = await ai.ocr(toBase64(await picture()), hint || undefined);
+    await vault.read(setOf(key));
     const card = vault.card(key);
     const changes = typeof text === 'string' && text && card ? apply(text, card) : null;
     if (!changes) return;

@@ -12,14 +12,17 @@ export interface AnchoredCard {
 }
 
 /** The cards that were made from a source, once for each of their excerpts in it. */
-export const anchoredCards = (set: string, path: string): AnchoredCard[] =>
-  [...(useAppStore.getState().vault?.cards.values() ?? [])]
+export async function anchoredCards(set: string, path: string): Promise<AnchoredCard[]> {
+  const { vault } = useAppStore.getState();
+  await vault?.read(set);
+  return [...(vault?.cards.values() ?? [])]
     .filter((card) => card.set === set)
     .flatMap((card) =>
       [card, ...(card.parts ?? [])].flatMap(({ source, anchor, excerpt = '', image }) =>
         source === path && anchor ? [{ card, anchor, excerpt, hasImage: Boolean(image), color: card.color }] : [],
       ),
     );
+}
 
 function textsIn(range: Range): Text[] {
   const root = range.commonAncestorContainer;

@@ -174,7 +174,7 @@ export function exportAnnotatedPdf(set: string, source: SourceEntry): Promise<vo
     const annotations = parseAnnotations(await readInkText(set, annotationPath(path)));
     const password = sourcePasswords.find(set, path);
     const pdf = await openForWriting(bytes, password);
-    const cards = anchoredCards(set, path);
+    const cards = await anchoredCards(set, path);
     const marked = inReadingOrder(cards.length > 0 ? await placeCards(bytes, cards, password) : []);
     const highlights = highlightsOf(
       marked.filter(({ isGone }) => !isGone).map(({ card, color, anchor }) => ({ card: cardKey(card), color, anchor })),

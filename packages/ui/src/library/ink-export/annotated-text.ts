@@ -41,7 +41,7 @@ function withoutQuote(marked: Marked): Marked {
 /** Hands a document over as a PDF with its cards' highlights, and their notes behind it. */
 export function exportAnnotatedText(set: string, source: SourceEntry): Promise<void> {
   return runExport(annotatedName(source), async (job) => {
-    const marked = inReadingOrder(anchoredCards(set, source.path));
+    const marked = inReadingOrder(await anchoredCards(set, source.path));
     const leftOut = new Set<Marked>();
     const page = await printableDocument(set, source, job, {
       mark(section, index) {

@@ -6,7 +6,7 @@ import { registerSourceAction } from '../reading/index.ts';
 const canPrint = (): boolean => Boolean(useAppStore.getState().platform?.exporter);
 
 const hasMarkedText = ({ set, path }: SourceEntry): boolean =>
-  [...(useAppStore.getState().vault?.cards.values() ?? [])].some(
+  (useAppStore.getState().vault?.known.allCards() ?? []).some(
     (card) =>
       card.set === set &&
       [card, ...(card.parts ?? [])].some(({ source, anchor }) => source === path && anchor?.type === 'doc'),

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { formatClock } from '@lumivane/core/media';
 import { type CSSProperties, memo, useMemo } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { useAppStore, useKeptSet } from '../../frame/app/index.ts';
 import { RangeSlider } from '../../kit/controls/index.ts';
 import { pdfToCard } from '../reading/index.ts';
 import { sourceAnchors } from '../reading-tools/index.ts';
@@ -22,6 +22,7 @@ function span(from: number, to: number, duration: number): CSSProperties {
 /** The moments that cards were made of. */
 const Marks = memo(function Marks({ set, path, media, duration }: MarksProps) {
   const rev = useAppStore((app) => app.rev);
+  useKeptSet(set);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the cards change behind this number
   const anchors = useMemo(
     () => sourceAnchors(useAppStore.getState().vault?.cards.values() ?? [], set, path),

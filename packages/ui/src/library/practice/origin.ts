@@ -22,8 +22,8 @@ export function originOf({ cards, source, quote }: Pick<PracticeItem, 'cards' | 
     },
   });
 
-  const key = cards.find((one) => vault?.card(one));
-  const card = key === undefined ? undefined : vault?.card(key);
+  const key = cards.find((one) => vault?.known.card(one));
+  const card = key === undefined ? undefined : vault?.known.card(key);
   if (key !== undefined && card) {
     const read = sourceAt(card.set, card.source);
     return leaving(read ? sourceName(read) : card.title || tx('卡片'), () => {

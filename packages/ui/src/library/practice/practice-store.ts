@@ -12,7 +12,7 @@ import {
   uniqueItems,
 } from '@lumivane/core/practice';
 import { create } from 'zustand';
-import { keepSaving, noteUnsaved, onFilesChanged, ownDeviceId, useAppStore } from '../../frame/app/index.ts';
+import { holdSets, keepSaving, noteUnsaved, onFilesChanged, ownDeviceId, useAppStore } from '../../frame/app/index.ts';
 import { ALL_SETS } from './feed-set.ts';
 import { type Problem, problemOf } from './problem.ts';
 
@@ -76,6 +76,8 @@ export function refreshPractice(): void {
 }
 
 async function read(sets: SetPractice[]): Promise<void> {
+  const [first, second] = sets;
+  await (second ? first?.vault.readTexts() : first?.vault.read(first.set));
   const results = await Promise.allSettled(sets.map((practice) => practice.load()));
   const failure = results.find((result) => result.status === 'rejected');
   if (failure) usePracticeStore.setState({ error: problemOf(failure.reason) });
@@ -102,7 +104,9 @@ function follow(vault: Vault): () => void {
       if (changed.length > 0) void read(changed);
     },
   );
+  const letGo = holdSets(() => shownSets().map(({ set }) => set));
   return () => {
+    letGo();
     clearTimeout(timer);
     stopCards();
     stopFiles();
@@ -120,6 +124,8 @@ export async function loadPractice(set: string): Promise<void> {
   stopFollowing();
   stopFollowing = follow(vault);
   usePracticeStore.setState({ ...nothing, vault, set });
+  const shown = new Set(shownSets());
+  for (const practice of opened.get(vault)!.values()) if (!shown.has(practice)) practice.dropPool();
   await read(shownSets());
   if (load === loads) usePracticeStore.setState({ loaded: true });
 }

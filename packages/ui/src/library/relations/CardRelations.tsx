@@ -47,7 +47,7 @@ function Person({ card }: { card: Card }) {
           }
         />
       </div>
-      {kinshipTitles(vault, key).map(({ title, who, steps, path }) => (
+      {kinshipTitles(vault.known, key).map(({ title, who, steps, path }) => (
         <button
           key={`${who} ${title}`}
           type="button"
@@ -56,7 +56,7 @@ function Person({ card }: { card: Card }) {
           onClick={() => useAppStore.getState().focusCard(who)}
         >
           <UserRound size={14} aria-hidden />
-          <span>{cardName(vault.card(who))}</span>
+          <span>{cardName(vault.known.card(who))}</span>
           <small lang="zh">{title}</small>
         </button>
       ))}
@@ -73,7 +73,7 @@ export function CardRelations({ card }: { card: Card }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the cards change behind the revision
   const relations = useMemo(
     () =>
-      vault
+      vault.known
         .allCards()
         .filter(({ links }) => links)
         .flatMap((owner) => owner.links!.map((link) => ({ from: cardKey(owner), to: link.to, link })))
@@ -86,14 +86,14 @@ export function CardRelations({ card }: { card: Card }) {
     <section className="card-places" aria-label={tx('关系')}>
       {relations.map((relation, index) => {
         const { from, to, link } = relation;
-        const others = [from, to].filter((end) => end !== key).map((end) => cardName(vault.card(end)));
-        const kind = link.v === key ? '' : relationName(vault, from === key ? link.v : inverseKind(link.v));
+        const others = [from, to].filter((end) => end !== key).map((end) => cardName(vault.known.card(end)));
+        const kind = link.v === key ? '' : relationName(vault.known, from === key ? link.v : inverseKind(link.v));
         return (
           <button
             key={index}
             type="button"
             className="place-row"
-            title={relationSentence(vault, from, link)}
+            title={relationSentence(vault.known, from, link)}
             onClick={() => setDraft(relation)}
           >
             <Spline size={14} aria-hidden />

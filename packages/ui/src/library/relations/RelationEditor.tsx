@@ -20,15 +20,15 @@ export function RelationEditor({ draft, onClose }: { draft: RelationDraft; onClo
 
   const { v, swapped } = choice;
   const [from, to] = swapped ? [draft.to, draft.from] : [draft.from, draft.to];
-  const card = vault.card(v ?? '');
+  const card = vault.known.card(v ?? '');
   const title = choice.title ?? card?.title ?? '';
   const isNamed = v === null || card !== undefined;
-  const set = vault.card(draft.from)?.set;
-  const own = vault.allCards().filter((each) => each.relation && (each.set === set || cardKey(each) === link?.v));
+  const set = vault.known.card(draft.from)?.set;
+  const own = vault.known.allCards().filter((each) => each.relation && (each.set === set || cardKey(each) === link?.v));
   const sentence =
     v === null || card
-      ? [cardName(vault.card(from)), title || '…', cardName(vault.card(to))].join(' → ')
-      : relationSentence(vault, from, { to, v });
+      ? [cardName(vault.known.card(from)), title || '…', cardName(vault.known.card(to))].join(' → ')
+      : relationSentence(vault.known, from, { to, v });
 
   const commit = async (label: string, mutate: (overlay: EditOverlay) => void) => {
     setBusy(true);
@@ -50,10 +50,10 @@ export function RelationEditor({ draft, onClose }: { draft: RelationDraft; onClo
       key={value}
       type="button"
       aria-pressed={v === value}
-      style={{ '--own': relationColor(vault, value) } as CSSProperties}
+      style={{ '--own': relationColor(vault.known, value) } as CSSProperties}
       onClick={() => change({ v: v === value ? null : value, title: undefined, rel: undefined })}
     >
-      {relationName(vault, value)}
+      {relationName(vault.known, value)}
     </button>
   );
 

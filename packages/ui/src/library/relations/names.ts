@@ -1,4 +1,4 @@
-import type { Card, CardLink } from '@lumivane/core/formats';
+import type { CardHead, CardLink } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type CardLibrary, RELATION_KINDS } from '@lumivane/core/relations';
 import { plainLine } from '@lumivane/core/text';
@@ -8,9 +8,9 @@ const LONGEST = 80;
 const LONGEST_READ = 1000;
 
 /** What a card is about, without the signs of its formatting. */
-export function cardName(card: Card | undefined): string {
+export function cardName(card: CardHead | undefined): string {
   if (!card) return tx('这张卡片不在了');
-  const name = plainLine((card.title || card.excerpt || card.note).slice(0, LONGEST_READ)).slice(0, LONGEST);
+  const name = plainLine((card.title || card.excerpt || card.note || '').slice(0, LONGEST_READ)).slice(0, LONGEST);
   return name || (card.relation ? tx('关系卡片') : card.image ? tx('图片') : tx('空卡片'));
 }
 

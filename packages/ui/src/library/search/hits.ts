@@ -30,12 +30,13 @@ export function hitDisplay({ item }: SemHit): HitDisplay {
   const { vault } = useAppStore.getState();
   const set = setName(item.set);
   if (item.card) {
-    const card = vault?.card(item.card);
+    const card = vault?.known.card(item.card);
+    const whole = vault?.cards.get(item.card);
     const page = card?.anchor?.type === 'pdf' ? ` ${pageMark(card.anchor.page)}` : '';
     return {
       kind: tx('卡片'),
       title: readableText(card?.title || item.title),
-      text: passageText(card ? `${card.excerpt ?? ''}\n${card.note}` : item.preview),
+      text: passageText(whole ? `${whole.excerpt ?? ''}\n${whole.note}` : item.preview),
       where: dotted(set, card?.source && baseName(card.source) + page),
       exists: card !== undefined,
     };
@@ -59,7 +60,7 @@ export function showSet(set: string): void {
 function showCard(key: string): void {
   useAppStore.getState().focusCard(key);
   const { vault, node, view, patch, jumpTo } = useAppStore.getState();
-  const card = vault?.card(key);
+  const card = vault?.known.card(key);
   if (node !== null) patch({ reveal: { node, nonce: nextNonce(), zoom: true } });
   const hasSource = vault?.sets.get(card?.set ?? '')?.sources.some(({ path }) => path === card?.source);
   if (hasSource) jumpTo(key);

@@ -1,4 +1,4 @@
-import type { Card } from '@lumivane/core/formats';
+import { type CardHead, cardKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { SetEntry, Vault } from '@lumivane/core/library';
 import { createQueue } from '@lumivane/core/queue';
@@ -54,7 +54,7 @@ async function updateSet(
   engine: SemanticEngine,
   set: SetEntry,
   state: IndexedSet,
-  cards: Card[],
+  cards: CardHead[],
   withNotes: boolean,
 ) {
   const notes = set.sources.filter(({ kind }) => isNoteLike(kind));
@@ -63,8 +63,11 @@ async function updateSet(
     ? notes.map(({ path }) => `${path}@${vault.sourceVersion(set.id, path)}`).join()
     : state.noteSig;
   if (cardSig === state.cardSig && noteSig === state.noteSig && state.shard !== undefined) return;
-  if (cardSig !== state.cardSig)
-    state.cardChunks = cards.flatMap((card) => [...cardItems(card), ...cardImageItems(card)]);
+  if (cardSig !== state.cardSig) {
+    await vault.read(set.id);
+    const whole = cards.flatMap((card) => vault.cards.get(cardKey(card)) ?? []);
+    state.cardChunks = whole.flatMap((card) => [...cardItems(card), ...cardImageItems(card)]);
+  }
   if (noteSig !== state.noteSig) {
     const read = notes.map(async (source) => {
       const bytes = await vault.readSource(set.id, source.path).catch(() => null);
@@ -84,7 +87,7 @@ async function build(vault: Vault, withNotes: boolean): Promise<PageIndex> {
   if (!open) onFilesChanged(() => true, forgetShards);
   if (open?.vault !== vault) open = { vault, engine: new SemanticEngine(), sets: new Map() };
   const { engine, sets } = open;
-  const cards = Map.groupBy(vault.allCards(), ({ set }) => set);
+  const cards = Map.groupBy(vault.known.allCards(), ({ set }) => set);
   for (const set of vault.sets.values()) {
     const state = sets.get(set.id) ?? { cardChunks: [], noteChunks: [], pending: [] };
     sets.set(set.id, state);

@@ -18,10 +18,11 @@ export function setsWithOwnContent(vault: Vault): ReadonlySet<string> {
   const counts = new Map<string, Counts>();
   for (const { id, sources, folders } of vault.sets.values())
     counts.set(id, { sources: sources.length, folders: folders.length, maps: 0, cards: 0, nodes: 0 });
-  for (const { set } of vault.cards.values()) {
-    const count = counts.get(set);
-    if (count) count.cards++;
-  }
+  for (const cards of [vault.cards, vault.heads])
+    for (const { set } of cards.values()) {
+      const count = counts.get(set);
+      if (count) count.cards++;
+    }
   for (const map of vault.maps.values()) {
     const count = counts.get(map.set);
     if (!count) continue;

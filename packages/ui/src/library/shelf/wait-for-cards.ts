@@ -1,4 +1,4 @@
-import type { MouseEvent as ReactMouseEvent } from 'react';
+import type { MouseEvent as ReactMouseEvent, PointerEvent as ReactPointerEvent } from 'react';
 import { knownLibrary, useAppStore, waitsToOpen } from '../../frame/app/index.ts';
 
 let latest: MouseEvent | undefined;
@@ -17,8 +17,20 @@ function defer(event: ReactMouseEvent): void {
   event.stopPropagation();
 }
 
+/** Has the set read on which the pointer rests: it may be opened next, and would have to be read again then. */
+function foresee({ target }: ReactPointerEvent): void {
+  const { vault } = useAppStore.getState();
+  const set = (target as Element).closest<HTMLElement>('[data-key]')?.dataset.key ?? '';
+  if (vault?.isRead() && vault.sets.has(set) && !vault.isRead(set)) vault.read(set).catch(() => {});
+}
+
 /** For what shows the shelf while its cards are still being read. */
 export function useWaitForCards() {
   const isRead = useAppStore(({ vault }) => vault?.isRead() === true);
-  return { 'aria-busy': !isRead || undefined, onClickCapture: defer, onContextMenuCapture: defer };
+  return {
+    'aria-busy': !isRead || undefined,
+    onClickCapture: defer,
+    onContextMenuCapture: defer,
+    onPointerOver: foresee,
+  };
 }

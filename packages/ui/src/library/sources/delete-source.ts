@@ -99,7 +99,7 @@ export const installSourceDeleteUndo = (): (() => void) =>
 
 /** What the user should know before a source is deleted. */
 export function deleteSourceMessage({ set, path }: Pick<SourceEntry, 'set' | 'path'>): string {
-  const cards = useAppStore.getState().vault?.allCards() ?? [];
+  const cards = useAppStore.getState().vault?.known.allCards() ?? [];
   const n = cards.filter(
     (card) => card.set === set && (card.source === path || card.parts?.some((part) => part.source === path)),
   ).length;

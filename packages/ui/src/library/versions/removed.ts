@@ -74,7 +74,7 @@ async function restoreMap(vault: Vault, file: RemovedFile, text: string, files: 
   for (const card of shown) {
     const path = card.replace('/', '/cards/').concat('.md');
     const kept = files.find((one) => one.isGone && one.path === path);
-    if (!kept || vault.card(card)) continue;
+    if (!kept || vault.known.card(card)) continue;
     await restorePictures(vault, setOf(path), (await vault.fs.readText(kept.kept)) ?? '', files);
     await vault.fs.rename(kept.kept, path);
     paths.push(path);
@@ -138,7 +138,7 @@ export async function removedThings(vault: Vault, files: readonly RemovedFile[])
     things.push({ file, set: nameOfSet(vault, file.path), name, restore });
   }
   // A card that went to another collection has kept its id.
-  const ids = new Set(vault.allCards().map(({ id }) => id));
+  const ids = new Set(vault.known.allCards().map(({ id }) => id));
   const cards = single.filter(({ path }) => inSet(path, 'cards') && !seen.has(path) && seen.add(path));
   const texts = await Promise.all(cards.map(textOf));
   for (const [at, file] of cards.entries()) {

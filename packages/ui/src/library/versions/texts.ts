@@ -28,7 +28,7 @@ export async function readVersion(vault: Vault, path: string, of: string): Promi
   if (!map) return text;
   const lines = [map.title];
   walkMapNodes(map, (node, { depth }) => {
-    lines.push(`${'　'.repeat(depth)}${cardName(vault.card(node.card))}`);
+    lines.push(`${'　'.repeat(depth)}${cardName(vault.known.card(node.card))}`);
   });
   return lines.join('\n');
 }
@@ -38,7 +38,7 @@ export function nameOfFile(vault: Vault, path: string, text?: string | null): st
   const [set = '', folder] = path.split('/');
   const card = text
     ? cardIn(path, text)
-    : folder === 'cards' && vault.card(path.replace(/^([^/]+)\/cards\/(.+)\.md$/, '$1/$2'));
+    : folder === 'cards' && vault.known.card(path.replace(/^([^/]+)\/cards\/(.+)\.md$/, '$1/$2'));
   if (card) return cardName(card);
   if (folder === 'maps') {
     const map = text ? parseMapJson(text, set) : vault.map(path.replace(/^([^/]+)\/maps\/(.+)\.map\.json$/, '$1/$2'));

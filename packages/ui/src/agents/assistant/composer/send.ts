@@ -1,6 +1,6 @@
 import { cardLabel, clipAtBoundary } from '@lumivane/ai/reading-tools';
 import { mt, tx } from '@lumivane/core/i18n';
-import { baseName, sourceKindOf } from '@lumivane/core/library';
+import { baseName, setOf, sourceKindOf } from '@lumivane/core/library';
 import { useAppStore } from '../../../frame/app/index.ts';
 import type { SourceSelection } from '../../../library/reading/index.ts';
 import { splitKey, steerOrQueue, useChatStore } from '../../chat/index.ts';
@@ -43,6 +43,7 @@ async function deliver(
 ) {
   const vault = useAppStore.getState().vault!;
   const typed = draft.text.trim();
+  for (const set of new Set([splitKey(key).collection, ...extras.cards.map(setOf)])) await vault.read(set);
   const cards = extras.cards.flatMap((card) => vault.card(card) ?? []);
   const [pictures, attached, files] = await Promise.all([
     storePictures(key, draft.attachments),

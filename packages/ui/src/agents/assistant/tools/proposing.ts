@@ -114,7 +114,7 @@ function cardToUpdate({ key, set, args }: CardToolCall): string {
   const [only, second] = cards.filter(({ title }) => title === reference);
   const hasNamesake = () =>
     library()
-      .allCards()
+      .known.allCards()
       .some((card) => card.set === set && card.title === reference);
   return only && !second && !hasNamesake() ? cardKey(only) : resolveCard(args.card, set);
 }

@@ -1,7 +1,7 @@
 import type { ToolReply } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { openChat, proposalsSettled, splitKey } from '../../chat/index.ts';
-import { resolveSetRef } from '../../library-tools/index.ts';
+import { readMeant, resolveSetRef } from '../../library-tools/index.ts';
 import type { PageToolCall } from '../../page-tools/index.ts';
 import type { CardTool } from './call.ts';
 import { readCards, readPage, searchCards, searchSource, viewMap } from './looking.ts';
@@ -25,6 +25,7 @@ export async function runCardTool({ key, name, args }: PageToolCall): Promise<To
   if (!(await openChat(set, splitKey(key).chatId, true)))
     throw new Error(mt('这段对话已经不在了', 'This conversation is gone'));
   await proposalsSettled(key);
+  await readMeant({ ...args, set });
   const answer = await TOOLS[name]!({ key, set, args });
   return typeof answer === 'string' ? { ok: true, text: answer } : answer;
 }

@@ -16,7 +16,7 @@ const VIEWS: readonly ReadingView[] = ['read', 'split', 'map', 'note'];
 
 function describeSets(vault: Vault): string {
   const cards = new Map<string, number>();
-  for (const { set } of vault.cards.values()) cards.set(set, (cards.get(set) ?? 0) + 1);
+  for (const { set } of vault.known.allCards()) cards.set(set, (cards.get(set) ?? 0) + 1);
   const maps = Map.groupBy(vault.maps.values(), ({ set }) => set);
   const latestFirst = [...vault.sets.values()].sort((a, b) => (b.meta.opened ?? '').localeCompare(a.meta.opened ?? ''));
   const sets = latestFirst.map(({ id, sources }) => {
@@ -46,7 +46,14 @@ let described: { from: unknown[]; text: string } | undefined;
 /** Agents ask often, and a library may hold tens of thousands of cards: described anew when anything has changed. */
 function setLines(): string {
   const vault = library();
-  const from = [vault, vault.rev, vault.maps.size, vault.cards.size, getLang(), ...vault.sets.values()];
+  const from = [
+    vault,
+    vault.rev,
+    vault.maps.size,
+    vault.cards.size + vault.heads.size,
+    getLang(),
+    ...vault.sets.values(),
+  ];
   if (from.length !== described?.from.length || from.some((part, index) => part !== described?.from[index]))
     described = { from, text: describeSets(vault) };
   return described.text;

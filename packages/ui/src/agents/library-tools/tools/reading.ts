@@ -19,7 +19,7 @@ const SAME_PLACE = 80;
 export function listSources(args: Args): string {
   const { id, sources, folders } = setOf(resolveSetRef(args.set));
   const own = library()
-    .allCards()
+    .known.allCards()
     .filter(({ set }) => set === id);
   const cards = Map.groupBy(own, ({ source }) => source);
   const listing = sources

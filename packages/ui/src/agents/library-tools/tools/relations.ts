@@ -1,5 +1,5 @@
 import { defaultRelationsText } from '@lumivane/ai/library-tools';
-import { type Card, cardKey, isRecord } from '@lumivane/core/formats';
+import { type Card, type CardHead, cardKey, isRecord } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import { createCard, type EditOverlay } from '@lumivane/core/library';
 import { addLink, flipLink, kinshipTitles, removeLink, replaceLink } from '@lumivane/core/relations';
@@ -13,7 +13,7 @@ import {
   resolveLink,
   resolveRelationType,
 } from '../card-lookups.ts';
-import { type Args, cardOf, editLibrary, library, mapOf, setName } from '../library.ts';
+import { type Args, cardHeadOf, cardOf, editLibrary, library, mapOf, setName } from '../library.ts';
 import { givenSet, resolveMapRef } from '../lookups.ts';
 import { mapMention, relationLine } from '../texts.ts';
 import { cut, firstOf, lines, listed, requiredArg, requiredList, textArg } from '../wording.ts';
@@ -21,7 +21,10 @@ import { cut, firstOf, lines, listed, requiredArg, requiredList, textArg } from 
 const MOST_LINES = 400;
 
 /** The lines of the links that pass the test. */
-const linkLines = (cards: Card[], test: (owner: string, to: string, v: string) => boolean = () => true): string[] =>
+const linkLines = (
+  cards: readonly CardHead[],
+  test: (owner: string, to: string, v: string) => boolean = () => true,
+): string[] =>
   cards.flatMap((card) =>
     (card.links ?? []).flatMap(({ to, v }, index) =>
       test(cardKey(card), to, v) ? relationLine(cardKey(card), index) : [],
@@ -29,14 +32,16 @@ const linkLines = (cards: Card[], test: (owner: string, to: string, v: string) =
   );
 
 function kinshipLine(person: string): string | false {
-  const kin = kinshipTitles(library(), person).map(({ title, who }) => `${title} ${cardMention(cardOf(who))}`);
+  const kin = kinshipTitles(library().known, person).map(
+    ({ title, who }) => `${title} ${cardMention(cardHeadOf(who))}`,
+  );
   return kin.length > 0 && mt(`亲属称谓：${listed(kin)}`, `Chinese kinship terms: ${listed(kin)}`);
 }
 
 export function relations(args: Args): string {
   const context = relationContext(args);
   const { set, map, placed } = context;
-  const all = library().allCards();
+  const all = library().known.allCards();
   const card = textArg(args.card) ? resolveCardRef(context, args.card) : undefined;
   // A set that was named alone is meant as a whole, whichever of its maps is open.
   const ofMap = map !== undefined && (textArg(args.map) || !textArg(args.set));
@@ -46,10 +51,10 @@ export function relations(args: Args): string {
   );
 
   const whole = ofMap ? mapMention(mapOf(map)) : mt(`集合「${setName(set)}」`, `Collection "${setName(set)}"`);
-  const subject = card ? cardMention(cardOf(card)) : whole;
+  const subject = card ? cardMention(cardHeadOf(card)) : whole;
   const kinds = all
     .filter((one) => one.set === set && one.relation)
-    .map((one) => `${cardMention(one)} ${cut(one.note, 60)}`.trim());
+    .map((one) => `${cardMention(one)} ${cut(one.note ?? '', 60)}`.trim());
   return lines(
     mt(`${subject}有 ${found.length} 条关系`, `${subject} has ${found.length} relation(s)`),
     ...firstOf(found, MOST_LINES),

@@ -45,7 +45,7 @@ function folderToFill(set: string, reference: unknown): string {
 function cardsFrom(set: string, sources: SourceEntry[]): number {
   const paths = new Set(sources.map(({ path }) => path));
   return library()
-    .allCards()
+    .known.allCards()
     .filter((card) => card.set === set && paths.has(card.source ?? '')).length;
 }
 

@@ -1,6 +1,6 @@
 import type { DocAnchor } from '@lumivane/core/formats';
 import { useEffect } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore, useKeptSet } from '../../../frame/app/index.ts';
 import { COLOR_NAMES, type ColorName } from '../../../kit/appearance/index.ts';
 import { markRanges, sourceAnchors } from '../../reading-tools/index.ts';
 import type { SectionText } from '../text/section-text.ts';
@@ -33,6 +33,7 @@ export function useHighlights(): void {
   const vault = useAppStore((app) => app.vault);
   const rev = useAppStore((app) => app.rev);
   const texts = useDocState((state) => state.texts);
+  useKeptSet(reading.set);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the library's cards change with `rev`, the text with `texts`
   useEffect(() => {
     const byColour = Map.groupBy(sourceAnchors(vault?.allCards() ?? [], reading.set, reading.path), ({ color }) =>

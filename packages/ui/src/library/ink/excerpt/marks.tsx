@@ -1,7 +1,7 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore, useKeptSet } from '../../../frame/app/index.ts';
 import { CARD_COLORS } from '../../../kit/appearance/index.ts';
 import { pdfToCard } from '../../reading/index.ts';
 import { sourceAnchors } from '../../reading-tools/index.ts';
@@ -20,6 +20,7 @@ export interface InkMark {
 export function useInkHighlights(set: string, path: string): InkMark[] {
   const vault = useAppStore((app) => app.vault);
   const rev = useAppStore((app) => app.rev);
+  useKeptSet(set);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the library's cards change with `rev`
   return useMemo(
     () =>

@@ -22,11 +22,11 @@ export const showInInspector = (): void =>
 export function RelationCardNode({ node, box, selected, state, onPress, handle }: RelationCardNodeProps) {
   const vault = useAppStore.getState().vault!;
   const { link, ghost } = node;
-  const card = vault.card(node.card);
+  const card = vault.known.card(node.card);
   const name = cardName(card);
-  const color = link ? { '--own': relationColor(vault, node.card) } : ownColor(card?.color);
+  const color = link ? { '--own': relationColor(vault.known, node.card) } : ownColor(card?.color);
   const hint = link
-    ? relationSentence(vault, link.owner, link)
+    ? relationSentence(vault.known, link.owner, link)
     : ghost
       ? tx('{name}（不在这张脑图里）', { name })
       : name;

@@ -163,9 +163,9 @@ export function SelectionBar({ scene, linking }: { scene: RelationScene; linking
   const card = useAppStore((app) => app.card);
   const { whatIf, set } = useRelationsView();
   if (linking.from !== null) return <Notice text={tx('点一下要连的那张卡片')} onEnd={linking.cancel} />;
-  if (whatIf !== null && vault.card(whatIf)) {
-    const { dangling, safe } = deletionImpact(vault, whatIf);
-    const counts = { name: cardName(vault.card(whatIf)), lost: dangling.length, safe: safe.length };
+  if (whatIf !== null && vault.known.card(whatIf)) {
+    const { dangling, safe } = deletionImpact(vault.known, whatIf);
+    const counts = { name: cardName(vault.known.card(whatIf)), lost: dangling.length, safe: safe.length };
     const text = tx('假如没有「{name}」：{lost} 张失去依托，{safe} 张相关的不受影响', counts);
     return <Notice text={text} onEnd={() => set({ whatIf: null })} />;
   }

@@ -101,7 +101,7 @@ export default function RelationsCanvas({ mapKey, map, floating }: MapCanvasProp
   useEffect(() => () => useRelationsView.getState().set({ whatIf: null }), []);
 
   const edit = (owner: string, index: number) => {
-    const link = app().vault?.card(owner)?.links?.[index];
+    const link = app().vault?.known.card(owner)?.links?.[index];
     if (link) setDraft({ from: owner, to: link.to, link });
   };
   const press = ({ card, link }: SceneNode) => {

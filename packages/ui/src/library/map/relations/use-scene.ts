@@ -30,7 +30,7 @@ export function useRelationScene(map: MindMap): RelationScene {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the cards change behind the revision
   return useMemo(() => {
     const places = arranged ? undefined : placesInTree(map);
-    return relationScene(vault, { cards: cardsShown(map), places, stages, onlyRel, expanded, toggle });
+    return relationScene(vault.known, { cards: cardsShown(map), places, stages, onlyRel, expanded, toggle });
   }, [vault, rev, map, stages, onlyRel, expanded, toggle, arranged]);
 }
 
@@ -43,8 +43,8 @@ export function useEmphasis(scene: RelationScene) {
   const selected = useAppStore((app) => app.card);
   const { focus, steps, whatIf } = useRelationsView();
   return useMemo((): { edges: readonly SceneEdge[]; stateOf: (node: SceneNode) => NodeState | undefined } => {
-    if (whatIf !== null && vault.card(whatIf)) {
-      const { dangling, safe } = deletionImpact(vault, whatIf);
+    if (whatIf !== null && vault.known.card(whatIf)) {
+      const { dangling, safe } = deletionImpact(vault.known, whatIf);
       const states = new Map<string, NodeState>([[whatIf, 'gone']]);
       for (const card of dangling) states.set(card, 'dangling');
       for (const card of safe) states.set(card, 'safe');
@@ -55,7 +55,7 @@ export function useEmphasis(scene: RelationScene) {
     if (!focus || selected === null || !scene.nodes.some(({ card }) => card === selected)) {
       return { edges: scene.edges, stateOf: () => undefined };
     }
-    const reached = relationDistances(vault, selected, steps, new Set(scene.nodes.map(({ card }) => card)));
+    const reached = relationDistances(vault.known, selected, steps, new Set(scene.nodes.map(({ card }) => card)));
     const inner = scene.nodes.filter(({ card }) => card === selected || (reached.get(card)?.dist ?? steps) < steps);
     const isNear = ({ card, link }: SceneNode) =>
       reached.has(card) || (link && reached.has(link.owner) && reached.has(link.to));

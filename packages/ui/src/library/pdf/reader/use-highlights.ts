@@ -1,6 +1,6 @@
 import type { PdfAnchor } from '@lumivane/core/formats';
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore, useKeptSet } from '../../../frame/app/index.ts';
 import { type SourceAnchor, sourceAnchors } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { type CardHighlight, type HighlightsByPage, highlightsOf } from '../pages/highlights.ts';
@@ -48,6 +48,7 @@ function useCardHighlights(): HighlightsByPage {
   const { set, path } = reader;
   const vault = useAppStore((app) => app.vault);
   const rev = useAppStore((app) => app.rev);
+  useKeptSet(set);
   const opened = useReaderState((state) => state.opened);
   const [known, setKnown] = useState<{ opened: PdfDocument | null; places: Places }>({ opened, places: new Map() });
   const places = known.opened === opened ? known.places : undefined;

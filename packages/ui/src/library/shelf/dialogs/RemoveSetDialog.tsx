@@ -1,16 +1,25 @@
-import { type Card, cardKey, type MindMap } from '@lumivane/core/formats';
+import { type CardHead, cardKey, type MindMap } from '@lumivane/core/formats';
 import { glyphShortcuts, tx } from '@lumivane/core/i18n';
 import { cardsShown } from '@lumivane/core/library';
 import { useState } from 'react';
-import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { cleanErrorText, useAppStore, useRead } from '../../../frame/app/index.ts';
 import { ConfirmDialog } from '../../../kit/controls/index.ts';
 import { deleteSetWithUndo } from '../deletion/delete-set.ts';
 import { closeShelfDialog } from '../open-dialog.ts';
 import { hasKids } from '../tree/questions.ts';
 import type { Shelf } from '../tree/use-shelf.ts';
 
+interface Props {
+  shelf: Shelf;
+  set: string;
+}
+
 /** Asks before a set is moved into the trash. */
-export function RemoveSetDialog({ shelf: { vault, tree, nameOf }, set }: { shelf: Shelf; set: string }) {
+export function RemoveSetDialog(props: Props) {
+  return useRead(props.set) ? <Question {...props} /> : null;
+}
+
+function Question({ shelf: { vault, tree, nameOf }, set }: Props) {
   const [seen] = useState(() => vault.contentsOfSet(set));
   const borrows = (map: MindMap) => map.set !== set && [...cardsShown(map)].some((card) => card.startsWith(`${set}/`));
   const own = new Set(vault.mapsOf(set).flatMap((map) => [...cardsShown(map)]));
@@ -23,9 +32,10 @@ export function RemoveSetDialog({ shelf: { vault, tree, nameOf }, set }: { shelf
         .map((map) => nameOf(map.set)),
     ),
   ];
-  const isLent = ({ set: home, source }: Card) => home === set && source !== undefined;
+  const isLent = ({ set: home, source }: CardHead) => home === set && source !== undefined;
   const n = vault.stepsAcross(set);
-  const lends = borrowers.length > 0 && vault.allCards().some((card) => isLent(card) && !isShownHere(cardKey(card)));
+  const lends =
+    borrowers.length > 0 && vault.known.allCards().some((card) => isLent(card) && !isShownHere(cardKey(card)));
   const message = [
     tx('集合会连同里面的原文和卡片移到书库的回收站（.trash 文件夹）。'),
     hasKids(tree, set) && tx('它下面的集合会留在书库里。'),

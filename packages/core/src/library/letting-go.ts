@@ -1,0 +1,96 @@
+import type { Card } from '../formats/index.ts';
+import { letTextGo } from './items.ts';
+import type { LibraryState } from './library-state.ts';
+import { cardsShown } from './map-tree.ts';
+import { setOf } from './paths.ts';
+import { allPatches, setsOf } from './steps-aside.ts';
+import type { VaultPatch } from './types.ts';
+
+export interface Limits {
+  /** So many characters may the texts of closed sets have. */
+  texts: number;
+  /** In milliseconds, how long a set stays that somebody has asked for. */
+  rest: number;
+  /** Whether sets stay that an undo needs. It would read them again, and not know what others have changed since. */
+  history: boolean;
+}
+
+const USUAL: Limits = { texts: 16_000_000, rest: 5 * 60_000, history: true };
+/** A window can't answer while they go. */
+const CARDS_AT_ONCE = 1000;
+
+const lengthOf = ({ excerpt = '', note, parts = [] }: Card): number =>
+  parts.reduce((sum, part) => sum + (part.excerpt?.length ?? 0), excerpt.length + note.length);
+
+/** The sets of what is still to be written, and of what can be undone. */
+function setsInUse(vault: LibraryState, unwritten: readonly VaultPatch[], history: boolean): Set<string> {
+  const patches = history ? [...allPatches(vault), ...unwritten] : unwritten;
+  const sets = new Set(patches.flatMap((patch) => setsOf(vault, patch)));
+  const steps = history ? [...vault.undoStack, ...vault.redoStack] : [];
+  for (const { renamed } of steps) if (renamed) sets.add(setOf(renamed.file));
+  // What is here of them may be in no file.
+  for (const path of vault.missed) sets.add(setOf(path));
+  for (const key of vault.beingWritten) for (const card of [key, vault.presentCard(key)]) sets.add(setOf(card));
+  return sets;
+}
+
+/** Tells whether there is more to let go. */
+export function letGo(
+  vault: LibraryState,
+  shown: ReadonlySet<string>,
+  unwritten: readonly VaultPatch[],
+  { texts, rest, history }: Limits = USUAL,
+): boolean {
+  if (!vault.isRead() || vault.parts.areGrowing) return false;
+  const staying = shown.union(setsInUse(vault, unwritten, history));
+  const open = [...vault.sets.keys()].filter((set) => vault.isRead(set) && !staying.has(set));
+  const closed = new Map(open.map((set) => [set, { cards: [] as string[], size: 0 }]));
+  const lent = new Set<string>();
+  for (const map of vault.maps.values())
+    if (vault.isRead(map.set)) for (const key of cardsShown(map)) if (setOf(key) !== map.set) lent.add(key);
+
+  let size = 0;
+  for (const [key, card] of vault.cards) {
+    if (staying.has(card.set) || lent.has(key)) continue;
+    // Others have changed a card of a set that had gone, or no longer show one that it had lent.
+    const set = closed.get(card.set) ?? { cards: [], size: 0 };
+    closed.set(card.set, set);
+    const length = lengthOf(card);
+    set.cards.push(key);
+    set.size += length;
+    size += length;
+  }
+  const { parts } = vault;
+  const opened = (set: string) => vault.sets.get(set)?.meta.opened ?? '';
+  const oldestFirst = [...closed].sort(
+    ([a], [b]) => parts.usedAt(a) - parts.usedAt(b) || (opened(a) < opened(b) ? -1 : 1),
+  );
+  const latest = Date.now() - rest;
+  let count = 0;
+  for (const [set, { cards, size: own }] of oldestFirst) {
+    if (size <= texts || parts.usedAt(set) > latest) return false;
+    if (count > CARDS_AT_ONCE) return true;
+    parts.noteAway(set);
+    for (const key of cards) letTextGo(vault, key);
+    count += cards.length;
+    size -= own;
+  }
+  return false;
+}
+
+/** The sets that the next undo (or redo) needs: those of a source that moves with all that names it. */
+export function setsOfNextStep(vault: LibraryState, redo: boolean): Set<string> {
+  const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
+  const sets = new Set(step?.patches.flatMap((patch) => setsOf(vault, patch)));
+  if (step?.renamed) sets.add(setOf(step.renamed.file));
+  return step?.renamed || step?.patches.some(({ kind }) => kind === 'move') ? setsAbout(vault, [...sets]) : sets;
+}
+
+/** These sets, and those whose cards say something of theirs. */
+export function setsAbout(vault: LibraryState, sets: readonly string[]): Set<string> {
+  const [named, found] = [new Set(sets), new Set(sets)];
+  for (const { set, origin, links } of vault.heads.values())
+    if ((origin && named.has(origin.set)) || links?.some(({ to, v }) => named.has(setOf(to)) || named.has(setOf(v))))
+      found.add(set);
+  return found;
+}
