@@ -182,13 +182,11 @@ it('stays responsive with huge, binary and damaged files', async () => {
   });
   const { page } = run;
   await newTab(page, 'Files');
-  const longest = await page.evaluateHandle(() => {
-    const task = { ms: 0 };
-    new PerformanceObserver((list) => {
-      task.ms = Math.max(task.ms, ...list.getEntries().map(({ duration }) => duration));
-    }).observe({ type: 'longtask' });
-    return task;
-  });
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
+  /** Seconds that the page itself has worked; other programs on a busy machine don't add to them. */
+  const worked = async () =>
+    (await devtools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value;
   const signs = {
     'huge.log': '.file-cut',
     'one-line.json': '.cm-line:has-text("玫瑰玫瑰")',
@@ -198,12 +196,13 @@ it('stays responsive with huge, binary and damaged files', async () => {
     'torn.png': '.pane-notice .btn',
   };
   for (const [name, sign] of Object.entries(signs)) {
+    const before = await worked();
     await tab(page, 'Files').click();
     await row(shown(page), name).click();
     await shown(page).locator(sign).first().waitFor();
     expect(await shown(page).locator('.cm-line, img').count(), name).toBeLessThan(200);
+    expect((await worked()) - before, name).toBeLessThan(2);
   }
-  expect(await longest.evaluate(({ ms }) => ms)).toBeLessThan(1000);
 });
 
 it('lists what runs in the background, shows its progress and stops it', async () => {
