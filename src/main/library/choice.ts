@@ -33,9 +33,9 @@ async function askAboutHome(window: AppWindow | null, folder: string): Promise<s
 }
 
 /** Whoever takes the folder beside their library, as after unpacking a backup, would find an empty shelf. */
-export async function askWhichLibrary(window: AppWindow | null, folder: string): Promise<string | undefined> {
+async function askAboutNear(window: AppWindow | null, folder: string): Promise<string | undefined> {
   const near = libraryNear(folder);
-  if (!near) return holdsHome(folder) ? askAboutHome(window, folder) : folder;
+  if (!near) return folder;
   const [name, library] = [basename(folder), basename(near.library)];
   const answer = await showMessage(window, {
     message: near.isAround
@@ -44,4 +44,10 @@ export async function askWhichLibrary(window: AppWindow | null, folder: string):
     buttons: [tx('打开「{name}」', { name: library }), tx('仍用「{name}」', { name }), tx('取消')],
   });
   return [near.library, folder][answer];
+}
+
+/** The folder that becomes the library once the user has seen what speaks against the chosen one; none if they leave it. */
+export async function askWhichLibrary(window: AppWindow | null, folder: string): Promise<string | undefined> {
+  const chosen = await askAboutNear(window, folder);
+  return chosen !== undefined && holdsHome(chosen) ? askAboutHome(window, chosen) : chosen;
 }
