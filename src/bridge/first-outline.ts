@@ -44,24 +44,26 @@ function answerFrom({ root, lists, paths, files }: LibraryOutline): (channel: st
  * the shelf. It ends with the first news of a change, and with whatever else the page does to the library.
  */
 export function withFirstOutline(ipc: Ipc): Ipc {
-  let isOver = false;
+  /** Let go at the end, with all that it holds. */
+  let outline: Promise<ReturnType<typeof answerFrom>> | undefined;
   const end = () => {
-    isOver = true;
+    outline = undefined;
     ipc.off('vault:changed', end);
   };
   ipc.on('vault:changed', end);
-  const reading = (ipc.invoke('vault:outline') as Promise<LibraryOutline>).then(answerFrom);
-  reading.then(() => setTimeout(end, LASTING), end);
+  outline = (ipc.invoke('vault:outline') as Promise<LibraryOutline>).then(answerFrom);
+  outline.then(() => setTimeout(end, LASTING), end);
   /** What can't be had soon is asked for in the usual way. */
-  const soon = () =>
-    Promise.race([reading, new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE))]).catch(() => undefined);
+  const late = () => new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE));
 
   return {
     ...ipc,
     async invoke(channel, ...args) {
-      if (isOver || !/^(vault|fs):/.test(channel)) return ipc.invoke(channel, ...args);
-      const answer = (await soon())?.(channel, args[0]);
-      if (answer !== undefined && !isOver) return answer;
+      const reading = outline;
+      if (!reading || !/^(vault|fs):/.test(channel)) return ipc.invoke(channel, ...args);
+      const known = await Promise.race([reading, late()]).catch(() => undefined);
+      const answer = known?.(channel, args[0]);
+      if (answer !== undefined && outline === reading) return answer;
       end();
       return ipc.invoke(channel, ...args);
     },
