@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
@@ -16,7 +17,7 @@ export function libraryNear(folder: string): { library: string; isAround: boolea
 }
 
 /** Whether the home folder would be in this library, with all programs' settings and secrets. */
-export function holdsHome(folder: string): boolean {
+function holdsHome(folder: string): boolean {
   const rest = relative(folder, homedir());
   return !isAbsolute(rest) && !rest.startsWith('..') && !hasSets(folder);
 }
@@ -29,7 +30,10 @@ async function askAboutHome(window: AppWindow | null, folder: string): Promise<s
     detail: tx('用作书库的话，同步和备份会把它们全部带走。'),
     buttons: [tx('在里面新建文件夹「{name}」', { name: 'Lumivane' }), tx('仍用「{name}」', { name }), tx('取消')],
   });
-  return [join(folder, 'Lumivane'), folder][answer];
+  if (answer !== 0) return [undefined, folder][answer];
+  const inside = join(folder, 'Lumivane');
+  await mkdir(inside, { recursive: true });
+  return inside;
 }
 
 /** Whoever takes the folder beside their library, as after unpacking a backup, would find an empty shelf. */

@@ -21,7 +21,7 @@ import { disk, diskNow } from '../save/disk.ts';
 import { makeFolder, neverMakeAnew, setAside } from '../save/index.ts';
 import { createSaving } from '../save/saving.ts';
 import { createChanges } from './changes.ts';
-import { holdsHome, libraryNear } from './choice.ts';
+import { askWhichLibrary, libraryNear } from './choice.ts';
 import { libraryFiles } from './files.ts';
 import { createRoots, plainPathIn } from './roots.ts';
 
@@ -159,14 +159,19 @@ describe('library files', () => {
     ]);
   });
 
-  it('asks before the whole home folder becomes a library, unless it is one', () => {
-    vi.stubEnv('HOME', folder).stubEnv('USERPROFILE', folder);
+  it('asks before the whole home folder becomes a library, unless it is one, and makes one inside', async () => {
+    const answers = join(folder, 'answers.json');
+    vi.stubEnv('HOME', folder).stubEnv('USERPROFILE', folder).stubEnv('KQ_DIALOG_ANSWERS', answers);
     onTestFinished(() => void vi.unstubAllEnvs());
-    const places = [folder, dirname(folder), join(folder, 'Papers'), `${folder}-other`];
-    expect(places.map(holdsHome)).toEqual([true, true, false, false]);
+    writeFileSync(answers, '[2, 1, 0]');
+    const places = [folder, dirname(folder), folder, join(folder, 'Papers'), `${folder}-other`];
+    const chosen = [];
+    for (const place of places) chosen.push(await askWhichLibrary(null, place));
+    expect(chosen).toEqual([undefined, dirname(folder), join(folder, 'Lumivane'), ...places.slice(3)]);
+    expect(existsSync(join(folder, 'Lumivane'))).toBe(true);
     mkdirSync(join(folder, 'S'));
     writeFileSync(join(folder, 'S/.set.json'), '{}');
-    expect(holdsHome(folder)).toBe(false);
+    expect(await askWhichLibrary(null, folder)).toBe(folder);
   });
 
   it('begins no library anew while its disk is away', async () => {
