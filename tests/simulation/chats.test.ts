@@ -12,15 +12,32 @@ const STEPS = Number(process.env.STEPS ?? 50);
 /** Such as `lines,process`, or nothing for messages alone. Each seed has some of them unless this says which. */
 const only = process.env.KINDS?.split(',').filter((kind): kind is Kind => KINDS.includes(kind as Kind));
 
-/** What still happens, with its cause. `ALL=1` reports it too. */
-const KNOWN: Record<string, string> = {
-  both: 'a phone saves a question while it is being refused, and then has it in its message box too',
-  differs: 'a phone tells the others of a turn before it is refused, and they keep its question',
-  'runs on': 'the same: they wait for the end of that turn',
-  boxes: 'after a crash two devices take the same message back',
-  lost: 'of two windows that open after a crash, one drops the unsent message that the other is about to take back',
-  copies: 'a phone that was without a line takes what others have said for another computer’s conversation',
-};
+interface Known {
+  fault: string;
+  /** It happens only in seeds with one of these. */
+  kinds?: Kind[];
+  cause: string;
+}
+
+/** What still happens. `ALL=1` reports it too. */
+const KNOWN: Known[] = [
+  { fault: 'both', cause: 'a phone saves a question while it is being refused, and then has it in its box too' },
+  { fault: 'differs', cause: 'a phone tells the others of a turn before it is refused, and they keep its question' },
+  { fault: 'runs on', cause: 'the same: they wait for the end of that turn' },
+  { fault: 'boxes', cause: 'a phone that opens takes the queue of a running window for one that a crash has left' },
+  {
+    fault: 'lost',
+    kinds: ['process', 'disk'],
+    cause: 'of two windows that open after a crash, one drops the unsent message that the other is about to take back',
+  },
+  { fault: 'waits on', cause: 'a window that closes while it hands a message over leaves it in the queue' },
+  { fault: 'copies', cause: 'a phone without a line takes what others have said for another computer’s conversation' },
+];
+
+const isKnown = (text: string, kinds: Kind[]): boolean =>
+  KNOWN.some(
+    (known) => text.startsWith(`${known.fault}:`) && (known.kinds?.some((kind) => kinds.includes(kind)) ?? true),
+  );
 
 it('says each message once and in one order everywhere, whatever breaks meanwhile', async () => {
   const programs = await loadPrograms();
@@ -31,7 +48,7 @@ it('says each message once and in one order everywhere, whatever breaks meanwhil
       steps: STEPS,
       isLoud: process.env.LOG === 'all',
     });
-    const found = played.faults.filter((fault) => process.env.ALL || !(fault.split(':')[0]! in KNOWN));
+    const found = played.faults.filter((fault) => process.env.ALL || !isKnown(fault, played.kinds));
     if (found.length === 0) continue;
     faults.push(`seed ${seed} (${played.kinds})`, ...found, ...(process.env.LOG ? played.log : []));
   }

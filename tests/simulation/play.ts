@@ -163,7 +163,9 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   await clock.pass(10_000);
   note('end');
 
-  const said = () => questionsOf(JSON.parse(readFileSync(join(folder, CHATS, `${CHAT}.json`), 'utf8')).messages);
+  const readQuestions = (name: string) =>
+    questionsOf(JSON.parse(readFileSync(join(folder, CHATS, name), 'utf8')).messages);
+  const said = () => readQuestions(`${CHAT}.json`);
   const faults: string[] = [];
   function judgePages(): void {
     for (const page of pages()) {
@@ -188,6 +190,10 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   await clock.pass(20_000);
   judgePages();
   if (said().join() !== before.join()) faults.push(`changes: the next day the file has ${said()}, not ${before}`);
+  const others = readdirSync(join(folder, CHATS)).filter((name) => name !== `${CHAT}.json` && !name.startsWith('.'));
+  if (others.length > 0) faults.push(`copies: there is also ${others}`);
+  // People are told of them.
+  const copied = others.flatMap((name) => readQuestions(name));
   for (const text of sent) {
     const times = before.filter((each) => each === text).length;
     const places = [...(boxes.get(text) ?? [])];
@@ -195,14 +201,13 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     if (times > 0 && places.length > 0 && !rewound.has(text))
       faults.push(`both: ${text} is said, and in the box of ${places}`);
     if (times === 0 && places.length > 1) faults.push(`boxes: ${text} is in those of ${places}`);
-    if (times === 0 && places.length === 0 && !rewound.has(text)) faults.push(`lost: ${text} is nowhere`);
+    if (times === 0 && places.length === 0 && !rewound.has(text) && !copied.includes(text))
+      faults.push(`lost: ${text} is nowhere`);
   }
   const twice = (all: string[]) => [...new Set(all.filter((each, index) => all.indexOf(each) !== index))];
   for (const questions of computer.requests)
     if (twice(questions).length > 0) faults.push(`heard twice: ${twice(questions)} in one request`);
   if (twice(computer.begun).length > 0) faults.push(`ran twice: ${twice(computer.begun)}`);
-  const others = readdirSync(join(folder, CHATS)).filter((name) => name !== `${CHAT}.json` && !name.startsWith('.'));
-  if (others.length > 0) faults.push(`copies: there is also ${others}`);
   computer.kill();
   return { faults: [...new Set(faults)], kinds, log };
 }
