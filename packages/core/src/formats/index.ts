@@ -8,6 +8,6 @@ export { isRecord, type JsonRecord, listOf, parseJson, recordOf, recordsOf, toJs
 export { isUnreadableLib, LIB_FILE, type LibDoc, libToJson, libToV2, parseLib, type SetKey } from './lib-file.ts';
 export { type FloatNode, type MapNode, type MindMap, mapKey, mapPath, mapToJson, parseMapJson } from './map.ts';
 export { dissolveSetNode, moveSetsTo } from './move-sets.ts';
-export { isFromAgent, parseSetMeta, SET_FILE, type SetMeta, setMetaToJson, sourceIdOf } from './set-file.ts';
+export { isFromAgent, parseSetMeta, SET_FILE, type SetMeta, setMetaToJson, sourceIdAt } from './set-file.ts';
 export { buildSetTree, kidsOf, type SetTree, type SetTreeRow, setTreeRows } from './set-tree.ts';
 export { unreadableCopy } from './unreadable.ts';

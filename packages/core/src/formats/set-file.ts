@@ -18,8 +18,8 @@ export interface SetMeta {
    */
   agentSources?: Record<string, string>;
   /**
-   * In the same way, by what cards know a source: when it was added to its first set. Empty where two devices have each
-   * added one of that name, and nobody can tell whose time this is.
+   * In the same way, by what cards know a source that comes from another set. Empty where two devices have each added one
+   * of that name, and nobody can tell whose time this is.
    */
   sourceIds?: Record<string, string>;
   /** The PDF that was last made of a TeX source, by that source's name. */
@@ -52,11 +52,12 @@ const OPTIONAL: Record<string, (value: unknown) => boolean> = {
 export const isFromAgent = ({ sourceAdded, agentSources }: SetMeta, name: string): boolean =>
   agentSources?.[sourceAdded?.[name] ?? ''] !== undefined;
 
-/** By what cards know the source of that name, whatever name and set it gets: the time at which it was first added. */
-export function sourceIdOf({ sourceAdded, sourceIds }: SetMeta, name: string): string | undefined {
-  const time = sourceAdded?.[name] ?? '';
-  return (sourceIds?.[time] ?? time) || undefined;
-}
+/**
+ * By what cards know the source that was added at that time, whatever name and set it gets. Many that come at once into
+ * several sets may have the same times, so it also says which set was the first.
+ */
+export const sourceIdAt = ({ created, sourceIds }: SetMeta, time: string): string =>
+  sourceIds?.[time] ?? `${time}/${created}`;
 
 /** What a set file says, or null when it can't be read; a missing name becomes the set's id. */
 export function parseSetMeta(text: string, set: string): SetMeta | null {

@@ -108,6 +108,31 @@ describe('the path holds', () => {
     expect(await cited()).toEqual([paper, paper]);
   });
 
+  test('where another program has put a second file of that name into a folder, whichever is renamed or deleted', async () => {
+    const inner = 'sources/in/paper.pdf';
+    await fs.writeBinary(`${SET}/${inner}`, new Uint8Array(1));
+    await vault.reloadPaths([`${SET}/${inner}`]);
+    const other = await cite(inner);
+    await vault.renameSource(SET, inner, 'essay');
+    expect([await cited(), await cited(cardKey(other))]).toEqual([
+      [paper, paper],
+      ['sources/in/essay.pdf', 'sources/in/essay.pdf'],
+    ]);
+    await vault.deleteSource(SET, paper);
+    expect(await cited()).toEqual([paper, paper]);
+  });
+
+  test('where a source of the same time comes from another collection', async () => {
+    await add('essay.pdf', 'Other');
+    const [mine, theirs] = [SET, 'Other'].map((set) => vault.sets.get(set)!.meta);
+    const created = new Date(Date.parse(mine!.created) + 1).toISOString();
+    const sourceAdded = { 'essay.pdf': mine!.sourceAdded!['paper.pdf']! };
+    await vault.writeMeta('Other', { ...theirs!, created, sourceAdded });
+    await vault.moveSourceToSet('Other', essay, SET);
+    await vault.deleteSource(SET, paper);
+    expect(await cited()).toEqual([paper, paper]);
+  });
+
   test('in a copied collection', async () => {
     for (const [path, text] of [...fs.files])
       if (path.startsWith(`${SET}/`)) fs.files.set(`Copy${path.slice(SET.length)}`, text);
@@ -117,6 +142,17 @@ describe('the path holds', () => {
       [paper, paper],
     ]);
   });
+});
+
+test('what another program means by a line of that name stays', async () => {
+  const own = textNow().replace(/^sourceId: .*/m, 'sourceId: shelf-12');
+  await fs.writeText(cardPath(card), own);
+  vault = await open();
+  await vault.renameSource(SET, paper, 'essay');
+  expect(textNow()).toContain('\nsourceId: shelf-12\n');
+  const topic = await vault.edit('Add', (overlay) => createCard(overlay, { set: SET, kind: 'topic' }));
+  await vault.edit('Note', (overlay) => overlay.putCard({ ...topic, extra: { sourceId: 12 } }));
+  expect(fs.files.get(cardPath(topic))).toContain('\nsourceId: 12\n');
 });
 
 test('no two sources of a collection get one time, however many come at once', async () => {

@@ -1,5 +1,4 @@
-import { type Card, type CardPart, type SetMeta, sourceIdOf } from '../formats/index.ts';
-import { baseName } from './paths.ts';
+import { type Card, type CardPart, sourceIdAt } from '../formats/index.ts';
 import type { SetEntry } from './types.ts';
 
 /** Where a card, or one of its merged parts, was cut from. */
@@ -24,8 +23,14 @@ function idIn({ source, sourceId }: Quote): string | undefined {
   return isKnown ? sourceId.slice(0, -source.length - 1) : undefined;
 }
 
+/** Not what another program means by a line of that name, which stays. */
+const isOurs = (sourceId: unknown): boolean =>
+  typeof sourceId === 'string' && /^\d{4}-\d\d-\d\dT.* sources\//.test(sourceId);
+
 /** The card with the source of this quote in place of its own. */
-export function withSourceOf({ extra, ...card }: Card, { source, sourceId }: Quote): Card {
+export function withSourceOf(former: Card, { source, sourceId }: Quote): Card {
+  const { extra, ...card } = former;
+  if (extra?.sourceId !== undefined && !isOurs(extra.sourceId)) return { ...former, source };
   const { sourceId: _, ...others } = extra ?? {};
   const now = sourceId === undefined ? others : { ...others, sourceId };
   return { ...card, source, ...(Object.keys(now).length > 0 && { extra: now }) };
@@ -53,27 +58,38 @@ export const withMovedSources = (card: Card, moved: ReadonlyMap<string, string>)
     return to === undefined ? undefined : quoteFrom(to, idIn(quote));
   });
 
-const placesIn = new WeakMap<SetEntry, Map<string, string[]>>();
+type Sources = Pick<SetEntry, 'meta' | 'sources'>;
 
-/**
- * Where the set has its sources by now, by what they are known. A time that several have had tells nothing; moves on two
- * devices may have left one source in two places.
- */
-function placesOf(set: SetEntry): Map<string, string[]> {
-  const known = placesIn.get(set);
-  if (known) return known;
+interface Known {
+  /** By what each source is known, by its path. */
+  ids: Map<string, string>;
+  /** Where one lies. Moves on two devices may have left it in two places, of which any will do. */
+  places: Map<string, string>;
+}
+
+const knownIn = new WeakMap<Sources, Known>();
+
+/** What the set tells of its sources. A name that lies in two folders, or a time that several have had, tells nothing. */
+function knownOf(set: Sources): Known {
+  const former = knownIn.get(set);
+  if (former) return former;
   const { meta, sources } = set;
-  const places = new Map<string, string[]>();
-  placesIn.set(set, places);
+  const known: Known = { ids: new Map(), places: new Map() };
+  knownIn.set(set, known);
   const byName = Map.groupBy(sources, ({ name }) => name);
-  for (const named of Map.groupBy(Object.entries(meta.sourceAdded ?? {}), ([, time]) => time).values()) {
+  for (const [time, named] of Map.groupBy(Object.entries(meta.sourceAdded ?? {}), ([, time]) => time)) {
     const [name] = named[0]!;
     const [source, ...others] = byName.get(name) ?? [];
-    const id = sourceIdOf(meta, name);
-    if (id && source && named.length + others.length === 1) places.set(id, [...(places.get(id) ?? []), source.path]);
+    const id = sourceIdAt(meta, time);
+    if (!id || !source || named.length + others.length > 1) continue;
+    known.ids.set(source.path, id);
+    known.places.set(id, known.places.get(id) ?? source.path);
   }
-  return places;
+  return known;
 }
+
+/** By what cards know the source at that path, where that is certain. */
+export const sourceIdOf = (set: Sources, path: string): string | undefined => knownOf(set).ids.get(path);
 
 /**
  * The card with its sources under the paths that they have in its set by now, whatever has kept it from following them;
@@ -82,20 +98,21 @@ function placesOf(set: SetEntry): Map<string, string[]> {
 export const withPresentSources = (card: Card, set: SetEntry): Card | null =>
   changeQuotes(card, (quote) => {
     const id = idIn(quote);
-    const paths = (id !== undefined && placesOf(set).get(id)) || [];
-    return paths.length === 0 || paths.includes(quote.source!) ? undefined : quoteFrom(paths[0]!, id);
+    if (id === undefined || sourceIdOf(set, quote.source!) === id) return undefined;
+    const path = knownOf(set).places.get(id);
+    return path === undefined ? undefined : quoteFrom(path, id);
   });
 
 /**
  * A card that was cut just now with the identities of its sources. Any other one may cite a namesake by its path, which
  * must not become certain.
  */
-export function withSourceIds(card: Card, before: Card | null, meta: SetMeta): Card {
+export function withSourceIds(card: Card, before: Card | null, set: Sources): Card {
   const isNew = ![before, ...(before?.parts ?? [])].some((quote) => quote?.source);
   const after = changeQuotes(card, (quote) => {
     const { source, sourceId } = quote;
     if (!source) return sourceId === undefined ? undefined : {};
-    const id = isNew && idIn(quote) === undefined ? sourceIdOf(meta, baseName(source)) : undefined;
+    const id = isNew && idIn(quote) === undefined ? sourceIdOf(set, source) : undefined;
     return id === undefined ? undefined : quoteFrom(source, id);
   });
   return after ?? card;

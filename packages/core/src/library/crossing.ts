@@ -1,5 +1,6 @@
-import { type Card, parseJson, type SetMeta, sourceIdOf } from '../formats/index.ts';
+import { type Card, parseJson, type SetMeta, sourceIdAt } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
+import { sourceIdOf } from './citations.ts';
 import type { LibraryState } from './library-state.ts';
 import { moveSourceFile } from './moving.ts';
 import { joinPath } from './paths.ts';
@@ -72,7 +73,7 @@ function withSource(meta: SetMeta, name: string, { added, index, maker, id }: Se
     ...(index >= 0 && meta.sourceOrder && { sourceOrder: meta.sourceOrder.toSpliced(index, 0, name) }),
     sourceAdded,
     ...(maker !== undefined && { agentSources: { ...meta.agentSources, [time]: maker } }),
-    ...(id !== undefined && id !== time && { sourceIds: { ...meta.sourceIds, [time]: id } }),
+    ...(id !== undefined && id !== sourceIdAt(meta, time) && { sourceIds: { ...meta.sourceIds, [time]: id } }),
   };
 }
 
@@ -84,11 +85,11 @@ export async function crossOver(vault: LibraryState, { before, after }: Crossing
     inSources(vault, arrived.set, async () => {
       needSet(vault, arrived.set);
       if (await isGone(vault.fs, from)) return;
-      const { meta: former } = needSet(vault, source.set);
-      const { sourceAdded, sourceOrder, agentSources } = former;
+      const former = needSet(vault, source.set);
+      const { sourceAdded, sourceOrder, agentSources } = former.meta;
       const added = sourceAdded?.[source.name];
       const maker = agentSources?.[added ?? ''];
-      const seat = { index: -1, ...vault.whereabouts.seatAt(to), maker, id: sourceIdOf(former, source.name) };
+      const seat = { index: -1, ...vault.whereabouts.seatAt(to), maker, id: sourceIdOf(former, source.path) };
       const sitDown = () => changeMeta(vault, arrived.set, (meta) => withSource(meta, arrived.name, seat));
       // What an agent has brought must never be there without that mark.
       if (maker !== undefined) await sitDown();

@@ -159,11 +159,12 @@ async function followMoves(
   namesakes: ReadonlySet<string> = new Set(),
 ): Promise<void> {
   const renamed = [...moved].map(([from, to]) => [baseName(from), baseName(to)] as const);
+  const names = new Set(vault.sets.get(set)?.sources.map(({ name }) => name));
   const failures: unknown[] = [];
   const attempt = (work: () => Promise<void>) => insist(work).catch((error) => void failures.push(error));
   await attempt(() =>
     changeMeta(vault, set, (meta) =>
-      renamed.reduce((now, [from, to]) => (from === to ? now : renamedIn(now, from, to)), meta),
+      renamed.reduce((now, [from, to]) => (from === to ? now : renamedIn(now, from, to, names.has(from))), meta),
     ),
   );
   const keys = vault.cards.keys();

@@ -37,15 +37,15 @@ export function withNewSources(meta: SetMeta, names: readonly string[]): SetMeta
   return { ...meta, sourceAdded: { ...meta.sourceAdded, ...Object.fromEntries(times) } };
 }
 
-/** The set's record of a source under its new name. */
-export function renamedIn(meta: SetMeta, from: string, to: string): SetMeta {
+/** The set's record of a source under its new name. One of the old name that `stays` in another folder has the same time. */
+export function renamedIn(meta: SetMeta, from: string, to: string, stays = false): SetMeta {
   const { [from]: added, ...others } = meta.sourceAdded ?? {};
   const ordered = meta.sourceOrder?.includes(from);
   if (added === undefined && !ordered) return meta;
   return {
     ...meta,
     ...(ordered && { sourceOrder: meta.sourceOrder?.map((name) => (name === from ? to : name)) }),
-    ...(added !== undefined && { sourceAdded: { ...others, [to]: added } }),
+    ...(added !== undefined && { sourceAdded: { ...(stays ? meta.sourceAdded : others), [to]: added } }),
   };
 }
 

@@ -273,10 +273,10 @@ export async function writeMerged(
 async function withSources(vault: LibraryState, ref: ItemRef, after: Card, before: Card | null): Promise<Card> {
   const card = withSourcesNow(vault, ref, after) as Card;
   const set = vault.sets.get(ref.set);
-  const known = set ? withSourceIds(card, before, set.meta) : card;
-  if (known === card) return card;
+  const known = set ? withSourceIds(card, before, set) : card;
+  if (!set || known === card) return card;
   const meta = await readSetMeta(vault, ref.set);
-  const isSure = meta && cardToMarkdown(withSourceIds(card, before, meta)) === cardToMarkdown(known);
+  const isSure = meta && cardToMarkdown(withSourceIds(card, before, { ...set, meta })) === cardToMarkdown(known);
   return isSure ? known : card;
 }
 

@@ -15,6 +15,7 @@ import {
   SET_FILE,
   type SetMeta,
   setMetaToJson,
+  sourceIdAt,
   withOwnLineEnds,
 } from '../formats/index.ts';
 import { mergeableInk } from '../ink/index.ts';
@@ -176,14 +177,15 @@ function mergeSetFile(path: string, [agreed, ...both]: Texts, preferSecond: bool
 
 /** Where both sides had a source of one name, or know one by different times, its time no longer tells which it is. */
 function mergeSourceIds(
-  { sourceAdded = {} }: SetMeta,
+  merged: SetMeta,
   sides: readonly SetMeta[],
   doubtful: ReadonlySet<string>,
 ): Pick<SetMeta, 'sourceIds'> {
-  const ids = Object.values(sourceAdded).flatMap((time) => {
-    const known = new Set(sides.flatMap(({ sourceIds }) => sourceIds?.[time] ?? []));
-    if (doubtful.has(time) || known.size > 1) return [[time, '']];
-    return Array.from(known, (id) => [time, id]);
+  const timesOn = sides.map(({ sourceAdded = {} }) => new Set(Object.values(sourceAdded)));
+  const ids = Object.values(merged.sourceAdded ?? {}).flatMap((time) => {
+    const known = new Set(sides.filter((_, at) => timesOn[at]!.has(time)).map((side) => sourceIdAt(side, time)));
+    const [id] = doubtful.has(time) || known.size > 1 ? [''] : known;
+    return id === undefined || id === sourceIdAt(merged, time) ? [] : [[time, id]];
   });
   return ids.length > 0 ? { sourceIds: Object.fromEntries(ids) } : {};
 }
