@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as pause, setTimeout as sleep } from 'node:timers/promises';
 import { finish, relaunch, tellApp } from '../application/index.ts';
 import type { Fields, Helper, Instance, ProtocolEvent } from '../browser/index.ts';
 import { debugPort, hasDisplay, loadHelper } from '../browser/index.ts';
@@ -19,9 +19,6 @@ export interface Target {
   id: string;
   session: string;
 }
-
-/** Milliseconds. The first window comes first. */
-const HELPER_LATER = 500;
 
 type Listener = (event: ProtocolEvent) => void;
 
@@ -92,8 +89,10 @@ export async function openStage(
   });
   giveKey(browser).catch(() => {});
   prepareOwnWindows(browser, profile);
-  const windowFirst = hasOwnWindows().then<unknown>((has) => has && sleep(HELPER_LATER));
-  const loading = windowFirst.then(() => loadHelper(browser, profile, hear));
+  // A first window that needs no helper to open is asked for before; but its size does, which should be right once it is drawn.
+  const loading = hasOwnWindows()
+    .then(() => pause())
+    .then(() => loadHelper(browser, profile, hear));
   // It may fail before anybody below waits for it.
   loading.catch(() => {});
   const helper = { evaluate: async (expression: string) => (await loading).evaluate(expression) };
