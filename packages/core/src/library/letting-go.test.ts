@@ -139,3 +139,24 @@ it('renames a source for the cards that cite it, and moves it with them, in sets
   expect([fs.files.has(cardPath(cards.Birds!)), fs.files.has(cardPath(moved))]).toEqual([false, true]);
   expect(textOf('Herbs')).toContain(cardKey(moved));
 });
+
+it('a set that had gone and that others delete holds up nothing', async () => {
+  await vault.letGo(NONE, ALL);
+  for (const path of [...fs.files.keys()]) if (path.startsWith('Birds/')) fs.files.delete(path);
+  await vault.follow(['Birds']);
+  const [map] = vault.mapsOf('Trees');
+  const lent = map!.root.children.find(({ card }) => card === cardKey(cards.Birds!))!;
+  await vault.edit('', (overlay) => {
+    if (overlay.allCards().length > 0) deleteNode(overlay, mapKey(map!), lent.node);
+  });
+  expect(vault.mapsOf('Trees')[0]!.root.children).toHaveLength(1);
+});
+
+it('a set opens although all that it holds was damaged meanwhile', async () => {
+  await vault.letGo(NONE, ALL);
+  const paths = [...fs.files.keys()].filter((path) => path.startsWith('Herbs/cards/'));
+  for (const path of paths) fs.files.set(path, 'damaged');
+  await vault.follow(paths);
+  await vault.read('Herbs');
+  expect([vault.isRead('Herbs'), vault.known.allCards()]).toEqual([true, expect.objectContaining({ length: 6 })]);
+});

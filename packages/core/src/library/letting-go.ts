@@ -42,6 +42,7 @@ export function letGo(
   { texts, rest, history }: Limits = USUAL,
 ): boolean {
   if (!vault.isRead() || vault.parts.areGrowing) return false;
+  for (const set of shown) vault.parts.noteUse(set);
   const staying = shown.union(setsInUse(vault, unwritten, history));
   const open = [...vault.sets.keys()].filter((set) => vault.isRead(set) && !staying.has(set));
   const closed = new Map(open.map((set) => [set, { cards: [] as string[], size: 0 }]));
@@ -51,7 +52,7 @@ export function letGo(
 
   let size = 0;
   for (const [key, card] of vault.cards) {
-    if (staying.has(card.set) || lent.has(key)) continue;
+    if (staying.has(card.set) || lent.has(key) || !vault.sets.has(card.set)) continue;
     // Others have changed a card of a set that had gone, or no longer show one that it had lent.
     const set = closed.get(card.set) ?? { cards: [], size: 0 };
     closed.set(card.set, set);

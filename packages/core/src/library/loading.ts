@@ -80,10 +80,9 @@ export async function loadCards(vault: LibraryState, set: string): Promise<void>
   await reloadItems(vault, [...own, ...lent]);
   const isUnread = ({ key }: ItemRef) => vault.heads.has(key);
   if (known.some(isUnread)) await reloadItems(vault, known.filter(isUnread));
-  const unread = known.filter(isUnread);
-  if (unread.length > 0 && unread.length === known.length) throw new VaultError(tx('书库没能打开'));
-  // As after a start, one that can't be read by itself is unknown until it can.
-  for (const ref of unread) forget(vault, ref);
+  // Of one that can't be read by itself, the head stays until it can.
+  if (known.every(isUnread) && known.some(({ path }) => vault.missed.has(path)))
+    throw new VaultError(tx('书库没能打开'));
 }
 
 /** Reads a set with all it holds. */
@@ -159,6 +158,7 @@ export function forgetSet(vault: LibraryState, set: string): void {
   }
   for (const path of vault.unreadable) if (path.startsWith(`${set}/`)) vault.noteReadable(path, true);
   dropSet(vault, set);
+  vault.parts.forgetSet(set);
   vault.touch(set);
 }
 

@@ -49,6 +49,13 @@ export class ReadParts {
     this.away.add(set);
   }
 
+  /** The set is gone, and nobody must wait for it. */
+  forgetSet(set: string): void {
+    this.sets.delete(set);
+    this.away.delete(set);
+    this.used.delete(set);
+  }
+
   hasSet(set: string): boolean {
     return !this.away.has(set) && (this.has('whole') || this.sets.has(set));
   }

@@ -1,6 +1,6 @@
 import { applyProposals, type Change, type Outcome, type Proposal } from '@lumivane/ai/reading-tools';
 import type { ReviewAction } from '@lumivane/core/channels';
-import type { Card } from '@lumivane/core/formats';
+import type { CardHead } from '@lumivane/core/formats';
 import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
 import { findNode, type UndoStep, type Vault } from '@lumivane/core/library';
 import { cleanErrorText, nextNonce, useAppStore } from '../../../frame/app/index.ts';
@@ -32,11 +32,11 @@ export function dropProposalPictures(proposals: readonly Proposal[]): void {
     if (change.kind !== 'add' && change.kind !== 'edit') continue;
     const { set, image = '' } = change.kind === 'add' ? change.card : change.after;
     const isCutOut = /^assets\/[\w-]+\.png$/.test(image) && (change.kind === 'add' || image !== change.before.image);
-    const shows = (card: Card) =>
+    const shows = (card: CardHead) =>
       card.set === set && [card, ...(card.parts ?? [])].some((piece) => piece.image === image);
     const remove = async () => {
       await vault.read(set);
-      if (!vault.allCards().some(shows)) await vault.fs.remove(`${set}/${image}`);
+      if (!vault.known.allCards().some(shows)) await vault.fs.remove(`${set}/${image}`);
     };
     if (isCutOut) remove().catch(() => {});
   }
