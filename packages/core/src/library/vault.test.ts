@@ -378,6 +378,18 @@ describe('reloading', () => {
     expect(vault.canUndo).toBe(false);
   });
 
+  test('a card stays where it is when others have just deleted the collection to which it goes', async () => {
+    await vault.createSet('Writing');
+    const card = await vault.edit('Add', (overlay) => createCard(overlay, { set: 'Reading', kind: 'topic' }));
+    await (await openAgain()).deleteSet('Writing');
+    const move = vault.edit('Move', (overlay) => {
+      overlay.putCard({ ...card, set: 'Writing' });
+      overlay.deleteCard(cardKey(card));
+    });
+    await expect(move).rejects.toThrow('集合不存在：Writing');
+    expect((await openAgain()).card(cardKey(card))).toEqual(card);
+  });
+
   test('forgets a card whose file is gone, but not one that can’t be read', async () => {
     const card = await vault.edit('Add', (overlay) => createCard(overlay, { set: 'Reading', kind: 'topic' }));
     const path = `Reading/cards/${card.id}.md`;

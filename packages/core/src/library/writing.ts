@@ -154,7 +154,11 @@ async function writeAll(
     else if (!(await leave(vault, patch, () => arrivalOf(patch), since))) return;
     written.set(patch, vault.seq);
   }
-  for (const turn of inTurns(patches)) await inParallel(turn, CARDS_AT_ONCE, write);
+  for (const turn of inTurns(patches)) {
+    // Before a card leaves for another set.
+    if (!turn[0]!.after) await requireSetFiles(vault, made.splice(0), written);
+    await inParallel(turn, CARDS_AT_ONCE, write);
+  }
   await requireSetFiles(vault, made, written);
   await arrive();
 }
