@@ -122,6 +122,15 @@ describe('the path holds', () => {
     expect(await cited()).toEqual([paper, paper]);
   });
 
+  test('where the set’s file alone was restored from a backup', async () => {
+    const file = `${SET}/.set.json`;
+    const backup = fs.files.get(file) as string;
+    await vault.renameSource(SET, paper, 'essay');
+    await add('paper.pdf');
+    await fs.writeText(file, backup);
+    expect(await cited()).toEqual([essay, essay]);
+  });
+
   test('where a source of the same time comes from another collection', async () => {
     await add('essay.pdf', 'Other');
     const [mine, theirs] = [SET, 'Other'].map((set) => vault.sets.get(set)!.meta);

@@ -1,4 +1,5 @@
 import { type Card, type CardPart, sourceIdAt } from '../formats/index.ts';
+import { baseName } from './paths.ts';
 import type { SetEntry } from './types.ts';
 
 /** Where a card, or one of its merged parts, was cut from. */
@@ -91,6 +92,10 @@ function knownOf(set: Sources): Known {
 /** By what cards know the source at that path, where that is certain. */
 export const sourceIdOf = (set: Sources, path: string): string | undefined => knownOf(set).ids.get(path);
 
+/** Whether a source lies there of which the set says nothing, as after its file alone was restored from a backup. */
+const isUnrecorded = ({ meta, sources }: Sources, path: string): boolean =>
+  meta.sourceAdded?.[baseName(path)] === undefined && sources.some((source) => source.path === path);
+
 /**
  * The card with its sources under the paths that they have in its set by now, whatever has kept it from following them;
  * null when it names them so.
@@ -100,7 +105,7 @@ export const withPresentSources = (card: Card, set: SetEntry): Card | null =>
     const id = idIn(quote);
     if (id === undefined || sourceIdOf(set, quote.source!) === id) return undefined;
     const path = knownOf(set).places.get(id);
-    return path === undefined ? undefined : quoteFrom(path, id);
+    return path === undefined || isUnrecorded(set, quote.source!) ? undefined : quoteFrom(path, id);
   });
 
 /**
