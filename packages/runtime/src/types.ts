@@ -197,6 +197,8 @@ export interface NotificationOptions {
   body: string;
   silent?: boolean;
   onClick?(): void;
+  /** Takes the notification away once it no longer holds. */
+  signal?: AbortSignal;
 }
 
 export interface FileFilter {
@@ -278,6 +280,11 @@ export interface AppEvents {
   /** On macOS: a click in the Dock while no window is open. */
   activate: [];
   secondLaunch: [launch: SecondLaunch];
+  /**
+   * Comes before `secondLaunch`. The launch waits as long as `isEnding` says so, and becomes the application if this process
+   * ends meanwhile.
+   */
+  launchWaits: [launch: SecondLaunch, during: (isEnding: () => boolean) => void];
 }
 
 export type FolderName =

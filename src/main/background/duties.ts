@@ -22,6 +22,8 @@ export interface Duties {
   agentsAtWork(): number;
   botDuties(): boolean | Promise<boolean>;
   botTray(): BotTray | null;
+  /** Bots in the middle of a run, and their background commands. */
+  botsAtWork(): number;
   /** Paired devices that may connect at any moment. */
   connectableDevices(): number;
   /** Conversations whose answer is on its way. */
@@ -40,6 +42,7 @@ export const noDuties: Duties = {
   agentsAtWork: () => 0,
   botDuties: () => false,
   botTray: () => null,
+  botsAtWork: () => 0,
   connectableDevices: () => 0,
   answering: () => 0,
   programs: () => [],

@@ -12,7 +12,7 @@ import {
 import { handle } from '../channels/index.ts';
 import { hiddenLaunch } from '../launch-data/index.ts';
 import { quitIfAllowed } from '../quitting/index.ts';
-import { realWindows } from '../window-list/index.ts';
+import { openWindows, realWindows } from '../window-list/index.ts';
 import { anyDuty, type Duties, noDuties, openWork } from './duties.ts';
 import { createBackgroundMode } from './mode.ts';
 import { trayImages } from './tray-images.ts';
@@ -60,10 +60,14 @@ function refreshTray(): void {
   lastUpdate = lastUpdate.then(updateTray).catch((error) => console.error(error));
 }
 
+let wayBackNote: AbortController | undefined;
+
 /** Many desktops have no place for icons, and a window that has vanished looks like an application that has ended. */
 function tellWayBack(): void {
   if (tray || !trayWanted) return;
+  wayBackNote = new AbortController();
   void showNotification({
+    signal: wayBackNote.signal,
     title: tx('Lumivane 还在后台运行'),
     body: tx('再打开一次 Lumivane，窗口就回来。要让它停下，回到窗口后在菜单里点「退出 Lumivane」。'),
     onClick: actions.open,
@@ -89,6 +93,11 @@ async function mayEnd(window: AppWindow | null, message: string, consent: string
   const buttons = [tx('取消'), consent];
   return (await showMessage(window, { message, detail: work.join('\n'), buttons, preferred: 0, cancel: 0 })) === 1;
 }
+
+/** Whether a restart would end nothing that anybody sees or waits for. */
+export const isIdleUnseen = (): boolean =>
+  !openWindows().some((window) => window.role !== 'phone' && window.isVisible()) &&
+  openWork(duties).length + duties.bgRunning() + duties.agentsAtWork() + duties.botsAtWork() === 0;
 
 export const mayRestart = (window: AppWindow | null): Promise<boolean> =>
   mayEnd(window, tx('重新启动会停下没做完的事'), tx('停下并重新启动'));
@@ -130,6 +139,7 @@ const mode = createBackgroundMode<AppWindow>({
   refreshWayBack: refreshTray,
   hideWayBack() {
     trayWanted = false;
+    wayBackNote?.abort();
     refreshTray();
   },
 });

@@ -110,6 +110,7 @@ export function registerBots(): void {
   handle('bot:input', (sender, { b, e }) => passInput(running.host, sender, b, e));
   provideDuties({
     botDuties: hasDuties,
+    botsAtWork: () => running.summary.running + running.jobs(),
     botTray() {
       const { host, summary } = running;
       if (!host) return null;

@@ -7,6 +7,9 @@ let byJob = false;
 /** Whether launchd has made this launch. */
 export const startedByJob = (): boolean => byJob;
 
+/** Whether the launch that tells this shall show no window. */
+export const isQuiet = (data: unknown): boolean => Object.keys(data ?? {}).length > 0;
+
 /** What this launch tells the one that holds the data folder. No program that this one starts shall say the same. */
 export function launchData(): { keepalive?: 1; quiet?: 1 } {
   byJob = process.env[KEEPALIVE_ENV] === '1';

@@ -6,6 +6,15 @@ interface Release {
   homepage?: string;
 }
 
-export const { version, homepage } = JSON.parse(
-  readFileSync(new URL('../../../package.json', import.meta.url), 'utf8'),
-) as Release;
+const read = (): Release => JSON.parse(readFileSync(new URL('../../../package.json', import.meta.url), 'utf8'));
+
+export const { version, homepage } = read();
+
+/** The version that lies in this one's place and runs at the next start: the system's package manager may bring another. */
+export function installedVersion(): string {
+  try {
+    return read().version;
+  } catch {
+    return version;
+  }
+}

@@ -2,16 +2,18 @@ import { setImmediate as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { loadEnglish, tx } from '@lumivane/core/i18n';
 import { onApp, quit, setAppName, showMessage, startRuntime } from '@lumivane/runtime';
-import { bringBack, launchedInBackground, startInBackground } from '../background/index.ts';
+import { bringBack, isIdleUnseen, launchedInBackground, startInBackground } from '../background/index.ts';
 import { abandonLaunch, begin } from '../beginning/index.ts';
+import { isQuiet } from '../launch-data/index.ts';
 import { keepAliveSecond } from '../relaunch/index.ts';
+import { installedVersion, version } from '../release/index.ts';
 import { allDone } from '../save/index.ts';
 import { realWindows } from '../window-list/index.ts';
-import { createWindow } from '../windows/index.ts';
+import { closingWindows, createWindow } from '../windows/index.ts';
 import { type FeatureName, featureNames } from './feature-names.ts';
 import { type Feature, loadFeatures } from './features.ts';
 import { launcher } from './launcher.ts';
-import { secondLaunch } from './launches.ts';
+import { makeWay, secondLaunch } from './launches.ts';
 
 export interface StartUp {
   /** Handlers that must be there before any window or file arrives. */
@@ -69,6 +71,10 @@ export async function startUp({ early, whenReady }: StartUp): Promise<void> {
   await begin();
 
   const started = Promise.withResolvers<void>();
+  onApp('launchWaits', ({ data }, during) => {
+    if (isQuiet(data)) return;
+    during(makeWay({ closingWindows, isReplaced: () => installedVersion() !== version, isIdleUnseen, quit }));
+  });
   onApp('secondLaunch', async (launch) => {
     await started.promise;
     if (keepAliveSecond(launch.data)) return;

@@ -6,7 +6,7 @@ import { createWindow } from './create.ts';
 import { askBeforeQuitting, reportUnsaved } from './unsaved.ts';
 
 export { createWindow } from './create.ts';
-export { reloadWhenSaved } from './unsaved.ts';
+export { closingWindows, reloadWhenSaved } from './unsaved.ts';
 
 const themes = ['system', 'light', 'dark'] as const;
 

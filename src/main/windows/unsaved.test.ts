@@ -9,8 +9,12 @@ afterEach(() => vi.clearAllTimers());
 function unsavedWindow() {
   const listeners: Record<string, (request: { hold(): void }) => void> = {};
   const sent: unknown[] = [];
-  const state = { closed: false };
+  const state = { closed: false, visible: true };
   const window = {
+    isVisible: () => state.visible,
+    show: async () => {
+      state.visible = true;
+    },
     isDestroyed: () => state.closed,
     send: (_channel: string, command: unknown) => sent.push(command),
     on(event: string, listener: (typeof listeners)[string]) {
@@ -51,6 +55,16 @@ it('never closes over words while it asks about them', () => {
   expect(state.closed).toBe(false);
   report(false);
   expect(state.closed).toBe(true);
+});
+
+it('shows a hidden window that has to ask', () => {
+  const { close, report, state } = unsavedWindow();
+  state.visible = false;
+  close();
+  expect(state.visible).toBe(false);
+  report('asking');
+  expect(state.visible).toBe(true);
+  report(false);
 });
 
 it('does not hold the quit for what a page reports after its window has closed', () => {

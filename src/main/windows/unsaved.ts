@@ -19,10 +19,15 @@ function waitsFor(window: AppWindow, goOn: () => void): boolean {
 export function reportUnsaved(window: AppWindow, holdsWords: boolean | 'asking'): void {
   const asked = unsaved.get(window);
   // The question has a button for closing anyway, so nobody need insist.
-  if (holdsWords === 'asking') asked && unsaved.set(window, { ...asked, since: Number.POSITIVE_INFINITY });
-  // What a page says in its last moment may arrive after its window's end, and nobody would be left to answer.
-  else if (holdsWords) window.isDestroyed() || unsaved.set(window, null);
-  else if (unsaved.delete(window)) asked?.goOn();
+  if (holdsWords === 'asking') {
+    if (!asked) return;
+    unsaved.set(window, { ...asked, since: Number.POSITIVE_INFINITY });
+    // Quitting from the background asks as well.
+    if (!window.isVisible()) void window.show();
+  } else if (holdsWords) {
+    // What a page says in its last moment may arrive after its window's end, and nobody would be left to answer.
+    window.isDestroyed() || unsaved.set(window, null);
+  } else if (unsaved.delete(window)) asked?.goOn();
 }
 
 /** Lets the window's page save its words, or ask the user, before the window closes. */
@@ -36,6 +41,9 @@ export function reloadWhenSaved(window: AppWindow): void {
   const reload = () => void window.reload().catch((error) => console.error(error));
   if (!waitsFor(window, reload)) reload();
 }
+
+/** The windows that save their words, or ask about them, before they close. */
+export const closingWindows = (): AppWindow[] => [...unsaved].flatMap(([window, asked]) => (asked ? [window] : []));
 
 export function askBeforeQuitting(request: QuitEvent): void {
   for (const window of unsaved.keys()) if (waitsFor(window, quit)) request.hold();

@@ -31,6 +31,21 @@ it('gives a data folder to one application and tells it about further launches',
   const told = new Promise((resolve) => onApp('secondLaunch', resolve));
   expect(await takeInstanceLock({ quiet: true })).toBe(false);
   expect(await told).toEqual({ args: process.argv.slice(1), folder: process.cwd(), data: { quiet: true } });
+
+  let isEnding = true;
+  const [heard, launched] = [vi.fn(), vi.fn()];
+  onApp('launchWaits', (_, during) => {
+    heard();
+    during(() => isEnding);
+  });
+  onApp('secondLaunch', launched);
+  const waiting = takeInstanceLock();
+  await vi.waitFor(() => expect(heard).toHaveBeenCalled());
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(launched).not.toHaveBeenCalled();
+  isEnding = false;
+  expect(await waiting).toBe(false);
+  expect([heard.mock.calls.length, launched.mock.calls.length]).toEqual([1, 1]);
   rmSync(folder, { recursive: true });
 });
 

@@ -46,6 +46,9 @@ export function lockAddress(folder: string, platform = process.platform): string
   return join(own, id());
 }
 
+/** Milliseconds after which a launch that waits for this process's end is looked at again. */
+const WAIT = 250;
+
 let lock: Server | undefined;
 
 /** Lets the next one have the data folder, who may be in this very process. */
@@ -71,11 +74,24 @@ function receive(socket: Socket): void {
   socket.on('error', () => {});
   socket.on('data', (part) => {
     text += part;
-    // One that comes while this application quits waits for its end, and then has the lock.
-    if (!text.endsWith('\n') || isQuitting()) return;
-    socket.end('taken\n');
-    if (isReady()) tellApp('secondLaunch', JSON.parse(text));
+    if (text.endsWith('\n')) answer(socket, JSON.parse(text));
   });
+}
+
+function answer(socket: Socket, launch: SecondLaunch): void {
+  let isEnding = () => false;
+  if (isReady() && !isQuitting())
+    tellApp('launchWaits', launch, (ask) => {
+      isEnding = ask;
+    });
+  const decide = () => {
+    // One that comes while this application quits waits for its end, and then has the lock.
+    if (isQuitting() || socket.destroyed) return;
+    if (isEnding()) return void setTimeout(decide, WAIT).unref();
+    socket.end('taken\n');
+    if (isReady()) tellApp('secondLaunch', launch);
+  };
+  decide();
 }
 
 /** False when nobody listens any more. */

@@ -36,20 +36,24 @@ const inHelper = async (expression: string) => (await stage).helper.evaluate(exp
 export const idleSeconds = (): Promise<number> => inHelper(IDLE_SECONDS).then(Number, () => 0);
 
 /** Whether the system has taken it. It needs no window. */
-export function showNotification({ title, body, silent = false, onClick }: NotificationOptions): Promise<boolean> {
+export function showNotification(notification: NotificationOptions): Promise<boolean> {
+  const { title, body, silent = false, onClick, signal } = notification;
   const id = `note-${++count}`;
   clicks.set(id, onClick);
   clicks.delete(`note-${count - REMEMBERED}`);
   const options = JSON.stringify({ type: 'basic', title, message: body, silent });
   const icon = `${ICON}.catch(() => '${NO_ICON}')`;
-  return inHelper(`${icon}.then((iconUrl) => chrome.notifications.create('${id}', { iconUrl, ...${options} }))`).then(
-    Boolean,
-    () => false,
-  );
+  const shown = inHelper(
+    `${icon}.then((iconUrl) => chrome.notifications.create('${id}', { iconUrl, ...${options} }))`,
+  ).then(Boolean, () => false);
+  signal?.addEventListener('abort', () => void shown.then(() => clear(id)), { once: true });
+  return shown;
 }
 
+const clear = (id: string) => void inHelper(`chrome.notifications.clear(${JSON.stringify(id)})`).catch(() => {});
+
 export function notificationClicked(id: string): void {
-  inHelper(`chrome.notifications.clear(${JSON.stringify(id)})`).catch(() => {});
+  clear(id);
   clicks.get(id)?.();
   clicks.delete(id);
 }

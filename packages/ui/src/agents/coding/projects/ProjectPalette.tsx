@@ -24,17 +24,20 @@ import { useTypedFolder } from './use-typed-folder.ts';
 const Marked = ({ text, terms = [] }: { text: string; terms?: string[] }) =>
   highlightTerms(text, terms).map((run) => (run.bold ? <b key={run.at}>{run.text}</b> : run.text));
 
+/** Where there is only a choice to make, Enter takes the first item. */
+const firstOf = ({ name }: Page) => (name === 'projects' || name === 'root' ? 0 : -1);
+
 /** Starts a chat in a project, and adds projects: new ones, folders and clones. */
 export default function ProjectPalette({ intent, onClose }: { intent: PaletteIntent; onClose: () => void }) {
   const [pages, setPages] = useState<Page[]>([{ name: intent === 'add-project' ? 'root' : 'projects', query: '' }]);
-  const [selected, setSelected] = useState(-1);
+  const [selected, setSelected] = useState(firstOf(pages[0]!));
   const [busy, setBusy] = useState(false);
   const input = useRef<HTMLInputElement>(null);
   const listId = useId();
   const page = pages.at(-1)!;
   const show = (shown: Page[]) => {
     setPages(shown);
-    setSelected(-1);
+    setSelected(firstOf(shown.at(-1)!));
     input.current?.focus();
   };
   const back = () => show(pages.slice(0, -1));
@@ -110,7 +113,7 @@ export default function ProjectPalette({ intent, onClose }: { intent: PaletteInt
           aria-label={title}
           aria-expanded={items.length > 0}
           aria-controls={listId}
-          aria-activedescendant={selected < 0 ? undefined : `${listId}${selected}`}
+          aria-activedescendant={items[selected] && `${listId}${selected}`}
           spellCheck={false}
           placeholder={placeholder}
           value={page.query}
