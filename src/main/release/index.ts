@@ -6,7 +6,9 @@ interface Release {
   homepage?: string;
 }
 
-const read = (): Release => JSON.parse(readFileSync(new URL('../../../package.json', import.meta.url), 'utf8'));
+export const manifestAddress = new URL('../../../package.json', import.meta.url);
+
+const read = (): Release => JSON.parse(readFileSync(manifestAddress, 'utf8'));
 
 export const { version, homepage } = read();
 

@@ -1,10 +1,14 @@
+import { watchFile } from 'node:fs';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import type { UpdateInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { getFolder, isPackaged, openOutside, quit, relaunch } from '@lumivane/runtime';
 import { handle, sendTo } from '../channels/index.ts';
 import { registerLooks } from '../looks/index.ts';
-import { homepage, version } from '../release/index.ts';
+import { restart } from '../quitting/index.ts';
+import { homepage, installedVersion, manifestAddress, version } from '../release/index.ts';
+import { realWindows } from '../window-list/index.ts';
 import { cloneFolder, createCloneUpdates } from './clone.ts';
 import { createDownloads, type Progress } from './download.ts';
 import { install as installFile } from './install.ts';
@@ -12,6 +16,8 @@ import { fetchManifest, fetchUpdate, platformKey, updateInfo } from './manifest.
 import { bundleOf, isReplaceable } from './replace-bundle.ts';
 
 export { downloadTarget } from './download.ts';
+
+const LOOK_EVERY = 60_000;
 
 export function baseAddress(): string {
   const base = process.env.KQ_UPDATE_URL || (homepage && new URL('download/', homepage).href);
@@ -27,6 +33,9 @@ async function canReplaceItself(): Promise<boolean> {
 }
 
 export async function checkUpdate(language?: string): Promise<UpdateInfo> {
+  const installed = installedVersion();
+  if (installed !== version)
+    return { current: version, latest: installed, newer: true, canInstall: true, installed: true };
   const latest = await fetchManifest(baseAddress(), version, platformKey());
   return updateInfo(latest, { running: version, key: platformKey(), language, canInstall: await canReplaceItself() });
 }
@@ -62,6 +71,8 @@ let installing: Promise<void> | null = null;
 function installOnce(commit: string | undefined, report: Progress): Promise<void> {
   const update = async () => {
     const clone = cloneUpdates();
+    // The request is answered before the application quits.
+    if (!clone && installedVersion() !== version) return void setTimeout(restart, 300);
     if (!clone) return install(await download(report));
     await clone.install(commit);
     restartFrom(clone.folder);
@@ -72,8 +83,18 @@ function installOnce(commit: string | undefined, report: Progress): Promise<void
   return installing;
 }
 
+/** A package manager replaces the application without a word to it. */
+function tellWhenReplaced(): void {
+  const manifest = fileURLToPath(manifestAddress);
+  watchFile(manifest, { persistent: false, interval: LOOK_EVERY }, () => {
+    if (installedVersion() !== version)
+      for (const window of realWindows()) sendTo(window, 'menu:command', 'check-update');
+  });
+}
+
 export function registerUpdates(): void {
   registerLooks();
+  if (isPackaged()) tellWhenReplaced();
   handle('update:version', () => version);
   handle('update:check', (_, language) => cloneUpdates()?.check() ?? checkUpdate(language));
   handle('update:install', ({ window }, commit) =>

@@ -14,6 +14,8 @@ export interface UpdateInfo {
   date?: string;
   /** Whether the application can replace itself; otherwise the user fetches it from the download page. */
   canInstall: boolean;
+  /** It lies in this one's place already, by the system's package manager, and runs after a restart. */
+  installed?: boolean;
   /** The very version that the notes tell of, where the application runs from a Git clone. */
   commit?: string;
   /** A web page with all changes up to that commit. */

@@ -3,7 +3,7 @@ import type { Rights } from './rights.ts';
 export type WindowAction = 'min' | 'max' | 'close' | 'state' | 'full';
 export type ThemeSource = 'system' | 'light' | 'dark';
 export type MenuCommand =
-  'undo' | 'redo' | 'close' | 'save-all' | 'nav.back' | 'nav.forward' | 'win.full' | 'win.unfull';
+  'undo' | 'redo' | 'close' | 'save-all' | 'check-update' | 'nav.back' | 'nav.forward' | 'win.full' | 'win.unfull';
 
 /** What the application's menu asks of the main process: the window's editing, its view, and the end of it all. */
 export type WindowCommand =

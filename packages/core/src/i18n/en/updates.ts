@@ -38,6 +38,8 @@ export default {
   检查更新: 'Check for updates',
   '正在安装…': 'Installing…',
   '新版本 {v}': 'New version {v}',
+  '{v} 版已经装好，重新打开 Lumivane 就能用上': 'Version {v} is installed. Reopen Lumivane to use it',
+  重新打开: 'Reopen',
   更新: 'Update',
   下载: 'Download',
   查看全部改动: 'See all changes',

@@ -1,6 +1,7 @@
 import { percentText, tx } from '@lumivane/core/i18n';
 import { ArrowUpCircle, X } from 'lucide-react';
 import { IconButton } from '../../kit/controls/index.ts';
+import { installedText } from './installed-text.ts';
 import { UpdateNotes } from './UpdateNotes.tsx';
 import { installUpdate, openDownloadPage, skipUpdate, useUpdateStore } from './update-store.ts';
 
@@ -14,10 +15,12 @@ export function UpdateBanner() {
   const text = () => {
     if (phase === 'installing') return tx('正在安装…');
     if (phase === 'downloading') return percentText(Math.round((got / (total || 1)) * 100));
-    return failed ? error : tx('新版本 {v}', { v: info.latest });
+    if (failed) return error;
+    return info.installed ? installedText(info) : tx('新版本 {v}', { v: info.latest });
   };
   const action = () => {
     if (!info.canInstall) return tx('下载');
+    if (info.installed) return tx('重新打开');
     return failed ? tx('重试') : tx('更新');
   };
   return (

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { LoaderCircle } from 'lucide-react';
 import { BUILD, parseBuild } from '../../kit/boot/index.ts';
 import { Row, Section } from '../../kit/controls/index.ts';
+import { installedText } from './installed-text.ts';
 import { LooksRows } from './LooksRows.tsx';
 import { sizeText } from './size-text.ts';
 import { UpdateNotes } from './UpdateNotes.tsx';
@@ -18,6 +19,7 @@ function useStatus(): string {
   if (phase === 'error') return error ?? '';
   if (!info) return '';
   if (!info.newer) return tx('已是最新版本');
+  if (info.installed) return installedText(info);
   const found = tx('有新版本 {v}', { v: info.name || info.latest });
   return info.size ? `${found} · ${sizeText(info.size)}` : found;
 }

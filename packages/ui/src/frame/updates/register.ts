@@ -20,10 +20,14 @@ registerView('layer', {
   component: UpdateBanner,
   when: ({ platform }) => platform?.updater !== undefined,
 });
-registerStartStep('later', ({ updater }) => {
+registerStartStep('later', ({ updater, onMenu }) => {
   if (!updater) return;
   const check = () => void checkForUpdate(false);
   check();
   const timer = setInterval(check, DAY);
-  return () => clearInterval(timer);
+  const stop = onMenu?.((command) => void (command === 'check-update' && checkForUpdate(true)));
+  return () => {
+    clearInterval(timer);
+    stop?.();
+  };
 });
