@@ -3,7 +3,7 @@ import { type Card, cardKey, cardPath, cardToMarkdown, mapKey } from '../formats
 import { addChildNode, createCard, createMap, deleteNode, type EditOverlay, MemoryFS, Vault } from './index.ts';
 
 const SETS = ['Birds', 'Herbs', 'Trees'];
-const NONE = new Set<string>();
+const NONE = () => new Set<string>();
 const ALL = { texts: -1, rest: -1, history: true };
 
 let fs: MemoryFS;
@@ -35,7 +35,7 @@ beforeEach(async () => {
 });
 
 it('keeps what a window shows, with the cards of other sets there, and of all others what names them', async () => {
-  await vault.letGo(new Set(['Trees']), ALL);
+  await vault.letGo(() => new Set(['Trees']), ALL);
   expect(SETS.map((set) => vault.isRead(set))).toEqual([false, false, true]);
   expect(vault.card(cardKey(cards.Birds!))).toEqual(cards.Birds);
   expect(vault.known.allCards()).toHaveLength(6);

@@ -82,10 +82,13 @@ export class ReadingProgress {
     await reading.finally(() => this.sets.delete(set));
   }
 
-  /** Resolves when the texts of all cards are there. */
+  /** Resolves when the texts of all cards are there. Rejects when those are that can be read now, and some can't. */
   async readTexts(): Promise<void> {
     await this.begin().whole;
-    await inParallel([...this.vault.sets.keys()], SETS_AT_ONCE, (set) => this.readSet(set));
+    const failures: unknown[] = [];
+    const read = (set: string) => this.readSet(set).catch((error) => void failures.push(error));
+    await inParallel([...this.vault.sets.keys()], SETS_AT_ONCE, read);
+    if (failures.length > 0) throw failures[0];
   }
 
   private async readCards(set: string): Promise<void> {

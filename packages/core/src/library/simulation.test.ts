@@ -164,7 +164,7 @@ class Simulation {
 
   async step(): Promise<void> {
     const page = this.dice.pick(this.disk.pages);
-    if (this.forgets.chance(0.02)) void page.vault.letGo(new Set(), { texts: -1, rest: -1, history: false });
+    if (this.forgets.chance(0.02)) void page.vault.letGo(() => new Set(), { texts: -1, rest: -1, history: false });
     const busy = this.busy.get(page) ?? 0;
     const what = this.dice.roll();
     if (what < 0.15 && busy < 2) {

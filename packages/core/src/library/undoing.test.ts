@@ -48,7 +48,7 @@ class Person {
     const before = this.look();
     const last = vault.lastChange;
     const what = dice.pick(Object.keys(this.acts)) as keyof Person['acts'];
-    if (this.forgets.chance(0.5)) await vault.letGo(new Set(), { texts: -1, rest: -1, history: false });
+    if (this.forgets.chance(0.5)) await vault.letGo(() => new Set(), { texts: -1, rest: -1, history: false });
     const own = await this.acts[what]();
     if (own) this.done.push({ ...own, before, what });
     else if (vault.lastChange !== last)

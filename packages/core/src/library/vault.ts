@@ -94,8 +94,8 @@ export class Vault extends LibraryState {
    * for in the longest time, and never of those that are `shown`, being edited or can be undone. Tells whether there is
    * more to do.
    */
-  letGo(shown: ReadonlySet<string>, limits?: Limits): Promise<boolean> {
-    return this.edits.take(async () => letGo(this, shown, this.unwritten, limits));
+  letGo(shown: () => ReadonlySet<string>, limits?: Limits): Promise<boolean> {
+    return this.edits.take(async () => letGo(this, shown(), this.unwritten, limits));
   }
 
   /** Resolves when the sets and the names of their sources are there. Their maps and cards follow. */

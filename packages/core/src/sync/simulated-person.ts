@@ -116,12 +116,16 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
   const shown = (vault: Vault, keys: Iterable<string>) =>
     wordsIn(Array.from(keys, (key) => JSON.stringify([vault.cards.get(key), vault.maps.get(key)])));
 
-  /** Gives up the words that the step takes out of sight. What the window never showed is still owed. */
-  async function changing(vault: Vault, act: () => Promise<unknown>): Promise<void> {
+  /**
+   * Gives up the words that the step takes out of sight. What the window never showed is still owed. It may hold no other
+   * sets than those that the person looks at.
+   */
+  async function changing(vault: Vault, sets: string[], act: () => Promise<unknown>): Promise<void> {
     const all = [...vault.cards.keys(), ...vault.maps.keys()];
     const before = new Map(all.map((key) => [key, shown(vault, [key])]));
     const tops = () => [vault.redoStack.at(-1), vault.undoStack.at(-1)];
     const former = tops();
+    if (world.count % 3 !== 0) await vault.letGo(() => new Set(sets), { texts: -1, rest: -1, history: true });
     try {
       await act();
     } finally {
@@ -141,7 +145,7 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     async write(vault: Vault) {
       const card = pick(vault.allCards());
       if (!card) return;
-      await changing(vault, () =>
+      await changing(vault, [card.set], () =>
         vault.edit('write', (overlay) => {
           const now = overlay.card(cardKey(card));
           if (!now) return;
@@ -167,30 +171,36 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     async deleteNode(vault: Vault) {
       const map = pick(vault.allMaps());
       const node = map && pick(nodesOf(map).filter(({ node }) => node !== map.root.node));
-      if (node) await changing(vault, () => vault.edit('delete', (o) => deleteNode(o, mapKey(map), node.node)));
+      if (node)
+        await changing(vault, [map.set], () => vault.edit('delete', (o) => deleteNode(o, mapKey(map), node.node)));
     },
     async mergeCards(vault: Vault) {
       const map = pick(vault.allMaps());
       const node = map && pick(nodesOf(map));
-      if (node) await changing(vault, () => vault.edit('merge', (o) => mergeIntoParent(o, mapKey(map), node.node)));
+      if (node)
+        await changing(vault, [map.set], () => vault.edit('merge', (o) => mergeIntoParent(o, mapKey(map), node.node)));
     },
     async splitCard(vault: Vault) {
       const map = pick(vault.allMaps());
       const node = map && pick(nodesOf(map).filter(({ card }) => vault.card(card)?.parts));
       const part = random(3);
-      if (node) await changing(vault, () => vault.edit('split', (o) => splitPart(o, mapKey(map), node.node, part)));
+      if (node)
+        await changing(vault, [map.set], () => vault.edit('split', (o) => splitPart(o, mapKey(map), node.node, part)));
     },
     async moveNode(vault: Vault) {
       const map = pick(vault.allMaps());
       if (!map) return;
       const [node, parent] = [pick(nodesOf(map)), pick(nodesOf(map))];
       const [top] = topmostNodes(map, new Set([node.node]));
-      if (top) await changing(vault, () => vault.edit('move', (o) => moveNode(o, mapKey(map), node.node, parent.node)));
+      if (top)
+        await changing(vault, [map.set], () =>
+          vault.edit('move', (o) => moveNode(o, mapKey(map), node.node, parent.node)),
+        );
     },
     /** Who is asked whether an undo may overwrite what others wrote leaves that step out. */
     async undo(vault: Vault) {
       if (vault.undoConflicts().length > 0) vault.skipStep();
-      else await changing(vault, () => vault.undo());
+      else await changing(vault, [], () => vault.undo());
     },
     async addMap(vault: Vault) {
       const set = pick([...vault.sets.keys()]);
@@ -199,7 +209,7 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     async deleteMap(vault: Vault) {
       const map = pick(vault.allMaps());
       if (!map || vault.mapsOf(map.set).length < 2) return;
-      await changing(vault, () =>
+      await changing(vault, [map.set], () =>
         vault.edit('delete', (overlay) => {
           const trees = [map.root, ...(map.floats ?? [])];
           overlay.putMap({ ...map, root: { node: '', card: '', children: trees }, floats: undefined });
@@ -257,7 +267,8 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     async moveSourceToSet(vault: Vault) {
       const source = pick(sourcesIn(vault));
       const target = source && pick([...vault.sets.keys()].filter((set) => set !== source.set));
-      if (target) await changing(vault, () => vault.moveSourceToSet(source.set, source.path, target));
+      if (target)
+        await changing(vault, [source.set, target], () => vault.moveSourceToSet(source.set, source.path, target));
     },
     async deleteSource(vault: Vault) {
       const source = pick(sourcesIn(vault));
@@ -288,7 +299,7 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
           const saved = wordsIn(Object.values(device.texts()));
           for (const word of owed.difference(known).difference(saved)) owed.delete(word);
         });
-        if (world.count % 2 === 0) await window!.letGo(new Set(), { texts: -1, rest: -1, history: false });
+        if (world.count % 2 === 0) await window!.letGo(() => new Set(), { texts: -1, rest: -1, history: false });
       }),
   };
 }

@@ -1,5 +1,5 @@
 import type { ToolReply } from '@lumivane/core/channels';
-import { mt } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import { isVibeKey, sessionOf, splitKey } from '../chat/index.ts';
 import type { PageToolCall } from '../page-tools/index.ts';
 import { noteForgotten } from './known-cards.ts';
@@ -13,7 +13,7 @@ import * as reading from './tools/reading.ts';
 import * as relations from './tools/relations.ts';
 import * as searching from './tools/searching.ts';
 import * as sources from './tools/sources.ts';
-import { textArg } from './wording.ts';
+import { lines, textArg } from './wording.ts';
 
 type LibraryTool = (args: Args, reader: string) => string | Promise<string | ToolReply>;
 
@@ -48,6 +48,18 @@ const TOOLS = new Map<string, LibraryTool>([
   ['app_targets', targets],
 ]);
 
+/** Has the cards read that a call is about, and gives what the answer must say when some can't be. */
+async function readFor(name: string, args: Args): Promise<string | false> {
+  if (name !== 'app_find_cards' || textArg(args.set)) return readMeant(args).then(() => false);
+  // Words are sought in every card.
+  return library()
+    .readTexts()
+    .then(
+      () => false,
+      () => tx('书库还没读完，结果可能不全。'),
+    );
+}
+
 /**
  * Runs a tool on this window's library, without asking anybody. `reader` is the conversation that calls, where it is known.
  * What it throws is a text for the model.
@@ -55,11 +67,9 @@ const TOOLS = new Map<string, LibraryTool>([
 export async function runLibraryTool(name: string, args: Args, reader = ''): Promise<ToolReply> {
   const tool = TOOLS.get(name);
   if (!tool) throw new Error(mt(`没有这个工具：${name}`, `There is no such tool: ${name}`));
-  // Words are sought in every card.
-  if (name === 'app_find_cards' && !textArg(args.set)) await library().readTexts();
-  else await readMeant(args);
+  const remark = await readFor(name, args);
   const result = await tool(args, reader);
-  return typeof result === 'string' ? { ok: true, text: result } : result;
+  return typeof result === 'string' ? { ok: true, text: lines(result, remark) } : result;
 }
 
 /** The keys under which the socket's clients call, and the hub's shells for a chat; no chat id has this form. */

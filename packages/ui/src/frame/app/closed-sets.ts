@@ -24,7 +24,7 @@ function shownSets(vault: Vault): Set<string> {
 export function letClosedSetsGo(vault: Vault): () => void {
   let timer: ReturnType<typeof setTimeout>;
   const look = async () => {
-    while (await vault.letGo(shownSets(vault))) await new Promise((next) => setTimeout(next));
+    while (await vault.letGo(() => shownSets(vault))) await new Promise((next) => setTimeout(next));
     timer = setTimeout(lookAgain, PAUSE);
   };
   const lookAgain = () => void look().catch(() => {});

@@ -77,8 +77,9 @@ export function refreshPractice(): void {
 
 async function read(sets: SetPractice[]): Promise<void> {
   const [first, second] = sets;
-  await (second ? first?.vault.readTexts() : first?.vault.read(first.set));
-  const results = await Promise.allSettled(sets.map((practice) => practice.load()));
+  const reading = second ? first?.vault.readTexts() : first?.vault.read(first.set);
+  const [unread] = await Promise.allSettled([reading]);
+  const results = [unread, ...(await Promise.allSettled(sets.map((practice) => practice.load())))];
   const failure = results.find((result) => result.status === 'rejected');
   if (failure) usePracticeStore.setState({ error: problemOf(failure.reason) });
   refreshPractice();

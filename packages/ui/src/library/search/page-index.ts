@@ -49,6 +49,12 @@ function forgetShards(paths: string[]): void {
   }
 }
 
+const isReadable = (vault: Vault, set: string): Promise<boolean> =>
+  vault.read(set).then(
+    () => true,
+    () => false,
+  );
+
 async function updateSet(
   vault: Vault,
   engine: SemanticEngine,
@@ -64,7 +70,8 @@ async function updateSet(
     : state.noteSig;
   if (cardSig === state.cardSig && noteSig === state.noteSig && state.shard !== undefined) return;
   if (cardSig !== state.cardSig) {
-    await vault.read(set.id);
+    // One that can't be read now is tried again with the next search.
+    if (!(await isReadable(vault, set.id))) return;
     const whole = cards.flatMap((card) => vault.cards.get(cardKey(card)) ?? []);
     state.cardChunks = whole.flatMap((card) => [...cardItems(card), ...cardImageItems(card)]);
   }
