@@ -1,4 +1,4 @@
-import { type Card, type CardPart, cardKey } from '@lumivane/core/formats';
+import { type Card, type CardHead, type CardPart, cardKey } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import { baseName } from '@lumivane/core/library';
 
@@ -144,7 +144,7 @@ export function cardAttachment(cards: readonly Card[], failed: ReadonlySet<strin
   return { text: blocks.join('\n\n'), label: cardsLabel(cards), images, shown: shown.length, total: n };
 }
 
-export function cardsLabel(cards: readonly Card[]): string {
+export function cardsLabel(cards: readonly CardHead[]): string {
   const label = cards[0] ? cardLabel(cards[0]) : '';
   return cards.length > 1 ? tx('{label} 等 {n} 张', { label, n: cards.length }) : label;
 }

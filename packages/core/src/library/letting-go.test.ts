@@ -59,6 +59,14 @@ it('lets nothing go below the limit, nor what somebody has just asked for, types
   expect(SETS.map((set) => vault.isRead(set))).toEqual([true, false, true]);
 });
 
+it('keeps what is opened while it waits for its turn', async () => {
+  const shown = new Set<string>();
+  const works = [vault.settled(), vault.letGo(() => shown, ALL)];
+  shown.add('Herbs');
+  await Promise.all(works);
+  expect(SETS.map((set) => vault.isRead(set))).toEqual([false, true, false]);
+});
+
 it('edits, deletions and their undo reach the sets that had gone, also those that only name the card', async () => {
   const [map] = vault.mapsOf('Birds');
   const { node } = map!.root.children[0]!;
@@ -99,7 +107,7 @@ it('hears of what others write, add and delete in a set that has gone', async ()
 it('a set that can’t be read again is not taken for an empty one', async () => {
   await vault.letGo(NONE, ALL);
   const failing = vi.spyOn(fs, 'readText').mockResolvedValue(null);
-  await expect(vault.read('Herbs')).rejects.toThrow();
+  await expect(vault.read('Herbs')).rejects.toThrow('Herbs/cards/');
   await expect(vault.edit('', write('Herbs', { title: 'Named' }))).rejects.toThrow();
   expect([vault.isRead('Herbs'), vault.known.card(cardKey(cards.Herbs!))?.id]).toEqual([false, cards.Herbs!.id]);
   failing.mockRestore();

@@ -81,8 +81,8 @@ export async function loadCards(vault: LibraryState, set: string): Promise<void>
   const isUnread = ({ key }: ItemRef) => vault.heads.has(key);
   if (known.some(isUnread)) await reloadItems(vault, known.filter(isUnread));
   // Of one that can't be read by itself, the head stays until it can.
-  if (known.every(isUnread) && known.some(({ path }) => vault.missed.has(path)))
-    throw new VaultError(tx('书库没能打开'));
+  const missed = known.every(isUnread) && known.find(({ path }) => vault.missed.has(path));
+  if (missed) throw new VaultError(tx('读不到文件：{name}', { name: missed.path }));
 }
 
 /** Reads a set with all it holds. */

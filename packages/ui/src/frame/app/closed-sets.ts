@@ -23,9 +23,10 @@ function shownSets(vault: Vault): Set<string> {
 /** Lets the window go of the texts of a large library's closed sets, until the returned function is called. */
 export function letClosedSetsGo(vault: Vault): () => void {
   let timer: ReturnType<typeof setTimeout>;
+  let isOver = false;
   const look = async () => {
     while (await vault.letGo(() => shownSets(vault))) await new Promise((next) => setTimeout(next));
-    timer = setTimeout(lookAgain, PAUSE);
+    if (!isOver) timer = setTimeout(lookAgain, PAUSE);
   };
   const lookAgain = () => void look().catch(() => {});
   timer = setTimeout(lookAgain, PAUSE);
@@ -36,6 +37,7 @@ export function letClosedSetsGo(vault: Vault): () => void {
     timer = setTimeout(lookAgain, AFTER_READING);
   });
   return () => {
+    isOver = true;
     off();
     clearTimeout(timer);
   };

@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import type { AppState } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { holdSets } from './closed-sets.ts';
+import { cleanErrorText } from './error-text.ts';
 
 /** So many milliseconds the rest may still take for the library to open as a whole. */
 const PATIENCE = 300;
@@ -24,9 +25,13 @@ export async function readFirst(vault: Vault, set: string): Promise<void> {
 }
 
 /** The same for the set that the window shows. Where it can't be read now, it is tried again for as long as it shows. */
-export function readShown(vault: Vault, set: string): void {
+export function readShown(vault: Vault, set: string, isAgain = false): void {
   const isShown = () => useAppStore.getState().vault === vault && useAppStore.getState().set === set;
-  readFirst(vault, set).catch(() => setTimeout(() => isShown() && readShown(vault, set), RETRY));
+  readFirst(vault, set).catch((error) => {
+    // While the whole library is being read, that says what is wrong.
+    if (!isAgain && isShown() && vault.isRead()) useAppStore.getState().showToast(cleanErrorText(error));
+    setTimeout(() => isShown() && readShown(vault, set, true), RETRY);
+  });
 }
 
 /** Resolves when a set is there that the user waits for, and the rest takes longer. Drawing it then comes first. */

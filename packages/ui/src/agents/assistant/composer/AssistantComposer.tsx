@@ -58,7 +58,7 @@ function Chip({
 /** The skill, cards and passages that go out with the message, and the selected cards, one click from doing so. */
 function Chips({ sessionKey }: { sessionKey: string }) {
   const { skill, selections, cards: keys } = useExtras(sessionKey);
-  const cardsOf = (app: AppState, wanted: string[]) => wanted.flatMap((key) => app.vault?.card(key) ?? []);
+  const cardsOf = (app: AppState, wanted: string[]) => wanted.flatMap((key) => app.vault?.known.card(key) ?? []);
   const cards = useAppStore(useShallow((app) => cardsOf(app, keys)));
   const offered = useAppStore(
     useShallow((app) =>
