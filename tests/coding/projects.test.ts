@@ -124,6 +124,11 @@ it('creates a project, adds a folder by its path, and then asks where a new chat
   await page.getByRole('option', { name: 'my-shed' }).waitFor();
   await page.keyboard.press('Control+2');
   await where('my-shed');
+  await page.getByRole('button', { name: 'New chat', exact: true }).first().click();
+  await page.getByRole('option', { name: 'my-shed', selected: true }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await where('my-shed');
 
   await page.getByRole('button', { name: 'Filter by project' }).click();
   await page.getByRole('menuitemradio', { name: 'pond' }).click();
