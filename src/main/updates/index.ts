@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { UpdateInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { getFolder, isPackaged, openOutside, quit, relaunch } from '@lumivane/runtime';
+import { type AppWindow, getFolder, isPackaged, openOutside, quit, relaunch } from '@lumivane/runtime';
+import { mayRestart } from '../background/index.ts';
 import { handle, sendTo } from '../channels/index.ts';
 import { registerLooks } from '../looks/index.ts';
 import { restart } from '../quitting/index.ts';
@@ -68,11 +69,14 @@ function restartFrom(folder: string): void {
 let installing: Promise<void> | null = null;
 
 /** One installation at a time: whoever asks meanwhile waits for the same one. */
-function installOnce(commit: string | undefined, report: Progress): Promise<void> {
+function installOnce(window: AppWindow | null, commit: string | undefined, report: Progress): Promise<void> {
   const update = async () => {
     const clone = cloneUpdates();
-    // The request is answered before the application quits.
-    if (!clone && installedVersion() !== version) return void setTimeout(restart, 300);
+    if (!clone && installedVersion() !== version) {
+      if (!(await mayRestart(window))) throw new Error(tx('重新启动会停下没做完的事'));
+      // The request is answered before the application quits.
+      return void setTimeout(restart, 300);
+    }
     if (!clone) return install(await download(report));
     await clone.install(commit);
     restartFrom(clone.folder);
@@ -98,7 +102,7 @@ export function registerUpdates(): void {
   handle('update:version', () => version);
   handle('update:check', (_, language) => cloneUpdates()?.check() ?? checkUpdate(language));
   handle('update:install', ({ window }, commit) =>
-    installOnce(commit, (received, total) => {
+    installOnce(window, commit, (received, total) => {
       if (window) sendTo(window, 'update:progress', received, total);
     }),
   );

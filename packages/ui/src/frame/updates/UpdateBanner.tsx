@@ -29,7 +29,7 @@ export function UpdateBanner() {
       <span className="update-text">{text()}</span>
       {!runs && (
         <>
-          {failed && info.canInstall && (
+          {failed && info.canInstall && !info.installed && (
             <button type="button" className="btn s" onClick={() => void openDownloadPage()}>
               {tx('去官网下载')}
             </button>

@@ -35,7 +35,7 @@ export function UpdateSection() {
       <Row label={tx('版本 {v}', { v: version })} note={<span role="status">{status}</span>}>
         {isOffered ? (
           <div className="update-buttons">
-            {phase === 'error' && info.canInstall && (
+            {phase === 'error' && info.canInstall && !info.installed && (
               <button type="button" className="btn s" onClick={() => void openDownloadPage()}>
                 {tx('去官网下载')}
               </button>
