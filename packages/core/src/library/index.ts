@@ -17,6 +17,7 @@ export { readOutline } from './first-outline.ts';
 export { subjectOf } from './history.ts';
 export { inParallel } from './in-parallel.ts';
 export { cardIn, isUnreadableFile } from './items.ts';
+export type { KnownCards } from './library-state.ts';
 export {
   cardsShown,
   changeNodes,

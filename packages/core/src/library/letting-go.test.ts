@@ -41,8 +41,8 @@ it('keeps what a window shows, with the cards of other sets there, and of all ot
   expect(vault.known.allCards()).toHaveLength(6);
   const head = vault.known.card(cardKey(cards.Herbs!))!;
   expect([head.links, head.note?.length]).toEqual([cards.Herbs!.links, 1000]);
-  await vault.read('Herbs');
-  expect(vault.card(cardKey(cards.Herbs!))).toEqual(cards.Herbs);
+  expect(await vault.edit('', (overlay) => overlay.cardsOf('Herbs'))).toContainEqual(cards.Herbs);
+  expect(SETS.map((set) => vault.isRead(set))).toEqual([false, true, true]);
 });
 
 it('lets nothing go below the limit, nor what somebody has just asked for, types into or can undo', async () => {

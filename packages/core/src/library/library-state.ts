@@ -25,6 +25,7 @@ class ItemFiles {
 export interface KnownCards {
   card(key: string): CardHead | undefined;
   allCards(): CardHead[];
+  cardsOf(set: string): CardHead[];
 }
 
 /**
@@ -72,6 +73,7 @@ export abstract class LibraryState {
   readonly known: KnownCards = {
     card: (key) => this.cardHere(key) ?? this.heads.get(key),
     allCards: () => (this.heads.size > 0 ? [...this.allCards(), ...this.heads.values()] : this.allCards()),
+    cardsOf: (set) => this.known.allCards().filter((card) => card.set === set),
   };
 
   /** The library as it will be when all is written that shows already; undefined when that is how it is. */

@@ -31,6 +31,10 @@ export class EditOverlay {
     return laidOver(this.base.cards, this.cards);
   }
 
+  cardsOf(set: string): Card[] {
+    return laidOver(this.base.cards, this.cards).filter((card) => card.set === set);
+  }
+
   allMaps(): MindMap[] {
     return laidOver(this.base.maps, this.maps);
   }

@@ -40,6 +40,11 @@ class PartialLibrary extends EditOverlay {
     return super.cardsLinkedTo(keys);
   }
 
+  override cardsOf(set: string): Card[] {
+    this.need(set);
+    return super.cardsOf(set);
+  }
+
   override allCards(): never {
     return this.end();
   }

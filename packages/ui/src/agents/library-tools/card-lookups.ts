@@ -5,7 +5,7 @@
 import { defaultRelationsText } from '@lumivane/ai/library-tools';
 import { type CardHead, type CardLink, cardKey, type MapNode, type MindMap } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
-import { cardsShown, findNode, walkMapNodes } from '@lumivane/core/library';
+import { cardsShown, findNode, type KnownCards, walkMapNodes } from '@lumivane/core/library';
 import { type CardLibrary, inverseKind, RELATION_KINDS } from '@lumivane/core/relations';
 import { type Args, app, cardHeadOf, library } from './library.ts';
 import { findMap, givenSet, normalizeMapRef, type Purpose, resolveSetRef, withoutSet } from './lookups.ts';
@@ -18,7 +18,7 @@ export interface RelationContext {
   /** Keys of the cards that the map places; they are preferred. */
   placed: ReadonlySet<string>;
   /** The library, or an edit under way. */
-  cards: CardLibrary;
+  cards: KnownCards;
 }
 
 export function relationContext(args: Args, purpose: Purpose = 'read'): RelationContext {
@@ -71,7 +71,7 @@ export function pickByTitle(cards: readonly CardHead[], r: string, what = mt('å
   return undefined;
 }
 
-const cardsOfSet = ({ cards, set }: RelationContext): CardHead[] => cards.allCards().filter((card) => card.set === set);
+const cardsOfSet = ({ cards, set }: RelationContext): CardHead[] => cards.cardsOf(set);
 
 /** Gives the card's key. */
 export function resolveCardRef(context: RelationContext, reference: unknown): string {

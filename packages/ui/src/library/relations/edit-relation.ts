@@ -32,7 +32,7 @@ export function removeRelation(overlay: EditOverlay, { from, link }: RelationDra
 function relationCard(overlay: EditOverlay, set: string, choice: RelationChoice): string {
   const { v, title, rel } = choice;
   if (v === null) {
-    const namesake = overlay.allCards().find((card) => card.relation && card.set === set && card.title === title);
+    const namesake = overlay.cardsOf(set).find((card) => card.relation && card.title === title);
     if (namesake) return relationCard(overlay, set, { ...choice, v: cardKey(namesake), title: undefined });
     return cardKey(createCard(overlay, { set, kind: 'topic', relation: true, title, rel: rel || undefined }));
   }
