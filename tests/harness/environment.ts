@@ -54,7 +54,7 @@ export function createEnvironment(folder: string): Environment {
 
 /** What steers the test run itself, and says nothing of the machine's user. */
 const runSettings =
-  /^(?:VITEST.*|NODE_ENV|NODE_COMPILE_CACHE|NODE_V8_COVERAGE|TEST|CI|TERM|(?:NO|FORCE)_COLOR|FORCE_TTY|SEEDS|FROM|KQ_CHROMIUM|KQ_WITHOUT_PEERS)$/;
+  /^(?:VITEST.*|NODE_ENV|NODE_COMPILE_CACHE|NODE_V8_COVERAGE|TEST|CI|TERM|(?:NO|FORCE)_COLOR|FORCE_TTY|SEEDS|FROM|STEPS|KINDS|ALL|LOG|KQ_CHROMIUM|KQ_WITHOUT_PEERS)$/;
 
 /**
  * Replaces this process's own environment by one from nothing, in a new folder; the result removes that. Windows keeps

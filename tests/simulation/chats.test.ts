@@ -27,8 +27,8 @@ const KNOWN: Known[] = [
   { fault: 'boxes', cause: 'a phone that opens takes the queue of a running window for one that a crash has left' },
   {
     fault: 'lost',
-    kinds: ['process', 'disk'],
-    cause: 'of two windows that open after a crash, one drops the unsent message that the other is about to take back',
+    kinds: ['process'],
+    cause: 'the process ends while a device takes back an unsent message',
   },
   { fault: 'waits on', cause: 'a window that closes while it hands a message over leaves it in the queue' },
   { fault: 'copies', cause: 'a phone without a line takes what others have said for another computer’s conversation' },

@@ -324,7 +324,9 @@ it('gives what was queued back in one window alone when the end of the turn went
 function noOpenPages(): Set<string> {
   const pages = new Set<string>();
   const query = async () => ({ held: [...pages].map((name) => ({ name })) });
-  const locks = { request: async (name: string) => void pages.add(name), query };
+  const request = async (name: string, work: () => unknown) =>
+    name.startsWith('kq:page:') ? void pages.add(name) : work();
+  const locks = { request, query };
   Object.defineProperty(navigator, 'locks', { configurable: true, value: locks });
   localStorage.clear();
   return pages;

@@ -95,8 +95,7 @@ export async function claimUnsent<Message extends { id: string }>(messages: Mess
   return messages.filter(({ id }) => own.includes(id));
 }
 
-/** Gives a conversation back what an earlier page could not send for it, or for a new one that went with that page. */
-export async function returnUnsent(key: string): Promise<void> {
+async function giveBackUnsent(key: string): Promise<void> {
   const before = leftBefore();
   if (before.size === 0) return;
   const { messages, created } = sessionOf(key);
@@ -133,4 +132,12 @@ export async function returnUnsent(key: string): Promise<void> {
   const back = lost.filter(({ id }) => dropUnsent(id)).filter((message) => own.includes(message));
   for (const { text } of back) if (text) returnToComposer(key, { text });
   if (back.length > 0) toast(returnedText(back.some(({ attached }) => attached)));
+}
+
+/** Gives a conversation back what an earlier page could not send for it, or for a new one that went with that page. */
+export async function returnUnsent(key: string): Promise<void> {
+  const { locks } = navigator;
+  const giveBack = () => giveBackUnsent(key);
+  // After a crash several windows open at once, and each message is for one of them.
+  await (locks ? locks.request('kq:unsent', giveBack) : giveBack());
 }
