@@ -39,6 +39,7 @@ it('gives a phone nothing that acts on the computer itself', () => {
       'newWindow',
       'onConnection',
       'pageScript',
+      'pathOf',
       'picturesBeside',
     ],
     ...['quickMd', 'remoteHost', 'reveal', 'savePack', 'setLang', 'terminal', 'uihost', 'updater', 'winCommand'],

@@ -35,7 +35,7 @@ it.each<[string, object[]]>([
   const titles: Record<string, string> = { 'tea/1': 'Green', 'tea/2': 'Black' };
   const vault = {
     sets: new Map([['tea', { meta: { name: 'Tea' } }]]),
-    card: (key: string) => ({ title: titles[key] }),
+    known: { card: (key: string) => ({ title: titles[key] }) },
   } as unknown as Vault;
   expect(callTarget(call as AuditEvent[], vault)).toBe(words);
 });

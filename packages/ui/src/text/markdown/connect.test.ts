@@ -12,7 +12,10 @@ test('headings, notes and code of a text answer clicks until it is let go', asyn
     shown(this.textContent);
   };
   const showToast = vi.fn();
-  useAppStore.setState({ showToast, vault: { sets: new Map(), allCards: () => [], read: async () => {} } as never });
+  useAppStore.setState({
+    showToast,
+    vault: { sets: new Map(), known: { allCards: () => [] }, read: async () => {} } as never,
+  });
   const root = document.createElement('div');
   document.body.append(root);
   root.innerHTML = mdToHtml('[go](#b-二-c) [[Missing]]\n\n## B “二” c\n\n```js\nlet a = 1;\n```');
