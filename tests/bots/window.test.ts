@@ -11,8 +11,9 @@ it('a person makes a bot, talks with it, answers its card and allows the next on
   });
   onTestFinished(model.close);
   const sandbox = createSandbox();
+  sandbox.write({ 'Notes/a.md': 'A' });
   const here = [sandbox.library];
-  const answers = [[sandbox.home], here, [sandbox.path('data')], here];
+  const answers = [[sandbox.path('Notes')], here, [sandbox.path('data')], here];
   const { page } = await startApplication({ language: 'en', env: model.env, sandbox, answers });
   const mode = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
   // A narrow window hides the list.
