@@ -88,8 +88,8 @@ const cardsOf = (vault: LibraryState, set: string, source: string): Card[] =>
  */
 export const namesQuoted = (vault: LibraryState, set: string): string[] =>
   vault.known
-    .allCards()
-    .flatMap((card) => (card.set === set ? (onlySource(card) ?? []) : []))
+    .cardsOf(set)
+    .flatMap((card) => onlySource(card) ?? [])
     .map(baseName);
 
 /** Each card as it is in the other set, with its pictures there. `copy` is what lies there of it already. */

@@ -235,8 +235,7 @@ export class Vault extends LibraryState {
 
   /** The same for work after which all cards name what these sets hold anew. */
   private takeAbout<Result>(sets: readonly string[], work: () => Promise<Result>): Promise<Result> {
-    return this.takeTurn(async () => {
-      if (!this.isRead()) throw new NotReadError();
+    return this.takeWith([], () => {
       this.need(setsAbout(this, sets));
       return work();
     });

@@ -1,3 +1,4 @@
+import { FORMULA } from '../text/index.ts';
 import type { IndexItem, ItemPlace } from './items.ts';
 
 const LENGTH = 240;
@@ -18,8 +19,6 @@ function bestMatch(text: string, words: RegExp): { at: number; weight: number } 
   }
   return best;
 }
-
-const FORMULA = /\$\$[\s\S]+?\$\$|(?<![\\$])\$(?![\s$])[^$\n]*?[^\s$\\]\$(?!\d)/g;
 
 /** The place itself, or one end of the formula that it lies in: a part of its source can't be read. */
 function outsideFormula(text: string, place: number, found: number): number {

@@ -12,7 +12,7 @@ export { addressOfNamed, nameInAddress } from './named-pictures.ts';
 export { isPictureName, mdImageRefs, normalizeRel } from './note-pictures.ts';
 export { plainName } from './plain-name.ts';
 export { plainText } from './plain-text.ts';
-export { readableText } from './readable-text.ts';
+export { FORMULA, readableText } from './readable-text.ts';
 export { pointedLetter, RIGHT_TO_LEFT } from './right-to-left.ts';
 export { sharedEnds } from './shared-ends.ts';
 export { germanSpellings, isInName } from './spellings.ts';

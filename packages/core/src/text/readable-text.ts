@@ -1,7 +1,9 @@
 import { withoutInlineMarks } from './inline-marks.ts';
 
+export const FORMULA = /\$\$[\s\S]+?\$\$|(?<![\\$])\$(?![\s$])[^$\n]*?[^\s$\\]\$(?!\d)/g;
+
 /** Formulas and code, whose signs are their own. */
-const literal = /\$\$[\s\S]+?\$\$|(?<![\\$])\$(?![\s$])[^$\n]*?[^\s$\\]\$(?!\d)|(?<!`)`([^`\n]+)`(?!`)/g;
+const literal = new RegExp(`${FORMULA.source}|${/(?<!`)`([^`\n]+)`(?!`)/.source}`, 'g');
 
 /** Signs without words, and what stands in their place. */
 const signs: [RegExp, string][] = [

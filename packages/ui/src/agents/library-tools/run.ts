@@ -50,14 +50,15 @@ const TOOLS = new Map<string, LibraryTool>([
 
 /** Has the cards read that a call is about, and gives what the answer must say when some can't be. */
 async function readFor(name: string, args: Args): Promise<string | false> {
-  if (name !== 'app_find_cards' || textArg(args.set)) return readMeant(args).then(() => false);
-  // Words are sought in every card.
-  return library()
-    .readTexts()
-    .then(
-      () => false,
-      () => tx('书库还没读完，结果可能不全。'),
-    );
+  const isAboutAll = name === 'app_find_cards' && !textArg(args.set);
+  if (!isAboutAll) await readMeant(args);
+  else
+    try {
+      await library().readTexts();
+    } catch {
+      return tx('书库还没读完，结果可能不全。');
+    }
+  return false;
 }
 
 /**

@@ -48,6 +48,10 @@ export function isPlaceRead({ vault, localReadingDeferred, screen, set, practice
   return screen !== 'set' || set === null || vault.isRead(set);
 }
 
+function useHeldSet(set?: string): void {
+  useEffect(() => (set === undefined ? undefined : holdSets(() => [set])), [set]);
+}
+
 /** Keeps the cards of a set for what shows them while another set may be open. */
 export function useKeptSet(set?: string): void {
   const vault = useAppStore((app) => app.vault);
@@ -55,7 +59,7 @@ export function useKeptSet(set?: string): void {
   useEffect(() => {
     if (isAway) vault?.read(set).catch(() => {});
   }, [vault, set, isAway]);
-  useEffect(() => (set === undefined ? undefined : holdSets(() => [set])), [set]);
+  useHeldSet(set);
 }
 
 /** Has a set read and keeps it, or has the whole library read, and tells whether it is there. */
@@ -65,6 +69,6 @@ export function useRead(set?: string): boolean {
   useEffect(() => {
     if (!isRead) vault?.read(set).catch(() => {});
   }, [vault, set, isRead]);
-  useKeptSet(set);
+  useHeldSet(set);
   return isRead;
 }

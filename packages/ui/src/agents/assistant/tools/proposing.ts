@@ -114,8 +114,8 @@ function cardToUpdate({ key, set, args }: CardToolCall): string {
   const [only, second] = cards.filter(({ title }) => title === reference);
   const hasNamesake = () =>
     library()
-      .known.allCards()
-      .some((card) => card.set === set && card.title === reference);
+      .known.cardsOf(set)
+      .some(({ title }) => title === reference);
   return only && !second && !hasNamesake() ? cardKey(only) : resolveCard(args.card, set);
 }
 

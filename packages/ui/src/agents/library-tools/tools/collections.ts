@@ -28,7 +28,7 @@ const discardSet =
   async () => {
     const vault = library();
     const name = setName(set);
-    if (setOf(set).sources.length > 0 || vault.known.allCards().filter((card) => card.set === set).length > 1)
+    if (setOf(set).sources.length > 0 || vault.known.cardsOf(set).length > 1)
       throw new Error(tx('集合「{name}」里已经有内容了，没有撤销新建；可以在书架上删除它', { name }));
     const trashed = (await vault.deleteSet(set)) ?? '';
     return async () => {

@@ -18,10 +18,7 @@ const SAME_PLACE = 80;
 
 export function listSources(args: Args): string {
   const { id, sources, folders } = setOf(resolveSetRef(args.set));
-  const own = library()
-    .known.allCards()
-    .filter(({ set }) => set === id);
-  const cards = Map.groupBy(own, ({ source }) => source);
+  const cards = Map.groupBy(library().known.cardsOf(id), ({ source }) => source);
   const listing = sources
     .map(({ path, kind }) => {
       const [name, n] = [path.replace(/^sources\//, ''), cards.get(path)?.length ?? 0];

@@ -45,8 +45,8 @@ function folderToFill(set: string, reference: unknown): string {
 function cardsFrom(set: string, sources: SourceEntry[]): number {
   const paths = new Set(sources.map(({ path }) => path));
   return library()
-    .known.allCards()
-    .filter((card) => card.set === set && paths.has(card.source ?? '')).length;
+    .known.cardsOf(set)
+    .filter(({ source = '' }) => paths.has(source)).length;
 }
 
 function cardsBrought(set: string, sources: SourceEntry[]): string | false {
