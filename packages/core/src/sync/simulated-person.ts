@@ -81,6 +81,16 @@ export interface World {
   count: number;
 }
 
+/** A collection can't be read while the sync replaces its cards. Who opens it then tries again. */
+async function readAll(window: Vault, tries = 8): Promise<void> {
+  try {
+    await window.readTexts();
+  } catch (error) {
+    if (tries === 1) throw error;
+    await readAll(window, tries - 1);
+  }
+}
+
 /** Somebody who works in the library of a device, through the real library engine. */
 export function simulatedPerson(device: SimulatedDevice, world: World) {
   const { random, pick, owed } = world;
@@ -91,7 +101,7 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
   const hear = (paths: string[]) => window!.reloadPaths(paths);
   async function open(): Promise<Vault> {
     if (window && device.windows.has(hear)) {
-      await window.readTexts();
+      await readAll(window);
       return window;
     }
     window = new Vault(fs, true);
