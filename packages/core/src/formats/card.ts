@@ -1,3 +1,5 @@
+import { WORD_FIELDS } from './card-fields.ts';
+
 /** A rectangle on a page, [x, y, width, height] as fractions of the page from its top-left corner. */
 export type PageRect = [x: number, y: number, w: number, h: number];
 
@@ -102,6 +104,7 @@ export interface Card {
 export type CardHead = Omit<Card, 'note'> & { note?: string };
 
 const LONGEST_NAME = 1000;
+const noWords = Object.fromEntries(WORD_FIELDS.map((field) => [field, undefined]));
 
 function anchorHead(anchor: CardAnchor): CardAnchor {
   if (anchor.type === 'pdf') return { type: 'pdf', page: anchor.page, rects: [] };
@@ -111,11 +114,13 @@ function anchorHead(anchor: CardAnchor): CardAnchor {
 const withHead = <Piece extends { anchor?: CardAnchor }>(piece: Piece): Piece =>
   piece.anchor ? { ...piece, anchor: anchorHead(piece.anchor) } : piece;
 
-export function cardHead({ excerpt, note, parts, origin, ...rest }: Card): CardHead {
+export function cardHead(card: Card): CardHead {
+  const { title, excerpt, note, parts, origin } = card;
   const name = excerpt ? { excerpt: excerpt.slice(0, LONGEST_NAME) } : { note: note.slice(0, LONGEST_NAME) };
   const head: CardHead = {
-    ...withHead(rest),
-    ...(!rest.title && name),
+    ...withHead(card),
+    ...noWords,
+    ...(title ? { title } : name),
     parts: parts?.map(({ excerpt: _, ...part }) => withHead(part)),
     origin: origin && withHead(origin),
   };

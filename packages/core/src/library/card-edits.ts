@@ -1,4 +1,13 @@
-import { type Card, type CardPart, cardKey, type MapNode, type MindMap, newId } from '../formats/index.ts';
+import {
+  type Card,
+  type CardPart,
+  cardKey,
+  type MapNode,
+  type MindMap,
+  newId,
+  textsOfCard,
+  wordsOf,
+} from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { quoteOf, withSourceOf } from './citations.ts';
 import { VaultError } from './errors.ts';
@@ -10,12 +19,12 @@ export type CardFields = Pick<Card, 'set' | 'kind'> & Partial<Omit<Card, 'origin
 
 /** Makes a card and puts it into the overlay. */
 export function createCard(overlay: EditOverlay, fields: CardFields): Card {
-  const { id, set, kind, title, excerpt, color, source, anchor, image, parts, relation, rel, attrs, links } = fields;
+  const { id, set, kind, color, source, anchor, image, parts, relation, rel, attrs, links } = fields;
   const card: Card = {
     id: id ?? newId(),
     set,
     kind,
-    ...given({ title, excerpt }),
+    ...given(wordsOf(fields)),
     note: fields.note ?? '',
     ...given({ color }),
     tags: fields.tags ?? [],
@@ -119,10 +128,8 @@ const OWN_PICTURE = /(?:\]\(\s*<?|\bsrc\s*=\s*["']?)(?:\.{1,2}\/)*(?:assets|sour
 
 /** Whether the card names files, which it does by their paths inside its own set. */
 const needsItsSet = (card: Card): boolean =>
-  OWN_PICTURE.test(card.note) ||
-  [card, ...(card.parts ?? [])].some(
-    ({ image, source, excerpt }) => image || source || OWN_PICTURE.test(excerpt ?? ''),
-  );
+  textsOfCard(card).some((text) => OWN_PICTURE.test(text)) ||
+  [card, ...(card.parts ?? [])].some(({ image, source }) => image || source);
 
 function joinCards(into: Card, from: Card): Card {
   const { excerpt, image, source, anchor } = from;

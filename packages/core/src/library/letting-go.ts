@@ -1,4 +1,4 @@
-import type { Card } from '../formats/index.ts';
+import { type Card, textsOfCard } from '../formats/index.ts';
 import { letTextGo } from './items.ts';
 import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
@@ -19,8 +19,7 @@ const USUAL: Limits = { texts: 16_000_000, rest: 5 * 60_000, history: true };
 /** A window can't answer while they go. */
 const CARDS_AT_ONCE = 1000;
 
-const lengthOf = ({ excerpt = '', note, parts = [] }: Card): number =>
-  parts.reduce((sum, part) => sum + (part.excerpt?.length ?? 0), excerpt.length + note.length);
+const lengthOf = (card: Card): number => textsOfCard(card).reduce((sum, text) => sum + text.length, 0);
 
 /** The sets of what is still to be written, and of what can be undone. */
 function setsInUse(vault: LibraryState, unwritten: readonly VaultPatch[], history: boolean): Set<string> {

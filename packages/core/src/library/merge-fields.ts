@@ -1,6 +1,5 @@
-import type { CardPart } from '../formats/index.ts';
+import { type CardPart, hasWords } from '../formats/index.ts';
 import { mergeTexts } from '../text/index.ts';
-import { hasWords } from './card-fields.ts';
 import { alignParts, type PartVersions } from './card-parts.ts';
 
 const isSame = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);

@@ -1,4 +1,4 @@
-import { type Card, isInnerPath, newId } from '../formats/index.ts';
+import { type Card, isInnerPath, newId, WORD_FIELDS } from '../formats/index.ts';
 import { decodeAddress, decodeText, isPictureName, mdImageRefs } from '../text/index.ts';
 import { annotationPath } from './annotations.ts';
 import type { LibraryState } from './library-state.ts';
@@ -76,11 +76,9 @@ async function withPictures(
     ...(piece.image !== undefined && { image: await bring(piece.image) }),
     ...(piece.excerpt !== undefined && { excerpt: await bringIn(piece.excerpt) }),
   });
-  return {
-    ...(await follow(card)),
-    note: await bringIn(card.note),
-    ...(card.parts && { parts: await Promise.all(card.parts.map(follow)) }),
-  };
+  const followed = await follow(card);
+  for (const field of WORD_FIELDS) if (field !== 'excerpt' && card[field]) followed[field] = await bringIn(card[field]);
+  return { ...followed, ...(card.parts && { parts: await Promise.all(card.parts.map(follow)) }) };
 }
 
 /**

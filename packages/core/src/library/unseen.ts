@@ -1,6 +1,5 @@
-import { cardKey } from '../formats/index.ts';
+import { cardKey, contentsOfCard } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
-import { contentsOfCard } from './card-fields.ts';
 import { UnseenError } from './errors.ts';
 import { cardIn, type Item, itemOf, itemsLike, look, shownItem } from './items.ts';
 import type { LibraryState } from './library-state.ts';

@@ -1,4 +1,4 @@
-import { type Card, cardKey, isInnerPath } from '../formats/index.ts';
+import { type Card, cardKey, isInnerPath, textsOfCard } from '../formats/index.ts';
 import { joinPath, type SourceEntry, type SourceKind } from '../library/index.ts';
 import { parseCues } from '../media/index.ts';
 import { plainLine, plainText } from '../text/index.ts';
@@ -50,9 +50,7 @@ type Source = Pick<SourceEntry, 'set' | 'path' | 'name'>;
 const withoutExtension = (name: string): string => name.replace(/\.[^.]+$/, '');
 
 export function cardItems(card: Card): IndexItem[] {
-  const whole = [card.excerpt, ...(card.parts ?? []).map(({ excerpt }) => excerpt), card.note]
-    .filter(Boolean)
-    .join('\n\n');
+  const whole = textsOfCard(card).join('\n\n');
   if (!card.title && estimateTokens(plainText(whole)) < 3) return [];
   const texts = estimateTokens(whole) <= LONGEST_CHUNK ? [whole] : [...chunksOf(whole)].map(({ text }) => text);
   const [key, tags] = [cardKey(card), card.tags.join(' ')];

@@ -2,7 +2,7 @@
  * Which pairs of neighbouring letters each card has. To read a large library's texts takes longer than all else in a
  * search, and most cards without a word needn't be read: they lack one of its pairs.
  */
-import type { Card } from '@lumivane/core/formats';
+import { type Card, WORD_FIELDS } from '@lumivane/core/formats';
 
 /** The pairs of a card are a Bloom filter of so many bits. */
 const BITS = 2048;
@@ -16,11 +16,9 @@ const counts = new Uint32Array(BITS);
 let total = 0;
 let learning: Promise<void> | undefined;
 
-/** Whether any text that is searched for words passes the test. The long ones come first: they have most words. */
+/** Whether any text that is searched for words passes the test. */
 export const someText = (card: Card, test: (text: string) => boolean): boolean =>
-  test(card.excerpt ?? '') ||
-  test(card.note) ||
-  test(card.title ?? '') ||
+  WORD_FIELDS.some((field) => test(card[field] ?? '')) ||
   card.tags.some((tag) => test(tag)) ||
   (card.parts?.some(({ excerpt }) => test(excerpt ?? '')) ?? false);
 

@@ -1,9 +1,9 @@
 /*
  * What agents know of cards, so that none replaces what others have written since it looked.
  */
-import { type Card, cardKey } from '@lumivane/core/formats';
+import { type Card, cardKey, WORD_FIELDS } from '@lumivane/core/formats';
 
-const WRITTEN = ['title', 'excerpt', 'note', 'tags', 'parts'] as const;
+const WRITTEN = [...WORD_FIELDS, 'tags', 'parts'] as const;
 const REPLACED = [...WRITTEN, 'color'] as const;
 export type Replaced = (typeof REPLACED)[number];
 

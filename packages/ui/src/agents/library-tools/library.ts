@@ -1,4 +1,4 @@
-import type { Card, CardHead, CardPart, MindMap } from '@lumivane/core/formats';
+import { type Card, type CardHead, type CardPart, type MindMap, WORD_FIELDS } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { EditOverlay, SetEntry, UndoStep, Vault } from '@lumivane/core/library';
 import type { CardLibrary } from '@lumivane/core/relations';
@@ -59,7 +59,7 @@ async function rollBack(vault: Vault, step: UndoStep): Promise<void> {
 /** What an agent has read must not leave in the address of a picture that a card shows. */
 export function holdPictures(card: Card, before?: Card): Card {
   const held = { ...card };
-  for (const field of ['title', 'excerpt', 'note'] as const) {
+  for (const field of WORD_FIELDS) {
     const text = card[field];
     if (text) held[field] = withPicturesOnClick(text, before?.[field]);
   }

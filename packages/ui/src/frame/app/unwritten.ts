@@ -1,5 +1,5 @@
 // A phone ends pages that it doesn't show, and what waits for the line to the computer would go with them.
-import { type Card, cardKey, isRecord, parseJson } from '@lumivane/core/formats';
+import { type Card, cardKey, isRecord, parseJson, textsOfCard } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Vault, VaultPatch } from '@lumivane/core/library';
 import { lockOfThisPage, openPages } from '../../kit/platform/index.ts';
@@ -69,7 +69,7 @@ function keepUnwritten(vault: Vault, library: string): () => void {
 }
 
 const wordsOf = ({ kind, after }: VaultPatch): string =>
-  kind === 'card' && after ? [after.title, after.excerpt, after.note].filter(Boolean).join('\n') : '';
+  kind === 'card' && after ? [after.title, ...textsOfCard(after)].filter(Boolean).join('\n') : '';
 
 /** Whether others have deleted what the change was made to. */
 const isHomeless = (vault: Vault, { kind, key, before }: VaultPatch): boolean =>

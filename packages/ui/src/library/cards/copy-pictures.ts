@@ -1,13 +1,10 @@
-import type { Card } from '@lumivane/core/formats';
+import { type Card, textsOfCard } from '@lumivane/core/formats';
 import { baseName } from '@lumivane/core/library';
 import { useAppStore } from '../../frame/app/index.ts';
 
 /** The paths of the pictures that a card shows beside its text. */
 const picturesOf = ({ image, parts = [] }: Card): string[] =>
   [image, ...parts.map((part) => part.image)].filter((path) => path !== undefined);
-
-const textsOf = ({ note, excerpt, parts = [] }: Card): string =>
-  [note, excerpt, ...parts.map((part) => part.excerpt)].join('\n');
 
 /**
  * Copies the pictures of cards into another set. Gives their new paths by the set they come from and their old path; one
@@ -21,7 +18,7 @@ export async function copyPictures(cards: readonly Card[], into: string): Promis
     const renamed = renames.get(card.set) ?? {};
     renames.set(card.set, renamed);
     // Texts go on naming theirs as before.
-    await vault?.copyPictures(card.set, textsOf(card), into).catch(() => {});
+    await vault?.copyPictures(card.set, textsOfCard(card).join('\n'), into).catch(() => {});
     for (const path of picturesOf(card)) {
       if (path in renamed) continue;
       try {

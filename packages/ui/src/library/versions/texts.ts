@@ -1,4 +1,4 @@
-import { type Card, parseMapJson } from '@lumivane/core/formats';
+import { type Card, parseMapJson, textsOfCard } from '@lumivane/core/formats';
 import { langTag, tx } from '@lumivane/core/i18n';
 import {
   annotatedName,
@@ -13,8 +13,7 @@ import { cardName } from '../relations/index.ts';
 
 const TEXTS = new Set(['md', 'markdown', 'txt', 'tex', 'org', 'rst', 'csv', 'json']);
 
-const textOfCard = ({ title, excerpt, parts, note }: Card): string =>
-  [title, excerpt, ...(parts ?? []).map((part) => part.excerpt), note].filter(Boolean).join('\n\n');
+const textOfCard = (card: Card): string => [card.title, ...textsOfCard(card)].filter(Boolean).join('\n\n');
 
 /** What people read in a version of the file at `of`; null where that is no text. */
 export async function readVersion(vault: Vault, path: string, of: string): Promise<string | null> {

@@ -1,4 +1,4 @@
-import { type Card, type CardOrigin, type CardPart, cardKey } from '@lumivane/core/formats';
+import { type Card, type CardOrigin, type CardPart, cardKey, wordsOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { createCard, type EditOverlay, VaultError } from '@lumivane/core/library';
 
@@ -25,13 +25,11 @@ export function copyCardInto(
     const kept = stays ? part : { ...(excerpt !== undefined && { excerpt }) };
     return { ...kept, ...(image !== undefined && { image: renamed(image) }) };
   };
-  const { kind, title, excerpt, note, color, tags, image, parts } = card;
+  const { kind, color, tags, image, parts } = card;
   const made = createCard(overlay, {
     set,
     kind,
-    title,
-    excerpt,
-    note,
+    ...wordsOf(card),
     color,
     tags: [...tags],
     image: renamed(image),
