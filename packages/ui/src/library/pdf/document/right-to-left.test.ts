@@ -73,6 +73,11 @@ it.each<[string, Line[], string]>([
   ],
   ['Hebrew with its points', [{ glyphs: reversed('בָּרָא 20%').replace('%02', '20%') }], 'בָּרָא 20%'],
   [
+    'a comparison in brackets, and a sign before its number',
+    [{ glyphs: `.(p < 0.01) ${reversed('ההבדל מובהק')}` }, { glyphs: `±3.1 ${reversed('סטייה')}` }],
+    'ההבדל מובהק (p < 0.01).\nסטייה ±3.1',
+  ],
+  [
     'brackets as they were typed',
     [{ glyphs: reversed('אחת (שתיים) שלוש') }, { glyphs: reversed('(ארבע)') }],
     'אחת (שתיים) שלוש\n(ארבע)',

@@ -9,10 +9,10 @@ const KASHIDA = /(?<=\p{L}\p{M}*)\u0640+(?=\p{L})/gu;
 
 const runsRightToLeft = (text: string): boolean => RIGHT_TO_LEFT.test(text);
 
-/** A gap that parts words, as a share of the font's size. */
-const BLANK = 0.12;
+/** A gap that parts words, as a share of the font's size. Some letters stand apart by an eighth of it. */
+const BLANK = 0.16;
 /** The same between letters that may be drawn so far apart, on pages that draw their blanks. */
-const UNDRAWN_BLANK = 0.5;
+const UNDRAWN_BLANK = 0.35;
 /** A blank that takes no room was no blank. */
 const NO_GAP = 0.05;
 /** A wider gap sets two cells of a table apart. */
@@ -36,14 +36,15 @@ const KINDS: [Kind, RegExp][] = [
   ['right', RIGHT_TO_LEFT],
   ['left', /^\p{L}/u],
   ['joint', /^[.,:/+\-\u060c\u066b\u066c]/],
-  ['unit', /^[%‰°#$€£¥₪\u066a]/],
+  ['unit', /^[#$%¢-¥°±\u066a\u2030-\u2034\u20a0-\u20cf∓]/],
   ['gap', /^\n/],
 ];
 const kindOf = ({ str }: Letter): Kind => KINDS.find(([, pattern]) => pattern.test(str))?.[0] ?? 'other';
 /** One sign for each, so that a line can be searched for them. */
 const SIGNS: Record<Kind, string> = { right: 'R', left: 'L', number: 'N', joint: 'J', unit: 'U', gap: 'G', other: 'O' };
 
-const MIRRORED = '()[]{}<>«»‹›';
+const BRACKETS = '()[]{}«»‹›';
+const MIRRORED = `${BRACKETS}<>`;
 const isOpening = (sign: string): boolean => MIRRORED.indexOf(sign) % 2 === 0;
 const mirror = (sign: string): string => {
   const at = MIRRORED.indexOf(sign);
@@ -71,12 +72,12 @@ const signsOf = (letters: readonly Letter[]): string => letters.map((letter) => 
 
 /** Whether a bracket that was opened in these letters is still open. */
 const isOpen = (letters: readonly Letter[]): boolean =>
-  letters.reduce((depth, { str }) => (MIRRORED.includes(str) ? depth + (isOpening(str) ? 1 : -1) : depth), 0) > 0;
+  letters.reduce((depth, { str }) => (BRACKETS.includes(str) ? depth + (isOpening(str) ? 1 : -1) : depth), 0) > 0;
 
 /** The end of what is read from left to right: with its last bracket, and the hyphen at which a line was broken. */
 function endOf(letters: readonly Letter[], signs: string, from: number, to: number): number {
   if (signs[to] === 'J' && signs[to + 1] !== 'R') return to + 1;
-  return MIRRORED.includes(letters[to]?.str ?? ' ') && isOpen(letters.slice(from, to)) ? to + 1 : to;
+  return BRACKETS.includes(letters[to]?.str ?? ' ') && isOpen(letters.slice(from, to)) ? to + 1 : to;
 }
 
 /** The letters of a line, given from left to right, as they are read from the right. */
