@@ -35,7 +35,6 @@ const plainText = (): Extension => [
   drawSelection(),
   dropCursor(),
   EditorView.lineWrapping,
-  lineDirection,
   keymap.of([...historyKeymap, ...defaultKeymap]),
 ];
 
@@ -57,7 +56,7 @@ function code(name: string): { extension: Extension; load(view: EditorView): voi
 export function editingFor(name: string, place?: NotePlace): { extensions: Extension; start(view: EditorView): void } {
   const kind = sourceKindOf(name);
   if (kind === 'md') return { extensions: [searching(), markdownEditing(place)], start() {} };
-  if (kind !== 'code' && kind !== 'tex') return { extensions: [searching(), plainText()], start() {} };
+  if (kind !== 'code' && kind !== 'tex') return { extensions: [searching(), plainText(), lineDirection], start() {} };
   const { extension, load } = code(name);
-  return { extensions: [extension, searching(), plainText()], start: load };
+  return { extensions: [extension, searching(), plainText(), kind === 'tex' ? lineDirection : []], start: load };
 }

@@ -1,6 +1,8 @@
 import { EditorState } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { expect, it } from 'vitest';
+import { codeColors } from './code-colors.ts';
+import { codeLanguage } from './code-languages.ts';
 import { lineDirection } from './line-direction.ts';
 
 it('lets each line run the way its letters do, also while it is being written', () => {
@@ -15,5 +17,14 @@ it('lets each line run the way its letters do, also while it is being written', 
     ],
   });
   expect(directions()).toEqual(['auto', 'auto', 'auto']);
+  view.destroy();
+});
+
+it('keeps strings and comments of code apart from what stands around them', async () => {
+  const language = await codeLanguage('js')!.load();
+  const doc = 'const salt = "מלח" + "שלום"; // סוף: 5';
+  const view = new EditorView({ doc, extensions: [language, codeColors], parent: document.body });
+  const apart = [...view.contentDOM.querySelectorAll('[dir="ltr"]')].map((token) => token.textContent);
+  expect(apart).toEqual(['"מלח"', '"שלום"', '// סוף: 5']);
   view.destroy();
 });
