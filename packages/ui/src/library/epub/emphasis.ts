@@ -22,6 +22,8 @@ function lookOf(style: CSSStyleDeclaration): Look {
   const [, size, unit = ''] = /^([\d.]+)(\D+)$/.exec(style.fontSize) ?? [];
   const em = Number(size) / (PER_EM[unit] ?? Number.NaN);
   if (em >= TITLE) look['font-size'] = `${Math.min(em, 2).toFixed(2)}em`;
+  // Where nothing runs to the left, it only names the usual side.
+  if (look['text-align'] === 'left') look['text-align'] = 'start';
   return look;
 }
 
