@@ -1,5 +1,6 @@
 import type { Decision, PermMode, PermRules } from '@lumivane/core/channels';
 import { describe, expect, test } from 'vitest';
+import { APP_TOOL_DECLS } from '../library-tools/index.ts';
 import {
   createPermGuard,
   externalRuleMatches,
@@ -53,6 +54,12 @@ test.each([
 ])('the levels decide %j', (one, expected) => {
   const modes = ['plan', 'manual', 'edits', 'auto', 'bypass'] as const;
   expect(modes.map((mode) => outcome(one, mode)).join(' ')).toBe(expected);
+});
+
+test('a plan may be made with every library tool that only looks', () => {
+  const looking = APP_TOOL_DECLS.filter(({ name, write }) => !write && name !== 'app_relation_view');
+  const refused = looking.filter(({ name }) => outcome(call(name), 'plan') !== 'allow').map(({ name }) => name);
+  expect(refused, 'FREE_TOOLS in tool-kinds.ts lacks them').toEqual([]);
 });
 
 test('rules about files hold for those that a song’s tools name', () => {

@@ -22,7 +22,9 @@ export interface AppToolDecl {
 type Lazily<Fields> = { [Field in keyof Fields]: () => Fields[Field] };
 type Texts = Pick<AppToolDecl, 'label' | 'description' | 'parameters'>;
 
-export const appTool = (tool: Omit<AppToolDecl, keyof Texts> & Lazily<Texts>): AppToolDecl => ({
+export const appTool = <const Name extends string>(
+  tool: Omit<AppToolDecl, keyof Texts> & Lazily<Texts> & { readonly name: Name },
+): AppToolDecl & { readonly name: Name } => ({
   ...tool,
   get label() {
     return tool.label();

@@ -10,8 +10,7 @@ export type { AppToolDecl } from './decl.ts';
 export { defaultRelationsText } from './relations.ts';
 export { IMPORT_EXT } from './sources.ts';
 
-/** Every library tool, those that only look first. The page runs them under these names. */
-export const APP_TOOL_DECLS: readonly AppToolDecl[] = [
+const DECLARED = [
   looking.state,
   looking.searchNotes,
   sources.listSources,
@@ -38,7 +37,11 @@ export const APP_TOOL_DECLS: readonly AppToolDecl[] = [
   relations.relationView,
   collections.undo,
   collections.redo,
-];
+] as const;
+
+/** Every library tool, those that only look first. The page runs them under these names. */
+export const APP_TOOL_DECLS: readonly AppToolDecl[] = DECLARED;
+export type AppToolName = (typeof DECLARED)[number]['name'];
 
 export const appToolDecl = (name: string): AppToolDecl | undefined => APP_TOOL_DECLS.find((decl) => decl.name === name);
 

@@ -1,21 +1,43 @@
 // Which of the endpoint's tools read and which write. A name in no table is a destructive write that only the computer
 // may approve: a new tool is asked about once too often rather than never.
 import { MUSIC_READ_TOOL_NAMES, musicToolClass } from '@lumivane/ai/guard';
+import type { AppToolName } from '@lumivane/ai/library-tools';
 
 export type McpToolClass = 'read' | 'write';
 
-export const READ_TOOLS = [
-  ...['app_state', 'app_search_notes', 'app_list_sources', 'app_read_source', 'app_find_cards', 'app_read_cards'],
-  ...['app_map_outline', 'app_relations', 'app_screenshot', 'app_open'],
-];
+const APP_TOOLS: Readonly<Record<AppToolName, McpToolClass>> = {
+  app_state: 'read',
+  app_search_notes: 'read',
+  app_list_sources: 'read',
+  app_read_source: 'read',
+  app_find_cards: 'read',
+  app_read_cards: 'read',
+  app_map_outline: 'read',
+  app_relations: 'read',
+  app_screenshot: 'read',
+  app_open: 'read',
+  app_create_set: 'write',
+  app_import_source: 'write',
+  app_source_folder: 'write',
+  app_move_sources: 'write',
+  app_rename_source: 'write',
+  app_delete_sources: 'write',
+  app_rename: 'write',
+  app_create_map: 'write',
+  app_add_cards: 'write',
+  app_update_card: 'write',
+  app_move_node: 'write',
+  app_delete_nodes: 'write',
+  app_relate: 'write',
+  // It only looks like a view: the mode that it switches is synced and can be undone.
+  app_relation_view: 'write',
+  app_undo: 'write',
+  app_redo: 'write',
+};
+const toolsOf = (kind: McpToolClass) => Object.entries(APP_TOOLS).flatMap(([name, own]) => (own === kind ? name : []));
+export const READ_TOOLS = toolsOf('read');
+export const WRITE_TOOLS = toolsOf('write');
 const KVR_READ_TOOLS = ['app_thread_read', 'show_widget', 'read_widget_guide'];
-
-/** `app_relation_view` only looks like a view: the mode that it switches is synced and can be undone. */
-export const WRITE_TOOLS = [
-  ...['app_create_set', 'app_import_source', 'app_source_folder', 'app_move_sources', 'app_rename_source'],
-  ...['app_delete_sources', 'app_rename', 'app_create_map', 'app_add_cards', 'app_update_card', 'app_move_node'],
-  ...['app_delete_nodes', 'app_relate', 'app_relation_view', 'app_undo', 'app_redo'],
-];
 const DESTRUCTIVE_TOOLS = ['app_delete_sources', 'app_delete_nodes'];
 /** It can read this computer's files into the synced library. */
 const LOCAL_ONLY_WRITE_TOOLS = ['app_import_source'];

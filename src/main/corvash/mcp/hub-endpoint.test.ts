@@ -43,11 +43,10 @@ function hubMcp(changes: Partial<HubMcpPorts> = {}, content: McpContent[] = []) 
   return { hub, issue, connect, runFolder };
 }
 
-it('has a class for every library tool, and takes an unknown one for the worst', () => {
+it('knows which library tools write, and takes an unknown one for the worst', () => {
   const named = (test: (decl: (typeof APP_TOOL_DECLS)[number]) => unknown) =>
     APP_TOOL_DECLS.filter(test).map(({ name }) => name);
   expect(new Set(named(({ name, write }) => write || name === 'app_relation_view'))).toEqual(new Set(WRITE_TOOLS));
-  expect(new Set(named(({ name }) => !WRITE_TOOLS.includes(name)))).toEqual(new Set(READ_TOOLS));
   expect(named(({ name, confirm }) => confirm && !isDestructiveTool(name))).toEqual([]);
   const classes = (name: string) =>
     [toolAnnotations(name).destructiveHint, phoneClassOf(name), phoneLocalWhy(name)].join();

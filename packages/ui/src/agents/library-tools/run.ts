@@ -1,3 +1,4 @@
+import type { AppToolName } from '@lumivane/ai/library-tools';
 import type { ToolReply } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
 import { isVibeKey, sessionOf, splitKey } from '../chat/index.ts';
@@ -17,36 +18,37 @@ import { lines, textArg } from './wording.ts';
 
 type LibraryTool = (args: Args, reader: string) => string | Promise<string | ToolReply>;
 
-/** One line for each tool that `APP_TOOL_DECLS` declares; the main process takes screenshots itself. */
-const TOOLS = new Map<string, LibraryTool>([
-  ['app_state', looking.state],
-  ['app_search_notes', searching.searchNotes],
-  ['app_list_sources', reading.listSources],
-  ['app_read_source', reading.readSource],
-  ['app_find_cards', searching.findCardsText],
-  ['app_read_cards', looking.readCards],
-  ['app_map_outline', looking.mapOutline],
-  ['app_relations', relations.relations],
-  ['app_open', looking.open],
-  ['app_create_set', collections.createSet],
-  ['app_import_source', sources.importSource],
-  ['app_source_folder', sources.sourceFolder],
-  ['app_move_sources', sources.moveSources],
-  ['app_rename_source', sources.renameSource],
-  ['app_delete_sources', sources.deleteSources],
-  ['app_rename', collections.rename],
-  ['app_create_map', collections.createMap],
-  ['app_add_cards', cards.addCards],
-  ['app_update_card', cards.updateCard],
-  ['app_move_node', cards.moveNode],
-  ['app_delete_nodes', cards.deleteNodes],
-  ['app_relate', relations.relate],
-  ['app_relation_view', relations.relationView],
-  ['app_undo', (args) => collections.revert(false, args)],
-  ['app_redo', () => collections.revert(true)],
-  // Asked before a card is shown; no model has it.
-  ['app_targets', targets],
-]);
+/** The main process takes screenshots itself. */
+const DECLARED: Record<Exclude<AppToolName, 'app_screenshot'>, LibraryTool> = {
+  app_state: looking.state,
+  app_search_notes: searching.searchNotes,
+  app_list_sources: reading.listSources,
+  app_read_source: reading.readSource,
+  app_find_cards: searching.findCardsText,
+  app_read_cards: looking.readCards,
+  app_map_outline: looking.mapOutline,
+  app_relations: relations.relations,
+  app_open: looking.open,
+  app_create_set: collections.createSet,
+  app_import_source: sources.importSource,
+  app_source_folder: sources.sourceFolder,
+  app_move_sources: sources.moveSources,
+  app_rename_source: sources.renameSource,
+  app_delete_sources: sources.deleteSources,
+  app_rename: collections.rename,
+  app_create_map: collections.createMap,
+  app_add_cards: cards.addCards,
+  app_update_card: cards.updateCard,
+  app_move_node: cards.moveNode,
+  app_delete_nodes: cards.deleteNodes,
+  app_relate: relations.relate,
+  app_relation_view: relations.relationView,
+  app_undo: (args) => collections.revert(false, args),
+  app_redo: () => collections.revert(true),
+};
+
+// The last is asked before a card is shown; no model has it.
+const TOOLS = new Map<string, LibraryTool>(Object.entries({ ...DECLARED, app_targets: targets }));
 
 /** Has the cards read that a call is about, and gives what the answer must say when some can't be. */
 async function readFor(name: string, args: Args): Promise<string | false> {
