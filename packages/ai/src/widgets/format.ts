@@ -1,6 +1,7 @@
-import { getLang, langTag } from '@lumivane/core/i18n';
+import { getLang, type Lang, langTag } from '@lumivane/core/i18n';
 
-const CURRENCIES: Record<string, string> = {
+const CURRENCIES: Readonly<Record<Lang, string>> = {
+  en: 'USD',
   zh: 'CNY',
   ja: 'JPY',
   ko: 'KRW',
@@ -24,7 +25,7 @@ function optionsOf(format: string): Intl.NumberFormatOptions | undefined {
   if (/^n[0-3]$/.test(code)) return exactly;
   if (/^p[0-2]$/.test(code)) return { style: 'percent', ...exactly };
   if (/^money[02]$/.test(code)) {
-    const currency = /^[A-Za-z]{3}$/.test(argument) ? argument : (CURRENCIES[getLang().slice(0, 2)] ?? 'USD');
+    const currency = /^[A-Za-z]{3}$/.test(argument) ? argument : CURRENCIES[getLang()];
     return { style: 'currency', currency, ...exactly };
   }
   if (code === 'compact') return { notation: 'compact', maximumFractionDigits: 1 };

@@ -50,7 +50,10 @@ test.each<[string, EffectNode, number, number]>([
 
 test('a song takes every effect that the mixer offers', () => {
   const ready = OFFERED_EFFECTS.filter(({ node }) => fileOfEffect(node) === undefined);
-  expect(ready.flatMap(({ node, name }) => (Check(effectNode, node) ? [] : name.en))).toEqual([]);
+  expect(
+    ready.flatMap(({ node, name }) => (Check(effectNode, node) ? [] : name.en)),
+    'effectNode lacks them',
+  ).toEqual([]);
 });
 
 test('a limiter lets nothing past its threshold, and a closed gate nothing out', () => {

@@ -1,5 +1,5 @@
 import type { Lang } from '@lumivane/core/i18n';
-import { detectLang } from '@lumivane/core/text';
+import { type DetectedLang, detectLang } from '@lumivane/core/text';
 
 const NAMES: Record<string, string> = {
   zh: 'Simplified Chinese',
@@ -32,7 +32,7 @@ export function isInTargetLanguage(text: string, lang: string): boolean {
   return (unknownToDetector(text) ?? detectLang(text)?.lang ?? 'en') === lang;
 }
 
-const SMALL_WORDS = {
+const SMALL_WORDS: Readonly<Record<Exclude<Lang, DetectedLang>, RegExp>> = {
   de: /\b(?:und|der|das|ist|nicht|eine?|mit|von|auch|wird|sich)\b/gi,
   it: /\b(?:il|che|di|della|sono|gli|nel|anche|questo)\b/gi,
   pt: /\b(?:não|uma|são|dos|das|com|em|pelo|também)\b/gi,
