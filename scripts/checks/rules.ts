@@ -26,8 +26,12 @@ export const mayUse: Record<string, string[]> = {
 /** The areas of the interface. Each imports only those before it. */
 export const areas = ['kit', 'frame', 'text', 'settings', 'library', 'agents', 'browser', 'bots', 'music', 'phone'];
 
-/** Folders of many files in which each stands on what lies below it. */
-export const withoutCircles = ['packages/ai/src/bots/host'];
+/** Folders in which files still need each other to run. Elsewhere each stands on what lies below it. */
+export const withCircles = [
+  'packages/ui/src/agents/chat/turns',
+  'packages/ui/src/agents/thread/message',
+  'packages/ui/src/frame/app',
+];
 
 /** What `useAppStore` holds, and no more: a new feature keeps its state in a store of its own. */
 export const appState = `

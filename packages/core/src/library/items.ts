@@ -4,6 +4,7 @@ import {
   cardHead,
   cardPath,
   cardToMarkdown,
+  contentsOfCard,
   isUnreadableLib,
   LIB_FILE,
   type MindMap,
@@ -22,6 +23,9 @@ import { isGone, writeOver } from './reading.ts';
 import { setFilePath } from './set-meta.ts';
 
 export type Item = Card | MindMap;
+
+/** The words of a card, or the cards of a map: what nobody may delete who has not seen it. */
+export const contentsOf = (item: Item): string[] => ('root' in item ? [...cardsShown(item)] : contentsOfCard(item));
 
 /** A card or map by the file it lies in. */
 export interface ItemRef {

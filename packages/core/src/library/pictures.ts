@@ -4,9 +4,8 @@ import { annotationPath } from './annotations.ts';
 import type { LibraryState } from './library-state.ts';
 import { cleanName, freeFileName, isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
-import { isThere, listWell } from './reading.ts';
+import { isThere, listWell, readSource } from './reading.ts';
 import { changeMeta } from './set-meta.ts';
-import { readSource } from './source-files.ts';
 import type { SourceKind } from './source-kinds.ts';
 import type { SourceEntry } from './types.ts';
 

@@ -1,3 +1,6 @@
+import { isInnerPath } from '../formats/index.ts';
+import { tx } from '../i18n/index.ts';
+import { VaultError } from './errors.ts';
 import { isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
 import type { ListEntry, VaultFS } from './types.ts';
@@ -108,4 +111,17 @@ export async function removeEmptyFolder(fs: VaultFS, path: string): Promise<bool
   if ((await listWell(fs, path)).length > 0) return false;
   if (await isThere(fs, path)) await fs.remove(path);
   return true;
+}
+
+/** Null for a source that is gone. */
+export async function readSource({ fs }: { fs: VaultFS }, set: string, path: string): Promise<Uint8Array | null> {
+  if (!isInnerPath(path)) return null;
+  const file = joinPath(set, path);
+  const bytes = await fs.readBinary(file);
+  if (bytes) return bytes;
+  // Stores in memory keep texts and bytes apart.
+  const text = await fs.readText(file);
+  if (text !== null) return new TextEncoder().encode(text);
+  if (await isGone(fs, file)) return null;
+  throw new VaultError(tx('现在读不到这份原文：{name}', { name: baseName(path) }));
 }

@@ -1,4 +1,3 @@
-import { isInnerPath } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { pushStep } from './history.ts';
@@ -6,7 +5,7 @@ import type { LibraryState } from './library-state.ts';
 import { moveSourceFile, timeName } from './moving.ts';
 import { cleanName, freeFileName, isSameName, nameWithEnding } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
-import { isGone, isThere, listWell, removeEmptyFolder } from './reading.ts';
+import { isThere, listWell, removeEmptyFolder } from './reading.ts';
 import { addFolder } from './relocate.ts';
 import { sourceKindOf } from './source-kinds.ts';
 import {
@@ -161,18 +160,6 @@ export function writeSource(
     vault.announce();
     return entry;
   });
-}
-
-export async function readSource(vault: LibraryState, set: string, path: string): Promise<Uint8Array | null> {
-  if (!isInnerPath(path)) return null;
-  const file = joinPath(set, path);
-  const bytes = await vault.fs.readBinary(file);
-  if (bytes) return bytes;
-  // Stores in memory keep texts and bytes apart.
-  const text = await vault.fs.readText(file);
-  if (text !== null) return new TextEncoder().encode(text);
-  if (await isGone(vault.fs, file)) return null;
-  throw new VaultError(tx('现在读不到这份原文：{name}', { name: baseName(path) }));
 }
 
 export async function recordSourceEdit(

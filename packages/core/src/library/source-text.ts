@@ -3,8 +3,8 @@ import { decodeText, encodingOf, requireCertain } from '../text/index.ts';
 import { VaultError } from './errors.ts';
 import type { LibraryState } from './library-state.ts';
 import { joinPath } from './paths.ts';
+import { readSource } from './reading.ts';
 import { changeMeta } from './set-meta.ts';
-import { readSource } from './source-files.ts';
 
 /**
  * A source's text as editors hold it: decoded, with line feeds only. Null when the file is missing. With `toEdit` it

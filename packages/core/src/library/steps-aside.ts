@@ -1,13 +1,12 @@
 import type { Card } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
 import { withMovedSources } from './citations.ts';
-import { itemOf, itemsLike, textOf } from './items.ts';
+import { contentsOf, itemOf, itemsLike, textOf } from './items.ts';
 import type { LibraryState } from './library-state.ts';
 import { baseName, joinPath, setOf } from './paths.ts';
 import { isThere } from './reading.ts';
 import type { StepsAside } from './step-stacks.ts';
 import type { Renaming, UndoStep, VaultPatch } from './types.ts';
-import { contentsOf } from './unseen.ts';
 
 /** What can be undone and what can be done again, also once a deleted set is back. */
 function allSteps(vault: LibraryState): [undo: UndoStep[], redo: UndoStep[]] {

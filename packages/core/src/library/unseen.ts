@@ -1,16 +1,12 @@
-import { cardKey, contentsOfCard } from '../formats/index.ts';
+import { cardKey } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { UnseenError } from './errors.ts';
-import { cardIn, type Item, itemOf, itemsLike, look, shownItem } from './items.ts';
+import { cardIn, contentsOf, type Item, itemOf, itemsLike, look, shownItem } from './items.ts';
 import type { LibraryState } from './library-state.ts';
 import { loadSet } from './loading.ts';
-import { cardsShown } from './map-tree.ts';
 import { baseName, joinPath } from './paths.ts';
 import { readSetMeta } from './set-meta.ts';
 import type { VaultPatch } from './types.ts';
-
-/** The words of a card, or the cards of a map: what nobody may delete who has not seen it. */
-export const contentsOf = (item: Item): string[] => ('root' in item ? [...cardsShown(item)] : contentsOfCard(item));
 
 export function holdsNews(now: Item, before: Item | null | undefined): boolean {
   if (now === before) return false;

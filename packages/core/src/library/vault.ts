@@ -15,6 +15,7 @@ import { dropLateLinks } from './partial-library.ts';
 import { type Joining, Passage } from './passage.ts';
 import { baseName, joinPath, setOf } from './paths.ts';
 import * as pictures from './pictures.ts';
+import { readSource } from './reading.ts';
 import { ReadingProgress } from './reading-progress.ts';
 import { finishRelocations, followSources } from './relocate.ts';
 import { followRenamed } from './renamed-outside.ts';
@@ -399,7 +400,7 @@ export class Vault extends LibraryState {
 
   /** Null when the file is missing. */
   readSource(set: string, path: string): Promise<Uint8Array | null> {
-    return files.readSource(this, set, path);
+    return readSource(this, set, path);
   }
 
   /** Decoded, with line feeds only; null when the file is missing. With `toEdit` it throws where nobody may write. */
