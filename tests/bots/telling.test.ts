@@ -74,6 +74,7 @@ it('a connector that asks back in the middle of a call gets the answer of the pe
   await card.getByText('Please provide inputs').waitFor();
   await field('Your full, legal name').fill('Ada Byron');
   await field('String with email format').fill('ada');
+  for (const mode of ['Reading', 'Bot']) await page.getByRole('button', { name: mode, exact: true }).first().click();
   await card.getByRole('button', { name: 'Submit' }).click();
   await card.getByText('must be: an e-mail address').waitFor();
   await field('String with email format').fill('ada@example.org');

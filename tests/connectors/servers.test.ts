@@ -58,6 +58,8 @@ it('adds servers, calls their tools behind a card, and stays signed in', async (
   await allow('everything · trigger-elicitation-request');
   const form = page.getByRole('region', { name: 'everything has a question' });
   const field = (name: string) => form.getByRole('group', { name }).getByRole('textbox');
+  // It is taller than the window.
+  await expect.poll(() => form.evaluate((card) => card.getBoundingClientRect().top)).toBeGreaterThan(0);
   await field('Your full, legal name').fill('Ada');
   await field('String with email format').fill('ada');
   await press(page, 'Submit');

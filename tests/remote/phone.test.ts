@@ -5,7 +5,7 @@ import { expect, it } from 'vitest';
 import { bookWith } from '../harness/book.ts';
 import { createLine } from '../harness/line.ts';
 import { startKnocking } from '../harness/site.ts';
-import { turnedPages } from '../ink/steps.ts';
+import { notebook, turnedPages } from '../ink/steps.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
 import { pairedPhone, renewForPhones } from './steps.ts';
 
@@ -113,7 +113,10 @@ it('offers a phone that may only look no writing, and lets it discard what it ha
   timeout: 180_000,
 }, async () => {
   const { app, port } = await renewForPhones(
-    bookWith({ 'sources/p.pdf': await turnedPages(0) }, [{ title: 'First' }, { title: 'Second' }]),
+    bookWith({ 'sources/p.pdf': await turnedPages(0), 'sources/z.inkbook': notebook }, [
+      { title: 'First' },
+      { title: 'Second' },
+    ]),
   );
   const phone = await pairedPhone(app, port, 'operate');
   await phone.locator('.phone-modes button').first().tap();
@@ -138,6 +141,10 @@ it('offers a phone that may only look no writing, and lets it discard what it ha
   await phone.getByRole('button', { name: '只看原文' }).tap();
   await phone.locator('.pdf-sheet[data-drawn]').first().waitFor();
   expect(await phone.getByRole('button', { name: '手写' }).count()).toBe(0);
+  await phone.getByRole('button', { name: /^侧边栏/ }).tap();
+  await phone.locator('[data-source="sources/z.inkbook"]').tap();
+  await phone.locator('.ink-paper').waitFor();
+  expect(await phone.getByRole('button', { name: /加一页|换纸|这一页的操作/ }).count()).toBe(0);
   await phone.getByRole('button', { name: '回到书库' }).tap();
   await phone.getByRole('button', { name: '更多操作' }).tap();
   expect(await phone.getByRole('menuitem').allInnerTexts()).toEqual(['打开']);

@@ -10,7 +10,7 @@ import { HANDSHAKE_TIMEOUT_MS, isRefused, type PageLogin } from './login.ts';
 import { createPageEvents } from './page-events.ts';
 import { createReceipts } from './receipts.ts';
 import { createUnsaved } from './unsaved.ts';
-import { wait } from './wait.ts';
+import { wait, waitUnlessWoken } from './wait.ts';
 
 const ACK_MS = 1000;
 const POLL_MS = 4000;
@@ -211,7 +211,7 @@ export function createConnection(ports: ConnectionPorts) {
     retrying = true;
     showBanner(tx('和电脑的连接断了，正在重连…'));
     for (let tries = 0; !gone; tries++) {
-      await wait(Math.min(8000, 500 * 2 ** Math.min(tries, 4)));
+      await waitUnlessWoken(Math.min(8000, 500 * 2 ** Math.min(tries, 4)));
       const status = await login.authStatus();
       if (status === 401 && (await isRefused(login))) removed();
       else if (status !== 0 && (await canConnect())) break;
@@ -251,7 +251,7 @@ export function createConnection(ports: ConnectionPorts) {
         if (await canConnect()) return hello as Hello;
         await onFailure();
         if (tries === 1) ports.tellApp('remote-unreachable');
-        await wait(Math.min(5000, 400 * 2 ** tries));
+        await waitUnlessWoken(Math.min(5000, 400 * 2 ** tries));
       }
     },
   };

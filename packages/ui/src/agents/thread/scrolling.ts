@@ -35,9 +35,21 @@ export function startScrolling(
     // The browser's scroll anchoring holds the reader's place; at the end it would only work against us.
     view.style.overflowAnchor = on ? 'none' : '';
   };
+  const cards = view.getElementsByClassName('ask-card');
+  const shown = new WeakSet<Element>();
+  /** The end of a tall card would hide what it asks, so its reader begins at the top. */
+  const showTallCard = () => {
+    const card = [...cards].findLast((one) => one.hasAttribute('data-card'));
+    if (!card || shown.has(card) || card.clientHeight <= view.clientHeight) return;
+    shown.add(card);
+    setFollowing(false);
+    card.scrollIntoView({ block: 'start' });
+  };
   const settle = () => {
-    if (following) view.scrollTop = view.scrollHeight;
-    else if (distance() <= 1) setFollowing(true);
+    if (following) {
+      view.scrollTop = view.scrollHeight;
+      showTallCard();
+    } else if (distance() <= 1) setFollowing(true);
     top = view.scrollTop;
     onAway(!following && distance() > FAR_FROM_END);
   };

@@ -23,7 +23,7 @@ import { botsState, openBotChat, selectBot, tryBots, useBotsStore, useHostOfBot 
 import { useCardAnswer } from './answering.ts';
 import { closedCardStatus } from './closed.ts';
 import { Draft } from './Draft.tsx';
-import { ConnectorQuestion, Question } from './Questions.tsx';
+import { ConnectorQuestion, forgetConnectorAnswers, Question } from './Questions.tsx';
 import { ComputerCard, SecretCard } from './ScreenCards.tsx';
 import { ICONS, Main, Plain, useBotName, type ViewProps, Waiting } from './Waiting.tsx';
 import './cards.css';
@@ -413,7 +413,9 @@ interface BotCardProps {
 export function BotCard({ botId, chatId, card, docked }: BotCardProps) {
   const isOpen = isOpenCard(card);
   useEffect(() => {
-    if (!isOpen) forgetTypedWords(card.id);
+    if (isOpen) return;
+    forgetTypedWords(card.id);
+    forgetConnectorAnswers(card.id);
   }, [card.id, isOpen]);
   if (card.kind === 'routine') return <RoutineResult botId={botId} card={card} />;
   if (card.kind === 'file' || card.kind === 'page') return <HandedOver botId={botId} card={card} />;

@@ -1,6 +1,7 @@
 import type { QuestionStep } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { useId, useState } from 'react';
+import { useId } from 'react';
+import { create } from 'zustand';
 import { CardDetail, ExactText } from '../../agents/thread/index.ts';
 import { isSendKey, useTypedWords } from '../../frame/app/index.ts';
 import { useCardAnswer } from './answering.ts';
@@ -102,12 +103,17 @@ export function Question({ botId, card, docked }: ViewProps<'question'>) {
   );
 }
 
+/** By card. They outlive a look elsewhere, but are in no storage: a connector may have asked for something secret. */
+const useConnectorAnswers = create<Record<string, string[][] | undefined>>(() => ({}));
+
+export const forgetConnectorAnswers = (id: string): void => useConnectorAnswers.setState({ [id]: undefined });
+
 /** What a connector wants to know in the middle of a call. The words are its own, and the card says so. */
 export function ConnectorQuestion({ card, docked }: ViewProps<'question'>) {
   const { steps, from: server = '', detail, error } = card;
   const [busy, answer] = useCardAnswer(card);
-  // Kept nowhere, as other words are: it may have asked for something secret.
-  const [answers, setAnswers] = useState<string[][]>(() => steps.map(() => []));
+  const answers = useConnectorAnswers((all) => all[card.id]) ?? steps.map(() => []);
+  const setAnswers = (texts: string[][]) => useConnectorAnswers.setState({ [card.id]: texts });
   const given = written(answers);
   const isComplete = steps.every(({ optional }, at) => optional || given[at]!.length > 0);
   const submit = () => isComplete && answer('answer', { answers: given });

@@ -412,7 +412,7 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
             </p>
           )}
           <ChatPlaceContext value={place}>
-            {messages.length === 0 && view && empty}
+            {messages.length === 0 && view && !view.loading && empty}
             {messages.slice(first, end).map((message, at) => (
               <Row key={first + at} botId={botId} chatId={chatId} message={message} place={first + at} />
             ))}

@@ -298,7 +298,8 @@ export function viewChat(chatId: string): () => void {
   const count = viewed.get(chatId) ?? 0;
   viewed.set(chatId, count + 1);
   if (count === 0) {
-    useBotsStore.setState(({ views }) => ({ views: { ...views, [chatId]: { lines: [], messages: [], more: false } } }));
+    const view: ChatView = { lines: [], messages: [], more: false, loading: true };
+    useBotsStore.setState(({ views }) => ({ views: { ...views, [chatId]: view } }));
     const begin = async () => {
       await connectBots();
       if (viewed.has(chatId)) await follow();

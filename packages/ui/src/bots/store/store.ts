@@ -18,6 +18,8 @@ export interface ChatView {
   messages: BotMessage[];
   /** There are older lines. */
   more: boolean;
+  /** The last lines are on their way, which from a phone can take a while. */
+  loading?: true;
 }
 
 /** This computer among those whose bots show. */

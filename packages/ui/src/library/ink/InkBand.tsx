@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { Band } from '@lumivane/core/ink';
 import { Palette } from 'lucide-react';
 import { useState } from 'react';
+import { useMayDo } from '../../frame/app/index.ts';
 import { IconButton, MenuLayer } from '../../kit/controls/index.ts';
 import { NO_INK } from './layer/content.ts';
 import { InkLayer } from './layer/InkLayer.tsx';
@@ -27,6 +28,7 @@ const labelOf = (change: Paper): string =>
 export function InkBand({ set, band, width, onChange }: InkBandProps) {
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   const [live, setLive] = useState<Paper | null>(null);
+  const mayWrite = useMayDo('operate');
   return (
     <div className="ink-band" style={paperStyle({ ...band, ...live }, width)}>
       <InkLayer
@@ -41,16 +43,18 @@ export function InkBand({ set, band, width, onChange }: InkBandProps) {
           )
         }
       />
-      <IconButton
-        className="ink-band-paper"
-        label={tx('换纸')}
-        onClick={({ currentTarget }) => {
-          const { left, bottom } = currentTarget.getBoundingClientRect();
-          setMenu({ x: left, y: bottom + 4 });
-        }}
-      >
-        <Palette size={15} aria-hidden />
-      </IconButton>
+      {mayWrite && (
+        <IconButton
+          className="ink-band-paper"
+          label={tx('换纸')}
+          onClick={({ currentTarget }) => {
+            const { left, bottom } = currentTarget.getBoundingClientRect();
+            setMenu({ x: left, y: bottom + 4 });
+          }}
+        >
+          <Palette size={15} aria-hidden />
+        </IconButton>
+      )}
       {menu && (
         <MenuLayer {...menu} role="dialog" label={tx('换纸')} onClose={() => setMenu(null)}>
           <PaperControls

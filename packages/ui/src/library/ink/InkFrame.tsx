@@ -4,6 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
 import { FileDown, Scan } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect } from 'react';
+import { useMayDo } from '../../frame/app/index.ts';
 import { sourceActions } from '../reading/index.ts';
 import { ReadingBar, type ToolbarTool } from '../reading-tools/index.ts';
 import { InkProblem } from './document/InkProblem.tsx';
@@ -43,6 +44,7 @@ export function InkFrame({
     chooseTool(tool === 'marker' ? tool : 'pen');
     return () => setInkActive(false);
   }, [pane]);
+  const mayWrite = useMayDo('operate');
   const exporting = sourceActions(source)
     .filter(({ id }) => id === 'export-ink')
     .map(({ id, label, run }) => ({
@@ -60,7 +62,7 @@ export function InkFrame({
   };
   return (
     <div className="ink-reader">
-      <ReadingBar view={view} tools={[...exporting, ...tools, area]}>
+      <ReadingBar view={view} tools={[...exporting, ...tools, ...(mayWrite ? [area] : [])]}>
         {heading}
       </ReadingBar>
       <div className="ink-body">

@@ -105,7 +105,7 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
   const refused = [!mayAllow, isPhone];
   const buttons = kind === 'approval' ? first?.options?.filter((_, at) => !refused[at]) : undefined;
   return (
-    <section className="ask-card" data-card={id} tabIndex={-1} aria-label={title} aria-busy={busy}>
+    <section className="ask-card" data-card={id} tabIndex={-1} aria-label={title} aria-busy={busy} inert={busy}>
       <header>
         <MessageCircleQuestion size={16} aria-hidden />
         <span className="approval-title">{title}</span>
@@ -148,17 +148,35 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
   );
 }
 
-function SettledAsk({ ask: { questions, status, answers } }: { ask: AskEntry }) {
+/** More answers than these would push away what the agent has said since. */
+const MOST_ANSWERS = 4;
+
+function SettledAsk({ ask: { questions, status, answers, title = tx('想问你') } }: { ask: AskEntry }) {
   const Mark = status === 'answered' ? Check : X;
   const outcome = status === 'answered' ? tx('已回答') : tx('已取消');
-  return questions.map(({ key, question }) => (
+  const line = (key: string, about: string, answer: string) => (
     <p key={key} className="ask-answered">
       <Mark size={14} aria-hidden />
       <span>
-        {question} <b>{[answers?.[key] ?? outcome].flat().join(tx('、'))}</b>
+        {about} <b>{answer}</b>
       </span>
     </p>
-  ));
+  );
+  const isKnown = answers && Object.keys(answers).length > 0;
+  // What was left blank is no answer.
+  const lines = questions
+    .filter(({ key }) => !isKnown || answers[key] !== undefined)
+    .map(({ key, question }) => line(key, question, [answers?.[key] ?? outcome].flat().join(tx('、'))));
+  if (lines.length <= MOST_ANSWERS) return lines;
+  if (!isKnown) return line(title, title, outcome);
+  return (
+    <details className="ask-answers">
+      <summary>
+        {title} <b>{outcome}</b>
+      </summary>
+      {lines}
+    </details>
+  );
 }
 
 /** The questions of a shell or of an MCP server in an answer. */

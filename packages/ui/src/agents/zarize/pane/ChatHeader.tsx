@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { Check, ChevronDown, Ellipsis, MessageCircle, Pin, SquarePen } from 'lucide-react';
 import { useState } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { isNarrow } from '../../../kit/appearance/index.ts';
 import { IconButton, MenuButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { sessionOf, useSession } from '../../chat/index.ts';
@@ -17,12 +17,13 @@ import { BotHandBackButton } from './BotHandBackButton.tsx';
 
 function RecentChatsMenu({ current, at, onClose }: { current: string; at: DOMRect; onClose: () => void }) {
   const recent = recentChats(useVibeStore((vibe) => vibe.chats));
+  const mayWrite = useMayDo('operate');
   const items: MenuItem[] = recent.map((chat) => {
     const icon = keyOf(chat) === current ? Check : chat.pinned ? Pin : MessageCircle;
     return { ...menuAction(chat.title || tx('新聊天'), icon, () => showChat(chat.id)), id: chat.id };
   });
-  if (items.length > 0) items.push({ separator: true });
-  items.push(menuAction(tx('新聊天'), SquarePen, () => startChat(null)));
+  if (items.length > 0 && mayWrite) items.push({ separator: true });
+  if (mayWrite) items.push(menuAction(tx('新聊天'), SquarePen, () => startChat(null)));
   const x = Math.max(8, Math.min(at.left, window.innerWidth - 300));
   return <PopupMenu x={x} y={at.bottom + 4} className="chat-title-menu" items={items} onClose={onClose} />;
 }
@@ -72,13 +73,14 @@ export function ChatHeader({ sessionKey, splitOk }: { sessionKey: string; splitO
   const archived = useSession(sessionKey, (session) => session.archived);
   const project = useSession(sessionKey, (session) => session.project);
   const sidebarOpen = useAppStore((app) => app.sidebarOpen);
+  const mayWrite = useMayDo('operate');
   return (
     <header className="vp-head">
       <ChatTitleMenu sessionKey={sessionKey} title={title} />
       {archived && <small>{tx('已归档')}</small>}
       <div className="vp-buttons">
         <BotHandBackButton sessionKey={sessionKey} />
-        {begun && !sidebarOpen && (
+        {begun && !sidebarOpen && mayWrite && (
           <IconButton label={tx('新聊天')} onClick={() => startChat()}>
             <SquarePen size={16} aria-hidden />
           </IconButton>

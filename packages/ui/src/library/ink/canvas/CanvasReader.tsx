@@ -11,6 +11,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { useMayDo } from '../../../frame/app/index.ts';
 import { IconButton, MenuLayer } from '../../../kit/controls/index.ts';
 import { Camera, FINE_WHEEL, panAndZoom, ZOOM_STEP, ZoomBar } from '../../pan-zoom/index.ts';
 import { INK_UNITS, type ReaderProps } from '../../reading/index.ts';
@@ -49,6 +50,7 @@ function Canvas({ set, source, pane, Items }: CanvasProps) {
   const [areaMode, setAreaMode] = useState(false);
   const [live, setLive] = useState<Paper | null>(null);
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  const mayWrite = useMayDo('operate');
   const tool = useInkStore((ink) => (ink.active ? ink.tool : undefined));
   const camera = useCanvasGestures(stage, world);
   const paper = { bg: canvas?.bg, paper: canvas?.paper, gap: canvas?.gap, ...live };
@@ -83,15 +85,17 @@ function Canvas({ set, source, pane, Items }: CanvasProps) {
 
   const heading = (
     <>
-      <IconButton
-        label={tx('换纸')}
-        onClick={({ currentTarget }) => {
-          const { left, bottom } = currentTarget.getBoundingClientRect();
-          setMenu({ x: left, y: bottom + 4 });
-        }}
-      >
-        <Palette size={17} aria-hidden />
-      </IconButton>
+      {mayWrite && (
+        <IconButton
+          label={tx('换纸')}
+          onClick={({ currentTarget }) => {
+            const { left, bottom } = currentTarget.getBoundingClientRect();
+            setMenu({ x: left, y: bottom + 4 });
+          }}
+        >
+          <Palette size={17} aria-hidden />
+        </IconButton>
+      )}
       {camera && <ZoomBar camera={camera} onShowAll={showAll} />}
     </>
   );

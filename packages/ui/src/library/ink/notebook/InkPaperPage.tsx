@@ -30,7 +30,8 @@ interface InkPaperPageProps {
   marks: InkMark[];
   flashed: string | null;
   update: UpdateInk<InkNotebook>;
-  onMenu: (x: number, y: number) => void;
+  /** Absent where the page can only be read. */
+  onMenu?: (x: number, y: number) => void;
 }
 
 /** One sheet of a notebook, with its number below it. */
@@ -68,19 +69,21 @@ export function InkPaperPage({
       </div>
       <footer>
         {number}
-        <button
-          type="button"
-          className="icon-btn"
-          title={tx('这一页：换纸、加页、删除')}
-          aria-label={tx('这一页的操作')}
-          aria-haspopup="dialog"
-          onClick={({ currentTarget }) => {
-            const { left, bottom } = currentTarget.getBoundingClientRect();
-            onMenu(left - 150, bottom + 4);
-          }}
-        >
-          <Ellipsis size={15} aria-hidden />
-        </button>
+        {onMenu && (
+          <button
+            type="button"
+            className="icon-btn"
+            title={tx('这一页：换纸、加页、删除')}
+            aria-label={tx('这一页的操作')}
+            aria-haspopup="dialog"
+            onClick={({ currentTarget }) => {
+              const { left, bottom } = currentTarget.getBoundingClientRect();
+              onMenu(left - 150, bottom + 4);
+            }}
+          >
+            <Ellipsis size={15} aria-hidden />
+          </button>
+        )}
       </footer>
     </section>
   );

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { parseInkbook } from '@lumivane/core/ink';
 import { FilePlus2, Minus, MoveHorizontal, Palette, Plus } from 'lucide-react';
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useMayDo } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { FINE_WHEEL } from '../../pan-zoom/index.ts';
 import { documentPlaces, type ReaderProps } from '../../reading/index.ts';
@@ -30,6 +31,7 @@ export default function NotebookReader(props: ReaderProps) {
 function Notebook({ set, source, pane }: ReaderProps) {
   const { path } = source;
   const [stored, update, problem] = useInkDoc(set, path, parseInkbook);
+  const mayWrite = useMayDo('operate');
   const view = useRef<HTMLDivElement>(null);
   const [zoom, setZoom] = useState(1);
   const [areaMode, setAreaMode] = useState(false);
@@ -64,20 +66,24 @@ function Notebook({ set, source, pane }: ReaderProps) {
     },
     { id: 'smaller', icon: <Minus size={17} aria-hidden />, label: tx('缩小'), onClick: () => zoomBy(1 / ZOOM_STEP) },
     { id: 'larger', icon: <Plus size={17} aria-hidden />, label: tx('放大'), onClick: () => zoomBy(ZOOM_STEP) },
-    { id: 'page', icon: <FilePlus2 size={17} aria-hidden />, label: tx('加一页'), onClick: append },
+    ...(mayWrite
+      ? [{ id: 'page', icon: <FilePlus2 size={17} aria-hidden />, label: tx('加一页'), onClick: append }]
+      : []),
   ];
   const current = Math.min(first, pages.length - 1);
   const heading = pages[current] && (
     <>
-      <IconButton
-        label={tx('换纸')}
-        onClick={({ currentTarget }) => {
-          const { left, bottom } = currentTarget.getBoundingClientRect();
-          setMenu({ x: left, y: bottom + 4, page: pages[current]!.id });
-        }}
-      >
-        <Palette size={17} aria-hidden />
-      </IconButton>
+      {mayWrite && (
+        <IconButton
+          label={tx('换纸')}
+          onClick={({ currentTarget }) => {
+            const { left, bottom } = currentTarget.getBoundingClientRect();
+            setMenu({ x: left, y: bottom + 4, page: pages[current]!.id });
+          }}
+        >
+          <Palette size={17} aria-hidden />
+        </IconButton>
+      )}
       <span className="ink-page-number">{`${current + 1} / ${pages.length}`}</span>
     </>
   );
@@ -97,11 +103,11 @@ function Notebook({ set, source, pane }: ReaderProps) {
                   {...{ set, book, page, width, marks, flashed, update }}
                   number={index + 1}
                   top={MARGIN + index * step}
-                  onMenu={(x, y) => setMenu({ x, y, page: page.id })}
+                  onMenu={mayWrite ? (x, y) => setMenu({ x, y, page: page.id }) : undefined}
                 />
               ),
           )}
-          {book && (
+          {book && mayWrite && (
             <button type="button" className="btn s" onClick={append}>
               <Plus size={15} aria-hidden />
               {tx('加一页')}
