@@ -16,6 +16,10 @@ beforeAll(() => {
 const WIDTH = 5;
 /** One glyph for two letters. */
 const LAM_ALEF = '\ue000';
+/** The second half of such a ligature: an alef without width. */
+const FLAT_ALEF = '\ue001';
+const LETTERS: Record<string, string> = { [LAM_ALEF]: 'لا', [FLAT_ALEF]: 'ا' };
+const isFlat = (glyph: string): boolean => /\p{M}/u.test(glyph) || glyph === FLAT_ALEF;
 
 interface Line {
   glyphs: string;
@@ -29,20 +33,19 @@ async function drawn(lines: Line[]): Promise<PdfDocument> {
   const content = lines.map(({ glyphs, isFromRight }, line) => {
     let x = isFromRight ? 350 : 50;
     return Array.from(glyphs, (glyph) => {
-      const isMark = /\p{M}/u.test(glyph);
-      if (isFromRight && !isMark) x -= WIDTH;
+      if (isFromRight && !isFlat(glyph)) x -= WIDTH;
       const shown =
         isFromRight && glyph === ' ' ? '' : `1 0 0 1 ${x} ${350 - 20 * line} Tm /Span BMC <${hex(glyph)}> Tj EMC`;
-      if (!isFromRight && !isMark) x += WIDTH;
+      if (!isFromRight && !isFlat(glyph)) x += WIDTH;
       return shown;
     }).join('\n');
   });
   const stream = (text: string) => `<</Length ${text.length}>> stream\n${text}\nendstream`;
   const range = '1 begincodespacerange <0000> <ffff> endcodespacerange';
   const used = [...new Set(lines.flatMap(({ glyphs }) => [...glyphs]))];
-  const letters = used.map((glyph) => `<${hex(glyph)}> <${hex(glyph === LAM_ALEF ? 'لا' : glyph)}>`);
+  const letters = used.map((glyph) => `<${hex(glyph)}> <${hex(LETTERS[glyph] ?? glyph)}>`);
   const unicode = `begincmap ${range} ${used.length} beginbfchar ${letters.join('\n')} endbfchar endcmap`;
-  const marks = used.filter((glyph) => /\p{M}/u.test(glyph)).map((mark) => `${mark.charCodeAt(0)} [0]`);
+  const marks = used.filter(isFlat).map((mark) => `${mark.charCodeAt(0)} [0]`);
   const objects = [
     '<</Type /Catalog /Pages 2 0 R>>',
     '<</Type /Pages /Kids [3 0 R] /Count 1>>',
@@ -71,6 +74,8 @@ it.each<[string, Line[], string]>([
     [{ glyphs: `السلام خ${LAM_ALEF}ل 51 دقيقة`, isFromRight: true }],
     'السلام خلال 15 دقيقة',
   ],
+  ['half a ligature without width', [{ glyphs: `م${FLAT_ALEF}لسلا` }], 'السلام'],
+  ['the same from the right', [{ glyphs: `السل${FLAT_ALEF}م`, isFromRight: true }], 'السلام'],
   ['Hebrew with its points', [{ glyphs: reversed('בָּרָא 20%').replace('%02', '20%') }], 'בָּרָא 20%'],
   [
     'a comparison in brackets, and a sign before its number',

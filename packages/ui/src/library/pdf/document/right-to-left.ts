@@ -166,9 +166,9 @@ function lettersOf(line: readonly TextRun[], glyphs: Map<TextRun, DrawnGlyph[]>,
     return (glyphs.get(run) ?? []).flatMap((glyph): Letter[] => {
       const { str, width } = glyph;
       const { ahead, aside } = seenFrom(run, glyph);
-      // What the renderer has left out lies elsewhere, and a letter without width is a mark of which nothing is known.
+      // What the renderer has left out lies elsewhere, and a foreign letter without width is a mark of which nothing is known.
       const isHere = aside < size && (!str.trim() || (ahead > -size && ahead < run.width + size));
-      if (!isHere || (str.trim() && !isMark(str) && width === 0)) return [];
+      if (!isHere || (str.trim() && !isMark(str) && width === 0 && !runsRightToLeft(str))) return [];
       const left = seenFrom(first, glyph).ahead;
       return [{ str, left, right: left + width, run }];
     });
@@ -186,7 +186,8 @@ function lettersOf(line: readonly TextRun[], glyphs: Map<TextRun, DrawnGlyph[]>,
   let isBlank = false;
   // A blank without room stands where the letter after it does.
   const placeOf = ({ str, left, run }: Letter) => (str.trim() ? left : left - NO_GAP * sizeOf(run));
-  for (const letter of letters.sort((one, other) => placeOf(one) - placeOf(other))) {
+  // Half a ligature may have no width: then both stand at one place, the one that is read last at the left.
+  for (const letter of letters.reverse().sort((one, other) => placeOf(one) - placeOf(other))) {
     if (!letter.str.trim()) {
       isBlank = true;
       continue;
