@@ -31,7 +31,7 @@ test.each<[text: string, ...formulas: string[]]>([
   ['a \\$5 and $x + $ b'],
   ['`$a$` and ``b`$c$`` but $d$', 'd'],
   ['```sh\necho $HOME $x$\n```\n\n$$\na\n\n+ b\n$$', 'a\n\n+ b'],
-  ['- item\n\n  $$x$$\n\n1. \\(y\\) and \\[z\\]', 'x', 'y', 'z'],
+  ['- item\n\n  $$x$$\n\n1. \\(y\\) and \\[z^2\\]', 'x', 'y', 'z^2'],
   ['> quoted $q$\n\n| a | $t$ |\n|---|---|', 'q', 't'],
 ])('reading, editing and typing agree on where the formulas of %j are', (text, ...formulas) => {
   expect(inEditor(text)).toEqual(formulas);

@@ -18,19 +18,28 @@ const pairs: Record<string, { close: string; display: boolean }> = {
 
 const command = /\\[a-z]{2}/i;
 const markup = /\*\*|\]\(|https?:/;
-const prose = /\p{L}{3,}[,.;:]?\s+\p{L}{2,}/u;
+/** Emphasis around a word, and signs that are escaped so as not to be one. */
+const emphasis = /(?:^|[\s(])[*_]\p{L}{3}|\\[*_]/u;
+const prose = /\p{L}{3,}(?:[,;:]\s|[,.;:]?\s+\p{L}{2,})/u;
 const word = /\p{L}{3,}|\p{Script=Han}/u;
 const operation = /\p{L}|\d\s*[-+*/<>]\s*\d/u;
 
 /**
- * Whether a formula stands between escaped brackets. Converters escape those of plain text too, as in "[p. 95]" or "[12]".
+ * Whether a formula stands between escaped brackets. Converters escape those of plain text too, as in "[p. 95]" or "[12]",
+ * but put no blanks within them as models do.
  */
 export function isFormula(tex: string, display: boolean): boolean {
   if (markup.test(tex)) return false;
   if (command.test(tex)) return true;
-  if (prose.test(tex)) return false;
-  return !display || /[\^_=]/.test(tex) || (!word.test(tex) && operation.test(tex));
+  if (prose.test(tex) || emphasis.test(tex)) return false;
+  if (!display) return true;
+  if (tex.trim() === tex && !/\s=\s/.test(tex))
+    return /[\^_=+]/.test(tex) && !word.test(tex.replace(/\{[^{}]*\}/g, ''));
+  return /[\^_=]/.test(tex) || (!word.test(tex) && operation.test(tex));
 }
+
+/** Some converters escape every full stop, and with it all brackets of the text. */
+const allEscaped = /\p{L}\\\.(?:\s|$)/u;
 
 /** An inline formula after its opening dollar sign: prices and lone signs don't match. */
 const inlineRest = /(?![\s$])([^$\n]*?[^\s$\\])\$(?!\d)/y;
@@ -45,7 +54,13 @@ function unquote(tex: string, text: string, from: number): string {
 }
 
 /** Adds the formulas of a part without code; gives the place of the first sign that opens one which never ends. */
-function findBetween(text: string, start: number, end: number, found: Formula[]): number | undefined {
+function findBetween(
+  text: string,
+  start: number,
+  end: number,
+  found: Formula[],
+  isEscaped: boolean,
+): number | undefined {
   const missing = new Set<string>();
   let open: number | undefined;
   const add = (from: number, inner: number, close: number, to: number, display: boolean): void => {
@@ -56,7 +71,7 @@ function findBetween(text: string, start: number, end: number, found: Formula[])
   for (let match = opener.exec(text); match && match.index < end; match = opener.exec(text)) {
     const [sign] = match;
     const inner = opener.lastIndex;
-    const pair = pairs[sign];
+    const pair = sign === '$$' || !isEscaped ? pairs[sign] : undefined;
     if (pair && !missing.has(sign)) {
       const close = text.indexOf(pair.close, inner);
       if (close < 0 || close + 2 > end) {
@@ -90,12 +105,13 @@ export interface FoundFormulas {
 export function scanFormulas(text: string): FoundFormulas {
   const formulas: Formula[] = [];
   if (!/\$|\\[([]/.test(text)) return { formulas };
+  const isEscaped = allEscaped.test(text);
   let from = 0;
   for (const code of codeRanges(text)) {
-    findBetween(text, from, code.from, formulas);
+    findBetween(text, from, code.from, formulas, isEscaped);
     from = code.to;
   }
-  return { formulas, open: findBetween(text, from, text.length, formulas) };
+  return { formulas, open: findBetween(text, from, text.length, formulas, isEscaped) };
 }
 
 export const findFormulas = (text: string): Formula[] => scanFormulas(text).formulas;

@@ -37,8 +37,10 @@ test('equals signs highlight, also within a word, unless they compare', () => {
 
 describe('formulas', () => {
   test.each([
-    ['$a$ and \\(b\\) in $$c$$ or \\[d\\]', ['a', 'b', 'c', 'd']],
+    ['$a$ and \\(b\\) in $$c$$ or \\[d^2\\]', ['a', 'b', 'c', 'd^2']],
     ['\\[speed = way / time\\] \\[2x + 3\\] \\(n\\)', ['speed = way / time', '2x + 3', 'n']],
+    ['- \\[x\\] done\\[a\\] \\[12-15\\] \\[type=text\\] \\[Some, *The_Book*, 1882 = p. 3\\] \\[ x \\]', [' x ']],
+    ['A text\\. With \\(all\\) signs \\[x = 1\\] escaped\\.', []],
     ['see \\[Some Author, **The Book**, p. 95\\] \\[12, 14\\] \\[sic\\] \\[见注 $y$\\]', ['y']],
     ['`$a$` and $5 to $6, but $x_1$', ['x_1']],
     ['```\n$$a$$\n```\n\n    $$b$$\n\n$$c$$', ['c']],

@@ -45,8 +45,8 @@ test('a title from a table of contents has formulas only', () => {
 
 test('a title sets its formulas, on request all of them in the line', () => {
   expect(formula(liteMarkdown('let $x$ be'))).toBe('x');
-  expect(liteMarkdown('\\[a\\]')).toContain('katex-display');
-  expect(liteMarkdown('\\[a\\]', true)).not.toContain('katex-display');
+  expect(liteMarkdown('\\[a^2\\]')).toContain('katex-display');
+  expect(liteMarkdown('\\[a^2\\]', true)).not.toContain('katex-display');
 });
 
 test('a card carries its own classes and no copy buttons', () => {
