@@ -121,6 +121,10 @@ it('takes dropped files into a new set, whose order is changed by dragging', asy
     return page.getByText('A folder can’t be dropped here, but the files in it can').isVisible();
   };
   await expect.poll(folderIsRefused, { interval: 1000 }).toBe(true);
+  await page.keyboard.press('Control+,');
+  await dropFiles(page, '.settings', { 'Refused.pdf': '%PDF-' });
+  await page.getByText('Files can’t be dropped here').waitFor();
+  await page.keyboard.press('Escape');
   await dropFiles(page, '.source-list', { 'Two.pdf': '%PDF-', 'Three.pdf': '%PDF-' });
   await expect.poll(() => sources(page)).toEqual(['One.pdf', 'Two.pdf', 'Three.pdf']);
 

@@ -1,4 +1,5 @@
 export default {
+  文件不能放在这里: 'Files can’t be dropped here',
   '文件夹不能放进来，里面的文件可以': 'A folder can’t be dropped here, but the files in it can',
   '「{name}」里装的是子集合，不能直接放文件，请放进它的某个子集合：{kids}':
     '“{name}” holds other collections, so it can’t take files directly. Put them into one of these: {kids}',

@@ -36,12 +36,7 @@ registerView('sidebar', {
 registerView('layer', { id: 'shelf-menu', label: () => tx('集合库'), component: ShelfItemMenu });
 registerView('layer', { id: 'shelf-dialogs', label: () => tx('集合库'), component: ShelfDialogs });
 registerView('layer', { id: 'move-source', label: () => tx('移到别的集合…'), component: MoveAskedSource });
-registerView('layer', {
-  id: 'file-drop',
-  label: () => tx('导入原文'),
-  component: FileDrop,
-  when: ({ mode, vault }) => mode === 'reading' && vault !== null,
-});
+registerView('layer', { id: 'file-drop', label: () => tx('导入原文'), component: FileDrop });
 readWithOutline(loadLibFileEarly);
 registerStartStep('start', () => {
   const ends = [

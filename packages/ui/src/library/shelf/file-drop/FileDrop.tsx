@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
-import { FileDown } from 'lucide-react';
+import { Ban, FileDown } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { droppedFiles, hasOpenLayer } from '../../../kit/controls/index.ts';
+import { droppedFiles } from '../../../kit/controls/index.ts';
 import type { ImportFile } from '../../cards/index.ts';
 import { importReadable, isReadable, refuseUnreadable } from '../../sources/index.ts';
 import { askInShelf } from '../open-dialog.ts';
@@ -36,8 +36,14 @@ async function take(files: ImportFile[], { set, folder }: Target): Promise<void>
   if (first && app.set === set && app.screen === 'set') app.openSource(first.path);
 }
 
+/** Whether somebody drags files over a place that doesn't take them itself. */
 const bringsFiles = (event: DragEvent): boolean =>
-  !event.defaultPrevented && !hasOpenLayer() && event.dataTransfer?.types.includes('Files') === true;
+  !event.defaultPrevented && event.dataTransfer?.types.includes('Files') === true;
+
+function canImport(): boolean {
+  const { mode, vault } = useAppStore.getState();
+  return mode === 'reading' && vault !== null && !document.querySelector('[aria-modal="true"]');
+}
 
 async function takeDropped({ dataTransfer, target }: DragEvent): Promise<void> {
   const into = targetAt(target as Element);
@@ -50,9 +56,12 @@ async function takeDropped({ dataTransfer, target }: DragEvent): Promise<void> {
   );
 }
 
-/** Imports files that are dropped anywhere on the shelf or an open set, unless a view there takes them itself. */
+/**
+ * Imports files that are dropped anywhere on the shelf or an open set, unless a view there takes them itself, and says
+ * where they can't be dropped.
+ */
 export function FileDrop() {
-  const [over, setOver] = useState<Target | null>(null);
+  const [over, setOver] = useState<Target | 'refused' | null>(null);
   useEffect(() => {
     const listening = new AbortController();
     const { signal } = listening;
@@ -63,12 +72,15 @@ export function FileDrop() {
       (event) => {
         clearTimeout(leaving);
         if (!bringsFiles(event)) return leave();
+        // The drag sends no event when it ends outside the window.
+        leaving = setTimeout(leave, 500);
+        if (!canImport()) return setOver('refused');
         event.preventDefault();
         if (event.dataTransfer) event.dataTransfer.dropEffect = 'copy';
         const target = targetAt(event.target as Element);
-        setOver((before) => (before?.set === target.set && before.folder === target.folder ? before : target));
-        // The drag sends no event when it ends outside the window.
-        leaving = setTimeout(leave, 500);
+        const isSame = (before: typeof over) =>
+          before !== null && before !== 'refused' && before.set === target.set && before.folder === target.folder;
+        setOver((before) => (isSame(before) ? before : target));
       },
       { signal },
     );
@@ -79,7 +91,8 @@ export function FileDrop() {
         leave();
         if (!bringsFiles(event)) return;
         event.preventDefault();
-        void takeDropped(event);
+        if (canImport()) void takeDropped(event);
+        else useAppStore.getState().showToast(tx('文件不能放在这里'));
       },
       { signal },
     );
@@ -89,6 +102,15 @@ export function FileDrop() {
     };
   }, []);
   if (!over) return null;
+  if (over === 'refused')
+    return (
+      <div className="file-drop refused">
+        <span>
+          <Ban size={16} aria-hidden />
+          {tx('文件不能放在这里')}
+        </span>
+      </div>
+    );
   const name = over.set === null ? null : useAppStore.getState().vault?.sets.get(over.set)?.meta.name;
   return (
     <div className="file-drop">
