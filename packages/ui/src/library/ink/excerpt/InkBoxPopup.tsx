@@ -30,7 +30,9 @@ export function InkBoxPopup({ pending: { screen, png }, onPick }: InkBoxPopupPro
     return () => window.removeEventListener('keydown', onKey, true);
   }, [onPick, color]);
   const left = between(8, screen.left + screen.width / 2 - 140, innerWidth - 300);
+  const isAbove = screen.bottom > innerHeight - 120 && screen.top > 170;
   const top = between(60, screen.bottom + 10, innerHeight - 110);
+  const place = isAbove ? { bottom: innerHeight - screen.top + 10 } : { top };
   const ask = (picture: Uint8Array) => {
     onPick(null);
     return { picture: new Blob([picture as Uint8Array<ArrayBuffer>]) };
@@ -43,7 +45,7 @@ export function InkBoxPopup({ pending: { screen, png }, onPick }: InkBoxPopupPro
         className="ink-group ink-box-popup"
         role="toolbar"
         aria-label={tx('摘录')}
-        style={{ left, top, maxWidth: innerWidth - left - 8 }}
+        style={{ left, ...place, maxWidth: innerWidth - left - 8 }}
         onMouseDown={(event) => event.preventDefault()}
       >
         <BoxColorPicker value={color} onChange={setColor} />
