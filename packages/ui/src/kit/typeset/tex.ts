@@ -42,7 +42,9 @@ function setOnce(typesetter: Typesetter, tex: string, display: boolean, macros =
   const key = JSON.stringify([tex, display, macros]);
   const known = kept.get(key);
   if (known !== undefined) return known;
-  const html = typesetter.renderToString(tex, { ...texOptions, displayMode: display, macros: { ...macros } });
+  const drawn = typesetter.renderToString(tex, { ...texOptions, displayMode: display, macros: { ...macros } });
+  // So its letters don't tell how the text around it runs.
+  const html = drawn.replace(/^<span class="[^"]*"/, '$& dir="ltr"');
   if (kept.size >= MOST_KEPT) kept.delete(kept.keys().next().value!);
   kept.set(key, html);
   return html;

@@ -18,8 +18,10 @@ const WIDTH = 5;
 const LAM_ALEF = '\ue000';
 /** The second half of such a ligature: an alef without width. */
 const FLAT_ALEF = '\ue001';
-const LETTERS: Record<string, string> = { [LAM_ALEF]: 'لا', [FLAT_ALEF]: 'ا' };
-const isFlat = (glyph: string): boolean => /\p{M}/u.test(glyph) || glyph === FLAT_ALEF;
+/** A blank without room. */
+const UNSEEN = '\ue002';
+const LETTERS: Record<string, string> = { [LAM_ALEF]: 'لا', [FLAT_ALEF]: 'ا', [UNSEEN]: ' ' };
+const isFlat = (glyph: string): boolean => /[\p{M}\ue001\ue002]/u.test(glyph);
 
 interface Line {
   glyphs: string;
@@ -77,6 +79,7 @@ it.each<[string, Line[], string]>([
   ['half a ligature without width', [{ glyphs: `م${FLAT_ALEF}لسلا` }], 'السلام'],
   ['the same from the right', [{ glyphs: `السل${FLAT_ALEF}م`, isFromRight: true }], 'السلام'],
   ['Hebrew with its points', [{ glyphs: reversed('בָּרָא 20%').replace('%02', '20%') }], 'בָּרָא 20%'],
+  ['an office program that draws two points as one', [{ glyphs: reversed(`ב${UNSEEN}ָרָא שם`) }], 'בָרָא שם'],
   [
     'a comparison in brackets, and a sign before its number',
     [{ glyphs: `.(p < 0.01) ${reversed('ההבדל מובהק')}` }, { glyphs: `±3.1 ${reversed('סטייה')}` }],

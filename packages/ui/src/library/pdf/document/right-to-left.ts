@@ -178,6 +178,8 @@ function lettersOf(line: readonly TextRun[], glyphs: Map<TextRun, DrawnGlyph[]>,
   const isDrawnFromLeft = steps.reduce((sum, step) => sum + step, 0) > 0;
   const letters: Letter[] = [];
   for (const letter of isDrawnFromLeft ? placed.reverse() : placed) {
+    // Office programs write a blank without room for a mark that is drawn with the next one.
+    while (isMark(letter.str) && letters.at(-1)?.str.trim() === '') letters.pop();
     const last = letters.at(-1);
     if (isMark(letter.str) && last) last.str += letter.str;
     else letters.push(letter);
