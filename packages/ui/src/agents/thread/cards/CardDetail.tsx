@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { Fragment, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { DiffFileView } from '../diff/DiffView.tsx';
 import { readUnifiedDiff } from '../diff/unified-diff.ts';
-import { ExactText } from '../ExactText.tsx';
+import { ExactCode } from '../ExactText.tsx';
 
 /** A box that scrolls, and says so while some of its content lies below what it shows. */
 export function CardScroll({ children }: { children: ReactNode }) {
@@ -43,12 +43,12 @@ const MOST_LINES = 200;
 /** Where a long line goes on, it is indented, so that no part of it can pass for a line of its own. */
 function ExactLines({ text }: { text: string }) {
   const lines = text.split('\n');
-  if (lines.length > MOST_LINES) return <ExactText text={text} />;
+  if (lines.length > MOST_LINES) return <ExactCode text={text} />;
   return lines.map((line, index) => (
     <Fragment key={index}>
       {index > 0 && '\n'}
       <span className="line-start" />
-      <ExactText text={line} />
+      <ExactCode text={line} />
     </Fragment>
   ));
 }

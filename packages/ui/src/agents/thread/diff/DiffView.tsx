@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { memo, useRef, useState } from 'react';
-import { ExactText } from '../ExactText.tsx';
+import { ExactCode, ExactText } from '../ExactText.tsx';
 import { shortPath } from '../paths.ts';
 import { useWhenVisible } from '../visibility.ts';
 import './diff.css';
@@ -32,7 +32,7 @@ const Row = memo(function Row({ line: { k, t, a, b } }: { line: DiffLine }) {
       <span className="diff-number">{b}</span>
       <span className="diff-mark">{MARKS[k]}</span>
       <span className="diff-text">
-        <ExactText text={t.replace(/\r$/, '') || ' '} />
+        <ExactCode text={t.replace(/\r$/, '') || ' '} />
       </span>
     </div>
   );
@@ -82,7 +82,7 @@ export interface DiffFileViewProps {
 }
 
 export function DiffFileView({ file, onOpen, wholePath = false }: DiffFileViewProps) {
-  const name = <ExactText text={wholePath ? file.path : shortPath(file.path)} />;
+  const name = <ExactCode text={wholePath ? file.path : shortPath(file.path)} />;
   return (
     <div className="diff-file">
       <div className="diff-head">

@@ -5,7 +5,7 @@ import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import type { ToolCall } from '../../chat/index.ts';
 import { DiffCounts, DiffFileView } from '../diff/DiffView.tsx';
-import { ExactText, spellOutHidden } from '../ExactText.tsx';
+import { ExactCode, spellOutHidden } from '../ExactText.tsx';
 import { isWebAddress, linksFromToolOutput } from '../links.ts';
 import { Caret, Spinner } from '../marks.tsx';
 import { ToolMedia } from '../media/ToolMedia.tsx';
@@ -58,7 +58,7 @@ function ChipBody({ call, onOpenPath }: { call: ToolCall; onOpenPath?: (path: st
     <div className="chip-body">
       {command && (
         <pre className="chip-command">
-          <ExactText text={command} />
+          <ExactCode text={command} />
         </pre>
       )}
       {content}
