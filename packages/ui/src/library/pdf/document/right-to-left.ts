@@ -158,6 +158,8 @@ function glyphsByRun(runs: readonly TextRun[], glyphs: readonly DrawnGlyph[]): M
   );
 }
 
+const isRoomlessBlank = (letter?: Letter): boolean => letter?.str.trim() === '' && letter.left === letter.right;
+
 /** The letters of a line from left to right, with one blank between two words. */
 function lettersOf(line: readonly TextRun[], glyphs: Map<TextRun, DrawnGlyph[]>, blank: number): Letter[] {
   const [first] = line as [TextRun];
@@ -179,7 +181,7 @@ function lettersOf(line: readonly TextRun[], glyphs: Map<TextRun, DrawnGlyph[]>,
   const letters: Letter[] = [];
   for (const letter of isDrawnFromLeft ? placed.reverse() : placed) {
     // Office programs write a blank without room for a mark that is drawn with the next one.
-    while (isMark(letter.str) && letters.at(-1)?.str.trim() === '') letters.pop();
+    if (isMark(letter.str) && isRoomlessBlank(letters.at(-1))) letters.pop();
     const last = letters.at(-1);
     if (isMark(letter.str) && last) last.str += letter.str;
     else letters.push(letter);
