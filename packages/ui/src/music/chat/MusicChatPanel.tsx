@@ -3,7 +3,6 @@ import { tx } from '@lumivane/core/i18n';
 import { Check, ChevronDown, Ellipsis, MessageCircle, Sparkles, SquarePen } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { onChatDeleted, sessionOf, useSession } from '../../agents/chat/index.ts';
-import { useChatLayoutStyle } from '../../agents/thread/index.ts';
 import {
   ChatDialogs,
   chatMenuItems,
@@ -105,7 +104,6 @@ export function MusicChatPanel({ path }: { path: string }) {
       request.current++;
     };
   }, [path, ready, show]);
-  const layout = useChatLayoutStyle();
   const key = shown?.path === path ? shown.key : null;
   useEffect(() => onChatDeleted((gone) => gone === key && show(newMusicChat(path))), [key, path, show]);
 
@@ -122,7 +120,7 @@ export function MusicChatPanel({ path }: { path: string }) {
     </div>
   );
   return (
-    <div className="mu-chat" style={layout}>
+    <div className="mu-chat">
       <VibeChatPane
         key={key}
         sessionKey={key}

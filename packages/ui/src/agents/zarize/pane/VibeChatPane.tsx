@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { useMayDo } from '../../../frame/app/index.ts';
 import { useSession } from '../../chat/index.ts';
 import { useFileDrop } from '../../composer/index.ts';
-import { ChatThread } from '../../thread/index.ts';
+import { ChatThread, useChatLayoutStyle } from '../../thread/index.ts';
 import { isEmptyChat } from '../side-chats/side-chats.ts';
 import { PhoneCopy } from './PhoneCopy.tsx';
 import { Starters, Welcome } from './Welcome.tsx';
@@ -21,10 +21,11 @@ export function VibeChatPane({ sessionKey, header, start }: VibeChatPaneProps) {
   const empty = useSession(sessionKey, isEmptyChat);
   const drop = useFileDrop(sessionKey);
   const mayWrite = useMayDo('operate');
+  const layout = useChatLayoutStyle();
   if (!loaded) return <PhoneCopy sessionKey={sessionKey} />;
   const welcoming = empty && !start;
   return (
-    <div className={welcoming ? 'vibe-pane welcoming' : 'vibe-pane'} data-chat={sessionKey} {...drop}>
+    <div className={welcoming ? 'vibe-pane welcoming' : 'vibe-pane'} style={layout} data-chat={sessionKey} {...drop}>
       {header}
       {empty ? (start ?? <Welcome sessionKey={sessionKey} />) : <ChatThread sessionKey={sessionKey} />}
       <ZarizeComposer sessionKey={sessionKey} />
