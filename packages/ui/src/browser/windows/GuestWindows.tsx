@@ -6,6 +6,7 @@ import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, isComposing, mayTakeFocus } from '../../kit/controls/index.ts';
+import { followDrag } from '../../kit/drag/index.ts';
 import { matchShortcut } from '../../kit/shortcuts/index.ts';
 import { isWebAddress } from '../addresses/index.ts';
 import { createGuestPage, type GuestPage, GuestView } from '../guest/index.ts';
@@ -46,15 +47,18 @@ function FloatingWindow({
     x: (innerWidth - width) / 2 + order * STAGGER,
     y: (innerHeight - height - HEADER) / 2 + order * STAGGER,
   });
-  const grip = useRef<{ x: number; y: number }>(undefined);
   const view = useRef<{ focus(): void }>(null);
   useEffect(() => void (mayTakeFocus() && view.current?.focus()), []);
 
-  function take({ target, currentTarget, pointerId, clientX, clientY }: PointerEvent<HTMLElement>): void {
-    if ((target as Element).closest('button')) return;
-    const { left, top } = currentTarget.getBoundingClientRect();
-    grip.current = { x: clientX - left, y: clientY - top };
-    currentTarget.setPointerCapture(pointerId);
+  function take(press: PointerEvent<HTMLElement>): void {
+    const { button, target, currentTarget: element, clientX, clientY } = press;
+    if (button !== 0 || (target as Element).closest('button')) return;
+    const { left, top } = element.getBoundingClientRect();
+    followDrag(press, {
+      element,
+      move: (event) => setPlace({ x: left + event.clientX - clientX, y: top + event.clientY - clientY }),
+      cancel: () => setPlace(place),
+    });
   }
   return (
     <section
@@ -73,13 +77,7 @@ function FloatingWindow({
         void leave();
       }}
     >
-      <header
-        onPointerDown={take}
-        onPointerMove={({ clientX, clientY }) =>
-          grip.current && setPlace({ x: clientX - grip.current.x, y: clientY - grip.current.y })
-        }
-        onLostPointerCapture={() => (grip.current = undefined)}
-      >
+      <header onPointerDown={take}>
         <strong>{title}</strong>
         <span title={url}>
           <bdi>{isWebAddress(url) && new URL(url).origin}</bdi>

@@ -4,6 +4,7 @@ import { Maximize2, Minimize2, Minus, MonitorPlay, ShieldAlert, X } from 'lucide
 import { type CSSProperties, type PointerEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton, type MenuItem, PopupMenu, useLayer } from '../../../kit/controls/index.ts';
+import { followDrag } from '../../../kit/drag/index.ts';
 import type { Platform } from '../../../kit/platform/index.ts';
 import { PipPicture } from './PipPicture.tsx';
 import { expandedRect, keptInside, pipRect, posOf, resizedPos, type Size } from './pip-state.ts';
@@ -53,47 +54,40 @@ function useWorkScreen({ desktop }: Platform): DesktopStatus | undefined {
 function useDragging(rect: Rect, view: Size, aspect: number) {
   const [shown, setShown] = useState<Rect>();
   const { pos } = usePip.getState();
-  const move = useRef<((event: PointerEvent) => void) | undefined>(undefined);
-  const commit = useRef<(() => void) | undefined>(undefined);
-
-  function begin(event: PointerEvent<HTMLElement>, follow: (event: PointerEvent) => void): void {
-    event.currentTarget.setPointerCapture(event.pointerId);
-    move.current = follow;
-    commit.current = undefined;
+  /** Shows the places to which the pointer leads, and keeps the last one. */
+  function follow(press: PointerEvent<HTMLElement>, lead: (dx: number, dy: number) => [Rect, typeof pos]): void {
+    let last = pos;
+    followDrag(press, {
+      element: press.currentTarget,
+      threshold: CLICK_ROOM,
+      move({ clientX, clientY }) {
+        const [next, nextPos] = lead(clientX - press.clientX, clientY - press.clientY);
+        last = nextPos;
+        setShown(next);
+      },
+      done() {
+        tellPip({ type: 'move', pos: last });
+        setShown(undefined);
+      },
+      cancel: () => setShown(undefined),
+    });
   }
-  const drag = (event: PointerEvent<HTMLElement>) => {
-    if (event.button !== 0 || (event.target as Element).closest('button, .pip-grip')) return;
-    const [fromX, fromY] = [event.clientX, event.clientY];
-    begin(event, ({ clientX, clientY }) => {
-      const moved = { ...rect, x: rect.x + clientX - fromX, y: rect.y + clientY - fromY };
-      const next = keptInside(moved, view);
-      if (!commit.current && Math.hypot(next.x - rect.x, next.y - rect.y) < CLICK_ROOM) return;
-      setShown(next);
-      commit.current = () => tellPip({ type: 'move', pos: posOf(next, view, pos.w) });
+  const drag = (press: PointerEvent<HTMLElement>) => {
+    if (press.button !== 0 || (press.target as Element).closest('button, .pip-grip')) return;
+    follow(press, (dx, dy) => {
+      const next = keptInside({ ...rect, x: rect.x + dx, y: rect.y + dy }, view);
+      return [next, posOf(next, view, pos.w)];
     });
   };
-  const resize = (event: PointerEvent<HTMLElement>) => {
-    if (event.button !== 0) return;
-    event.stopPropagation();
-    const from = event.clientX;
-    begin(event, ({ clientX }) => {
-      const next = resizedPos(pos, rect.width, clientX - from, view.width);
-      setShown(pipRect(next, view, aspect));
-      commit.current = () => tellPip({ type: 'move', pos: next });
+  const resize = (press: PointerEvent<HTMLElement>) => {
+    if (press.button !== 0) return;
+    press.stopPropagation();
+    follow(press, (dx) => {
+      const next = resizedPos(pos, rect.width, dx, view.width);
+      return [pipRect(next, view, aspect), next];
     });
   };
-  const handlers = (onPointerDown: typeof drag) => ({
-    onPointerDown,
-    onPointerMove: (event: PointerEvent) => move.current?.(event),
-    onLostPointerCapture(event: PointerEvent) {
-      event.stopPropagation();
-      move.current = undefined;
-      commit.current?.();
-      commit.current = undefined;
-      setShown(undefined);
-    },
-  });
-  return { shown, frame: handlers(drag), grip: handlers(resize) };
+  return { shown, drag, resize };
 }
 
 /** Brings windows back to the user’s own screen: the only one at once, of several those that are chosen. */
@@ -134,7 +128,7 @@ function Pip({ platform, status }: { platform: Platform; status: DesktopStatus }
   const aspect = display ? display.bounds.width / display.bounds.height : USUAL_ASPECT;
   const isExpanded = mode === 'expanded';
   const rect = isExpanded ? expandedRect(view, aspect) : pipRect(pos, view, aspect);
-  const { shown = rect, frame, grip } = useDragging(rect, view, aspect);
+  const { shown = rect, drag, resize } = useDragging(rect, view, aspect);
   const isDenied = status.screenLive === 'denied';
   const width = mode === 'dot' ? 0 : Math.ceil(rect.width * window.devicePixelRatio);
   const picture = useWorkScreenStream(platform.desktop!, { width, isDenied });
@@ -164,7 +158,7 @@ function Pip({ platform, status }: { platform: Platform; status: DesktopStatus }
       data-state={state}
       aria-label={tx('工作屏')}
       style={place}
-      {...(!isExpanded && frame)}
+      onPointerDown={isExpanded ? undefined : drag}
     >
       <header>
         <i className="pip-light" title={state && tx('正在操作')} />
@@ -186,7 +180,7 @@ function Pip({ platform, status }: { platform: Platform; status: DesktopStatus }
         </IconButton>
       </header>
       <PipPicture picture={picture} onGrant={grant} />
-      {!isExpanded && <div className="pip-grip" data-side={pos.side} data-vside={pos.vside} {...grip} />}
+      {!isExpanded && <div className="pip-grip" data-side={pos.side} data-vside={pos.vside} onPointerDown={resize} />}
     </section>
   );
 }

@@ -1,14 +1,15 @@
 import type { PointerEvent as ReactPointerEvent } from 'react';
+import { followDrag } from '../../../kit/drag/index.ts';
 import { inkTargets, keptOn, locator, type Offset, toUnits } from './targets.ts';
 
 const THRESHOLD = 3;
 
 export interface LayerDrag {
-  /** Shows it there; null puts it back, and ends every drag. */
+  /** Shows it there; null puts it back, and ends every drag that has moved it. */
   show(offset: Offset | null): void;
   drop(offset: Offset): void;
   /** It was not moved. */
-  click?(): void;
+  click?: () => void;
 }
 
 /** Follows a press on something in a layer, in the layer's units, as far as that stays on its page. */
@@ -20,24 +21,21 @@ export function dragInLayer(down: ReactPointerEvent<HTMLElement>, { show, drop, 
   const { unit, at } = toUnits(target.element);
   const { left, top, width, height } = down.currentTarget.getBoundingClientRect();
   const [[x, y], [fromX, fromY]] = [at(left, top), at(down.clientX, down.clientY)];
-  const listening = new AbortController();
-  const options = { signal: listening.signal, capture: true };
   let offset: Offset | null = null;
-  const move = ({ pointerId, clientX, clientY }: PointerEvent) => {
-    const isNear = Math.hypot(clientX - down.clientX, clientY - down.clientY) < THRESHOLD;
-    const to = pointerId === down.pointerId && (offset || !isNear) && locator(target)(clientX, clientY);
-    if (!to) return;
-    offset = keptOn(target, [x, y, width / unit, height / unit], [to[0] - fromX, to[1] - fromY]);
-    show(offset);
-  };
-  const end = ({ type, pointerId }: PointerEvent) => {
-    if (pointerId !== down.pointerId) return;
-    listening.abort();
-    if (type === 'pointerup' && offset) drop(offset);
-    else if (type === 'pointerup') click?.();
-    show(null);
-  };
-  window.addEventListener('pointermove', move, options);
-  window.addEventListener('pointerup', end, options);
-  window.addEventListener('pointercancel', end, options);
+  followDrag(down, {
+    element: down.currentTarget,
+    threshold: THRESHOLD,
+    move({ clientX, clientY }) {
+      const to = locator(target)(clientX, clientY);
+      if (!to) return;
+      offset = keptOn(target, [x, y, width / unit, height / unit], [to[0] - fromX, to[1] - fromY]);
+      show(offset);
+    },
+    done() {
+      if (offset) drop(offset);
+      show(null);
+    },
+    click,
+    cancel: () => show(null),
+  });
 }

@@ -39,12 +39,12 @@ export function boxSegments(layout: PageLayout, { x0, y0, x1, y1 }: AreaBox): Se
   return segments;
 }
 
-/** Draws an area from a point of the window to wherever the pointer is released, and then folds it or offers to excerpt it. */
-export function startArea(reader: Reader, x: number, y: number): void {
+/** Draws an area from a press to wherever its pointer is released, and then folds it or offers to excerpt it. */
+export function startArea(reader: Reader, press: PointerEvent): void {
   const { store } = reader;
   const [view, column] = [reader.view.current, reader.column.current];
   if (!view || !column) return;
-  const pointer = { x, y };
+  const pointer = { x: press.clientX, y: press.clientY };
   const folding = store.getState().tool === 'fold';
   const released = new AbortController();
   const { signal } = released;
@@ -84,9 +84,11 @@ export function startArea(reader: Reader, x: number, y: number): void {
 
   store.setState({ areaPopup: null, selectionPopup: null });
   follow();
-  window.addEventListener('pointermove', move, options);
-  window.addEventListener('pointerup', end, options);
-  window.addEventListener('pointercancel', () => end(null), options);
+  const on = (type: 'pointermove' | 'pointerup' | 'pointercancel', act: (event: PointerEvent) => void) =>
+    window.addEventListener(type, (event) => event.pointerId === press.pointerId && act(event), options);
+  on('pointermove', move);
+  on('pointerup', end);
+  on('pointercancel', () => end(null));
   window.addEventListener('keydown', (event) => event.key === 'Escape' && end(null), options);
   view.addEventListener('scroll', follow, { signal });
   scrollAtEdges(view, column, { at: () => pointer, scrolled: follow, signal });

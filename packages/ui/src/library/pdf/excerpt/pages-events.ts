@@ -13,7 +13,7 @@ const LONG_PRESS = 500;
 
 /** A press on a page: a band or a fold with their tools, an area in area mode or with ⌥, and after a while with a mouse that is held still where no text is. */
 export function onPagePointerDown(reader: Reader, event: PointerEvent): void {
-  const slice = event.button === 0 && sliceOf(event);
+  const slice = event.button === 0 && event.isPrimary && sliceOf(event);
   if (!slice) return;
   const { clientX: x, clientY: y } = event;
   const { areaMode, tool } = reader.store.getState();
@@ -24,7 +24,7 @@ export function onPagePointerDown(reader: Reader, event: PointerEvent): void {
     return;
   }
   if (areaMode || tool === 'fold' || event.altKey) {
-    startArea(reader, x, y);
+    startArea(reader, event);
     return;
   }
   // Whoever thinks while pressing on a text wants its words all the same.
@@ -36,7 +36,7 @@ export function onPagePointerDown(reader: Reader, event: PointerEvent): void {
     over.abort();
     getSelection()?.removeAllRanges();
     reader.store.setState({ longPress: true });
-    startArea(reader, x, y);
+    startArea(reader, event);
   }, LONG_PRESS);
   over.signal.addEventListener('abort', () => clearTimeout(timer));
   const disarm = () => over.abort();
