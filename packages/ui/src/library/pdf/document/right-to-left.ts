@@ -181,7 +181,7 @@ function lettersOf(line: readonly TextRun[], glyphs: Map<TextRun, DrawnGlyph[]>,
   const letters: Letter[] = [];
   for (const letter of isDrawnFromLeft ? placed.reverse() : placed) {
     // Office programs write a blank without room for a mark that is drawn with the next one.
-    if (isMark(letter.str) && isRoomlessBlank(letters.at(-1))) letters.pop();
+    while (isMark(letter.str) && isRoomlessBlank(letters.at(-1))) letters.pop();
     const last = letters.at(-1);
     if (isMark(letter.str) && last) last.str += letter.str;
     else letters.push(letter);
