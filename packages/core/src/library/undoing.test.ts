@@ -177,7 +177,11 @@ const seeds = Array.from({ length: Number(process.env.SEEDS ?? 10) }, (_, at) =>
 test.each(seeds)('whatever one person does on a day can be taken back, and done again, seed %i', async (seed) => {
   const person = new Person(seed);
   const { vault, dice, done } = person;
-  for (const set of SETS) await vault.createSet(set);
+  for (const set of SETS) {
+    await vault.createSet(set);
+    // Sources are told apart by when they and their first collection were made.
+    for (const made = Date.now(); Date.now() === made; );
+  }
   for (let count = 0; count < 4; count++) await person.acts.import();
   const undone: (typeof done)[number][] = [];
   const back = async () => {
