@@ -22,7 +22,7 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { oldestKept } from '@lumivane/core/retention';
 
 /** Opening a named pipe would wait for its writer, and hold one of the few threads that all saving needs. */
-export const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
+const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
 /** Reading or writing a pipe or a device may never end. */
 export function requireRegular(stats: Stats, path: string | Buffer): void {

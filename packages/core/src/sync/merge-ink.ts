@@ -29,7 +29,7 @@ function elementIds(value: unknown, found = new Set<unknown>()): Set<unknown> {
 }
 
 /** Two canvases that only share a name. One drawn over the other, neither could be read any more. */
-export function areSeparateCanvases(path: string, mine: unknown, theirs: unknown): boolean {
+function areSeparateCanvases(path: string, mine: unknown, theirs: unknown): boolean {
   const [own, others] = [elementIds(mine), elementIds(theirs)];
   return isCanvas(path) && own.size > 0 && others.size > 0 && own.isDisjointFrom(others);
 }

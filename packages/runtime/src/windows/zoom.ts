@@ -3,7 +3,7 @@ import { stage } from './stage.ts';
 /** The browser's own steps, which its keys take. */
 const FACTORS = [0.25, 0.33, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5];
 
-export function nextFactor(factor: number, step: -1 | 0 | 1): number {
+function nextFactor(factor: number, step: -1 | 0 | 1): number {
   // What the browser tells is not exact.
   const slack = 0.005;
   if (step === 0) return 1;

@@ -17,7 +17,7 @@ export function diagConfig() {
 }
 
 /** Writes a line of the log while its switch is on. It never throws. */
-export function recordDiag(kind: string, data?: object): void {
+function recordDiag(kind: string, data?: object): void {
   try {
     logger ??= createNdjsonLogger({ dir: hubPath('diag'), enabled: () => diagConfig().get().enabled });
     logger.write(kind, data);

@@ -8,7 +8,6 @@ export {
   loadTypesetter,
   renderTex,
   texOptions,
-  typesetOrSource,
   waitingTex,
 } from './tex.ts';
 

@@ -71,7 +71,7 @@ export function renderTex(tex: string, display: boolean, macros?: Record<string,
 }
 
 /** The same, but a formula that is nested beyond what the typesetter can follow shows its source. */
-export function typesetOrSource(tex: string, display: boolean, macros?: Record<string, string>): string {
+function typesetOrSource(tex: string, display: boolean, macros?: Record<string, string>): string {
   try {
     return renderTex(tex, display, macros);
   } catch {

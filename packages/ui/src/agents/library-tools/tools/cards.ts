@@ -42,7 +42,7 @@ export interface CardSpec {
   children: CardSpec[];
 }
 
-export const tagsArg = (tags: unknown): string[] => [
+const tagsArg = (tags: unknown): string[] => [
   ...new Set(
     listArg(tags)
       .map((tag) => textArg(tag).replace(/^#/, ''))

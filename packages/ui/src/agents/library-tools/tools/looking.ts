@@ -92,7 +92,7 @@ export function showSet(set: string): void {
   app().openSet(set);
 }
 
-export function showMap(map: string): void {
+function showMap(map: string): void {
   if (app().map !== map) app().patch({ map, node: null, card: null, multi: [], editing: null });
   if (app().view === 'read') app().patch({ view: 'split' });
 }
