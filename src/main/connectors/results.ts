@@ -1,6 +1,6 @@
 // What servers answer, read leniently: one odd field must not cost the whole answer.
 import type { McpContent, McpResult, McpTool } from '@lumivane/ai/mcp-tools';
-import { isRecord, type JsonRecord, recordOf } from '@lumivane/core/formats';
+import { type JsonRecord, recordOf, recordsIn, textOf } from '@lumivane/core/formats';
 import { isTooDeep } from './entries.ts';
 
 export interface Elicitation {
@@ -30,9 +30,6 @@ export class CallFailure extends Error {
 export const MAX_MESSAGE_BYTES = 32 * 2 ** 20;
 const MAX_NAME = 256;
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '');
-const records = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
-
 /** Providers refuse a whole request in which one tool's arguments are not declared as an object. */
 function schemaOf(given: unknown): JsonRecord {
   const { properties, required, ...rest } = recordOf(!isTooDeep(given) && given);
@@ -41,44 +38,44 @@ function schemaOf(given: unknown): JsonRecord {
     ...rest,
     type: 'object',
     properties: Object.fromEntries(fields),
-    ...(Array.isArray(required) && { required: [...new Set(required.filter(text))] }),
+    ...(Array.isArray(required) && { required: [...new Set(required.filter(textOf))] }),
   };
 }
 
 export const toolsOf = (listed: unknown, server: string, key: string): McpTool[] =>
-  records(listed)
-    .filter(({ name }) => text(name) && text(name).length <= MAX_NAME)
+  recordsIn(listed)
+    .filter(({ name }) => textOf(name) && textOf(name).length <= MAX_NAME)
     .map(({ name, description, inputSchema, annotations }) => ({
       server,
       key,
-      name: text(name),
-      description: text(description),
+      name: textOf(name),
+      description: textOf(description),
       inputSchema: schemaOf(inputSchema),
       readOnly: recordOf(annotations).readOnlyHint === true,
     }));
 
 function contentOf(block: JsonRecord): McpContent[] {
-  if (block.type === 'image' && text(block.data)) {
-    return [{ type: 'image', data: text(block.data), mimeType: text(block.mimeType) || 'image/png' }];
+  if (block.type === 'image' && textOf(block.data)) {
+    return [{ type: 'image', data: textOf(block.data), mimeType: textOf(block.mimeType) || 'image/png' }];
   }
   const resource = recordOf(block.resource);
   const words = new Map([
-    ['text', text(block.text)],
-    ['resource', text(resource.text) || text(resource.uri)],
-    ['resource_link', text(block.uri)],
-  ]).get(text(block.type));
+    ['text', textOf(block.text)],
+    ['resource', textOf(resource.text) || textOf(resource.uri)],
+    ['resource_link', textOf(block.uri)],
+  ]).get(textOf(block.type));
   return words ? [{ type: 'text', text: words }] : [];
 }
 
 export function resultOf({ content, isError, structuredContent: structured }: JsonRecord): McpResult {
-  const blocks = records(content).flatMap(contentOf);
+  const blocks = recordsIn(content).flatMap(contentOf);
   if (blocks.length === 0 && !isError) blocks.push({ type: 'text', text: 'ok' });
   return { content: blocks, isError: Boolean(isError), structured };
 }
 
 export const elicitationOf = (server: string, { message, _meta, requestedSchema }: JsonRecord): Elicitation => ({
   server,
-  message: text(message),
+  message: textOf(message),
   meta: recordOf(_meta),
   schema: recordOf(requestedSchema),
 });

@@ -25,7 +25,6 @@ export type Role = keyof typeof ROLES;
 /** The connector itself did not answer, as opposed to refusing one page. */
 export class NoAnswer extends Error {}
 
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 export const dataOf = ({ structured, text }: NotionAnswer): unknown => structured ?? parseJson(text);
 
 /** Seconds that a limited call is to wait, null when none are named, and nothing for a call that was not limited. */

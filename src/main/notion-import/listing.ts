@@ -1,7 +1,7 @@
 import type { NotionPick } from '@lumivane/core/channels';
-import { isRecord, type JsonRecord, listOf, recordOf } from '@lumivane/core/formats';
+import { isRecord, type JsonRecord, listOf, recordOf, textOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { type Calls, createCalls, dataOf, type Role, textOf } from './calls.ts';
+import { type Calls, createCalls, dataOf, type Role } from './calls.ts';
 import type { NotionIO } from './io.ts';
 import { notionId, pageAddress, propertyValue, unwrap } from './markup/index.ts';
 

@@ -1,6 +1,6 @@
 // Reading one page from the connector.
-import { type JsonRecord, listOf, parseJson, recordOf } from '@lumivane/core/formats';
-import { type Calls, dataOf, textOf } from './calls.ts';
+import { type JsonRecord, listOf, parseJson, recordOf, textOf } from '@lumivane/core/formats';
+import { type Calls, dataOf } from './calls.ts';
 import type { NotionAnswer } from './io.ts';
 import { attribute, notionId, propertyValue, unwrap } from './markup/index.ts';
 

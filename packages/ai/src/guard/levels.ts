@@ -1,6 +1,8 @@
 import type { Decision, PermMode, PermRules } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 
+export { textOf as asText } from '@lumivane/core/formats';
+
 /** A tool call under the application's own tool name; outside agents' tools are mapped onto these first. */
 export interface PermCall {
   tool: string;
@@ -66,6 +68,3 @@ const LEVELS: PermMode[] = ['manual', 'edits', 'plan', 'auto', 'bypass'];
 
 /** A stored level as one of the five; a missing or unknown one is the default. */
 export const normalizePerm = (level?: unknown): PermMode => LEVELS.find((known) => known === level) ?? DEFAULT_PERM;
-
-/** An input field that should be a text; anything else counts as empty. */
-export const asText = (value: unknown): string => (typeof value === 'string' ? value : '');

@@ -1,6 +1,6 @@
 // One tool that a provider doesn't like costs the whole request, and so the conversation. Some take only schemas of draft
 // 2020-12, some no references or alternatives at the top, some want a type in every place.
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, recordsIn } from '@lumivane/core/formats';
 import { decodeAddress } from '@lumivane/core/text';
 
 type Schema = Record<string, unknown>;
@@ -65,7 +65,6 @@ const pick = (schema: Schema, checks: Checks): Schema =>
     Object.entries(schema).filter(([name, value]) => Object.hasOwn(checks, name) && checks[name]!(value)),
   );
 
-const records = (value: unknown): Schema[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const texts = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((each) => typeof each === 'string') : [];
 const distinct = <T>(values: readonly T[]): T[] => [
@@ -122,7 +121,7 @@ function createMending(root: Schema, anything: Schema, limitsOf = LIMITS) {
       if (meant && !way.includes($ref)) add(meant, [...way, $ref]);
       else if (meant) joined = { type: typesOf(meant) };
     }
-    for (const part of records(allOf)) add(part, way);
+    for (const part of recordsIn(allOf)) add(part, way);
     return [both(joined, own), gone];
   }
 
@@ -201,7 +200,7 @@ function createMending(root: Schema, anything: Schema, limitsOf = LIMITS) {
   function choices(schema: Schema, way: Way): [Schema, Way][] {
     const { anyOf, oneOf, ...rest } = schema;
     const shared = Object.fromEntries(Object.entries(rest).filter(([name]) => !Object.hasOwn(NOTES, name)));
-    const given = records(anyOf ?? oneOf).map((one): [Schema, Way] => whole(one, way));
+    const given = recordsIn(anyOf ?? oneOf).map((one): [Schema, Way] => whole(one, way));
     const isKind = ([one]: [Schema, Way]) => Boolean(one.anyOf ?? one.oneOf) || typesOf(one).length > 0;
     return given.every(isKind) ? given.map(([one, gone]) => [both(shared, one), gone]) : [];
   }
@@ -231,7 +230,7 @@ function createMending(root: Schema, anything: Schema, limitsOf = LIMITS) {
   /** The forms that a record may take, each whole. */
   function formsOf(given: Schema): Schema[] {
     const { anyOf, oneOf, ...own } = whole(given, [])[0];
-    const forms = records(anyOf ?? oneOf).flatMap(formsOf);
+    const forms = recordsIn(anyOf ?? oneOf).flatMap(formsOf);
     return forms.length > 0 ? forms.map((form) => both(own, form)) : [own];
   }
 

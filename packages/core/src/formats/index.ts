@@ -5,7 +5,17 @@ export { cardToMarkdown, hasFieldTwice, parseCard, rewriteCard, withOwnLineEnds 
 export { writeFrontMatter } from './front-matter.ts';
 export * from './id.ts';
 export { isInnerPath } from './inner-path.ts';
-export { isRecord, type JsonRecord, listOf, parseJson, recordOf, recordsOf, toJsonFile } from './json.ts';
+export {
+  isRecord,
+  type JsonRecord,
+  listOf,
+  parseJson,
+  recordOf,
+  recordsIn,
+  recordsOf,
+  textOf,
+  toJsonFile,
+} from './json.ts';
 export { isUnreadableLib, LIB_FILE, type LibDoc, libToJson, libToV2, parseLib, type SetKey } from './lib-file.ts';
 export { type FloatNode, type MapNode, type MindMap, mapKey, mapPath, mapToJson, parseMapJson } from './map.ts';
 export { dissolveSetNode, moveSetsTo } from './move-sets.ts';

@@ -7,6 +7,9 @@ export const isRecord = (value: unknown): value is JsonRecord =>
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 export const recordsOf = (value: unknown): JsonRecord[] => listOf(value).map(recordOf);
+/** The records of a list, without whatever else stands in it. */
+export const recordsIn = (value: unknown): JsonRecord[] => listOf(value).filter(isRecord);
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** The value that a JSON text holds, or undefined when it is no JSON. */
 export function parseJson(text: string): unknown {

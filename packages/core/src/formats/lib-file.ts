@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, parseJson, toJsonFile, unknownKeys } from './json.ts';
+import { isRecord, type JsonRecord, parseJson, textOf, toJsonFile, unknownKeys } from './json.ts';
 
 /** A set id, or `g:` and the id of a group. */
 export type SetKey = string;
@@ -29,7 +29,6 @@ const LIB_KEYS = new Set(['v', 'order', 'kids', 'groups']);
 
 export const groupKey = (group: { id: string }): SetKey => `g:${group.id}`;
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '');
 const keys = (value: unknown): SetKey[] =>
   Array.isArray(value) ? value.filter((key): key is SetKey => typeof key === 'string') : [];
 
@@ -40,10 +39,10 @@ function newKids(entries: Iterable<[string, SetKey[]]> = []): Record<string, Set
 }
 
 const readGroup = (group: JsonRecord): LibGroup => ({
-  id: text(group.id),
-  name: text(group.name),
+  id: textOf(group.id),
+  name: textOf(group.name),
   items: keys(group.items),
-  created: text(group.created),
+  created: textOf(group.created),
 });
 
 /** The lib file as read; a text that can't be read gives an empty lib (see `isUnreadableLib`). */

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, newId, parseJson } from '../formats/index.ts';
+import { isRecord, type JsonRecord, newId, parseJson, recordsIn } from '../formats/index.ts';
 import { normalizeBoardItems } from './board.ts';
 import { readDeleted } from './deleted.ts';
 import type { Annotations, InkCanvas, InkNotebook, InkPage, PaperSize } from './documents.ts';
@@ -10,8 +10,7 @@ type Fields = Record<string, unknown>;
 const over = (stored: JsonRecord, fields: Fields): JsonRecord =>
   Object.fromEntries(Object.entries({ ...stored, ...fields }).filter(([, value]) => value !== undefined));
 
-const list = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
-const strokes = (value: unknown): JsonRecord[] => list(value).filter((stroke) => Array.isArray(stroke.pts));
+const strokes = (value: unknown): JsonRecord[] => recordsIn(value).filter((stroke) => Array.isArray(stroke.pts));
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
 const gap = (value: unknown): number | undefined => (value ? gapFactor(value) : undefined);
 
@@ -21,7 +20,7 @@ const words = (value: unknown): string => (typeof value === 'string' ? value : (
 
 /** Text boxes and bands hold the user's words, so damaged ones are repaired and not left out. */
 function textBoxes(value: unknown): JsonRecord[] | undefined {
-  const boxes = list(value).map((box) =>
+  const boxes = recordsIn(value).map((box) =>
     over(box, { x: number(box.x, 0), y: number(box.y, 0), w: size(box.w, 0.5), text: words(box.text) }),
   );
   return boxes.length > 0 ? boxes : undefined;
@@ -61,8 +60,8 @@ export function parseAnnotations(file: string | null | undefined): Annotations {
   return over(stored, {
     ink: strokes(stored.ink),
     texts: textBoxes(stored.texts),
-    folds: list(stored.folds),
-    bands: list(stored.bands).map(readBand),
+    folds: recordsIn(stored.folds),
+    bands: recordsIn(stored.bands).map(readBand),
     deleted: readDeleted(stored.deleted),
   }) as unknown as Annotations;
 }
@@ -96,7 +95,7 @@ export function parseInkbook(file: string | null | undefined): InkNotebook {
   return over(stored, {
     v: 1,
     aspect: Number(stored.aspect) > 0 ? Number(stored.aspect) : DEFAULT_ASPECT,
-    pages: list(stored.pages).map(readPage),
+    pages: recordsIn(stored.pages).map(readPage),
     paper: text(stored.paper),
     gap: gap(stored.gap),
     size: readSize(stored.size),

@@ -1,17 +1,16 @@
-import { isRecord, type JsonRecord } from '../formats/index.ts';
+import { isRecord, type JsonRecord, recordsIn } from '../formats/index.ts';
 import { mergeTexts } from '../text/index.ts';
 import type { InkDoc } from './documents.ts';
 import { LISTS } from './reconcile.ts';
 import { sameValue } from './same.ts';
 
-const elements = (list: unknown): JsonRecord[] => (Array.isArray(list) ? list.filter(isRecord) : []);
-const byId = (list: unknown) => new Map(elements(list).map((element) => [element.id, element]));
+const byId = (list: unknown) => new Map(recordsIn(list).map((element) => [element.id, element]));
 
 /** Whether a page or band holds something that its former version did not. */
 const hasGained = (former: JsonRecord, holder: JsonRecord): boolean =>
   LISTS.some((key) => {
     const had = byId(former[key]);
-    return elements(holder[key]).some(({ id }) => !had.has(id));
+    return recordsIn(holder[key]).some(({ id }) => !had.has(id));
   });
 
 function rebaseList(baseList: unknown, editedList: unknown, ontoList: unknown): unknown[] {
@@ -28,7 +27,7 @@ function rebaseList(baseList: unknown, editedList: unknown, ontoList: unknown): 
     } else if (!sameValue(base.get(id), element)) run.push(element);
   }
   const last = run.splice(0);
-  const kept = elements(ontoList).flatMap((element) => {
+  const kept = recordsIn(ontoList).flatMap((element) => {
     const [former, wanted] = [base.get(element.id), edited.get(element.id)];
     if (former && !wanted && !hasGained(former, element)) return [];
     return [former && wanted ? rebaseRecord(former, wanted, element) : element, ...(added.get(element.id) ?? [])];

@@ -1,7 +1,7 @@
 import type { Card, CardHead, MindMap } from '../formats/index.ts';
 import { cardsShown } from './map-tree.ts';
 import type { EditOverlay } from './overlay.ts';
-import { joinPath } from './paths.ts';
+import { joinPath, setOf } from './paths.ts';
 import { ReadParts } from './read-parts.ts';
 import { TextReader } from './reading.ts';
 import { StepStacks } from './step-stacks.ts';
@@ -143,7 +143,7 @@ export abstract class LibraryState {
   }
 
   isSource(file: string): boolean {
-    const set = file.slice(0, file.indexOf('/'));
+    const set = setOf(file);
     return this.sets.get(set)?.sources.some(({ path }) => joinPath(set, path) === file) ?? false;
   }
 

@@ -1,8 +1,8 @@
-import { isRecord, parseJson } from '../formats/index.ts';
+import { isRecord, parseJson, textOf } from '../formats/index.ts';
 import { base64urlOf } from './base64url.ts';
 import { type ClientPorts, createHostClient, type HostResponse } from './client.ts';
 import { botMsg, type Jx2, kdOf, macOf } from './login.ts';
-import { pairByCode, type Refusal, textOf } from './pairing.ts';
+import { pairByCode, type Refusal } from './pairing.ts';
 import { type Announcement, openAnnouncement, rendezvousTopic } from './rendezvous.ts';
 
 // How one computer pairs with another, and finds it again when it has moved to another network.

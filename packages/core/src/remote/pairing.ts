@@ -3,7 +3,7 @@ import { x25519 } from '@noble/curves/ed25519.js';
 import { hkdf } from '@noble/hashes/hkdf.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
-import { isRecord, parseJson } from '../formats/index.ts';
+import { isRecord, parseJson, textOf } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { base64urlOf, bytesOfBase64url } from './base64url.ts';
 import { exchangeByCode } from './code-exchange.ts';
@@ -16,8 +16,6 @@ export interface Refusal {
   status: number;
   refused: string;
 }
-
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** Pairs by the code that the computer shows, which `post` never gets to see. A device without a kind is a phone. */
 export async function pairByCode(

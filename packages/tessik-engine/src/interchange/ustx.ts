@@ -1,4 +1,4 @@
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, recordsIn } from '@lumivane/core/formats';
 import {
   type Bar,
   barAt,
@@ -98,8 +98,6 @@ export function ustxOf(tables: Tables): string {
   );
 }
 
-type Fields = Record<string, unknown>;
-const rowsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const lineIn = (value: unknown) =>
   String(value ?? '')
     .replace(/\s+/g, ' ')
@@ -126,7 +124,7 @@ export function readUstx(content: string, song: Pick<Song, 'bars' | 'tables'>, n
   const { metadata, timelineMap } = song.tables.project[PROJECT_ROW];
   const scale = metadata.ppq / (Math.max(0, numberIn(file.resolution)) || RESOLUTION);
   const remarks: Remark[] = [];
-  const bpm = numberIn(rowsIn(file.tempos)[0]?.bpm ?? file.bpm, 120);
+  const bpm = numberIn(recordsIn(file.tempos)[0]?.bpm ?? file.bpm, 120);
   const own = timelineMap.tempoAutomation[0]?.bpm ?? 120;
   if (Math.abs(bpm - own) > 0.01)
     remarks.push({
@@ -137,8 +135,8 @@ export function readUstx(content: string, song: Pick<Song, 'bars' | 'tables'>, n
         en: `The file has ${bpm} beats a minute and the song ${own}: notes keep their beats`,
       },
     });
-  const tracks = rowsIn(file.tracks);
-  const parts = rowsIn(file.voice_parts);
+  const tracks = recordsIn(file.tracks);
+  const parts = recordsIn(file.voice_parts);
   const numbers = [...new Set(parts.map((part) => numberIn(part.track_no)))].sort((a, b) => a - b);
   const commands: Command[] = [];
   const trackIds: string[] = [];
@@ -149,7 +147,7 @@ export function readUstx(content: string, song: Pick<Song, 'bars' | 'tables'>, n
     const all = parts
       .filter((part) => numberIn(part.track_no) === number)
       .flatMap((part) =>
-        rowsIn(part.notes).map((note) => ({
+        recordsIn(part.notes).map((note) => ({
           tick: Math.round((numberIn(part.position) + numberIn(note.position)) * scale),
           length: Math.max(1, Math.round(numberIn(note.duration, 1) * scale)),
           midiPitch: Math.round(numberIn(note.tone, 60)),
@@ -183,7 +181,7 @@ export function readUstx(content: string, song: Pick<Song, 'bars' | 'tables'>, n
     commands.push({ cmd: 'writeBarClip', trackId, startBar, endBar, bars: [...bars.values()] });
     const end = last.tick + last.length;
     for (const part of parts.filter((one) => numberIn(one.track_no) === number))
-      for (const curve of rowsIn(part.curves)) {
+      for (const curve of recordsIn(part.curves)) {
         const tickOf = (x: number) => (numberIn(part.position) + x) * scale;
         const { param, points = [] } = readCurve(curve, tickOf, end) ?? {};
         if (param) commands.push({ cmd: 'addPoints', target: { kind: 'expression', trackId, param }, points });

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { LIB_FILE, mapToJson, parseCard, parseMapJson, SET_FILE } from '@lumivane/core/formats';
-import { cardsShown, withNodesOf } from '@lumivane/core/library';
+import { cardsShown, setOf, withNodesOf } from '@lumivane/core/library';
 import { mergeSyncedFile } from '@lumivane/core/sync';
 
 const CARD = /^([^/]+)\/cards\/([^/]+)\.md$/;
@@ -23,8 +23,7 @@ export function isUnedited(bytes: Uint8Array): boolean {
   return card !== null && (card.updated ?? card.created) === card.created;
 }
 
-const mapIn = (rel: string, bytes: Uint8Array) =>
-  parseMapJson(Buffer.from(bytes).toString(), rel.slice(0, rel.indexOf('/')));
+const mapIn = (rel: string, bytes: Uint8Array) => parseMapJson(Buffer.from(bytes).toString(), setOf(rel));
 
 export const cardsIn = (rel: string, bytes: Uint8Array): ReadonlySet<string> => {
   const map = mapIn(rel, bytes);

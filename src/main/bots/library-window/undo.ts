@@ -1,6 +1,6 @@
 import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { nameWithEnding } from '@lumivane/core/library';
+import { nameWithEnding, setOf } from '@lumivane/core/library';
 import { patiently, versionAt } from '../../regular-files/index.ts';
 import { makeFolder, type Writing } from '../../save/index.ts';
 import { type Entry, leftBy, type OpenLedger, placeIn } from './entries.ts';
@@ -77,7 +77,7 @@ async function cardsOn({ maps, place }: Undo, map: string): Promise<ReadonlySet<
 async function isNeeded(undo: Undo, { rel }: Entry): Promise<boolean> {
   const { place, kept } = undo;
   if (isMap(rel)) return !cardsIn(rel, await readFile(place(rel))).isDisjointFrom(kept);
-  const set = rel.slice(0, rel.indexOf('/'));
+  const set = setOf(rel);
   if (isSetFile(rel)) {
     const found = await readdir(place(set), { recursive: true, withFileTypes: true });
     return found.some((one) => !one.isDirectory() && !one.name.startsWith('.'));

@@ -2,6 +2,8 @@
 // Thinking never enters, since no other vendor could read it.
 import type { FallbackReason } from '@lumivane/core/channels';
 
+export { textOf as str } from '@lumivane/core/formats';
+
 /** `at` is in milliseconds since the epoch. An optional field is left out, never null. */
 export type HistoryItem = { at?: number } & (
   | {
@@ -95,8 +97,6 @@ export interface ThreadQuery {
   /** The list of turns goes on behind this one. */
   afterTurn?: number;
 }
-
-export const str = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** Nothing for a text that is no image data URL. */
 export function parseDataUrl(url: string): { mediaType: string; data: string } | undefined {

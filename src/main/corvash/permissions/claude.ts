@@ -1,8 +1,9 @@
 import { normalizePerm } from '@lumivane/ai/guard';
 import { APP_TOOL_DECLS } from '@lumivane/ai/library-tools';
+import { textOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { unqualifiedTool } from '../mcp-name/index.ts';
-import { asText, folderChange, type Gated, gated } from './gated.ts';
+import { folderChange, type Gated, gated } from './gated.ts';
 
 type Input = Record<string, unknown>;
 
@@ -13,17 +14,17 @@ const kept = (input: Input, ...names: string[]) =>
 /** A record of one text, from the field `from`, and of some fields as they are. */
 const shape =
   (name: string, from = name, ...others: string[]) =>
-  (input: Input): Input => ({ [name]: asText(input[from]), ...kept(input, ...others) });
+  (input: Input): Input => ({ [name]: textOf(input[from]), ...kept(input, ...others) });
 
 const todos = ({ todos }: Input): Input => ({
   todos: (Array.isArray(todos) ? todos : []).map((item) => ({
-    content: asText(item?.content),
-    status: asText(item?.status) || 'pending',
+    content: textOf(item?.content),
+    status: textOf(item?.status) || 'pending',
   })),
 });
 
 const task = (input: Input): Input => ({
-  description: asText(input.description) || asText(input.prompt).slice(0, 80),
+  description: textOf(input.description) || textOf(input.prompt).slice(0, 80),
   ...kept(input, 'subagent_type', 'isolation'),
 });
 
@@ -82,14 +83,14 @@ const marked = (mark: string, text: string) => mark + text.replaceAll('\n', `\n$
 function changesOf(args: Input): string[] {
   const edits: Input[] = Array.isArray(args.edits) ? args.edits.map((edit) => Object(edit)) : [args];
   return edits.flatMap((edit) => {
-    const [before, after] = [asText(edit.old_string), asText(edit.new_string)];
+    const [before, after] = [textOf(edit.old_string), textOf(edit.new_string)];
     if (before || after) return `${marked('- ', before)}\n${marked('+ ', after)}`;
-    return asText(edit.new_source) ? marked('+ ', asText(edit.new_source)) : [];
+    return textOf(edit.new_source) ? marked('+ ', textOf(edit.new_source)) : [];
   });
 }
 
 function cardOf(tool: string, name: string, args: Input, input: Input): [title: string, detail: string] {
-  const text = (field: string) => asText(args[field]);
+  const text = (field: string) => textOf(args[field]);
   if (tool === 'read_file') return [tx('读取文件'), text('path')];
   if (tool === 'write_file') return [tx('写入文件'), `${text('path')}\n\n${text('content')}`];
   if (tool === 'edit_file') return [tx('修改文件'), [text('path'), ...changesOf(args)].join('\n\n')];
@@ -103,11 +104,11 @@ function cardOf(tool: string, name: string, args: Input, input: Input): [title: 
 /** `moved` is the folder in which an earlier command has left the shell, when that is not the project's root. */
 export function claudeToPerm(name: string, input: Input, subagent?: string, moved = ''): Gated {
   // It runs a command line, so the rules for commands hold for it.
-  if (name === 'Monitor' && asText(input.command)) return claudeToPerm('Bash', input, subagent, moved);
+  if (name === 'Monitor' && textOf(input.command)) return claudeToPerm('Bash', input, subagent, moved);
   const tool = INTERNAL_TOOLS.has(name) ? 'todo_write' : claudeToolName(name);
   const args = claudeToolArgs(name, input);
   const [title, detail] = cardOf(tool, name, args, input);
   const shown = subagent ? title + tx('（{text}）', { text: subagent }) : title;
   if (tool !== 'bash' || !moved) return gated(tool, args, shown, detail);
-  return gated(tool, { ...args, command: folderChange(moved) + asText(args.command) }, shown, `${detail}\n${moved}`);
+  return gated(tool, { ...args, command: folderChange(moved) + textOf(args.command) }, shown, `${detail}\n${moved}`);
 }

@@ -1,7 +1,8 @@
 import { normalizePerm } from '@lumivane/ai/guard';
+import { textOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { CodexChange } from '../output/index.ts';
-import { asText, folderChange, type Gated, gated } from './gated.ts';
+import { folderChange, type Gated, gated } from './gated.ts';
 
 export type CodexSandbox = 'read-only' | 'workspace-write' | 'danger-full-access';
 
@@ -25,8 +26,8 @@ export function codexPolicy(level: unknown, root: string, delegatedReadOnly = fa
 export const codexFileChangeToPerms = (changes: CodexChange[], reason?: string | null): Gated[] =>
   changes.flatMap((change) => {
     const { path, kind, diff } = change ?? {};
-    const [from, to] = [asText(path), asText(kind?.move_path)];
-    const detail = `${from}${to && ` → ${to}`}\n\n${asText(diff)}${reason ? `\n\n${reason}` : ''}`;
+    const [from, to] = [textOf(path), textOf(kind?.move_path)];
+    const detail = `${from}${to && ` → ${to}`}\n\n${textOf(diff)}${reason ? `\n\n${reason}` : ''}`;
     const write = (path: string) => gated('write_file', { path }, tx('写入文件'), detail);
     const title = kind?.type === 'delete' ? tx('删除文件') : tx('修改文件');
     return [
@@ -65,8 +66,8 @@ const UNSEEN_INPUT = '<stdin>';
 
 /** The guard judges the inner command; the card shows it as Codex sent it. `root` spares it a needless `cd`. */
 export function codexCommandToPerm({ command, cwd, reason, network }: CodexCommand, root?: string): Gated {
-  const raw = asText(command);
-  const judged = raw.trim() ? folderChange(asText(cwd), root) + unwrapShell(raw) : UNSEEN_INPUT;
+  const raw = textOf(command);
+  const judged = raw.trim() ? folderChange(textOf(cwd), root) + unwrapShell(raw) : UNSEEN_INPUT;
   const host =
     network?.host && `${tx('联网')}${tx('：')}${network.protocol ? `${network.protocol}://` : ''}${network.host}`;
   const detail = [raw || tx('向运行中的命令输入'), host, reason, cwd].filter(Boolean).join('\n');

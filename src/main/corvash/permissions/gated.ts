@@ -12,8 +12,6 @@ export const gated = (tool: string, input: PermCall['input'], title: string, det
   card: { tool, title, detail },
 });
 
-export const asText = (value: unknown): string => (typeof value === 'string' ? value : '');
-
 export const clip = (text: string, most: number): string => (text.length > most ? `${text.slice(0, most)}…` : text);
 
 /** The guard takes paths from the project's root, but the model chooses where a command runs. */

@@ -1,6 +1,6 @@
 // Reads a session of Claude Code as neutral items.
 import { setImmediate } from 'node:timers/promises';
-import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import { isRecord, type JsonRecord, recordsIn } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { statOf } from '../../regular-files/index.ts';
 import { type Dropped, emptyDropped, type HistoryItem, type HistoryRead, str } from '../history/index.ts';
@@ -9,8 +9,7 @@ import { parseBranch } from './claude-marker.ts';
 import { claudeConfigDir, findClaudeSession, SESSION_ID } from './paths.ts';
 import { MAX_BYTES, type Row, readJsonl } from './rows.ts';
 
-const blocksOf = (content: unknown): JsonRecord[] => (Array.isArray(content) ? content.filter(isRecord) : []);
-const ofType = (content: unknown, wanted: string) => blocksOf(content).filter(({ type }) => type === wanted);
+const ofType = (content: unknown, wanted: string) => recordsIn(content).filter(({ type }) => type === wanted);
 const said = (text: string): HistoryItem[] => (/\S/.test(text) ? [{ kind: 'assistant', text }] : []);
 
 /** A slash command as it was typed. Claude Code records its name and its arguments in tags. */
@@ -76,7 +75,7 @@ function rowReader(dropped: Dropped, turns: Set<string | undefined>): (row: Row)
     if (row.type === 'assistant') {
       if (!isReply(row)) return skip('injected');
       if (!Array.isArray(content)) return said(str(content));
-      return blocksOf(content).flatMap((block) => replyBlock(block, str(row.j?.cwd)));
+      return recordsIn(content).flatMap((block) => replyBlock(block, str(row.j?.cwd)));
     }
     // What the user says while a tool runs is recorded in this form only.
     const { type, prompt, isMeta } = Object(row.j?.attachment);

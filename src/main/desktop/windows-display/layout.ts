@@ -2,7 +2,7 @@
 
 import type { AdDisplay } from '@lumivane/ai/desktop';
 import type { Rect } from '@lumivane/core/channels';
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, recordsIn } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import { numberOf, parseOutput, textOf } from './output.ts';
 
@@ -39,8 +39,6 @@ export interface WinDisplays {
 
 export type VddPick = { screen: WinScreen } | { problem: 'none' | 'detached' | 'mirrored' };
 
-const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
-
 const readMonitor = ({ name, string, id, flags }: Record<string, unknown>): WinMonitor => ({
   name: textOf(name),
   string: textOf(string),
@@ -53,11 +51,11 @@ export function parseDisplays(output: string): WinDisplays {
   if (!isRecord(layout)) throw new Error(mt('屏幕排列的输出读不懂', 'Could not read the display layout output'));
   return {
     dpi: layout.dpi === true,
-    sources: recordsOf(layout.sources).map((source) => ({
+    sources: recordsIn(layout.sources).map((source) => ({
       ...readMonitor(source),
-      monitors: recordsOf(source.monitors).map(readMonitor),
+      monitors: recordsIn(source.monitors).map(readMonitor),
     })),
-    screens: recordsOf(layout.screens).map(({ name, x, y, width, height, primary }) => ({
+    screens: recordsIn(layout.screens).map(({ name, x, y, width, height, primary }) => ({
       name: textOf(name),
       bounds: { x: numberOf(x), y: numberOf(y), width: numberOf(width), height: numberOf(height) },
       primary: primary === true,

@@ -1,6 +1,6 @@
 import type { AuditEvent } from '@lumivane/ai/bots/ports';
 import type { PermAction } from '@lumivane/ai/guard';
-import { cardKey } from '@lumivane/core/formats';
+import { cardKey, textOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
 
@@ -9,8 +9,6 @@ export type ActivityRow =
   | { runId?: undefined; event: AuditEvent };
 
 type ActionTarget = NonNullable<PermAction['target']>;
-
-const said = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** The calls of each run together, where the newest of them stands. */
 export function groupActivity(events: readonly AuditEvent[]): ActivityRow[] {
@@ -29,7 +27,7 @@ export function groupActivity(events: readonly AuditEvent[]): ActivityRow[] {
     }
     let run = runs.get(runId);
     if (!run) {
-      run = { runId, at, trigger: said(event.trigger), calls: [], rewinds: rewinds.get(runId) ?? [] };
+      run = { runId, at, trigger: textOf(event.trigger), calls: [], rewinds: rewinds.get(runId) ?? [] };
       runs.set(runId, run);
       rows.push(run);
     }
@@ -57,7 +55,7 @@ export function callTarget(call: readonly AuditEvent[], vault: Vault | null): st
   const { command, path, host, url, app, setName, set, mcp } = (call.find(({ target }) => target)?.target ??
     {}) as ActionTarget;
   const place = command ?? path ?? host ?? url ?? app ?? setName ?? set ?? (mcp && `${mcp.server} · ${mcp.tool}`);
-  const subject = said(call.find((event) => event.subject)?.subject);
+  const subject = textOf(call.find((event) => event.subject)?.subject);
   return [place, subject].filter(Boolean).join(' · ');
 }
 
@@ -87,7 +85,7 @@ const ROUTINES: Record<string, () => string> = {
 };
 
 function draftLabel({ op, server, tool }: AuditEvent): string {
-  const what = `${said(server)} · ${said(tool)}`;
+  const what = `${textOf(server)} · ${textOf(tool)}`;
   const labels: Record<string, () => string> = {
     created: () => tx('存成草稿：{what}', { what }),
     sending: () => tx('开始发草稿：{what}', { what }),
@@ -95,19 +93,19 @@ function draftLabel({ op, server, tool }: AuditEvent): string {
     failed: () => tx('草稿没发出去：{what}', { what }),
     discarded: () => tx('丢弃了草稿：{what}', { what }),
   };
-  return labels[said(op)]?.() ?? '';
+  return labels[textOf(op)]?.() ?? '';
 }
 
 /** To whom a draft goes and about what. */
 export function draftSubject({ k, recipients, subject }: AuditEvent): string {
   if (k !== 'draft') return '';
-  return [Array.isArray(recipients) && recipients.join(', '), said(subject)].filter(Boolean).join(' · ');
+  return [Array.isArray(recipients) && recipients.join(', '), textOf(subject)].filter(Boolean).join(' · ');
 }
 
 /** What an entry of the record says; nothing for kinds that need no line. */
 export function activityLabel(event: AuditEvent): string {
   const { k, op, before, after } = event;
-  const textIn = (value: unknown) => said((value as { text?: unknown } | undefined)?.text);
+  const textIn = (value: unknown) => textOf((value as { text?: unknown } | undefined)?.text);
   switch (k) {
     case 'rule':
       return tx('改了规则：{t}', { t: textIn(after) || textIn(before) });
@@ -116,9 +114,9 @@ export function activityLabel(event: AuditEvent): string {
     case 'limits':
       return tx('改了限制');
     case 'claim':
-      return tx('改到 {name} 上运行', { name: said((event.to as { name?: unknown } | undefined)?.name) });
+      return tx('改到 {name} 上运行', { name: textOf((event.to as { name?: unknown } | undefined)?.name) });
     case 'routine':
-      return (ROUTINES[said(op)] ?? ROUTINES.update!)();
+      return (ROUTINES[textOf(op)] ?? ROUTINES.update!)();
     case 'stop-all':
       return tx('全部暂停了');
     case 'resume-all':
@@ -131,9 +129,9 @@ export function activityLabel(event: AuditEvent): string {
       return tx('撤回了 {n} 处改动', { n: Number(event.restored) || 0 });
     case 'rules-seal':
       if (op === 'trusted') return tx('认可了现在的规则');
-      return op === 'reset' ? tx('清掉了无需询问') : (SEALS[said(event.why)]?.() ?? '');
+      return op === 'reset' ? tx('清掉了无需询问') : (SEALS[textOf(event.why)]?.() ?? '');
     case 'secret-fill': {
-      const place = { host: said(event.host), field: said(event.field) };
+      const place = { host: textOf(event.host), field: textOf(event.field) };
       return event.ok ? tx('在 {host} 填好了「{field}」', place) : tx('在 {host} 没填进「{field}」', place);
     }
     case 'draft':

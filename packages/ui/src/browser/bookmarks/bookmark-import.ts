@@ -1,7 +1,6 @@
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, recordsIn } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { isWebAddress } from '../addresses/index.ts';
-import { recordsIn } from '../device-files/index.ts';
 
 export interface ImportedEntry {
   url: string;

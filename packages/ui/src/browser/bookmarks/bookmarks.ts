@@ -1,8 +1,8 @@
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, recordsIn } from '@lumivane/core/formats';
 import { langTag } from '@lumivane/core/i18n';
 import { useMemo } from 'react';
 import { isWebAddress } from '../addresses/index.ts';
-import { deviceFiles, libraryPreference, recordsIn } from '../device-files/index.ts';
+import { deviceFiles, libraryPreference } from '../device-files/index.ts';
 import { applyQuickSites, onQuickSitesEdited, quickSitesState } from './quick-sites.ts';
 
 /** As in the files. A deleted one stays as a tombstone, so that no other device brings it back. */

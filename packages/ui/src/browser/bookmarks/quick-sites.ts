@@ -1,5 +1,6 @@
+import { recordsIn } from '@lumivane/core/formats';
 import { isWebAddress } from '../addresses/index.ts';
-import { libraryPreference, recordsIn } from '../device-files/index.ts';
+import { libraryPreference } from '../device-files/index.ts';
 
 export interface QuickSite {
   name: string;

@@ -7,9 +7,6 @@ const DAY = 86_400_000;
 
 const deviceId = ownDeviceId('browser-device');
 
-/** The objects in a list of unknown make. */
-export const recordsIn = (list: unknown): JsonRecord[] => (Array.isArray(list) ? list.filter(isRecord) : []);
-
 /** Without records from times to come: they would outdo whatever people do until then. */
 function believable(content: JsonRecord): JsonRecord {
   const latest = Date.now() + DAY;

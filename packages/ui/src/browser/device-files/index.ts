@@ -1,2 +1,2 @@
-export { deviceFiles, recordsIn } from './device-files.ts';
+export { deviceFiles } from './device-files.ts';
 export { libraryPreference } from './library-preference.ts';

@@ -1,7 +1,7 @@
-import type { JsonRecord } from '@lumivane/core/formats';
+import { type JsonRecord, recordsIn } from '@lumivane/core/formats';
 import { oldestKept } from '@lumivane/core/retention';
 import { isWebAddress } from '../addresses/index.ts';
-import { deviceFiles, libraryPreference, recordsIn } from '../device-files/index.ts';
+import { deviceFiles, libraryPreference } from '../device-files/index.ts';
 
 export interface Visit {
   url: string;

@@ -1,5 +1,6 @@
+import { recordsIn, textOf } from '@lumivane/core/formats';
 import { isWebAddress } from '../addresses/index.ts';
-import { deviceFiles, libraryPreference, recordsIn } from '../device-files/index.ts';
+import { deviceFiles, libraryPreference } from '../device-files/index.ts';
 
 /** A pinned group, as all devices know it. */
 export interface SharedGroup {
@@ -13,8 +14,6 @@ export interface SharedGroup {
 }
 
 const TOMBSTONE_RETENTION = 90 * 86_400_000;
-
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 const readGroups = (list: unknown): SharedGroup[] =>
   recordsIn(list).flatMap(({ id, name, color, tabs, changed, del }) => {

@@ -1,9 +1,8 @@
-import { newId, parseJson } from '@lumivane/core/formats';
+import { newId, parseJson, recordsIn, textOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { hostOf, isWebAddress } from '../addresses/index.ts';
-import { recordsIn } from '../device-files/index.ts';
-import { liveGroup, sharedGroups, shareGroup, textOf } from './shared-groups.ts';
+import { liveGroup, sharedGroups, shareGroup } from './shared-groups.ts';
 
 export interface BrowserTab {
   id: string;

@@ -1,7 +1,7 @@
 // A phone ends pages that it doesn't show, and what waits for the line to the computer would go with them.
 import { type Card, cardKey, isRecord, parseJson, textsOfCard } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import type { Vault, VaultPatch } from '@lumivane/core/library';
+import { setOf, type Vault, type VaultPatch } from '@lumivane/core/library';
 import { lockOfThisPage, openPages } from '../../kit/platform/index.ts';
 import { keepSaving, useUnsaved } from './unsaved.ts';
 
@@ -73,7 +73,7 @@ const wordsOf = ({ kind, after }: VaultPatch): string =>
 
 /** Whether others have deleted what the change was made to. */
 const isHomeless = (vault: Vault, { kind, key, before }: VaultPatch): boolean =>
-  !vault.sets.has(key.slice(0, key.indexOf('/'))) || (before !== null && kind === 'card' && !vault.known.card(key));
+  !vault.sets.has(setOf(key)) || (before !== null && kind === 'card' && !vault.known.card(key));
 
 async function makeAgain(vault: Vault, patches: VaultPatch[]): Promise<void> {
   const homeless = patches.filter((patch) => isHomeless(vault, patch));

@@ -1,4 +1,4 @@
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, recordsIn } from '@lumivane/core/formats';
 import { upgradeCell } from './older-cells.ts';
 
 type Fields = Record<string, unknown>;
@@ -29,7 +29,6 @@ export interface Notebook {
   other?: Fields;
 }
 
-const records = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 export const joined = (text: unknown): string =>
   Array.isArray(text) ? text.join('') : typeof text === 'string' ? text : '';
 const split = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
@@ -61,7 +60,7 @@ function readCell(cell: CellFile, taken: Set<string>): NotebookCell {
     id: own,
     cell_type: (cell_type ?? 'code') as NotebookCell['cell_type'],
     source: joined(source),
-    outputs: records(outputs).map((output) =>
+    outputs: recordsIn(outputs).map((output) =>
       output.output_type === 'stream' ? { ...output, text: joined(output.text) } : output,
     ),
     execution_count: typeof execution_count === 'number' ? execution_count : null,
@@ -77,8 +76,8 @@ export function parseNotebook(text: string): Notebook {
   const { cells, worksheets, metadata, nbformat, nbformat_minor, ...other } = file;
   const older = !Array.isArray(cells);
   const found: CellFile[] = older
-    ? records(worksheets).flatMap((sheet) => records(sheet.cells).map(upgradeCell))
-    : records(cells);
+    ? recordsIn(worksheets).flatMap((sheet) => recordsIn(sheet.cells).map(upgradeCell))
+    : recordsIn(cells);
   const taken = new Set<string>();
   const minor = !older && typeof nbformat_minor === 'number' ? nbformat_minor : 0;
   return {

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { baseName, joinPath, type SetEntry } from '@lumivane/core/library';
+import { baseName, joinPath, type SetEntry, setOf } from '@lumivane/core/library';
 import { BookOpen, FileDown } from 'lucide-react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { useIsImporting } from '../cards/index.ts';
@@ -18,7 +18,7 @@ interface SourceChooserProps {
 function Lost({ file }: { file: string }) {
   const { vault, openSet, openSource } = useAppStore.getState();
   const now = vault?.movedTo(file) ?? file;
-  const home = vault?.sets.get(now.slice(0, now.indexOf('/')));
+  const home = vault?.sets.get(setOf(now));
   const there = now === file ? undefined : home?.sources.find(({ set, path }) => joinPath(set, path) === now);
   const name = sourceName({ name: baseName(file) });
   if (!home || !there) return <p role="status">{tx('「{name}」已经不在这里：它被删掉了，或者移走了。', { name })}</p>;

@@ -1,5 +1,6 @@
 import './sources.css';
 import { tx } from '@lumivane/core/i18n';
+import { setOf } from '@lumivane/core/library';
 import { registerStartStep, registerView, useAppStore } from '../../frame/app/index.ts';
 import { moveSourceMemory } from '../reading/index.ts';
 import { installSourceDeleteUndo } from './delete-source.ts';
@@ -9,7 +10,7 @@ import { SourcesSidebar } from './SourcesSidebar.tsx';
 registerStartStep('start', () => installSourceDeleteUndo());
 /** Also when an undo has moved it. */
 function followFile(from: string, to: string): void {
-  const set = from.slice(0, from.indexOf('/'));
+  const set = setOf(from);
   if (to.startsWith(`${set}/`)) followSource(set, from.slice(set.length + 1), to.slice(set.length + 1));
   else moveSourceMemory(from, to);
 }

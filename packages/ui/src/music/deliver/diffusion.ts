@@ -1,4 +1,4 @@
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, recordsIn } from '@lumivane/core/formats';
 import { create } from 'zustand';
 
 /** What of an export was made by a diffusion model. */
@@ -10,8 +10,6 @@ export interface DiffusionCredits {
   }[];
 }
 
-type Fields = Record<string, unknown>;
-const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 
 export function readDiffusionCredits(reply: unknown): DiffusionCredits | null {
@@ -20,9 +18,9 @@ export function readDiffusionCredits(reply: unknown): DiffusionCredits | null {
   const inner = isRecord(credits) ? credits.diffusion : undefined;
   const source = [diffusion, inner, containsDiffusion ? reply : undefined].find(isRecord);
   if (source?.containsDiffusion !== true) return null;
-  const tracks = listOf(source.tracks).map(({ trackId, stages }) => ({
+  const tracks = recordsIn(source.tracks).map(({ trackId, stages }) => ({
     trackId: textOf(trackId) ?? '',
-    stages: listOf(stages).map(({ stage, backend, route, source: from }) => ({
+    stages: recordsIn(stages).map(({ stage, backend, route, source: from }) => ({
       stage: textOf(stage) ?? '',
       ...(textOf(backend) !== undefined && { backend: textOf(backend) }),
       route: textOf(route) ?? null,

@@ -1,3 +1,4 @@
+import { textOf } from '@lumivane/core/formats';
 import { DEFAULT_TRANSITIONS, type SectionType } from '@lumivane/core/music';
 
 export interface TransitionForm {
@@ -61,7 +62,6 @@ export interface TransitionResult {
 type Fields = Record<string, unknown>;
 const listOf = (value: unknown): Fields[] =>
   Array.isArray(value) ? value.filter((one): one is Fields => typeof one === 'object' && one !== null) : [];
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 export function readTransitionResult(reply: unknown): TransitionResult {
   const { ok, error, placed, skipped } = (reply ?? {}) as Fields;

@@ -1,5 +1,7 @@
 import { isRecord } from '@lumivane/core/formats';
 
+export { textOf } from '@lumivane/core/formats';
+
 /** What reads the engine's replies: whatever is missing or of another kind becomes null, empty text or an empty list. */
 export type Fields = Record<string, unknown>;
 
@@ -10,8 +12,6 @@ export const listOf = (value: unknown): Fields[] =>
 
 export const numberOf = (value: unknown): number | null =>
   typeof value === 'number' && Number.isFinite(value) ? value : null;
-
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 export const textsOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((one) => typeof one === 'string') : [];

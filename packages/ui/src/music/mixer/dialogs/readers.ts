@@ -1,10 +1,9 @@
-import { isRecord, recordOf } from '@lumivane/core/formats';
+import { isRecord, recordOf, recordsIn } from '@lumivane/core/formats';
 
 type Fields = Record<string, unknown>;
 
 /** The named record; empty when there is none. */
 const fieldsOf = (value: unknown, name: string): Fields => recordOf(recordOf(value)[name]);
-const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const number = (value: unknown): number | null => (typeof value === 'number' && Number.isFinite(value) ? value : null);
 const text = (value: unknown): string | null => (typeof value === 'string' ? value : null);
 const flag = (value: unknown): boolean | null => (typeof value === 'boolean' ? value : null);
@@ -66,7 +65,7 @@ export function readMixQuality(reply: unknown) {
     lowMono: { corr: number(lowMono.sub120HzCorrelation), min: number(lowMono.min) },
     masking: {
       max: number(masking.max),
-      alerts: listOf(masking.alerts).map((alert) => ({
+      alerts: recordsIn(masking.alerts).map((alert) => ({
         victim: text(alert.victim) ?? '',
         aggressor: text(alert.aggressor) ?? '',
         band: number(alert.barkBand),
@@ -83,7 +82,7 @@ export function readMixQuality(reply: unknown) {
           maxMasking: number(baseline.maxMasking),
         }
       : null,
-    regressions: listOf(quality.regressions).map(({ metric, message }) => ({
+    regressions: recordsIn(quality.regressions).map(({ metric, message }) => ({
       metric: text(metric) ?? '',
       message: text(message) ?? '',
     })),
