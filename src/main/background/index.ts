@@ -12,6 +12,7 @@ import {
 import { handle } from '../channels/index.ts';
 import { hiddenLaunch } from '../launch-data/index.ts';
 import { quitIfAllowed } from '../quitting/index.ts';
+import { isInstalled } from '../release/index.ts';
 import { openWindows, realWindows } from '../window-list/index.ts';
 import { anyDuty, type Duties, noDuties, openWork } from './duties.ts';
 import { createBackgroundMode } from './mode.ts';
@@ -127,7 +128,7 @@ export async function quitByUser(window?: AppWindow): Promise<void> {
 const mode = createBackgroundMode<AppWindow>({
   windows: realWindows,
   openWindow: () => openWindow(),
-  mustStay: async () => loginItemOn() || anyDuty(duties),
+  mustStay: async () => isInstalled() && (loginItemOn() || anyDuty(duties)),
   hasOpenWork: () => openWork(duties).length > 0,
   askAboutWork,
   showWayBack(isNew) {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 
 interface Release {
   version: string;
@@ -20,3 +20,6 @@ export function installedVersion(): string {
     return version;
   }
 }
+
+/** Whether the application still lies on the disk, which it can outlive. */
+export const isInstalled = (): boolean => existsSync(manifestAddress);

@@ -84,7 +84,7 @@ export default {
   录音准备: 'Arm for recording',
   '按住只听 {name}': 'Hold to hear only {name}',
   插入: 'Inserts',
-  '发送 {n}': 'Send {n}',
+  '发送 {n}': 'Sends {n}',
   输出: 'Output',
   输出到: 'Output to',
   电平表: 'Meter',
@@ -175,5 +175,5 @@ export default {
   渐入: 'Fade in',
   整条轨: 'Whole track',
   '选中的 {n} 个音': '{n} selected {n|note|notes}',
-  '发送⟨混音⟩': 'Send',
+  '发送⟨混音⟩': 'Sends',
 };
