@@ -1,6 +1,7 @@
 import { getLang, LANGS, type Lang, percentText, tx } from '@lumivane/core/i18n';
 import { Download, LoaderCircle, Trash2 } from 'lucide-react';
 import { useEffect } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, Row, Section } from '../../kit/controls/index.ts';
 import {
   installedLangs,
@@ -16,6 +17,8 @@ export function LanguageSection() {
   const { busy, error } = useLangPackStore();
   const installed = installedLangs();
   const current = getLang();
+  // A phone only loads its page anew.
+  const restarts = useAppStore(({ platform }) => platform?.setLang !== undefined);
   useEffect(() => {
     refreshPackIndex().catch(() => {});
   }, []);
@@ -27,7 +30,7 @@ export function LanguageSection() {
       title={current === 'en' ? tx('语言') : `${tx('语言')} · Language`}
       note={
         error === null ? (
-          tx('换一种语言会重新启动 Lumivane。')
+          restarts && tx('换一种语言会重新启动 Lumivane。')
         ) : (
           <span role="alert">{tx('语言包下载失败：{error}', { error })}</span>
         )
