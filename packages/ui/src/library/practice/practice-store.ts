@@ -15,6 +15,7 @@ import { create } from 'zustand';
 import { holdSets, keepSaving, noteUnsaved, onFilesChanged, ownDeviceId, useAppStore } from '../../frame/app/index.ts';
 import { ALL_SETS } from './feed-set.ts';
 import { type Problem, problemOf } from './problem.ts';
+import { keepEvents, restoreEvents } from './unwritten-events.ts';
 
 interface PracticeStore {
   vault: Vault | null;
@@ -152,9 +153,11 @@ export function logPracticeEvent(
 ): void {
   if (!practice) return;
   practice.record(event);
+  keepEvents(practice);
   usePracticeStore.setState({ state: stateOf(...shownSets()) });
   const id = `practice ${practice.set}`;
-  const words = { save: () => practice.save(), text: () => logText(practice.unsaved) };
+  const save = () => practice.save().then(() => keepEvents(practice));
+  const words = { save, text: () => logText(practice.unsaved) };
   const write = () => {
     clearTimeout(pendingWrites.get(practice)?.timer);
     pendingWrites.delete(practice);
@@ -163,6 +166,14 @@ export function logPracticeEvent(
   noteUnsaved(id, words);
   clearTimeout(pendingWrites.get(practice)?.timer);
   pendingWrites.set(practice, { timer: setTimeout(write, WRITE_DELAY), write });
+}
+
+/** Writes the answers that a phone's earlier pages could not hand over. */
+export async function restorePractice(): Promise<void> {
+  const { vault } = useAppStore.getState();
+  await vault?.read();
+  if (vault) await restoreEvents(vault, (set) => practiceOf(vault, set));
+  refreshPractice();
 }
 
 export function flushPracticeLogs(): void {

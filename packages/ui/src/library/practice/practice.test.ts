@@ -31,6 +31,34 @@ it('over all sets, writes a burst of events once, to the set of their item', asy
   ]);
 });
 
+it('writes the answers of a phone’s page that ended before the line was back, once', async () => {
+  const fs = new MemoryFS();
+  await fs.writeText('A/.set.json', '{"name":"A"}');
+  await fs.writeText('A/practice/items/1.json', '[{"id":"a","kind":"fragment","prompt":"…"}]');
+  const open = async (files: MemoryFS) => {
+    const vault = new Vault(files);
+    await vault.load();
+    useAppStore.setState({ vault, platform: { viaRemote: {} } as never });
+    return vault;
+  };
+  const isCut = { writeText: () => new Promise<never>(() => {}) };
+  await open(Object.assign(Object.create(fs), isCut));
+  await loadPractice('A');
+  logPracticeEvent({ t: 1, e: 'seen', item: 'a' });
+  expect(Object.keys(localStorage).join()).toContain('kq:unwritten-practice:');
+
+  const vault = await open(fs);
+  vi.resetModules();
+  const { useAppStore: nextStore } = await import('../../frame/app/index.ts');
+  nextStore.setState(useAppStore.getState());
+  const next = await import('./practice-store.ts');
+  await next.restorePractice();
+  await next.restorePractice();
+  const practice = practiceOf(vault, 'A');
+  await practice.load();
+  expect(practice.events).toEqual([{ t: 1, e: 'seen', item: 'a' }]);
+});
+
 it('gives a section’s formulas as TeX', () => {
   const typeset = (tex: string) =>
     `<span class="katex"><math><annotation encoding="application/x-tex">${tex}</annotation></math>drawn</span>`;
