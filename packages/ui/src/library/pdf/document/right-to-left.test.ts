@@ -21,7 +21,7 @@ const FLAT_ALEF = '\ue001';
 /** A blank without room. */
 const UNSEEN = '\ue002';
 const LETTERS: Record<string, string> = { [LAM_ALEF]: 'لا', [FLAT_ALEF]: 'ا', [UNSEEN]: ' ' };
-const isFlat = (glyph: string): boolean => /[\p{M}\ue001\ue002]/u.test(glyph);
+const isFlat = (glyph: string): boolean => /[\p{M}\ufc62\ue001\ue002]/u.test(glyph);
 
 interface Line {
   glyphs: string;
@@ -78,6 +78,7 @@ it.each<[string, Line[], string]>([
   ],
   ['half a ligature without width', [{ glyphs: `م${FLAT_ALEF}لسلا` }], 'السلام'],
   ['the same from the right', [{ glyphs: `السل${FLAT_ALEF}م`, isFromRight: true }], 'السلام'],
+  ['two marks in one glyph', [{ glyphs: `\ufc62بر` }], 'رب\u0650\u0651'],
   ['Hebrew with its points', [{ glyphs: reversed('בָּרָא 20%').replace('%02', '20%') }], 'בָּרָא 20%'],
   ['an office program that draws two points as one', [{ glyphs: reversed(`ב${UNSEEN}ָרָא שם`) }], 'בָרָא שם'],
   [

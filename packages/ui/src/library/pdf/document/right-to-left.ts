@@ -298,8 +298,11 @@ export async function readRightToLeft(opened: PdfDocument, number: number, runs:
   const drawn = await drawnGlyphs(page);
   // What the page draws is kept until then.
   page.cleanup();
-  for (const glyph of drawn)
-    glyph.str = normalizeUnicode(glyph.str).replace(SHAPED, (sign: string) => sign.normalize('NFKC').trim());
+  for (const glyph of drawn) {
+    const plain = normalizeUnicode(glyph.str).replace(SHAPED, (sign: string) => sign.normalize('NFKC'));
+    // Marks that have one glyph are a blank with marks on it.
+    glyph.str = plain.trim() || plain;
+  }
   const glyphs = glyphsByRun(runs, drawn);
   const pageShare = shareOf(text);
   const blank = drawn.some(({ str, width }) => str === ' ' && width > 0) ? UNDRAWN_BLANK : BLANK;
