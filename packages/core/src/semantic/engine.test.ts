@@ -172,16 +172,16 @@ it('still finds everything after so many edits that its index was rebuilt', asyn
   expect(['constant', 'v5099x', 'v5098x'].map((word) => engine.search(word, null).length)).toEqual([1, 1, 0]);
 });
 
-it('begins no passage within a formula', async () => {
+it('begins no passage within a formula, and adds nothing that is only searched with it', async () => {
   const engine = new SemanticEngine();
   const before = 'Words before it. '.repeat(5);
   const formula = '$\\rho_{fur} + \\rho_{milk} = \\frac{m}{V_{kitten}} + \\ldots$';
   await engine.setSet('S', null, [
     item('in', `${before}${formula} in it`),
-    item('after', `${before}${formula} and a puppy`),
+    { ...item('after', `${before}${formula} and a puppy`), extra: 'tags: [pets]' },
   ]);
-  const passages = ['kitten', 'puppy'].map((word) => engine.search(word, null)[0]!.item.preview);
-  expect(passages).toEqual([`…${formula} in it`, '… and a puppy']);
+  const passages = ['kitten', 'puppy', 'pets'].map((word) => engine.search(word, null)[0]!.item.preview);
+  expect(passages).toEqual([`…${formula} in it`, '… and a puppy', 'tags: [pets]']);
 });
 
 it('finds words that the end of a line in a PDF has torn', async () => {

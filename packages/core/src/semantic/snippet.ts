@@ -40,8 +40,10 @@ export function snippet({ text, extra = '' }: IndexItem, words?: RegExp | null):
   const isAtStart = near <= line;
   const begin = isAtStart ? line : near + whole.slice(near, found.at).search(/[\s，。；、]/) + 1;
   const from = outsideFormula(whole, begin, found.at);
-  if (isAtStart && from === line) return whole.slice(line, line + LENGTH).toWellFormed();
-  return `…${whole.slice(from, from + LENGTH).toWellFormed()}`;
+  // What was found in the text itself needs nothing of what is only searched with it.
+  const end = Math.min(from + LENGTH, found.at < text.length ? text.length : whole.length);
+  const passage = whole.slice(from, end).toWellFormed();
+  return isAtStart && from === line ? passage : `…${passage}`;
 }
 
 export const placeOf = ({ set, kind, modality, card, source, page, section, title }: ItemPlace): ItemPlace => ({
