@@ -7,7 +7,7 @@ const MARGIN = 40;
 const ABOVE = 96;
 const BELOW = 60;
 /** Cards can be read from this scale on. */
-const READABLE = 0.5;
+export const READABLE = 0.5;
 /** The smallest scale at which a map is shown whole when it is opened. */
 const WHOLE = 0.55;
 /** The smallest at which one that was in view as a whole stays so when its room gets smaller: names can still be read. */
@@ -67,10 +67,11 @@ export function stillWhole(
   bounds: Box,
   former: { w: number; h: number },
   isChosen: boolean,
+  least = STILL_WHOLE,
 ): Viewport | undefined {
   if (!contains(sightIn(camera.view, former), bounds) || (isChosen && contains(camera.sight, bounds))) return undefined;
   const view = wholeView(camera, bounds);
-  return view.zoom >= STILL_WHOLE && !(isChosen && view.zoom > camera.view.zoom) ? view : undefined;
+  return view.zoom >= least && !(isChosen && view.zoom > camera.view.zoom) ? view : undefined;
 }
 
 /** How a map is first seen: whole when it can be read then, else its top card and the branches around it. */

@@ -13,7 +13,7 @@ import type { Detail } from '../scene/scene.ts';
 import { spreadOut, useArrangement, useCardWidth } from '../scene/use-arrangement.ts';
 import { type MapViewport, recallMapViewport, rememberMapViewport } from '../scene/viewport-memory.ts';
 import { anchorOf, inTheMiddle, remainderOf, viewKeeping } from './anchor.ts';
-import { bringIntoView, openingView, stillWhole, wholeView } from './places.ts';
+import { bringIntoView, openingView, READABLE, stillWhole, wholeView } from './places.ts';
 import { openSurface, type Surface, type SurfaceElements } from './surface.ts';
 import { useGradually } from './use-gradually.ts';
 import { keepInView } from './use-reveal.ts';
@@ -94,12 +94,14 @@ export function useMapSurface(options: MapSurfaceOptions) {
       const former = size;
       size = made.camera.size;
       if (size.w === former.w && size.h === former.h) return;
-      if (useAppStore.getState().node !== null) return keepInView(made, former);
+      const { node, editing } = useAppStore.getState();
+      if (editing !== null) return keepInView(made, former);
       const isOpening = opened.current?.view === made.camera.view;
       const isChosen = !isOpening || opened.current?.remembered !== undefined;
       const { arrangement: now } = latest.current;
-      const whole = stillWhole(made.camera, now.bounds, former, isChosen);
-      if (!whole && !isOpening) return keepInView(made, former);
+      // The selected card must stay readable.
+      const whole = stillWhole(made.camera, now.bounds, former, isChosen, node === null ? undefined : READABLE);
+      if (!whole && (!isOpening || node !== null)) return keepInView(made, former);
       const view = whole ?? openingView(made.camera, now, remembered);
       opened.current = whole ? { view, whole: true } : { view, remembered };
       made.camera.set(view);
