@@ -116,11 +116,13 @@ function useSuggestions(key: string): SlashItem[] {
   const commands = skills.map(({ name, desc }) => ({ name, desc: () => desc, run: () => {} }));
   const slashItems = useSlashItems(slashText, undefined, key, commands);
   const mentioning = word !== undefined;
+  const { collection } = splitKey(key);
   const candidates = useMemo(() => {
     const { vault } = useAppStore.getState();
-    return mentioning && vault ? referenceCandidates(vault, splitKey(key).collection) : [];
-  }, [mentioning, key]);
-  const files = useAnswer(mentioning ? key : '', () => fileReferences(useAppStore.getState().vault))?.value ?? [];
+    return mentioning && vault ? referenceCandidates(vault, collection) : [];
+  }, [mentioning, collection]);
+  const listFiles = () => fileReferences(useAppStore.getState().vault, collection);
+  const files = useAnswer(mentioning ? key : '', listFiles)?.value ?? [];
   return mentioning
     ? suggestReferences(word, [...candidates, ...files])
     : slashItems.map((item) => ({ ...item, kind: 'skill' }));

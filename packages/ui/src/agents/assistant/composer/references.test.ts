@@ -10,9 +10,10 @@ it('knows what is mentioned, also by a name that a disk stores in parts', () => 
   expect(referencesIn('See @Étude no. 1 and @한글.md', all)).toEqual([etude, korean]);
 });
 
-it('offers no files of cards and maps where the workspace is the library', async () => {
-  const paths = ['Tea/cards/k1.md', 'Tea/maps/m.map.json', 'Tea/sources/a.md', 'other/cards/x.md'];
+it('offers of the library only what other collections have for sources', async () => {
+  const own = ['Tea/cards/k.md', 'Tea/maps/m.json', 'Tea/assets/a.png', 'Tea/sources/a.md', 'Milk/practice/p'];
+  const paths = [...own, 'Milk/sources/cards/b.md', 'other/cards/x.md'];
   useAppStore.setState({ platform: { agent: { workspace: { files: async () => paths } } } as never });
-  const vault = { sets: new Map([['Tea', {}]]) } as never;
-  expect((await fileReferences(vault)).map(({ label }) => label)).toEqual(paths.slice(2));
+  const vault = { sets: new Map(['Tea', 'Milk'].map((set) => [set, {}])) } as never;
+  expect((await fileReferences(vault, 'Tea')).map(({ label }) => label)).toEqual(paths.slice(own.length));
 });

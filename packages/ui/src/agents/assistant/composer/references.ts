@@ -25,16 +25,21 @@ export function referenceCandidates(vault: Vault, set: string): Reference[] {
   ].filter(({ label }) => label.trim() !== '');
 }
 
-/** A workspace may be the library, whose cards and maps go by their titles. */
-const isRecordOf = (vault: Vault, path: string): boolean =>
-  vault.sets.has(/^(.+?)\/(?:cards|maps)\//.exec(path)?.[1] ?? '');
+/**
+ * A workspace may be the library. Of its files only the sources of other collections are offered: those of `set` go by
+ * their names, cards and maps by their titles, and the rest is the library's own.
+ */
+function isOffered(vault: Vault, set: string, path: string): boolean {
+  const [, owner = '', folder] = /^(.+?)\/(cards|maps|assets|practice|sources)\//.exec(path) ?? [];
+  return !vault.sets.has(owner) || (folder === 'sources' && owner !== set);
+}
 
 /** None where the workspace can't be read. */
-export async function fileReferences(vault: Vault | null): Promise<Reference[]> {
+export async function fileReferences(vault: Vault | null, set: string): Promise<Reference[]> {
   const paths = await agentBridge()
     ?.workspace.files()
     .catch(() => []);
-  const files = (paths ?? []).filter((path) => !vault || !isRecordOf(vault, path));
+  const files = (paths ?? []).filter((path) => !vault || isOffered(vault, set, path));
   return files.map((label) => ({ label, kind: 'file' }));
 }
 

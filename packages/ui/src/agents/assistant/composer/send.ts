@@ -43,15 +43,16 @@ async function deliver(
 ) {
   const vault = useAppStore.getState().vault!;
   const typed = draft.text.trim();
-  for (const set of new Set([splitKey(key).collection, ...extras.cards.map(setOf)])) await vault.read(set);
+  const { collection } = splitKey(key);
+  for (const set of new Set([collection, ...extras.cards.map(setOf)])) await vault.read(set);
   const cards = extras.cards.flatMap((card) => vault.card(card) ?? []);
   const [pictures, attached, files] = await Promise.all([
     storePictures(key, draft.attachments),
     loadCardAttachment(vault, cards),
-    typed.includes('@') ? fileReferences(vault) : [],
+    typed.includes('@') ? fileReferences(vault, collection) : [],
   ]);
   const references = typed.includes('@')
-    ? referencesIn(typed, [...referenceCandidates(vault, splitKey(key).collection), ...files])
+    ? referencesIn(typed, [...referenceCandidates(vault, collection), ...files])
     : [];
   if (!(key in useChatStore.getState().sessions)) return;
   for (const card of [...cards, ...references.flatMap((reference) => reference.card ?? [])]) noteKnownCard(key, card);
