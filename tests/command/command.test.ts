@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { gate, startFakeModel, textOf } from '../harness/fake-model.ts';
-import { startApplication } from '../harness/index.ts';
+import { startApplication, step } from '../harness/index.ts';
 import { answered, openZarize } from '../zarize/steps.ts';
 import { allow, mcpClient, shell, terminal } from './steps.ts';
 
@@ -16,94 +16,115 @@ it('is installed from the settings, paired, and changes the library from a shell
     await page.getByText('External agents', { exact: true }).first().click();
   };
   await page.locator('.mode-switch').waitFor();
-  await showSettings();
-  await page.getByRole('button', { name: 'Install', exact: true }).click();
-  await page.getByRole('button', { name: 'Reinstall' }).waitFor();
-  await page.keyboard.press('Escape');
-
-  const made = run('lumivane new-set 概率');
-  const second = await app.newWindow();
-  await second.getByRole('dialog', { name: '"lumivane-cli" wants to connect' }).waitFor();
-  await allow(page, 'wants to connect');
-  expect(await made).toMatchObject({
-    status: 0,
-    out: expect.stringContaining('概率'),
-    err: 'Allow this connection in Lumivane…\n',
+  await step('is installed', async () => {
+    await showSettings();
+    await page.getByRole('button', { name: 'Install', exact: true }).click();
+    await page.getByRole('button', { name: 'Reinstall' }).waitFor();
+    await page.keyboard.press('Escape');
   });
-  await second.getByRole('dialog').waitFor({ state: 'detached' });
-  const tile = page.locator('.tile-open', { hasText: '概率' });
-  await tile.waitFor();
-  expect(await run('lumivane undo')).toMatchObject({ status: 0 });
-  await tile.waitFor({ state: 'detached' });
-  await second.evaluate(() => void setTimeout(() => window.close()));
-  await app.windows(1);
 
-  const filled = await run(`lumivane new-set Sea --open && lumivane import Sea tides.md &&
-    printf '%s' '{"cards":[{"title":"Ebb\\u001b[2J"}]}' | lumivane call app_add_cards - &&
-    lumivane call app_screenshot --out shot.png`);
-  expect(filled).toMatchObject({ status: 0, err: '' });
-  expect(readFileSync(sandbox.path('home/shot.png'), 'latin1')).toMatch(/^.PNG/);
-  expect((await run('lumivane outline')).out).toContain('Ebb[2J');
-  expect(await run('lumivane outline --set Nowhere')).toMatchObject({
-    status: 1,
-    out: '',
-    err: expect.stringContaining('Nowhere'),
+  await step('is paired', async () => {
+    const made = run('lumivane new-set 概率');
+    const second = await app.newWindow();
+    await second.getByRole('dialog', { name: '"lumivane-cli" wants to connect' }).waitFor();
+    await allow(page, 'wants to connect');
+    expect(await made).toMatchObject({
+      status: 0,
+      out: expect.stringContaining('概率'),
+      err: 'Allow this connection in Lumivane…\n',
+    });
+    await second.getByRole('dialog').waitFor({ state: 'detached' });
+    const tile = page.locator('.tile-open', { hasText: '概率' });
+    await tile.waitFor();
+    expect(await run('lumivane undo')).toMatchObject({ status: 0 });
+    await tile.waitFor({ state: 'detached' });
+    await second.evaluate(() => void setTimeout(() => window.close()));
+    await app.windows(1);
+  });
+
+  await step('changes the library', async () => {
+    const filled = await run(`lumivane new-set Sea --open && lumivane import Sea tides.md &&
+      printf '%s' '{"cards":[{"title":"Ebb\\u001b[2J"}]}' | lumivane call app_add_cards - &&
+      lumivane call app_screenshot --out shot.png`);
+    expect(filled).toMatchObject({ status: 0, err: '' });
+    expect(readFileSync(sandbox.path('home/shot.png'), 'latin1')).toMatch(/^.PNG/);
+    expect((await run('lumivane outline')).out).toContain('Ebb[2J');
+    expect(await run('lumivane outline --set Nowhere')).toMatchObject({
+      status: 1,
+      out: '',
+      err: expect.stringContaining('Nowhere'),
+    });
   });
 
   const client = await mcpClient(sandbox, 'claude-code');
   expect((await client.listTools()).tools).toHaveLength(26);
   const addCard = (title: string) => client.callTool({ name: 'app_add_cards', arguments: { cards: [{ title }] } });
-  const added = Promise.all([addCard('Flood'), addCard('Neap')]);
-  await allow(page, '"claude-code" wants to connect');
-  expect((await added).map(({ isError }) => isError)).toEqual([undefined, undefined]);
-  await page.locator('.map-node', { hasText: 'Neap' }).waitFor();
+  await step('lends its tools', async () => {
+    const added = Promise.all([addCard('Flood'), addCard('Neap')]);
+    await allow(page, '"claude-code" wants to connect');
+    expect((await added).map(({ isError }) => isError)).toEqual([undefined, undefined]);
+    await page.locator('.map-node', { hasText: 'Neap' }).waitFor();
+  });
 
   const deleteSource = (signal?: AbortSignal) =>
     client.callTool({ name: 'app_delete_sources', arguments: { sources: ['tides.md'] } }, undefined, { signal });
   const card = page.getByRole('dialog', { name: 'claude-code wants to' });
-  const stop = new AbortController();
-  const stopped = deleteSource(stop.signal).catch(() => 'stopped');
-  await card.waitFor();
-  stop.abort();
-  expect(await stopped).toBe('stopped');
-  await card.waitFor({ state: 'detached' });
+  await step('takes a question back', async () => {
+    const stop = new AbortController();
+    const stopped = deleteSource(stop.signal).catch(() => 'stopped');
+    await card.waitFor();
+    stop.abort();
+    expect(await stopped).toBe('stopped');
+    await card.waitFor({ state: 'detached' });
+  });
 
-  const deletion = deleteSource();
-  await card.waitFor();
-  await page.reload();
-  await page.getByRole('button', { name: 'Allow', disabled: false }).waitFor();
-  await page.keyboard.press('Escape');
-  expect(await deletion).toMatchObject({ isError: true, content: [{ text: expect.stringContaining('declined') }] });
+  await step('counts a question as declined that went with its page', async () => {
+    const deletion = deleteSource();
+    await card.waitFor();
+    await page.reload();
+    await page.getByRole('button', { name: 'Allow', disabled: false }).waitFor();
+    await page.keyboard.press('Escape');
+    expect(await deletion).toMatchObject({ isError: true, content: [{ text: expect.stringContaining('declined') }] });
+  });
 
   // A program may have read the card before the page was loaded; a command in a script remembers nothing.
-  const change = { set: 'Sea', card: 'Flood', title: 'High tide' };
-  expect(await client.callTool({ name: 'app_update_card', arguments: change })).toMatchObject({
-    isError: true,
-    content: [{ text: expect.stringContaining('app_read_cards') }],
+  await step('has a program read first what it replaces', async () => {
+    const change = { set: 'Sea', card: 'Flood', title: 'High tide' };
+    expect(await client.callTool({ name: 'app_update_card', arguments: change })).toMatchObject({
+      isError: true,
+      content: [{ text: expect.stringContaining('app_read_cards') }],
+    });
+    expect(await run(`lumivane call app_update_card '${JSON.stringify(change)}'`)).toMatchObject({ status: 0 });
   });
-  expect(await run(`lumivane call app_update_card '${JSON.stringify(change)}'`)).toMatchObject({ status: 0 });
 
-  await showSettings();
-  await page.locator('.row', { hasText: 'Claude Code' }).getByRole('button', { name: 'Revoke' }).click();
-  await expect.poll(() => page.locator('.row', { hasText: 'Claude Code' }).count()).toBe(0);
-  expect(await addCard('No')).toMatchObject({ isError: true, content: [{ text: expect.stringContaining('revoked') }] });
-  const again = addCard('Yes');
-  await allow(page, '"claude-code" wants to connect');
-  expect((await again).isError).toBeUndefined();
+  await step('revokes a program', async () => {
+    await showSettings();
+    await page.locator('.row', { hasText: 'Claude Code' }).getByRole('button', { name: 'Revoke' }).click();
+    await expect.poll(() => page.locator('.row', { hasText: 'Claude Code' }).count()).toBe(0);
+    expect(await addCard('No')).toMatchObject({
+      isError: true,
+      content: [{ text: expect.stringContaining('revoked') }],
+    });
+    const again = addCard('Yes');
+    await allow(page, '"claude-code" wants to connect');
+    expect((await again).isError).toBeUndefined();
+  });
 
-  await app.quit();
-  expect(existsSync(sandbox.path('data/agent.sock'))).toBe(false);
-  expect((await client.listTools()).tools).toHaveLength(26);
-  expect(await run('lumivane tools')).toMatchObject({
-    status: 0,
-    out: expect.stringContaining('app_delete_sources *'),
+  await step('says that it is closed', async () => {
+    await app.quit();
+    expect(existsSync(sandbox.path('data/agent.sock'))).toBe(false);
+    expect((await client.listTools()).tools).toHaveLength(26);
+    expect(await run('lumivane tools')).toMatchObject({
+      status: 0,
+      out: expect.stringContaining('app_delete_sources *'),
+    });
+    expect(await run('lumivane state')).toEqual({
+      status: 1,
+      out: '',
+      err: 'Lumivane is not running: open the app and try again\n',
+    });
+    expect(await run('lumivane mcp')).toEqual({ status: 0, out: '', err: '' });
   });
-  expect(await run('lumivane state')).toEqual({
-    status: 1,
-    out: '',
-    err: 'Lumivane is not running: open the app and try again\n',
-  });
-  expect(await run('lumivane mcp')).toEqual({ status: 0, out: '', err: '' });
 });
 
 it('runs, steers, stops and resumes tasks of a project from a terminal', async () => {

@@ -14,7 +14,10 @@ export interface Unsaved {
   text(): string;
   /** The same for what is no text. */
   file?(): { name: string; bytes: Uint8Array };
-  /** Their card with them in it, so that a phone can keep it beyond its page; `now` gives cards as they are. */
+  /**
+   * Their card with them in it; `now` gives cards as they are. A phone that ends its page without a line loses all words but
+   * these, and what `unwritten-ink` and the unsent messages keep.
+   */
   inCard?(vault: Vault, now: (key: string) => Card | undefined): Card | undefined;
   /** They become steps of the library's history once they are saved. */
   undoable?: boolean;
