@@ -11,6 +11,7 @@ import {
   SHARD_FOLDER,
   type Shard,
   setChunks,
+  TextMap,
 } from '@lumivane/core/semantic';
 
 export interface IndexPorts {
@@ -25,7 +26,7 @@ export interface IndexPorts {
 
 /** What is loaded of one set; files are named by their library paths. */
 interface LoadedSet {
-  known: Map<string, IndexItem[]>;
+  known: TextMap<IndexItem[]>;
   /** Documents that wait, are being read, or could not be read for this reason. */
   documents: Map<string, { reason?: string }>;
   /** Files and folders that changed since. */
@@ -113,7 +114,7 @@ export function createLibraryIndex({ fs, readDocument, wantsVectors, changed, fa
       return;
     }
     const loaded: LoadedSet = sets.get(set) ?? {
-      known: new Map(),
+      known: new TextMap(),
       documents: new Map(),
       touched: new Set(),
       items: [],

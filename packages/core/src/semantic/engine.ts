@@ -154,10 +154,9 @@ export class SemanticEngine {
   }
 
   private async replaceItems(set: string, items: readonly IndexItem[]): Promise<void> {
-    const kept = new Set<string>();
+    const kept = new Set(items);
     for (const item of items) {
       const former = this.items.get(item.id);
-      kept.add(item.id);
       if (former === item) continue;
       this.items.set(item.id, item);
       if (former && sameWords(former, item)) continue;
@@ -166,8 +165,8 @@ export class SemanticEngine {
       await this.pace();
     }
     for (const { id } of this.sets.get(set)?.items ?? []) {
-      const former = !kept.has(id) && this.items.get(id);
-      if (!former) continue;
+      const former = this.items.get(id);
+      if (!former || kept.has(former)) continue;
       this.keywords.remove(id, wordsOf(former));
       this.items.delete(id);
       await this.pace();

@@ -34,3 +34,4 @@ export {
 } from './shard.ts';
 export { placeOf, snippet } from './snippet.ts';
 export { isCharacter, tokenize, wordPattern } from './tokens.ts';
+export { TextMap } from './wide-map.ts';

@@ -1,6 +1,7 @@
 import { germanSpellings } from '../text/index.ts';
 import { Arena } from './arena.ts';
 import { bestOf } from './best.ts';
+import { LongList } from './long-list.ts';
 import { isCharacter, tokenize } from './tokens.ts';
 import { DF, PREFIX, TF, Vocabulary } from './vocabulary.ts';
 import { WideMap } from './wide-map.ts';
@@ -31,8 +32,8 @@ const talliesFor = (size: number) => ({
 export class KeywordIndex {
   private readonly arena = new Arena();
   private readonly words = new Vocabulary(this.arena);
-  private readonly ids: string[] = [];
-  private readonly lengths: number[] = [];
+  private readonly ids = new LongList<string>();
+  private readonly lengths = new LongList<number>();
   private readonly numbers = new WideMap<number>();
   private total = 0;
   /** Kept from one search to the next: fresh memory costs more than most searches. */
@@ -47,7 +48,7 @@ export class KeywordIndex {
   }
 
   add(id: string, text: string): void {
-    const doc = this.ids.push(id) - 1;
+    const doc = this.ids.push(id);
     const tokens = tokenize(text);
     this.numbers.set(id, doc);
     this.lengths.push(tokens.length);
@@ -70,8 +71,8 @@ export class KeywordIndex {
     const doc = this.numbers.get(id);
     if (doc === undefined) return;
     for (const term of new Set(tokenize(text).map((token) => this.words.term(token)))) this.arena.add(term + DF, -1);
-    this.total -= this.lengths[doc]!;
-    this.lengths[doc] = REMOVED;
+    this.total -= this.lengths.at(doc);
+    this.lengths.set(doc, REMOVED);
     this.numbers.delete(id);
   }
 
@@ -81,9 +82,9 @@ export class KeywordIndex {
     const { scores, covered, lastGroup } = this.tallies;
     for (const tally of [scores, covered, lastGroup]) tally.fill(0);
     for (const [at, group] of groups.entries()) for (const term of group) this.score(term, at + 1);
-    const passes = (doc: number) => !filter || filter(this.ids[doc]!);
+    const passes = (doc: number) => !filter || filter(this.ids.at(doc));
     return bestOf(scores, k, passes, 0).map((doc) => ({
-      id: this.ids[doc]!,
+      id: this.ids.at(doc),
       score: scores[doc]!,
       cover: covered[doc]! / groups.length,
     }));
@@ -112,7 +113,7 @@ export class KeywordIndex {
       for (let at = 0; at < slice.length; at++) {
         const doc = slice[at]! >>> 8;
         const tf = slice[at]! & MOST_REPEATS;
-        const length = lengths[doc]!;
+        const length = lengths.at(doc);
         if (length === REMOVED) continue;
         const score = (weight * tf) / (tf + K1 * (1 - B) + perToken * length);
         const former = lastGroup[doc] === group ? ofGroup[doc]! : 0;

@@ -7,9 +7,16 @@ type NoteSource = Pick<SourceEntry, 'set' | 'path' | 'name' | 'kind'>;
 
 export type ReadingFS = Pick<VaultFS, 'list' | 'readText' | 'readTexts' | 'readBinary'>;
 
+/** Items by the library path of their file: a map of any kind. */
+export interface KnownItems {
+  has(path: string): boolean;
+  get(path: string): IndexItem[] | undefined;
+  set(path: string, items: IndexItem[]): unknown;
+}
+
 export interface ChunkOptions {
-  /** The items of files that were read before, by library path; what is read now is added. */
-  known: Map<string, IndexItem[]>;
+  /** Of files that were read before; what is read now is added. */
+  known: KnownItems;
   /** Told of a source that only a reader can read, and that is not known. */
   onDocument(source: SourceEntry): void;
   /** The bytes of a note-like source; none when it is not to be had. */
