@@ -6,7 +6,7 @@ export { followRestored } from '../../packages/ui/src/agents/composer/attachment
 export { draftOf, recallDraft, setDraftText, takeDraft } from '../../packages/ui/src/agents/composer/drafts.ts';
 export { sendDraft } from '../../packages/ui/src/agents/zarize/pane/send.ts';
 export { useAppStore } from '../../packages/ui/src/frame/app/index.ts';
-export { saveAll, useUnsaved } from '../../packages/ui/src/frame/app/unsaved.ts';
+export { saveAll, useUnsaved } from '../../packages/ui/src/frame/app/saving/unsaved.ts';
 export { makeApi } from '../../src/bridge/index.ts';
 export { desktopPlatform } from '../../src/renderer/platform/desktop.ts';
 export { createConnection } from '../../src/renderer/remote/connection.ts';

@@ -9,14 +9,14 @@ import { Inspector } from './Inspector.tsx';
 import { ImageMenu } from './image-menu.tsx';
 import { LoadErrorScreen } from './LoadErrorScreen.tsx';
 import { MainArea } from './MainArea.tsx';
-import { useOutline } from './outline.ts';
+import { useOutline } from './opening/outline.ts';
 import { Sidebar } from './Sidebar.tsx';
+import { UnsavedNotice } from './saving/UnsavedNotice.tsx';
 import { useSettingsPages } from './settings/registry.ts';
 import { SettingsPage } from './settings/SettingsPage.tsx';
 import { startFrame } from './start.ts';
 import { TitleBar } from './TitleBar.tsx';
 import { Toast } from './Toast.tsx';
-import { UnsavedNotice } from './UnsavedNotice.tsx';
 import { UndoConflictDialog } from './undo/UndoConflictDialog.tsx';
 import { useViews, type View } from './views.ts';
 

@@ -2,8 +2,8 @@ import { tx } from '@lumivane/core/i18n';
 import { FolderOpen, Library } from 'lucide-react';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
-import { isPlaceRead } from './first-sets.ts';
-import { useOutline } from './outline.ts';
+import { isPlaceRead } from './opening/first-sets.ts';
+import { useOutline } from './opening/outline.ts';
 import { placeName } from './Place.tsx';
 import { useViews } from './views.ts';
 

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { isNarrow } from '../../kit/appearance/index.ts';
 import type { AppFields, AppState } from './app-state.ts';
-import { libraryActions } from './library-actions.ts';
+import { libraryActions } from './opening/library-actions.ts';
 import { nowhere, placeActions } from './place-actions.ts';
 
 const initial: AppFields = {

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { FILES_CHANGED } from './open-library.ts';
+import { FILES_CHANGED } from './opening/open-library.ts';
 
 /** Calls back with the library files that changed outside this window and pass the test. */
 export function onFilesChanged(test: (path: string) => boolean, changed: (paths: string[]) => void): () => void {

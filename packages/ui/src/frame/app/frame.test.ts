@@ -12,10 +12,10 @@ import {
   switchMode,
   useAppStore,
 } from './index.ts';
-import { lastScreen } from './last-screen.ts';
-import { rememberPlaces } from './restore-screen.ts';
+import { lastScreen } from './opening/last-screen.ts';
+import { rememberPlaces } from './opening/restore-screen.ts';
+import { followTyping, useIsTyping, useUnsaved } from './saving/unsaved.ts';
 import { startFrame } from './start.ts';
-import { followTyping, useIsTyping, useUnsaved } from './unsaved.ts';
 import { registerView, viewsFor } from './views.ts';
 
 const app = useAppStore.getState;

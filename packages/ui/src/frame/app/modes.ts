@@ -6,8 +6,8 @@ import { preference } from '../../kit/preferences/index.ts';
 import type { AppMode, AppState, Screen } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { isOffered, type Registered, registered } from './feature-failures.ts';
-import { readLibrary } from './open-library.ts';
-import { leaveField } from './unsaved.ts';
+import { readLibrary } from './opening/open-library.ts';
+import { leaveField } from './saving/unsaved.ts';
 import type { Icon } from './views.ts';
 
 /** A mode that the window can be switched to. */

@@ -1,7 +1,7 @@
 import { isNarrow } from '../../kit/appearance/index.ts';
 import type { AppActions, AppFields, AppState } from './app-state.ts';
-import { lastPlaceIn } from './last-screen.ts';
 import { findCardNode, nodeCard } from './map-lookup.ts';
+import { lastPlaceIn } from './opening/last-screen.ts';
 
 type Places = Pick<
   AppActions,

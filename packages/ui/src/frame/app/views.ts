@@ -4,7 +4,7 @@ import type { LazyComponent } from '../../kit/controls/index.ts';
 import type { AppState } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { isOffered, type Registered, registered } from './feature-failures.ts';
-import { isPlaceRead } from './first-sets.ts';
+import { isPlaceRead } from './opening/first-sets.ts';
 
 export type Icon = ComponentType<{ size?: number | string; strokeWidth?: number | string; 'aria-hidden'?: boolean }>;
 

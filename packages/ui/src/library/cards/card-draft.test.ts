@@ -2,8 +2,8 @@ import { cardKey, cardPath, mapKey, mapPath, mapToJson } from '@lumivane/core/fo
 import { addChildNode, createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
-import { dropHomeless, unsavedText, useUnsaved } from '../../frame/app/unsaved.ts';
-import { followUnwritten } from '../../frame/app/unwritten.ts';
+import { dropHomeless, unsavedText, useUnsaved } from '../../frame/app/saving/unsaved.ts';
+import { followUnwritten } from '../../frame/app/saving/unwritten.ts';
 import { followComposing } from '../../kit/controls/index.ts';
 import { CardDraft } from './card-draft.ts';
 import { saveCardTitle, splitOffPart } from './change-card.ts';
@@ -59,7 +59,7 @@ it('outlives the page of a phone whose line was down when it was written', async
   useUnsaved.setState(new Map(), true);
   await elsewhere('The red fox runs');
   vi.resetModules();
-  (await import('../../frame/app/unwritten.ts')).followUnwritten(vault, '/library')();
+  (await import('../../frame/app/saving/unwritten.ts')).followUnwritten(vault, '/library')();
   await settle();
   expect(note()).toBe('The red fox runs far away');
 });

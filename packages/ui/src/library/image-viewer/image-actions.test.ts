@@ -1,7 +1,7 @@
 import { MemoryFS, Vault } from '@lumivane/core/library';
 import { expect, it, onTestFinished } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
-import { lastScreen } from '../../frame/app/last-screen.ts';
+import { lastScreen } from '../../frame/app/opening/last-screen.ts';
 import { saveImageToLibrary } from './image-actions.tsx';
 
 it('saves a picture of a chat in the set of the last visit, also on a phone that has yet to read its library', async () => {

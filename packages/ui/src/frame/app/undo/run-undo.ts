@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { subjectOf } from '@lumivane/core/library';
 import { useAppStore } from '../app-store.ts';
 import { cleanErrorText } from '../error-text.ts';
-import { saveUndoable } from '../unsaved.ts';
+import { saveUndoable } from '../saving/unsaved.ts';
 import { askConflict } from './conflict.ts';
 import { activeScope, owningScope, refreshUndo, type UndoScope } from './scopes.ts';
 

@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import type { EditOverlay, Passage } from '@lumivane/core/library';
-import { useAppStore } from './app-store.ts';
-import { mayDo } from './device-right.ts';
-import { cleanErrorText } from './error-text.ts';
+import { useAppStore } from '../app-store.ts';
+import { mayDo } from '../device-right.ts';
+import { cleanErrorText } from '../error-text.ts';
 import { keepSaving } from './unsaved.ts';
 
 let edits = 0;

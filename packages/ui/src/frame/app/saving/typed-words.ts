@@ -1,5 +1,5 @@
 import { isRecord } from '@lumivane/core/formats';
-import { preference } from '../../kit/preferences/index.ts';
+import { preference } from '../../../kit/preferences/index.ts';
 
 /** So much that was typed is kept; the latest stands last. */
 const MOST_KEPT = 50;

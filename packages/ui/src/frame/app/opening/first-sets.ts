@@ -1,9 +1,9 @@
 import type { Vault } from '@lumivane/core/library';
 import { useEffect } from 'react';
-import type { AppState } from './app-state.ts';
-import { useAppStore } from './app-store.ts';
+import type { AppState } from '../app-state.ts';
+import { useAppStore } from '../app-store.ts';
+import { cleanErrorText } from '../error-text.ts';
 import { holdSets } from './closed-sets.ts';
-import { cleanErrorText } from './error-text.ts';
 
 /** So many milliseconds the rest may still take for the library to open as a whole. */
 const PATIENCE = 300;

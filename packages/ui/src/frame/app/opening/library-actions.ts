@@ -1,10 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
-import type { AppActions, AppState } from './app-state.ts';
-import { cleanErrorText } from './error-text.ts';
+import type { AppActions, AppState } from '../app-state.ts';
+import { cleanErrorText } from '../error-text.ts';
+import { awaitChange, guardsLetGo, requireSaved } from '../saving/unsaved.ts';
+import { answerConflict } from '../undo/conflict.ts';
 import { openLibrary } from './open-library.ts';
 import { useOutline } from './outline.ts';
-import { answerConflict } from './undo/conflict.ts';
-import { awaitChange, guardsLetGo, requireSaved } from './unsaved.ts';
 
 type Library = Pick<AppActions, 'init' | 'edit' | 'chooseVault' | 'resolveUndoConflict'>;
 

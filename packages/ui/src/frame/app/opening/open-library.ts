@@ -1,17 +1,17 @@
 import { tx } from '@lumivane/core/i18n';
 import { Vault } from '@lumivane/core/library';
 import { create } from 'zustand';
-import type { Platform } from '../../kit/platform/index.ts';
-import { useAppStore } from './app-store.ts';
+import type { Platform } from '../../../kit/platform/index.ts';
+import { useAppStore } from '../app-store.ts';
+import { cleanErrorText } from '../error-text.ts';
+import { startsInFeed } from '../phone-start.ts';
+import { nowhere } from '../place-actions.ts';
+import { followUnwritten } from '../saving/unwritten.ts';
 import { letClosedSetsGo } from './closed-sets.ts';
-import { cleanErrorText } from './error-text.ts';
 import { firstSetRead, readFirst, readShown } from './first-sets.ts';
 import { lastPlaceIn, lastScreen } from './last-screen.ts';
 import { beginsWithOverview, painted, showOutline, useOutline } from './outline.ts';
-import { startsInFeed } from './phone-start.ts';
-import { nowhere } from './place-actions.ts';
 import { markRestored, restoreScreen } from './restore-screen.ts';
-import { followUnwritten } from './unwritten.ts';
 
 /** Where the platform's files lie, known before the library there has loaded. */
 export const useLibraryFolder = create(() => ({ path: '' }));

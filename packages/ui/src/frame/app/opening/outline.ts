@@ -1,8 +1,8 @@
 import type { Vault } from '@lumivane/core/library';
 import { create } from 'zustand';
-import type { Platform } from '../../kit/platform/index.ts';
-import type { AppState } from './app-state.ts';
-import { useAppStore } from './app-store.ts';
+import type { Platform } from '../../../kit/platform/index.ts';
+import type { AppState } from '../app-state.ts';
+import { useAppStore } from '../app-store.ts';
 import { readFirst } from './first-sets.ts';
 import { lastScreen } from './last-screen.ts';
 

@@ -1,11 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
 import { TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { ConfirmDialog, copyText } from '../../kit/controls/index.ts';
-import { useCutOff } from '../../kit/platform/index.ts';
-import { useAppStore } from './app-store.ts';
-import { useMayDo } from './device-right.ts';
-import { exporting, saveBytes } from './save-bytes.ts';
+import { ConfirmDialog, copyText } from '../../../kit/controls/index.ts';
+import { useCutOff } from '../../../kit/platform/index.ts';
+import { useAppStore } from '../app-store.ts';
+import { useMayDo } from '../device-right.ts';
+import { exporting, saveBytes } from '../save-bytes.ts';
 import {
   dropHomeless,
   followTyping,

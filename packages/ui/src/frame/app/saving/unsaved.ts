@@ -3,8 +3,8 @@ import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { create } from 'zustand';
-import { endTypingAhead, saveAfter } from '../../kit/controls/index.ts';
-import { cleanErrorText } from './error-text.ts';
+import { endTypingAhead, saveAfter } from '../../../kit/controls/index.ts';
+import { cleanErrorText } from '../error-text.ts';
 
 /** Words of the user's that are in no file yet. */
 export interface Unsaved {

@@ -1,7 +1,7 @@
 import { mapKey } from '@lumivane/core/formats';
 import type { SourceEntry, Vault } from '@lumivane/core/library';
-import { preference } from '../../kit/preferences/index.ts';
-import type { ReadingView, Screen } from './app-state.ts';
+import { preference } from '../../../kit/preferences/index.ts';
+import type { ReadingView, Screen } from '../app-state.ts';
 
 /** Where the last visit stood. */
 interface LastScreen {

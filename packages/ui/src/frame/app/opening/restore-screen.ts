@@ -1,9 +1,9 @@
 import type { Vault } from '@lumivane/core/library';
-import { isNarrow } from '../../kit/appearance/index.ts';
-import { useAppStore } from './app-store.ts';
+import { isNarrow } from '../../../kit/appearance/index.ts';
+import { useAppStore } from '../app-store.ts';
+import { rememberReadingScreen } from '../modes.ts';
+import { resumeFeed } from '../phone-start.ts';
 import { lastPlaceIn, lastScreen } from './last-screen.ts';
-import { rememberReadingScreen } from './modes.ts';
-import { resumeFeed } from './phone-start.ts';
 
 let restored = false;
 

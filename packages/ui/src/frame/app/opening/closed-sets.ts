@@ -1,5 +1,5 @@
 import type { Vault } from '@lumivane/core/library';
-import { useAppStore } from './app-store.ts';
+import { useAppStore } from '../app-store.ts';
 
 /** Milliseconds between two looks at what the window holds. */
 const PAUSE = 60_000;

@@ -2,7 +2,7 @@
 import { type Card, cardKey, isRecord, parseJson, textsOfCard } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { setOf, type Vault, type VaultPatch } from '@lumivane/core/library';
-import { lockOfThisPage, openPages } from '../../kit/platform/index.ts';
+import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
 import { keepSaving, useUnsaved } from './unsaved.ts';
 
 const PREFIX = 'kq:unwritten:';
