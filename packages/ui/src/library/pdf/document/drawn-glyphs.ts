@@ -8,6 +8,8 @@ export interface DrawnGlyph {
   y: number;
   /** Its advance along the baseline. */
   width: number;
+  /** The page's own name for its font. */
+  font: string;
 }
 
 /** A font of a page, once the renderer has loaded it; it comes with what the page draws. */
@@ -32,6 +34,7 @@ const start = {
   x: 0,
   y: 0,
   font: null as Awaited<ReturnType<typeof fontOf>> | null,
+  fontName: '',
   size: 0,
   letterSpacing: 0,
   wordSpacing: 0,
@@ -60,7 +63,7 @@ export async function drawnGlyphs(page: PdfPage): Promise<DrawnGlyph[]> {
     set({ line, ...line });
   };
   const show = (shown: (Glyph | number | null)[]) => {
-    const { font, size, stretch, letterSpacing, wordSpacing, rise, y } = state;
+    const { font, fontName, size, stretch, letterSpacing, wordSpacing, rise, y } = state;
     if (!font || font.vertical) return;
     const toPage = Util.transform(state.page as number[], state.text as number[]);
     const [a = 1, b = 0, c = 0, d = 1, e = 0, f = 0] = toPage;
@@ -71,7 +74,7 @@ export async function drawnGlyphs(page: PdfPage): Promise<DrawnGlyph[]> {
       if (!glyph || typeof glyph === 'number') continue;
       const advance = glyph.width * unit;
       const place = { x: a * x + c * (y + rise) + e, y: b * x + d * (y + rise) + f };
-      glyphs.push({ str: glyph.unicode, ...place, width: Math.abs(advance) * Math.hypot(a, b) });
+      glyphs.push({ str: glyph.unicode, ...place, width: Math.abs(advance) * Math.hypot(a, b), font: fontName });
       x += advance + (letterSpacing + (glyph.isSpace ? wordSpacing : 0)) * stretch;
     }
     set({ x });
@@ -86,7 +89,7 @@ export async function drawnGlyphs(page: PdfPage): Promise<DrawnGlyph[]> {
     },
     [OPS.paintFormXObjectEnd]: () => set(saved.pop() ?? {}),
     [OPS.beginText]: () => set({ text: IDENTITY, line: start.line, ...start.line }),
-    [OPS.setFont]: (name: string, size: number) => set({ size, font: fonts.get(name) ?? null }),
+    [OPS.setFont]: (name: string, size: number) => set({ size, fontName: name, font: fonts.get(name) ?? null }),
     [OPS.setCharSpacing]: (letterSpacing: number) => set({ letterSpacing }),
     [OPS.setWordSpacing]: (wordSpacing: number) => set({ wordSpacing }),
     [OPS.setHScale]: (percent: number) => set({ stretch: percent / 100 }),

@@ -3,6 +3,7 @@ import { asTypedHan } from '@lumivane/core/text';
 import { joinAccents } from './accents.ts';
 import { FIELD_FONT, FIELD_STYLE, fieldRuns } from './fields.ts';
 import { withoutHiddenLayers } from './layers.ts';
+import { restoreLigatures } from './lost-ligatures.ts';
 import type { PdfDocument, PdfPage } from './open.ts';
 import { readRightToLeft } from './right-to-left.ts';
 import { readTexSigns } from './tex-signs.ts';
@@ -76,6 +77,7 @@ export async function shownText(
 ): Promise<Pick<PageText, 'runs' | 'styles' | 'lang'>> {
   const { items, styles, lang } = await page.getTextContent();
   const runs = items.filter((item) => 'str' in item);
+  if (isRead) await restoreLigatures(opened, page.pageNumber, runs, styles).catch(() => {});
   joinAccents(runs);
   if (isRead) readTexSigns(runs, styles);
   // Either is worth less than the page's own text.
