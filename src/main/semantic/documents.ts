@@ -77,7 +77,7 @@ export function createDocuments(folder: string, run: (job: PdfJob) => Promise<Pd
     fileHash,
 
     async pdfPages(path: string, place: string): Promise<PdfPages> {
-      const { key, value } = await cached(place, '.read.json', isPages, async () => {
+      const { key, value } = await cached(place, '.words.json', isPages, async () => {
         const { pages, error } = await run({ op: 'pages', path });
         if (!pages) throw new Error(error || tx('读不出 PDF 的文字'));
         return pages;
