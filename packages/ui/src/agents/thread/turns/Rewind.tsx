@@ -68,7 +68,9 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
   else if (found) filesNote = tx('没有可以恢复的文件。');
   return (
     <Modal title={tx('回到这条消息之前')} width={480} onClose={onClose}>
-      <blockquote className="rewind-message">{previewOf(message)}</blockquote>
+      <blockquote className="rewind-message" dir="auto">
+        {previewOf(message)}
+      </blockquote>
       <Choice
         label={tx('回退对话')}
         note={

@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { ExactCode } from '../ExactText.tsx';
 import { pathInProject } from '../paths.ts';
 import type { Restorable } from './turn-files.ts';
 import './turns.css';
@@ -47,7 +48,9 @@ export function FilesChoice(props: FilesProps & { label: string; note: string })
         <ul className="rewind-files" data-chosen={choice.checked}>
           {files.map(({ path, existed, edited }) => (
             <li key={path} title={path}>
-              <span>{pathInProject(root, path)}</span>
+              <span>
+                <ExactCode text={pathInProject(root, path)} />
+              </span>
               {edited && <span className="chat-tag">{tx('之后又改过')}</span>}
               {!existed && <span className="chat-tag">{tx('将删除')}</span>}
             </li>
