@@ -3,7 +3,7 @@ import type { GuestTarget } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
-import { IconButton, type MenuItem, Segments } from '../../kit/controls/index.ts';
+import { IconButton, type MenuItem, mayTakeFocus, Segments } from '../../kit/controls/index.ts';
 import { AddPageToSet } from '../add-to-set/index.ts';
 import { isWebAddress, searchAddress, searchEngine } from '../addresses/index.ts';
 import { BookmarkEditor, BookmarkList, ImportDialog } from '../bookmarks/index.ts';
@@ -104,6 +104,8 @@ function Tab({ tab }: { tab: BrowserTab }) {
     // An agent may bring up a tab while the user types elsewhere.
     const typing = document.activeElement?.closest('input, textarea, [contenteditable=true], [role=dialog]');
     if ((typing && !whole.current?.contains(typing)) || useViewStore.getState().finding === id) return;
+    // Nor may the first letters of an address go when the tab that they are typed in is known only now.
+    if (!mayTakeFocus()) return;
     focusOn(isBlank ? 'address' : 'page');
   }, [id, isBlank]);
 
