@@ -156,6 +156,10 @@ export class EditedSource<Value> {
   readonly #unsaved: Unsaved = {
     save: () => this.#inTurn(() => this.#write()),
     text: () => (this.value === undefined ? '' : this.#format.words(this.value)),
+    inFile: () =>
+      this.#file && this.value !== undefined && this.#isChanged
+        ? { key: this.key, before: this.#file.text, after: this.#format.write(this.value) }
+        : undefined,
   };
 
   #follow(): void {

@@ -104,7 +104,11 @@ export class NoteDraft {
     await this.save();
   }
 
-  readonly #words: Unsaved = { save: () => this.#inTurn(() => this.#write()), text: () => this.value };
+  readonly #words: Unsaved = {
+    save: () => this.#inTurn(() => this.#write()),
+    text: () => this.value,
+    inFile: () => (this.saved ? undefined : { key: this.ref, before: this.#base, after: this.value }),
+  };
 
   #changed(): void {
     for (const listener of [...this.#listeners]) listener();

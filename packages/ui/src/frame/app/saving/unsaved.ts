@@ -6,6 +6,15 @@ import { create } from 'zustand';
 import { endTypingAhead, saveAfter } from '../../../kit/controls/index.ts';
 import { cleanErrorText } from '../error-text.ts';
 
+/** A text file of the library with what has been typed into it. */
+export interface TypedFile {
+  /** `SET/PATH` */
+  key: string;
+  /** The text that was typed into. */
+  before: string;
+  after: string;
+}
+
 /** Words of the user's that are in no file yet. */
 export interface Unsaved {
   /** Rejects when they could not be saved. */
@@ -19,6 +28,8 @@ export interface Unsaved {
    * these, and what `unwritten-ink` and the unsent messages keep.
    */
   inCard?(vault: Vault, now: (key: string) => Card | undefined): Card | undefined;
+  /** The same for words in a text file. */
+  inFile?(): TypedFile | undefined;
   /** They become steps of the library's history once they are saved. */
   undoable?: boolean;
   /** More of them comes by itself, as while an answer streams. */

@@ -1,7 +1,7 @@
 import { cardKey, mapKey } from '@lumivane/core/formats';
 import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { expect, it, vi } from 'vitest';
-import { unsavedText } from './unsaved.ts';
+import { noteUnsaved, unsavedText } from './unsaved.ts';
 import { followUnwritten } from './unwritten.ts';
 
 /** A page's library, over files that may lie behind a line which is down. */
@@ -51,4 +51,25 @@ it('makes a phone’s changes again that were on their way when its page was end
   ]);
   await page.undo();
   expect(page.cards.get(known!)).toMatchObject({ title: 'Known', note: 'Written meanwhile' });
+});
+
+it('brings what was typed into a text file on a phone into it, beside what others have written there since', async () => {
+  const files = new MemoryFS();
+  const { id: set } = await new Vault(files, true).createSet('Book');
+  const key = `${set}/sources/a.md`;
+  await files.writeText(key, 'One.\n\nTwo.\n');
+  const words = { key, before: 'One.\n\nTwo.\n', after: 'One.\n\nTwo, typed in a tunnel.\n' };
+  const phone = await open(files, true);
+  const end = followUnwritten(phone, '/library');
+  noteUnsaved('note', { save: () => new Promise(() => {}), text: () => words.after, inFile: () => words });
+  end();
+  await files.writeText(key, 'One, at home.\n\nTwo.\n');
+
+  vi.resetModules();
+  const next = await import('./unwritten.ts');
+  next.followUnwritten(await open(files), '/library');
+  await vi.waitFor(async () => expect(await files.readText(key)).toBe('One, at home.\n\nTwo, typed in a tunnel.\n'));
+  await vi.waitFor(() =>
+    expect(Object.keys(localStorage).filter((name) => name.startsWith('kq:unwritten'))).toEqual([]),
+  );
 });

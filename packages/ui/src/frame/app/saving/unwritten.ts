@@ -2,8 +2,9 @@
 import { type Card, cardKey, isRecord, parseJson, textsOfCard } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { setOf, type Vault, type VaultPatch } from '@lumivane/core/library';
+import { mergeTexts } from '@lumivane/core/text';
 import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
-import { keepSaving, useUnsaved } from './unsaved.ts';
+import { keepSaving, type TypedFile, useUnsaved } from './unsaved.ts';
 
 const PREFIX = 'kq:unwritten:';
 const PAUSE = 1000;
@@ -11,6 +12,7 @@ const PAUSE = 1000;
 interface Unwritten {
   library: string;
   patches: VaultPatch[];
+  files?: TypedFile[];
 }
 
 /** The library's changes under way, and what is still being typed into its cards. */
@@ -26,6 +28,8 @@ function changesOf(vault: Vault): VaultPatch[] {
   }
   return [...patches.filter(({ kind }) => kind !== 'card'), ...cards.values()];
 }
+
+const typedFiles = (): TypedFile[] => [...useUnsaved.getState().values()].flatMap(({ inFile }) => inFile?.() ?? []);
 
 let isGivenUp = false;
 
@@ -43,10 +47,12 @@ function keepUnwritten(vault: Vault, library: string): () => void {
   const keep = () => {
     if (isGivenUp) return;
     const patches = changesOf(vault);
-    if (patches.length === 0 && !isKept) return;
-    isKept = patches.length > 0;
+    const files = typedFiles();
+    const isAny = patches.length + files.length > 0;
+    if (!isAny && !isKept) return;
+    isKept = isAny;
     try {
-      if (isKept) localStorage.setItem(name, JSON.stringify({ library, patches } satisfies Unwritten));
+      if (isKept) localStorage.setItem(name, JSON.stringify({ library, patches, files } satisfies Unwritten));
       else localStorage.removeItem(name);
     } catch {
       // Without room for it, it lives as long as the page. An older state must not come back.
@@ -89,6 +95,23 @@ async function makeAgain(vault: Vault, patches: VaultPatch[]): Promise<void> {
     });
 }
 
+/** Others may have written in the file since. Two versions of a notebook's code can't stand in one text. */
+async function typeAgain(vault: Vault, file: TypedFile): Promise<void> {
+  const { key, before, after } = file;
+  const set = setOf(key);
+  const path = key.slice(set.length + 1);
+  const save = async () => {
+    if (!vault.sets.has(set)) throw new Error(tx('找不到原文：{path}', { path }));
+    for (let isWritten = false; !isWritten; ) {
+      const now = await vault.readSourceText(set, path);
+      if (now === after) return;
+      if (now !== null && now !== before && /\.ipynb$/i.test(path)) throw new Error(tx('这个文件正在被别处不断改动'));
+      isWritten = await vault.replaceSourceText(set, path, mergeTexts(before, after, now ?? before), now);
+    }
+  };
+  await keepSaving(`${key} typed`, { save, text: () => after, inFile: () => file, isHomeless: () => true });
+}
+
 /**
  * Makes the changes again that earlier pages could not hand over to this library, and keeps those of this one.
  */
@@ -103,6 +126,7 @@ export function followUnwritten(vault: Vault, library: string): () => void {
       if (!isRecord(kept) || kept.library !== library) continue;
       await vault.read();
       await makeAgain(vault, kept.patches);
+      for (const file of kept.files ?? []) await typeAgain(vault, file);
       localStorage.removeItem(name);
     }
   };
