@@ -176,6 +176,8 @@ it('asks before a page downloads on and on, and prints as a PDF without a displa
   await clickAt(page, 300);
   await site.run('/', `take('e.txt')`);
   await files().toBe('a.txt,b.txt,e.txt,首页.pdf');
+  await page.keyboard.press('Control+p');
+  await files().toMatch(/首页.+\.pdf/);
 });
 
 it('shows popups, extensions, downloads and videos', async () => {

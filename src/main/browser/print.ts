@@ -8,6 +8,12 @@ import { downloads } from '../downloads/index.ts';
 
 const WORLD = 'print';
 
+/** No browser stands behind the keys that such a page gets. Its own scripts go first. */
+const PRINT_ON_KEY = `addEventListener('keydown', (event) => {
+  const { keyCode, altKey, shiftKey, ${process.platform === 'darwin' ? 'metaKey' : 'ctrlKey'}: held } = event;
+  if (keyCode === 80 && held && !altKey && !shiftKey) setTimeout(() => event.defaultPrevented || print());
+})`;
+
 /** A frame can only be printed as a page of its own. */
 async function pageOf(frame: GuestFrame): Promise<Guest> {
   const html = await frame.evaluate(
@@ -54,7 +60,8 @@ export function printAsPdf(session: GuestSession, folder: string, isAllowed: (gu
   session.addScript({
     world: WORLD,
     // A frame often prints itself as soon as it has loaded.
-    early: `addEventListener('beforeprint', () => { globalThis.isWanted = true; globalThis.post?.(''); })`,
+    early: `addEventListener('beforeprint', () => { globalThis.isWanted = true; globalThis.post?.(''); });
+      ${PRINT_ON_KEY}`,
     source: () => `if (globalThis.isWanted) post('')`,
     async onMessage(_, frame) {
       // Making the PDF tells the page that it is being printed, too.
