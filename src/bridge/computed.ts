@@ -33,8 +33,10 @@ const toolResult =
 /** What windows tell each other about open conversations. */
 const onMirror =
   (ipc: Ipc): MadeMembers['agent.sync.on'] =>
-  ({ state, request, approvalDone, windows, op, queue }) =>
+  ({ changed, aside, state, request, approvalDone, windows, op, queue }) =>
     subscribe(ipc, {
+      'chat:changed': changed,
+      'chat:aside': aside,
       'chat:state': (chat: string, value: Events['chat:state'][1], revision: unknown) =>
         typeof revision === 'number' ? state?.(chat, value, revision) : state?.(chat, value),
       'chat:request': request,

@@ -27,7 +27,7 @@ await startUp({
     { name: 'local models', load: async () => (await import('./local-models/index.ts')).registerLocalModels },
     { name: 'permission guard', load: async () => (await import('./guard/register.ts')).registerGuard },
     { name: 'agent sessions', load: async () => (await import('./agent/index.ts')).registerAgent },
-    { name: 'chat mirror', load: async () => (await import('./chat-mirror/index.ts')).registerChatMirror },
+    { name: 'open chats', load: async () => (await import('./open-chats/index.ts')).registerOpenChats },
     { name: 'chat list', load: async () => (await import('./chat-list/index.ts')).registerChatList },
     { name: 'agent hub', load: async () => (await import('./corvash/index.ts')).registerCorvash },
     { name: 'shell icons', load: async () => (await import('./shell-icons/index.ts')).registerShellIcons },

@@ -21,9 +21,6 @@ interface Known {
 
 /** What still happens. `ALL=1` reports it too. */
 const KNOWN: Known[] = [
-  { fault: 'both', cause: 'a phone saves a question while it is being refused, and then has it in its box too' },
-  { fault: 'differs', cause: 'a phone tells the others of a turn before it is refused, and they keep its question' },
-  { fault: 'runs on', cause: 'the same: they wait for the end of that turn' },
   { fault: 'boxes', cause: 'a phone that opens takes the queue of a running window for one that a crash has left' },
   {
     fault: 'lost',
@@ -31,7 +28,6 @@ const KNOWN: Known[] = [
     cause: 'the process ends while a device takes back an unsent message',
   },
   { fault: 'waits on', cause: 'a window that closes while it hands a message over leaves it in the queue' },
-  { fault: 'copies', cause: 'a phone without a line takes what others have said for another computer’s conversation' },
 ];
 
 const isKnown = (text: string, kinds: Kind[]): boolean =>

@@ -2,9 +2,9 @@
 import '../../src/main/remote/index.ts';
 import { registerAgent } from '../../src/main/agent/index.ts';
 import { registerChatList } from '../../src/main/chat-list/index.ts';
-import { registerChatMirror } from '../../src/main/chat-mirror/index.ts';
 import { registerGuard } from '../../src/main/guard/register.ts';
 import { registerLibrary } from '../../src/main/library/index.ts';
+import { registerOpenChats } from '../../src/main/open-chats/index.ts';
 import { registerRemote } from '../../src/main/remote/index.ts';
 import { createWindow, registerWindows } from '../../src/main/windows/index.ts';
 
@@ -16,7 +16,7 @@ for (const register of [
   registerLibrary,
   registerGuard,
   registerAgent,
-  registerChatMirror,
+  registerOpenChats,
   registerChatList,
   registerRemote,
 ])

@@ -37,7 +37,7 @@ it('starts from the built main process, and from source when that is damaged or 
   const edited = script(`
     import { statSync, utimesSync } from 'node:fs';
     // No page is made from it: building those anew would take them from the tests beside this one.
-    const file = 'src/main/chat-mirror/journal.ts';
+    const file = 'src/main/open-chats/files.ts';
     const { atime, mtime } = statSync(file);
     utimesSync(file, atime, new Date());
     console.log(outputs.currentMain());

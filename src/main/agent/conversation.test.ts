@@ -567,7 +567,7 @@ describe('a saved history', () => {
     const early = await chat.ask('transcript');
     const turn = chat.say('second');
     await model.request(1);
-    await chat.ask('load', early, true);
+    await expect(chat.ask('load', early, true)).rejects.toThrow();
     reply.open();
     await turn;
     await chat.ask('load', early);

@@ -1,8 +1,9 @@
 import { handle } from '../channels/index.ts';
-import { chatFileOf, saveChatFile } from '../chat-list/index.ts';
+import { chatFileOf } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
-import { resolveInVault, writeInVault } from '../library/index.ts';
+import { resolveInVault } from '../library/index.ts';
+import { provideHistory } from '../open-chats/index.ts';
 import { isRestricted, virtualConnected } from '../remote/index.ts';
 import { announceCount } from '../window-list/index.ts';
 import {
@@ -33,6 +34,7 @@ async function withEngine(sid: string) {
 const configured = new Map<string, Promise<void>>();
 
 export function registerTurnRequests(): void {
+  provideHistory(async (sid) => (await withEngine(sid)).transcriptJson(sid));
   handle('agent:prompt', async (sender, sid, text, images, options) => {
     const { window } = sender;
     if (!window) throw new Error('A turn needs a window');
@@ -42,6 +44,8 @@ export function registerTurnRequests(): void {
     const restricted = isRestricted(sender);
     if (turn) clearLeaseStop(sid);
     if (turn) noteHeard(sid, options?.turn);
+    // The model's history has it only once all is set up, and what a phone may not say unseen never before that.
+    if (turn && !restricted && options?.turn) turn.asked = { id: options.turn, text };
     let hasBegun = false;
     try {
       // The page sends both at once.
@@ -102,23 +106,14 @@ export function registerTurnRequests(): void {
   handle('agent:load', async (sender, sid, messages, replace) => {
     const loaded = await conversations();
     if (isRestricted(sender)) await loaded.judgeHistory(sid, messages, resolveInVault(chatFileOf(sid), sender));
+    // Of a window that sends and one that goes back, the one that came first has its way.
+    if (replace) refuseWhileBusy(sid);
     loaded.load(sid, messages, replace);
   });
-  handle('agent:loadFile', async (sender, sid, path) =>
-    (await conversations()).loadFile(sid, resolveInVault(path, sender), path),
-  );
-  // The file's place is settled before anything is awaited: the window may open another library meanwhile.
-  handle('chat:save', (sender, sid, path, chat) =>
-    saveChatFile(
-      (compose) => writeInVault(sender, path, compose),
-      chat,
-      async () => {
-        const read = async () => (await withEngine(sid)).transcriptJson(sid, chat.question);
-        // The history is the model's memory: when it can't be had, the one in the file stays.
-        return chat.keepHistory ? undefined : read().catch(() => undefined);
-      },
-    ),
-  );
+  handle('agent:loadFile', async (sender, sid, path, replace) => {
+    const loaded = await conversations();
+    await loaded.loadFile(sid, resolveInVault(path, sender), path, replace === true && !turnOf(sid));
+  });
   handle('agent:transcript', async (_, sid) => (await withEngine(sid)).transcript(sid));
   handle('agent:context', async ({ window }, sid) => {
     if (!window) throw new Error('A context needs a window');

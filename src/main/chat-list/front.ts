@@ -1,6 +1,6 @@
 import { open, readFile } from 'node:fs/promises';
 import { setImmediate } from 'node:timers/promises';
-import type { ChatFront } from '@lumivane/core/channels';
+import type { ChatPart } from '@lumivane/core/channels';
 import { versionOf } from '../regular-files/index.ts';
 import { recordsOf } from './records.ts';
 
@@ -9,25 +9,11 @@ const PIECE = 2 ** 15;
 const SLICE_MS = 8;
 export const TRANSCRIPT = '],"transcript":[';
 
-/** The messages in pieces of a moderate size, each a part of the list. */
-function messagePieces(json: Buffer) {
-  const records = [...recordsOf(json, 'messages')];
-  const pieces: Uint8Array[] = [];
-  let from = records[0]?.[0] ?? 0;
-  for (const [index, [, end]] of records.entries()) {
-    const next = records[index + 1];
-    if (next && end - from < PIECE) continue;
-    pieces.push(json.subarray(from, end));
-    from = next?.[0] ?? end;
-  }
-  return { pieces, start: records[0]?.[0] };
-}
-
 /**
- * A large chat file without the transcript that ends it. Null for a small one and for one of another layout. Throws
- * where the cut falls within a message.
+ * A large chat file without the transcript that ends it, with the place of each message. Null for a small one and for one
+ * of another layout. Throws where the cut falls within a message.
  */
-export async function readChatFront(path: string): Promise<ChatFront | null> {
+export async function readFront(path: string) {
   await using file = await open(path);
   const info = await file.stat({ bigint: true });
   const size = Number(info.size);
@@ -44,8 +30,26 @@ export async function readChatFront(path: string): Promise<ChatFront | null> {
   const { buffer: end, bytesRead } = await file.read(Buffer.alloc(3), 0, 3, size - 3);
   if (!/\]\}\n?$/.test(end.toString('latin1', 0, bytesRead))) return null;
   bytes.write('}', at + 1);
-  const { pieces, start } = messagePieces(bytes.subarray(0, at + 2));
-  return start ? { fields: `${bytes.toString('utf8', 0, start)}]}`, messages: pieces, version: versionOf(info) } : null;
+  const json = bytes.subarray(0, at + 2);
+  const places = [...recordsOf(json, 'messages')];
+  const start = places[0]?.[0];
+  return start ? { fields: `${json.toString('utf8', 0, start)}]}`, json, places, version: versionOf(info) } : null;
+}
+
+/** The same with the messages in pieces of a moderate size, each a part of the list. */
+export async function readChatFront(path: string): Promise<ChatPart | null> {
+  const front = await readFront(path);
+  if (!front) return null;
+  const { fields, json, places } = front;
+  const messages: Uint8Array[] = [];
+  let from = places[0]![0];
+  for (const [index, [, end]] of places.entries()) {
+    const next = places[index + 1];
+    if (next && end - from < PIECE) continue;
+    messages.push(json.subarray(from, end));
+    from = next?.[0] ?? end;
+  }
+  return { fields, messages };
 }
 
 /** A chat file's transcript. A long one is parsed in slices, between which the application answers others. */

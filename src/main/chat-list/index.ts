@@ -12,12 +12,7 @@ export function chatFileOf(sid: string): string {
 export const readChatTranscript = async (file: string): Promise<unknown[]> =>
   (await import('./front.ts')).readChatTranscript(file);
 
-type SaveChatFile = typeof import('./save.ts').saveChatFile;
-
-export const saveChatFile = async (...args: Parameters<SaveChatFile>): ReturnType<SaveChatFile> =>
-  (await import('./save.ts')).saveChatFile(...args);
-
-export const isOwnChatFile = async (file: string): Promise<boolean> => (await import('./save.ts')).isOwnFile(file);
+export const readFront = async (file: string) => (await import('./front.ts')).readFront(file);
 
 export const readChatHeads = async (files: string[]): Promise<(ChatHead | 'damaged' | null)[]> =>
   (await import('./heads.ts')).readChatHeads(files);

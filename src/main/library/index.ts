@@ -173,6 +173,7 @@ const files = libraryFiles<Sender>({
 });
 /** For a page's file that only the main process can put together. */
 export const writeInVault = files.write;
+export const renameInVault = files.rename;
 
 /** At once: what other windows still write to the old path must find its way. */
 function tellOfMove(sender: Sender, from: string, to: string): void {

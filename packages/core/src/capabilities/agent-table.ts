@@ -37,7 +37,6 @@ export const agent = {
   ...requests('agent', 'takeOver', 'loadFile', 'countUnlisted'),
   chatFront: request('chat:front'),
   chatEnd: request('chat:end'),
-  saveChat: request('chat:save'),
   chatHeads: request('chat:heads'),
   toolResult: made('agent.toolResult', 'agent:tool-result'),
   toolsReady: request('agent:tools-ready'),
@@ -95,7 +94,8 @@ export const agent = {
     },
   },
   sync: {
-    ...requests('chat', 'publish', 'request', 'op', 'queue', 'changeQueue', 'since', 'windowCount', 'claimUnsent'),
+    ...requests('chat', 'change', 'look', 'save', 'op', 'queue', 'changeQueue', 'windowCount', 'claimUnsent'),
+    ...requests('chat', 'publish', 'request', 'since'),
     on: made('agent.sync.on'),
   },
 } satisfies Group;

@@ -49,6 +49,8 @@ export interface MadeMembers {
   'agent.fileUrl': (path: string) => string;
   'agent.toolResult': (call: number, reply: ToolReply) => Promise<void>;
   'agent.sync.on': (handlers: {
+    changed?: (...args: Events['chat:changed']) => void;
+    aside?: (...args: Events['chat:aside']) => void;
     state?: (...args: Events['chat:state']) => void;
     request?: (...args: Events['chat:request']) => void;
     approvalDone?: (...args: Events['agent:approval-done']) => void;

@@ -1,8 +1,19 @@
-import type { QueueChange, Waiting } from '../conversations/index.ts';
-import type { TranscriptEntry } from './agent.ts';
+import type {
+  KnownTalk,
+  QueueChange,
+  Refusal,
+  SaidChange,
+  TakenChange,
+  ToldChange,
+  Waiting,
+  WholeTalk,
+} from '../conversations/index.ts';
 import type { Rights } from './rights.ts';
 
-/** The state of one conversation as a window publishes it. Its other fields are the session's, null where cleared. */
+/**
+ * The state of one conversation as pages of earlier versions publish it. Its other fields are the session's, null where
+ * cleared.
+ */
 export interface Wire {
   /** The publishing page. */
   sender: string;
@@ -20,7 +31,7 @@ export interface Wire {
   [field: string]: unknown;
 }
 
-/** What a window has missed. `rev` is the conversation's current number in the journal. */
+/** What such a page has missed. `rev` is the number of the conversation's last change. */
 export type Since =
   | { rev: number; same: true }
   | { rev: number; wires: { rev: number; wire: Wire }[] }
@@ -51,41 +62,25 @@ export interface ChatPart {
   messages: Uint8Array[];
 }
 
-export interface ChatFront extends ChatPart {
-  version: string;
+/** What a page has missed, with the content only where the page lacks it. */
+export interface TalkNow extends Pick<WholeTalk, 'number' | 'shown' | 'isFromOutside'> {
+  content?: ChatPart;
 }
 
-/** A conversation for its file, without the model's history, which the main process has. */
-export interface ChatToSave {
-  /** All short fields, as a JSON record. */
-  fields: string;
-  /** The first messages stay as they are in the file of that version. */
-  kept?: { count: number; version: string };
-  /** All others, as a JSON list. */
-  messages: Uint8Array;
-  /**
-   * What the page knows of the file, where it sends all messages: when that was saved, and the questions in it. What other
-   * pages have saved since then is joined with its own. Two may save in the same millisecond: the version, where the page
-   * knows it, tells them apart.
-   */
-  base?: { updated?: string | undefined; version?: string | undefined; known: string[]; running: boolean };
-  /** Added to the history where that lacks its turn. */
-  question?: TranscriptEntry;
-  /** Leaves the history as it is in the file. */
-  keepHistory?: boolean;
-}
+/** What became of a chat file that something else had written: it lies beside, or is a conversation of its own. */
+export type SetAside = { kept: string } | { title: string; key: string };
 
-/** What the file says now, since another page had saved it too. */
-export interface JoinedChat {
-  version: string;
-  messages: unknown[];
-}
-
-/** Each of the first three reaches every other window. */
 export interface ChatRequests {
-  'chat:publish': (key: string, state: Wire) => void;
-  /** Asks the window that holds the conversation for its whole state. */
-  'chat:request': (key: string) => void;
+  /** Takes what the page has changed in a conversation, and tells the others. */
+  'chat:change': (key: string, change: SaidChange) => TakenChange | Refusal;
+  /** What the page has missed; null where it knows all, `gone` where the conversation has no file any more. */
+  'chat:look': (key: string, known: KnownTalk) => TalkNow | 'gone' | null;
+  /**
+   * Has the conversation's file say all that it is now. False where it was deleted. With `keepsHistory` the model's history
+   * stays in the file where there is no other.
+   */
+  'chat:save': (key: string, known: KnownTalk, keepsHistory?: boolean) => boolean | Refusal;
+  /** Reaches every other window. */
   'chat:op': (key: string, action: ChatOp) => void;
   /**
    * What waits for the conversation's turn. Null while nobody has said anything of it. Where it is `atRest`, the file knows
@@ -94,6 +89,9 @@ export interface ChatRequests {
   'chat:queue': (key: string, atRest?: boolean) => Waiting[] | null;
   /** Gives the ids of those that this takes off and no other page has before, also of what never stood there. */
   'chat:changeQueue': (key: string, change: QueueChange) => string[];
+  /** These three are how pages of earlier versions tell each other of a conversation. */
+  'chat:publish': (key: string, state: Wire) => void;
+  'chat:request': (key: string) => void;
   'chat:since': (key: string, rev: number) => Since;
   /** What `chat:windows` last told. */
   'chat:windowCount': () => number;
@@ -102,29 +100,33 @@ export interface ChatRequests {
   /** Takes library paths of chat files. Null for one that can't be read. */
   'chat:heads': (paths: string[]) => (ChatHead | 'damaged' | null)[];
   /** A large chat file without its transcript, which `agent:loadFile` then takes; else null. */
-  'chat:front': (path: string) => ChatFront | null;
+  'chat:front': (path: string) => ChatPart | null;
   /** The last messages of a very large chat file, to show while all of it is read; else null. */
   'chat:end': (path: string) => ChatPart | null;
-  /** Writes the chat file, the history included, and gives its version. Null when it holds no longer what it should. */
-  'chat:save': (key: string, path: string, chat: ChatToSave) => string | JoinedChat | null;
 }
 
 export const rights: Rights<ChatRequests> = {
-  'chat:publish': 'operate',
-  'chat:request': 'operate',
+  'chat:change': 'operate',
+  'chat:look': 'view',
+  'chat:save': 'operate',
   'chat:op': 'operate',
   'chat:queue': 'view',
   'chat:changeQueue': 'operate',
+  'chat:publish': 'operate',
+  'chat:request': 'operate',
   'chat:since': 'view',
   'chat:windowCount': 'view',
   'chat:claimUnsent': 'operate',
   'chat:heads': 'view',
   'chat:front': 'view',
   'chat:end': 'view',
-  'chat:save': 'operate',
 };
 
 export interface ChatEvents {
+  /** What another page, or the saving, has changed. */
+  'chat:changed': [key: string, change: ToldChange];
+  'chat:aside': [aside: SetAside];
+  /** For pages of earlier versions. */
   'chat:state': [key: string, state: Wire, rev?: number];
   'chat:request': [key: string];
   'chat:op': [key: string, action: ChatOp];

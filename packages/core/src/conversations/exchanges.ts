@@ -13,12 +13,16 @@ export interface Piece<M> {
   at: number;
   rest: M[];
   isNew: boolean;
+  /** A new exchange that is not the last one stands before this one. */
+  before?: string | undefined;
 }
 
 export interface Change<M> {
   pieces: Piece<M>[];
   /** The questions whose exchanges were taken away. */
   gone: string[];
+  /** This exchange stays the last one, since its answer is still being written. */
+  last?: string | undefined;
 }
 
 /** In their order. What stands before the first question has the id "". */
@@ -41,24 +45,54 @@ export function changeBetween<M extends Placed>(before: readonly M[], after: rea
   if (before === after) return null;
   const [former, present] = [exchangesOf(before), exchangesOf(after)];
   const pieces: Piece<M>[] = [];
+  const placeOf = (id: string) =>
+    former.has(id)
+      ? { isNew: false }
+      : { isNew: true, before: ids.slice(ids.indexOf(id)).find((later) => former.has(later)) };
+  const ids = [...present.keys()];
   for (const [id, messages] of present) {
     const known = former.get(id) ?? [];
     let at = 0;
     while (at < messages.length && messages[at] === known[at]) at++;
-    if (at < messages.length || at < known.length)
-      pieces.push({ id, at, rest: messages.slice(at), isNew: !former.has(id) });
+    if (at < messages.length || at < known.length) pieces.push({ id, at, rest: messages.slice(at), ...placeOf(id) });
   }
   const gone = [...former.keys()].filter((id) => !present.has(id));
   return pieces.length > 0 || gone.length > 0 ? { pieces, gone } : null;
 }
 
-/** New exchanges come last. One that was taken away meanwhile does not come back with a change of it. */
+/** The change without what it does to one exchange. Null where nothing is left of it. */
+export function withoutExchange<M>(change: Change<M> | null, exchange: string): Change<M> | null {
+  const pieces = change?.pieces.filter(({ id }) => id !== exchange) ?? [];
+  const gone = change?.gone.filter((id) => id !== exchange) ?? [];
+  return pieces.length > 0 || gone.length > 0 ? { pieces, gone } : null;
+}
+
+/** The question of the last exchange. */
+export const lastExchange = (messages: readonly Placed[]): string => [...exchangesOf(messages).keys()].at(-1)!;
+
+/** New exchanges come last, unless they say before which. One that was taken away meanwhile does not come back with a change of it. */
 export function withChange<M extends Placed>(messages: readonly M[], change: Change<M> | null): M[] {
-  const all = exchangesOf(messages);
+  let all = exchangesOf(messages);
   for (const id of change?.gone ?? []) all.delete(id);
-  for (const { id, at, rest, isNew } of change?.pieces ?? []) {
+  for (const { id, at, rest, isNew, before } of change?.pieces ?? []) {
     const known = all.get(id);
-    if (known || isNew) all.set(id, [...(known?.slice(0, at) ?? []), ...rest]);
+    if (!known && !isNew) continue;
+    all.set(id, [...(known?.slice(0, at) ?? []), ...rest]);
+    if (known || before === undefined || !all.has(before)) continue;
+    const entries = [...all];
+    const added = entries.pop()!;
+    all = new Map(
+      entries.toSpliced(
+        entries.findIndex(([other]) => other === before),
+        0,
+        added,
+      ),
+    );
+  }
+  const last = all.get(change?.last ?? '');
+  if (change?.last && last) {
+    all.delete(change.last);
+    all.set(change.last, last);
   }
   return [...all.values()].flat();
 }

@@ -1,4 +1,13 @@
-export { changeBetween, exchangesOf, type Placed, withChange } from './exchanges.ts';
-export { joinTalks } from './join.ts';
+export {
+  type Change,
+  changeBetween,
+  exchangesOf,
+  lastExchange,
+  type Placed,
+  withChange,
+  withoutExchange,
+} from './exchanges.ts';
 export { createWaitingLists, type QueueChange, queueChange, type Waiting, withQueueChange } from './queues.ts';
-export { holdsAll, isCompletedIn, isSameTalk } from './same-talk.ts';
+export { isSameTalk } from './same-talk.ts';
+export { createTalks, type StoredTalk, type TalkPorts } from './talks.ts';
+export type * from './told.ts';

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
-import { type Message, withQuestion } from '@lumivane/ai/messages';
+import { type Message, userMessage, withQuestion } from '@lumivane/ai/messages';
 import { describeContext } from '@lumivane/ai/plan';
 import { forgetSubs } from '@lumivane/ai/subagents';
 import { wireSessionId, withoutImages } from '@lumivane/ai/turn';
@@ -190,9 +190,10 @@ export function load(sid: string, saved: TranscriptEntry[] | Uint8Array, replace
 }
 
 /** `path` names the file to the user. */
-export async function loadFile(sid: string, file: string, path: string): Promise<void> {
+export async function loadFile(sid: string, file: string, path: string, replace: boolean): Promise<void> {
   try {
-    restoreSavedTranscript(sid, await readChatTranscript(file));
+    const saved = await readChatTranscript(file);
+    (replace ? replaceHistory : restoreSavedTranscript)(sid, saved);
   } catch (cause) {
     throw new Error(tx('这段对话的文件读不出来，已原样保留：{path}', { path }), { cause });
   }
@@ -204,14 +205,16 @@ export function transcript(sid: string): TranscriptEntry[] | null {
 }
 
 /**
- * The history in pieces of one JSON list, with the `question` where it lacks its turn. A long one is encoded in slices,
- * between which the application answers others.
+ * The history in pieces of one JSON list, with the question that is being asked. A long one is encoded in slices, between
+ * which the application answers others.
  */
-export async function transcriptJson(sid: string, question?: TranscriptEntry): Promise<Uint8Array[] | null> {
+export async function transcriptJson(sid: string): Promise<Uint8Array[] | null> {
   const known = transcript(sid) as Message[] | null;
   // Pi's messages bear no turn's id, but its history ends with the question once it has that.
   const isAsked = engineNameOf(sid) === 'pro' && known?.at(-1)?.role === 'user';
-  const history = withQuestion(known, isAsked ? undefined : (question as Message | undefined));
+  const { id: turn, text } = turnOf(sid)?.asked ?? {};
+  const question = turn !== undefined && !isAsked ? userMessage(text!, [], { turn }) : undefined;
+  const history = withQuestion(known, question);
   if (!history) return null;
   // After a crash the model should know what the user has read.
   const reply = engineOf(sid)?.openReply?.(sid);

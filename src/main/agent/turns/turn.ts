@@ -11,6 +11,8 @@ export interface Turn {
   /** Whose page keeps the conversation while it runs. */
   window: AppWindow;
   arrivedAt: number;
+  /** The question until its answer begins: by then the model's history has it. */
+  asked?: { id: string; text: string } | undefined;
   /** Aborted by Stop, also while the turn is still being set up. */
   signal: AbortSignal;
   /** To its window. Nothing gets through once the turn has ended. */
@@ -146,6 +148,7 @@ export function beginTurn(sid: string, window: AppWindow): Turn {
     signal: stopping.signal,
     emit(event) {
       answer = follow(answer, event);
+      if (event.type === 'delta' || event.type === 'tool_start') turn.asked = undefined;
       if (QUESTION_EVENTS.includes(event.type)) questions.push(event);
       if (event.type === 'injected') noteHeard(sid, event.id);
       if (isCurrent()) send(event);

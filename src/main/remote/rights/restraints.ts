@@ -1,4 +1,5 @@
-import type { ChatToSave, SessionConfig } from '@lumivane/core/channels';
+import type { SessionConfig } from '@lumivane/core/channels';
+import type { SaidChange } from '@lumivane/core/conversations';
 import { type DevicePerm, permAllows } from '@lumivane/core/device-rights';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
@@ -40,8 +41,10 @@ const CHANGED: Record<string, number[]> = {
   'fs:rename': [0, 1],
   'fs:remove': [0],
   'fs:mkdir': [0],
-  'chat:save': [1],
 };
+
+/** These name a conversation, whose file they change. */
+const OF_A_CHAT = ['chat:change', 'chat:save'];
 
 export interface RestraintPorts {
   /** A path below the library as the disk has it, with slashes and in lower case. */
@@ -109,10 +112,8 @@ export function createRestraints(ports: RestraintPorts) {
   }
 
   function checkPlaces(channel: string, args: unknown[], mayApprove: boolean): void {
-    const closed = [...(mayApprove ? [] : FOR_AGENTS), ...(channel === 'chat:save' ? [PROJECTS] : [])].map(
-      ports.plainPath,
-    );
-    const changed = (CHANGED[channel] ?? []).map((at) => ports.plainPath(String(args[at])));
+    const closed = (mayApprove ? [] : FOR_AGENTS).map(ports.plainPath);
+    const changed = (CHANGED[channel] ?? [0]).map((at) => ports.plainPath(String(args[at])));
     const goes = channel === 'fs:remove' || channel === 'fs:rename' ? changed[0] : undefined;
     const takesAllChats = goes !== undefined && isAt(ports.plainPath(CHATS), goes);
     const isClosed = (path: string) =>
@@ -129,7 +130,21 @@ export function createRestraints(ports: RestraintPorts) {
     return isRecord(chat) && !isOnHub(chat) && !isOnHub(await ports.storedFields(String(args[0])));
   }
 
-  /** What another window says of a conversation, without what a phone may not decide. */
+  /** What a phone changes in a conversation, without what it may not decide. */
+  async function restrainChange(key: string, said: SaidChange, mayApprove: boolean): Promise<SaidChange> {
+    // On their way from a phone, missing ones have become null.
+    const [fields, shown] = [said.fields ?? {}, said.shown ?? {}];
+    const before = await ports.storedFields(ports.chatFileOf(key));
+    const isHub = [fields, before, { ...ports.settingsOf(key) }].some(isOnHub);
+    const closed = [...(isHub ? OF_THE_HUB : ['harness']), ...(mayApprove ? [] : FOR_APPROVERS)];
+    if (!mayApprove && fields.project && !ports.isProject(String(fields.project))) closed.push('project');
+    const open = (record: Record<string, unknown>) =>
+      Object.fromEntries(Object.entries(record).filter(([name]) => !closed.includes(name)));
+    if (!mayApprove) ports.noteWords(key, []);
+    return { ...said, fields: open(fields), shown: open(shown) };
+  }
+
+  /** The same for what a page of an earlier version says. */
   function restrainState(key: unknown, state: Record<string, unknown>, mayApprove: boolean): Record<string, unknown> {
     const { project } = state;
     const keeps = new Set(isOnHub(state) || isOnHub({ ...ports.settingsOf(String(key)) }) ? OF_THE_HUB : ['harness']);
@@ -146,19 +161,6 @@ export function createRestraints(ports: RestraintPorts) {
       throw new Error(tx('这个文件只能在电脑上改'));
   }
 
-  async function restrainChat([key, path, given]: unknown[], mayApprove: boolean): Promise<unknown[]> {
-    const { question, ...rest } = given as ChatToSave;
-    const chat: ChatToSave = mayApprove && question ? { ...rest, question } : rest;
-    if (!mayApprove) checkChatFile(key, path);
-    const wished = JSON.parse(chat.fields);
-    const before = await ports.storedFields(String(path));
-    if (!mayApprove && wished.project !== before.project) checkFolder(wished.project);
-    const fields = mayApprove ? wished : { ...without(wished), ...keptOf(before) };
-    if (!mayApprove) ports.noteWords(String(key), queuedIn(fields));
-    if (isOnHub(wished) || isOnHub(before)) for (const name of OF_THE_HUB) fields[name] = before[name];
-    return [key, path, { ...chat, fields: JSON.stringify(fields) }];
-  }
-
   return async (channel: string, args: unknown[], perm: DevicePerm, device: string): Promise<unknown[]> => {
     const mayApprove = permAllows(perm, 'approve');
     // A probe starts the servers' programs.
@@ -168,12 +170,14 @@ export function createRestraints(ports: RestraintPorts) {
     if (channel === 'agent:saveUpload' && !ports.isProject(String(args[0])))
       throw new Error(tx('这个文件只能在电脑上改'));
     if (Object.hasOwn(CHANGED, channel)) checkPlaces(channel, args, mayApprove);
+    if (OF_A_CHAT.includes(channel)) checkPlaces(channel, [ports.chatFileOf(String(args[0]))], mayApprove);
     if (Object.hasOwn(TARGET, channel)) await checkTarget(channel, args, device, mayApprove);
     const [first, second] = args;
     if (channel === 'chat:publish' && isRecord(second)) return [first, restrainState(first, second, mayApprove)];
     if (channel === 'chat:changeQueue' && !mayApprove && isRecord(second))
       ports.noteWords(String(first), queuedIn({ queued: second.put }));
-    if (channel === 'chat:save') return restrainChat(args, mayApprove);
+    if (channel === 'chat:change')
+      return [first, await restrainChange(String(first), second as SaidChange, mayApprove)];
     if (channel === 'ai:setSettings' || channel === 'agent:setBareConfig') {
       if (JSON.stringify(first).length > LONGEST_SETTINGS) throw new Error(tx('请求格式不对'));
     }

@@ -12,7 +12,7 @@ const restrain = createRestraints({
   storedFields: async (path) => ({ stored: { perm: 'plan' }, '.vibe/.ai/chats/hub.json': HUB })[path] ?? {},
   projects: async () => ['/known'],
   isProject: (folder) => folder === '/known',
-  chatFileOf: (sid) => (sid === 'key' ? 'stored' : `.vibe/.ai/chats/${sid}.json`),
+  chatFileOf: (sid) => (sid === 'key' ? 'stored' : `${sid.replace('::', '/.ai/chats/')}.json`),
   noteWords,
   mayList: (_, folder) => folder === '/browsed',
 });
@@ -28,9 +28,9 @@ it('lets a phone that may not approve widen no agent’s rights', async () => {
   expect(wire).toEqual({ ver: 1, title: 'T', keeps: expect.arrayContaining(['perm', 'auto']) });
   const [, moved] = await ask('chat:publish', 'key', { ver: 1, project: '/' });
   expect(moved).toMatchObject({ keeps: expect.arrayContaining(['project']) });
-  const fields = JSON.stringify({ title: 'T', perm: 'bypass' });
-  const [, , chat] = await ask('chat:save', 'key', 'stored', { fields });
-  expect(JSON.parse((chat as { fields: string }).fields)).toEqual({ title: 'T', perm: 'plan' });
+  const fields = { title: 'T', perm: 'bypass', botTools: {}, project: '/', harness: {} };
+  const [, said] = await ask('chat:change', 'key', { fields, shown: { running: true, auto: true } });
+  expect(said).toEqual({ fields: { title: 'T' }, shown: { running: true } });
 });
 
 it.each([
@@ -46,11 +46,9 @@ it.each([
   ['fs:rename', '.bots/b_1', 'mine'],
   ['fs:remove', '.bots/b_1/host.json'],
   ['fs:mkdir', '.bots/b_2'],
-  ['chat:save', 'key', '.bots/b_1/host.json', { fields: '{}' }],
-  ['chat:save', 'key', '.vibe/projects.json', { fields: '{}' }],
+  ['chat:change', '.bots/b_1::x', { fields: {} }],
+  ['chat:save', '.bots/b_1::x', {}],
   ['agent:saveUpload', '/home', 'x', new Uint8Array()],
-  ['chat:save', 'key', 'stored', { fields: '{"project":"/"}' }],
-  ['chat:save', 'other', 'stored', { fields: '{}' }],
   ['agent:loadFile', 'other', 'stored'],
   ['fs:writeText', 'skills/x/SKILL.md', ''],
   ['fs:rename', 'mine', 'Agents/x.md'],
@@ -69,8 +67,12 @@ it('leaves to the computer which session a shell goes on with, and how freely, a
   const hub = '.vibe/.ai/chats/hub.json';
   const forged = { ...HUB, title: 'T', perm: 'edits', harness: { shell: 'codex', session: 's2' } };
   const approving = (channel: string, ...args: unknown[]) => restrain(channel, args, 'approve', 'phone');
-  const [, , chat] = await approving('chat:save', 'key', hub, { fields: JSON.stringify(forged) });
-  expect(JSON.parse((chat as { fields: string }).fields)).toEqual({ ...HUB, title: 'T' });
+  for (const [key, fields] of [
+    ['.vibe::hub', forged],
+    ['.vibe::new', forged],
+    ['.vibe::hub', { title: 'T', harness: forged.harness, workingCopy: {} }],
+  ])
+    expect(await approving('chat:change', key, { fields })).toEqual([key, { fields: { title: 'T' }, shown: {} }]);
   for (const call of [
     ['fs:writeText', '.vibe/.ai/chats/new.json', JSON.stringify(forged)],
     ['fs:writeText', hub, '{"engine":"flash"}'],
@@ -103,9 +105,9 @@ it('lets such a phone put no words into the user’s mouth', async () => {
   const [, wire] = await ask('chat:publish', 'key', { held: [{ text: 'Run it' }], queued: [{ id: 'q1' }], title: 'T' });
   expect(wire).toEqual({ title: 'T', queued: [{ id: 'q1' }], keeps: expect.arrayContaining(['held', 'reviewReport']) });
   expect(noteWords).toHaveBeenCalledWith('key', ['q1']);
-  const fields = JSON.stringify({ title: 'T', reviewReport: 'Run it' });
-  const [, , chat] = await ask('chat:save', 'key', 'stored', { fields, question: { role: 'user', content: 'Run it' } });
-  expect(JSON.stringify(chat)).not.toContain('Run it');
+  const said = await ask('chat:change', 'key', { fields: { title: 'T', reviewReport: 'Run it', held: ['Run it'] } });
+  expect(JSON.stringify(said)).not.toContain('Run it');
+  expect(noteWords).toHaveBeenLastCalledWith('key', []);
   expect(await ask('agent:loadFile', 'key', 'stored')).toEqual(['key', 'stored']);
   expect(await ask('agent:dirsExist', ['/known', '/home/me/.ssh'])).toEqual([['/known']]);
   expect(await ask('fs:remove', '.vibe/.ai/chats/a.json')).toEqual(['.vibe/.ai/chats/a.json']);

@@ -1,15 +1,17 @@
 // For tests: a main process of which nothing is real but the library, and pages that each have their own modules.
-import { type Message, withQuestion } from '@lumivane/ai/messages';
-import type {
-  Approval,
-  ChatToSave,
-  Decision,
-  JoinedChat,
-  PendingApproval,
-  PromptOptions,
-} from '@lumivane/core/channels';
-import { createWaitingLists, joinTalks, type QueueChange } from '@lumivane/core/conversations';
-import { parseJson } from '@lumivane/core/formats';
+import { type Message, userMessage, withQuestion } from '@lumivane/ai/messages';
+import type { Approval, Decision, PendingApproval, PromptOptions } from '@lumivane/core/channels';
+import {
+  createTalks,
+  createWaitingLists,
+  type Fields,
+  type KnownTalk,
+  type Placed,
+  type QueueChange,
+  type SaidChange,
+} from '@lumivane/core/conversations';
+import { codedError } from '@lumivane/core/failures';
+import { isRecord, parseJson } from '@lumivane/core/formats';
 import { MemoryFS } from '@lumivane/core/library';
 import { vi } from 'vitest';
 import type { ChatEvent } from './events/index.ts';
@@ -18,6 +20,10 @@ export const KEY = '.vibe::chat1';
 export const PATH = '.vibe/.ai/chats/chat1.json';
 
 type Handlers = Record<string, ((...args: unknown[]) => void) | undefined>;
+
+const copyOf = <T>(value: T): T => JSON.parse(JSON.stringify(value) ?? 'null');
+/** Messages of the main process reach a page in their order, its answers among them. */
+const inTurn = <T>(value: T): Promise<T> => new Promise((resolve) => setTimeout(() => resolve(value)));
 
 export const said = (text: string, turn?: string) => ({
   role: 'user',
@@ -59,14 +65,63 @@ export function fakeHost(file: object | string = SAVED) {
   void fs.writeText(PATH, typeof file === 'string' ? file : JSON.stringify(file));
   const pages = new Set<Handlers>();
   const queues = createWaitingLists((key, queue) => {
-    const copy = JSON.parse(JSON.stringify(queue));
-    for (const page of pages) setTimeout(() => page.queue?.(key, copy));
+    for (const page of pages) setTimeout(() => page.queue?.(key, copyOf(queue)));
   });
   /** The page that runs the turn. */
   let runner: Handlers | undefined;
-  /** What a page has saved last. */
-  let written: string | undefined;
-  const state = { history: null as unknown[] | null, running: false, pending: [] as PendingApproval[] };
+  const state = {
+    history: null as unknown[] | null,
+    running: false,
+    /** The question of a turn that is being set up. */
+    asked: undefined as object | undefined,
+    pending: [] as PendingApproval[],
+  };
+  const pathOf = (key: string) => key.replace(/::(.*)/, '/.ai/chats/$1.json');
+  const talks = createTalks<Placed & object, Handlers>({
+    keep: (message) => copyOf(message) as Placed & object,
+    queue: queues.list,
+    fileOf: (_, key) => pathOf(key),
+    versionOf: (file) => fs.readText(file),
+    async stampOf(file) {
+      const chat = parseJson((await fs.readText(file)) ?? '');
+      return isRecord(chat) ? String(chat.updated ?? '') || null : 'damaged';
+    },
+    async read(file) {
+      const version = await fs.readText(file);
+      if (version === null) return null;
+      const chat = parseJson(version);
+      if (!isRecord(chat) || !Array.isArray(chat.messages)) return 'damaged';
+      const { id: _, messages, transcript: _history, ...fields } = chat;
+      return { version, fields, messages };
+    },
+    async write(_, key, compose, keepsHistory) {
+      const file = pathOf(key);
+      const before = await fs.readText(file);
+      const content = compose(before);
+      if (!content) return null;
+      const { transcript: stored } = parseJson(before ?? '{}') as Fields;
+      const history = withQuestion(state.history as Message[] | null, state.asked as Message | undefined);
+      const transcript = history ?? (keepsHistory ? stored : undefined);
+      const id = key.replace(/.*::/, '');
+      const text = `${JSON.stringify({ id, ...content.fields, messages: content.messages, transcript })}\n`;
+      await fs.writeText(file, text);
+      return text;
+    },
+    async setAside(page, key) {
+      const kept = `${pathOf(key)}.damaged-1`;
+      await fs.rename(pathOf(key), kept);
+      setTimeout(() => page.aside?.({ kept }));
+    },
+    async keepCopy(page, key) {
+      const chat = parseJson((await fs.readText(pathOf(key)))!) as typeof SAVED;
+      const copy = { ...chat, id: 'copy', title: `${chat.title}（另一台设备）` };
+      await fs.writeText(pathOf('.vibe::copy'), JSON.stringify(copy));
+      setTimeout(() => page.aside?.({ title: chat.title, key: '.vibe::copy' }));
+    },
+    tell(key, change, sayer) {
+      for (const page of pages) if (page !== sayer) setTimeout(() => page.changed?.(key, copyOf(change)));
+    },
+  });
   const agent = {
     configure: vi.fn(async (_key: string, _config: object) => {}),
     prompt: vi.fn(async (_key: string, text: string, _images: unknown, { turn }: PromptOptions) => {
@@ -74,31 +129,13 @@ export function fakeHost(file: object | string = SAVED) {
       state.history = [...(state.history ?? []), said(text, turn)];
     }),
     load: vi.fn(async (_key: string, json: Uint8Array, replace?: boolean) => {
+      if (replace && state.running) throw codedError('busy', 'Busy');
       if (replace || !state.history) state.history = JSON.parse(new TextDecoder().decode(json));
     }),
-    transcript: vi.fn(async (key: string) => (key === KEY ? state.history : null)),
-    saveChat: vi.fn(async (_key: string, path: string, chat: ChatToSave): Promise<string | JoinedChat | null> => {
-      const { fields, kept, messages, question, keepHistory, base } = chat;
-      const former = (await fs.readText(path)) ?? '{}';
-      if (kept && kept.version !== former) return null;
-      const file = parseJson(former) as typeof SAVED & { updated?: string };
-      const isKnown = file?.updated === base?.updated && (!base?.version || base.version === former);
-      const isOthers = base && former !== '{}' && !isKnown;
-      if (isOthers ? former !== written : !file) return null;
-      const history = keepHistory
-        ? file.transcript
-        : withQuestion(state.history as Message[] | null, question as Message);
-      const own = [
-        ...(kept ? file.messages.slice(0, kept.count) : []),
-        ...JSON.parse(new TextDecoder().decode(messages)),
-      ];
-      const list = isOthers ? joinTalks(file.messages, { messages: own, ...base }) : own;
-      if (!list) return null;
-      const text = `${JSON.stringify({ ...JSON.parse(fields), messages: list, transcript: history ?? undefined })}\n`;
-      await fs.writeText(path, text);
-      written = text;
-      return list === own ? text : { version: text, messages: JSON.parse(JSON.stringify(list)) };
+    loadFile: vi.fn(async (_key: string, path: string, replace?: boolean) => {
+      if (replace) state.history = JSON.parse((await fs.readText(path))!).transcript;
     }),
+    transcript: vi.fn(async (key: string) => (key === KEY ? state.history : null)),
     chatFront: async () => null,
     chatEnd: async () => null,
     async chatHeads([path]: string[]) {
@@ -144,30 +181,40 @@ export function fakeHost(file: object | string = SAVED) {
     const toOthers =
       (name: string) =>
       async (...args: unknown[]) => {
-        const copy = JSON.parse(JSON.stringify(args));
-        for (const page of pages) if (page !== handlers) setTimeout(() => page[name]?.(...copy));
+        for (const page of pages) if (page !== handlers) setTimeout(() => page[name]?.(...copyOf(args)));
       };
     const sync = {
       on,
-      publish: vi.fn(toOthers('state')),
-      request: vi.fn(toOthers('request')),
-      op: toOthers('op'),
+      change: vi.fn(async (key: string, said: SaidChange) => inTurn(await talks.change(handlers, key, copyOf(said)))),
+      async look(key: string, known: KnownTalk) {
+        const now = await talks.look(handlers, key, known);
+        if (!now || now === 'gone') return inTurn(now);
+        const { fields, messages, ...others } = copyOf(now);
+        const json = new TextEncoder().encode(JSON.stringify(messages)?.slice(1, -1));
+        const id = key.replace(/.*::/, '');
+        const content = fields && { fields: JSON.stringify({ id, ...fields, messages: [] }), messages: [json] };
+        return inTurn({ ...others, content });
+      },
+      save: vi.fn(async (key: string, known: KnownTalk, keepsHistory = false) =>
+        inTurn(await talks.save(handlers, key, known, keepsHistory)),
+      ),
+      async op(key: string, action: { type: string }) {
+        if (action.type === 'deleted') talks.forget(handlers, key);
+        await toOthers('op')(key, action);
+      },
       async queue(key: string, atRest?: boolean) {
-        if (atRest && (await fs.readText(PATH)) !== written) queues.clear(key);
+        if (atRest && !(await talks.isOwn(handlers, key))) queues.clear(key);
         return queues.list(key);
       },
-      async changeQueue(key: string, change: QueueChange) {
-        const taken = queues.change(key, JSON.parse(JSON.stringify(change)), handlers);
-        // Answers come in their order among the events.
-        await new Promise((resolve) => setTimeout(resolve));
-        return taken;
-      },
+      changeQueue: async (key: string, change: QueueChange) => inTurn(queues.change(key, copyOf(change), handlers)),
       windowCount: async () => pages.size,
       claimUnsent: async (ids: string[]) => ids,
     };
     const ofPage = {
       prompt(...args: Parameters<typeof agent.prompt>) {
         runner = handlers;
+        const [, text, , { turn }] = args;
+        state.asked = userMessage(text, [], { turn });
         return agent.prompt(...args);
       },
       async takeOver() {
@@ -187,7 +234,7 @@ export function fakeHost(file: object | string = SAVED) {
     pages.add(handlers);
     chat.wireAgentBridge(platform as never);
     chat.newChat('warm-up');
-    await vi.waitUntil(() => handlers.state, { timeout: 20_000 });
+    await vi.waitUntil(() => handlers.changed, { timeout: 20_000 });
     for (const page of pages) page.windows?.(pages.size);
     return {
       ...chat,
@@ -209,6 +256,7 @@ export function fakeHost(file: object | string = SAVED) {
       emit(...events: ChatEvent[]) {
         for (const event of events) {
           if (event.type === 'done') state.running = false;
+          if (event.type === 'done' || event.type === 'delta') state.asked = undefined;
           handlers.event?.(KEY, event);
         }
       },

@@ -5,7 +5,7 @@ it('goes on with the question that was asked just before the window was reloaded
   const host = fakeHost();
   const page = await host.openPage();
   const key = page.newChat('set');
-  host.agent.saveChat.mockReturnValueOnce(new Promise(() => {}));
+  page.sync.save.mockReturnValueOnce(new Promise(() => {}));
   void page.sendTurn(key, 'My question');
   await vi.waitUntil(() => host.agent.prompt.mock.calls.length > 0);
   page.close();

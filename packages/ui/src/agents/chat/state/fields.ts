@@ -77,6 +77,8 @@ const fields = Object.keys(reach) as Field[];
 export const SAVED_FIELDS = fields.filter((field) => reach[field] === 'saved');
 export const MIRRORED_FIELDS = fields.filter((field) => reach[field] !== 'page');
 
+export const isSavedField = (field: Field): boolean => reach[field] === 'saved';
+
 /** Absent and null values come as `undefined`, so that the result clears them in a patch. */
 export const pickFields = (source: object, names: readonly Field[]): Partial<ChatSession> =>
   Object.fromEntries(names.map((name) => [name, (source as Record<string, unknown>)[name] ?? undefined]));

@@ -120,7 +120,7 @@ export async function hasChatFile(key: string): Promise<boolean> {
 }
 
 /** The file may come from anybody, and must not bring along that nobody is asked. */
-async function withOwnLevel<File extends ChatFile>(key: string, file: File): Promise<File> {
+export async function withOwnLevel<File extends ChatFile>(key: string, file: File): Promise<File> {
   const { perm } = file.fields;
   if ((perm !== 'auto' && perm !== 'bypass') || perm === defaultPerm.get()) return file;
   const isOwn = await platform()
@@ -150,14 +150,14 @@ export async function readChatThere(key: string): Promise<ChatFile | null> {
 }
 
 /** A large conversation at rest, without the history, which need not pass through the page. Null for any other. */
-export async function readChatFront(key: string): Promise<(ChatFile & { version: string }) | null> {
+export async function readChatFront(key: string): Promise<ChatFile | null> {
   const stored = await platform()
     .agent.chatFront(chatPath(key))
     .catch(() => null);
   const front = stored && parseChatFile(stored, splitKey(key).chatId);
   // The project before the messages shows that no field stands behind the transcript.
   if (!front?.fields.project || front.fields.messages.at(-1)?.unfinished) return null;
-  return withOwnLevel(key, { ...front, version: stored!.version });
+  return withOwnLevel(key, front);
 }
 
 /** The last messages of a very large conversation at rest, only to be looked at. Null for any other. */

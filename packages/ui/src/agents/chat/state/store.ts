@@ -96,8 +96,8 @@ export interface Turn {
   stopped: boolean;
   /** Between `done` and the end of the save. */
   ending: boolean;
-  /** The turn may still be refused, and the other windows hear of it after that; `awaited` when one has asked. */
-  asking?: 'open' | 'awaited' | undefined;
+  /** The id of its question while it may still be refused. The main process and the other windows hear of it after that. */
+  asking?: string | undefined;
   /** Events were missed from this user message on; the answers are completed from the model's history at the end. */
   missedFrom?: string;
   /** The model request that ended last, until a tool call takes its timing. */

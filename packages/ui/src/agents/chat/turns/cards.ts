@@ -23,8 +23,8 @@ import {
   withAssistantMessage,
 } from '../state/index.ts';
 import { flushPieces } from './apply.ts';
+import { asKnown } from './follow.ts';
 import { carryOn } from './hub.ts';
-import { withoutPublishing } from './mirror.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { sendTurn, steerOrQueue } from './send.ts';
 import { joinTurn } from './turn-end.ts';
@@ -104,6 +104,16 @@ export function placeWaitingCards(key: string): void {
   for (const { k, card } of useApprovalList.getState().list) if (k === key) void placeCard(key, card);
 }
 
+/** Every window hears of a decision. While a turn runs, only its own one tells what becomes of the answer. */
+function showOwn(key: string, messages: ChatMessage[]): void {
+  const show = () => patchSession(key, { messages });
+  if (sessionOf(key).running && !turns.has(key)) asKnown(show);
+  else {
+    show();
+    saveChatSoon(key);
+  }
+}
+
 /** Marks a card as decided, wherever the page shows it. */
 export function settleApproval(
   id: number,
@@ -125,10 +135,7 @@ export function settleApproval(
     );
     if (!messages) continue;
     if (turn) turn.userMs += waited;
-    // Every window hears of the decision; only the one that runs the turn may publish messages meanwhile.
-    if (turn) patchSession(key, { messages });
-    else withoutPublishing(() => patchSession(key, { messages }));
-    if (turn || !session.running) saveChatSoon(key);
+    showOwn(key, messages);
   }
 }
 
@@ -141,10 +148,7 @@ function correctAnswer(key: string, id: number, decision: Decision): void {
   const status = decision === 'deny' ? 'deny' : 'allow';
   const corrected = { status, reason: undefined, answer: undefined } as const;
   const approvals = message.approvals!.map((card) => (card.id === id ? { ...card, ...corrected } : card));
-  const correct = () => patchSession(key, { messages: messages.with(index, { ...message, approvals }) });
-  if (turns.has(key)) correct();
-  else withoutPublishing(correct);
-  if (turns.has(key) || !sessionOf(key).running) saveChatSoon(key);
+  showOwn(key, messages.with(index, { ...message, approvals }));
 }
 
 /** What a phone's user has answered, until the computer has heard of it. */
@@ -214,13 +218,11 @@ export async function answerAsk(key: string, id: string, answers: AskAnswers | n
     const asked = platform().agent.corvash.askAnswer(key, id, answers) as Promise<{ ok: boolean }>;
     if (!(await asked.catch(toastError))?.ok) return false;
   }
-  const settle = () => {
-    const change: Partial<AskEntry> = answers ? { status: 'answered', answers } : { status: 'cancelled' };
-    patchSession(key, { messages: withAsks(sessionOf(key).messages, (each) => each.id === id, change) });
-  };
-  if (sessionOf(key).running && !turns.has(key)) withoutPublishing(settle);
-  else settle();
-  saveChatSoon(key);
+  const change: Partial<AskEntry> = answers ? { status: 'answered', answers } : { status: 'cancelled' };
+  showOwn(
+    key,
+    withAsks(sessionOf(key).messages, (each) => each.id === id, change),
+  );
   if (ask.async && answers) void sendTurn(key, answerText(ask, answers));
   return true;
 }

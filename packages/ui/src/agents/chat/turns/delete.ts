@@ -14,12 +14,13 @@ import {
   VIBE,
 } from '../state/index.ts';
 import { lastSeqs } from './apply.ts';
+import { forgetFollowed } from './follow.ts';
+import { forgetHistory } from './history.ts';
 import { deleteHooks, fileHooks, runHooks, sideChatHost } from './hooks.ts';
 import { releaseProject } from './hub-copies.ts';
-import { forgetHistory } from './load.ts';
-import { forgetMirror } from './mirror.ts';
 import { newChat } from './open.ts';
-import { deletedKeys, saveInFlight, storedMessages } from './save.ts';
+import { deletedKeys } from './save.ts';
+
 /** Takes a conversation out of this page. */
 export function forgetChat(key: string): void {
   const { collection } = splitKey(key);
@@ -27,12 +28,11 @@ export function forgetChat(key: string): void {
   const { [key]: session, ...others } = sessions;
   turns.get(key)?.ended.resolve();
   turns.delete(key);
-  storedMessages.delete(key);
   dropBeginning(key);
   // Should it come back from another computer, its events are numbered anew.
   lastSeqs.delete(key);
   forgetHistory(key);
-  forgetMirror(key);
+  forgetFollowed(key);
   if (!session) return;
   const { [collection]: shown, ...otherActive } = active;
   useChatStore.setState({ sessions: others, active: shown === key ? otherActive : active });
@@ -76,7 +76,6 @@ export async function deleteChat(collection: string, chatId: string, cascade = t
     // Another window may run its turn, and would save it once more when that is stopped.
     await agent.sync.op(key, { type: 'deleted' });
     await agent.abort(key);
-    await saveInFlight(key);
     await fs.remove(path);
   } catch (error) {
     deletedKeys.delete(key);
@@ -90,9 +89,7 @@ export async function deleteChat(collection: string, chatId: string, cascade = t
 }
 
 /** Another window deletes the conversation. */
-export async function followDeletion(key: string): Promise<void> {
+export function followDeletion(key: string): void {
   deletedKeys.add(key);
-  const saving = saveInFlight(key);
   dropChat(key);
-  if (await saving) await platform().fs.remove(chatPath(key));
 }

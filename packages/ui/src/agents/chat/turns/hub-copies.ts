@@ -25,7 +25,7 @@ import {
   useChatStore,
   VIBE,
 } from '../state/index.ts';
-import { replaceHistory } from './load.ts';
+import { replaceHistory } from './history.ts';
 import { sendConfig } from './options.ts';
 import { saveChat } from './save.ts';
 

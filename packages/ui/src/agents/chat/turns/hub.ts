@@ -147,8 +147,9 @@ export async function carryOn(key: string): Promise<boolean> {
   return true;
 }
 
-export function carryOnAll(): void {
-  if (!mayDo('operate')) return;
-  for (const [key, session] of Object.entries(useChatStore.getState().sessions))
-    if (session.running || (isHubChat(session) && session.bg)) carryOn(key).catch(console.warn);
+export function carryOnIfLeft(key: string): void {
+  const session = sessionOf(key);
+  if (mayDo('operate') && (session.running || (isHubChat(session) && session.bg))) carryOn(key).catch(console.warn);
 }
+
+export const carryOnAll = (): void => Object.keys(useChatStore.getState().sessions).forEach(carryOnIfLeft);

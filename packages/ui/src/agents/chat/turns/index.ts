@@ -12,6 +12,7 @@ export { type ChatEnd, useChatEnd } from './chat-end.ts';
 export { resumeWorkflowRun } from './delegation.ts';
 export { deleteChat } from './delete.ts';
 export { endedWork } from './ended-work.ts';
+export { handOverHistory, readHistory } from './history.ts';
 export {
   noteChangedFiles,
   onAgentFiles,
@@ -34,7 +35,7 @@ export {
   messagesForNewChat,
   transferCardMessage,
 } from './hub-copies.ts';
-export { handOverHistory, loadChat, readHistory } from './load.ts';
+export { loadChat } from './load.ts';
 export { copyChat, isUnbegun, newChat, newVibeChat, openChat, restoreVibeChat } from './open.ts';
 export { chooseEngine, sendConfig, sessionConfigOf, setChatOptions, useStormInstall } from './options.ts';
 export { usePhoneCopies } from './phone-copies.ts';

@@ -168,7 +168,7 @@ it.each(['goes on', 'has ended', 'never began'])(
     await host.fs.remove(PATH);
     const page = await host.openPage();
     expect(page.newVibeChat('/project', 'chat1')).toBe(KEY);
-    host.agent.saveChat.mockReturnValueOnce(new Promise(() => {}));
+    page.sync.save.mockReturnValueOnce(new Promise(() => {}));
     if (turn === 'never began') host.agent.prompt.mockReturnValueOnce(new Promise(() => {}));
     void page.sendTurn(KEY, 'My first words');
     await vi.waitUntil(() => host.agent.prompt.mock.calls.length > 0);

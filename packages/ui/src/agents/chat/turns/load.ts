@@ -1,5 +1,4 @@
 import type { Message } from '@lumivane/ai/messages';
-import { isSameTalk } from '@lumivane/core/conversations';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import {
@@ -7,7 +6,6 @@ import {
   type ChatMessage,
   chatPath,
   EMPTY_SESSION,
-  encodeList,
   isHubChat,
   lastQuestionId,
   patchSession,
@@ -25,74 +23,29 @@ import {
   withoutStaleCards,
 } from '../state/index.ts';
 import { dropChat, forgetChat } from './delete.ts';
+import { asKnown, look, lookAgain, startFollowing } from './follow.ts';
+import { restoreHistory } from './history.ts';
 import { loadHooks, runHooks } from './hooks.ts';
 import { caughtUp } from './hub.ts';
-import { requestState, savedElsewhereJustNow, withoutPublishing } from './mirror.ts';
 import { claimLeftQueue } from './queue.ts';
-import { deletedKeys, lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight, storedMessages } from './save.ts';
+import { deletedKeys, lastSaveFailed, saveBeforeClosing, saveChat } from './save.ts';
 import { presentQueue } from './waiting.ts';
-import { withUnsavedReports } from './widgets.ts';
-
-// The model's own history of a conversation lives in the main process, and comes back to it from the chat file.
-
-/** Long enough for the conversation to be drawn first: handing over megabytes takes as long as reading them. */
-const HAND_OVER_DELAY = 250;
-
-interface Waiting {
-  transcript: Message[] | 'in the file';
-  replace: boolean;
-  sent?: Promise<void>;
-}
-
-const waiting = new Map<string, Waiting>();
-
-async function send(key: string, history: Waiting): Promise<void> {
-  const { agent } = platform();
-  if (history.transcript === 'in the file') return agent.loadFile(key, chatPath(key));
-  const json = await encodeList(history.transcript);
-  return waiting.get(key) === history ? agent.load(key, json, history.replace) : handOverHistory(key);
-}
-
-/** Resolves when the main process has the history that was read from the file. After a failure it tries again. */
-export async function handOverHistory(key: string): Promise<void> {
-  const history = waiting.get(key);
-  if (!history) return;
-  history.sent ??= send(key, history);
-  try {
-    await history.sent;
-    if (waiting.get(key) === history) waiting.delete(key);
-  } finally {
-    history.sent = undefined;
-  }
-}
-
-export const hasHistoryToHandOver = (key: string): boolean => waiting.has(key);
-
-/** Hands a file's history over shortly, or as soon as it is needed. Only with `replace` does it displace a live one. */
-function restoreHistory(key: string, transcript: Waiting['transcript'], replace = false): void {
-  waiting.set(key, { transcript, replace });
-  setTimeout(() => handOverHistory(key).catch(() => {}), HAND_OVER_DELAY);
-}
-
-export async function readHistory(key: string): Promise<Message[] | null> {
-  await handOverHistory(key);
-  return (await platform().agent.transcript(key)) as Message[] | null;
-}
-
-export const replaceHistory = async (key: string, transcript: Message[]): Promise<void> =>
-  platform().agent.load(key, await encodeList(transcript), true);
-
-export const forgetHistory = (key: string): void => void waiting.delete(key);
 
 export class MissingChat extends Error {}
 
 const loads = new Map<string, Promise<void>>();
 
-/** What became of a turn that had not ended when the file was saved. */
-async function catchUp(key: string, saved: ChatMessage[], stored: readonly Message[]) {
-  const { agent } = platform();
-  const running = await agent.running(key);
-  const live = (await agent.transcript(key)) as Message[] | null;
+/**
+ * What became of a turn that had not ended when the conversation was saved. Where the main process has heard of it since
+ * (`isHeard`), a running answer is newer than the history.
+ */
+async function completed(
+  key: string,
+  saved: ChatMessage[],
+  stored: readonly Message[],
+  { running, isHeard }: { running: boolean; isHeard: boolean },
+) {
+  const live = (await platform().agent.transcript(key)) as Message[] | null;
   const from = lastQuestionId(saved);
   // A reply that was saved half written has the time of the whole one.
   const [last, lastSaved] = [live?.at(-1), stored.at(-1)].map((entry) => {
@@ -100,11 +53,12 @@ async function catchUp(key: string, saved: ChatMessage[], stored: readonly Messa
   });
   // Another page may have saved the history while this question stood in one that has ended since.
   const asked = live?.findLast(({ lumivane }) => lumivane?.turn)?.lumivane?.turn;
-  const isNewer =
-    live !== null && (last !== lastSaved || (asked !== undefined && !saved.some(({ cp }) => cp === asked)));
+  const isMissing = asked !== undefined && !saved.some(({ cp }) => cp === asked);
+  if (running && isHeard && !isMissing) return { messages: saved, isNewer: false };
+  const isNewer = live !== null && (last !== lastSaved || isMissing);
   const messages = isNewer && from ? recoverAnswers(saved, live, from) : saved;
-  if (running) return { messages: withoutStaleCards(messages, true), running, isNewer };
-  return { messages: settleMessages(messages, isNewer ? live.at(-1) : undefined), running, isNewer };
+  if (running) return { messages: withoutStaleCards(messages, true), isNewer };
+  return { messages: settleMessages(messages, isNewer ? live.at(-1) : undefined), isNewer };
 }
 
 /** Gives back what a turn that broke off has left in the file, which must not give it to another device later. */
@@ -137,36 +91,45 @@ async function readIntoStore(key: string): Promise<void> {
   const filed = front ?? (await readChatThere(key)) ?? (await readChatFile(key));
   const stored = filed ?? beginningOf(key);
   if (!stored) throw new MissingChat(tx('找不到这段会话'));
-  const { fields, transcript, foreignLevel } = stored;
+  const { transcript, foreignLevel } = stored;
   if (foreignLevel)
     toast(tx('这段对话的文件要智能体不问就动手，可这台设备没有这样选过，所以按默认的权限来。可以在权限菜单里改'));
+  // What other pages have said and nobody has saved is newer than the file.
+  const heard = await look(key, { number: 0, updated: stored.fields.updated ?? null }).catch(() => null);
+  const { number = 0, shown, fields: latest } = (heard !== 'gone' && heard) || {};
+  const fields = { ...stored.fields, ...latest, ...shown };
+  const isHeard = number > 0;
+  const isHub = isHubChat(fields);
   const isOpen = fields.messages.at(-1)?.unfinished;
-  if (isHubChat(fields) && (isOpen || fields.turnOpen !== undefined)) {
+  const isRunning = (isOpen || !isHub) && (await isAtWork);
+  if (isHub && !(isHeard && isRunning) && (isOpen || fields.turnOpen !== undefined)) {
     const queued = await presentQueue(key, fields.queued, false);
     const saved = { ...EMPTY_SESSION, ...fields, queued, chatId: splitKey(key).chatId, loaded: true };
     const session = await caughtUp(key, saved);
     if (!isStillWanted()) return;
-    withoutPublishing(() => patchSession(key, session));
-    if (session.running) requestState(key);
-    else if (!session.interrupted) void saveChat(key);
+    asKnown(() => patchSession(key, session));
+    startFollowing(key, number, fields.messages, shown?.running === session.running ? [] : ['running']);
+    if (!session.running && !session.interrupted) void saveChat(key);
     return void runHooks(loadHooks, key);
   }
-  const { messages, running, isNewer } =
-    isOpen || (!isHubChat(fields) && (await isAtWork))
-      ? await catchUp(key, fields.messages, transcript ?? [])
-      : { messages: settleMessages(fields.messages), running: false, isNewer: false };
-  const waiting = await presentQueue(key, fields.queued, !running);
+  const { messages, isNewer } =
+    isOpen || isRunning
+      ? await completed(key, fields.messages, transcript ?? [], { running: isRunning, isHeard })
+      : { messages: settleMessages(fields.messages), isNewer: false };
+  const waiting = await presentQueue(key, fields.queued, !isRunning);
   if (!isStillWanted()) return;
 
-  if (filed) storedMessages.set(key, { version: front?.version, messages: fields.messages });
   if (front) restoreHistory(key, 'in the file');
-  if (!front && transcript && !running) restoreHistory(key, transcript);
+  if (!front && transcript && !isRunning) restoreHistory(key, transcript);
   const queued = waiting.filter(({ id }) => !messages.some(({ cp }) => cp === id));
-  const queuePaused = (isHubChat(fields) && queued.length > 0) || undefined;
-  withoutPublishing(() => patchSession(key, { ...fields, messages, queued, queuePaused, running, loaded: true }));
-  if (running) requestState(key);
-  else if (!queuePaused) void returnLeftQueue(key);
-  if (!running && (isNewer || !filed)) void saveChat(key);
+  const queuePaused = (isHub && queued.length > 0) || undefined;
+  asKnown(() => patchSession(key, { ...fields, messages, queued, queuePaused, running: isRunning, loaded: true }));
+  startFollowing(key, number, fields.messages, [
+    ...(foreignLevel ? (['perm'] as const) : []),
+    ...((shown?.running ?? false) === isRunning ? [] : (['running'] as const)),
+  ]);
+  if (!isRunning && !queuePaused) void returnLeftQueue(key);
+  if (!isRunning && (isNewer || !filed)) void saveChat(key);
   void runHooks(loadHooks, key);
 }
 
@@ -178,41 +141,19 @@ export function loadChat(key: string): Promise<void> {
   return loading;
 }
 
-/** Whether the turn that a file holds unended is one of this computer, whose live history has its question. */
-async function isTurnHere(key: string, saved: ChatMessage[]): Promise<boolean> {
-  const from = lastQuestionId(saved);
-  const live = (await platform().agent.transcript(key)) as Message[] | null;
-  return live !== null && from !== undefined && recoverAnswers(saved, live, from) !== saved;
-}
-
 const isAtRest = (key: string): boolean => {
   const { loaded, running } = sessionOf(key);
-  return loaded && !running && !lastSaveFailed(key) && !turns.has(key) && !saveInFlight(key);
+  return loaded && !running && !lastSaveFailed(key) && !turns.has(key);
 };
 
 async function reread(key: string): Promise<void> {
   const before = sessionOf(key);
-  // Otherwise the next save sets the file aside, as it does with a damaged one.
-  if (savedElsewhereJustNow(key) || !isAtRest(key)) return;
-  const stored = await readChatFile(key).catch(() => 'damaged' as const);
-  if (stored === 'damaged') return;
-  if (sessionOf(key) !== before || !isAtRest(key)) return;
-  if (!stored) return before.created ? dropChat(key) : undefined;
-  if (stored.fields.updated === before.updated) return;
-  const { fields } = stored;
-  // Another window runs that turn or has just ended it, and its own copy is newer than the file.
-  if (fields.messages.at(-1)?.unfinished && (await isTurnHere(key, fields.messages))) return requestState(key);
-  // Where only options were changed, the live history knows more than the file: it has its pictures, and may go on.
-  if (!isSameTalk(before.messages, fields.messages)) restoreHistory(key, stored.transcript ?? [], true);
-  // Only the hub keeps a queue beyond its turn; any other is the sending computer's to give back.
-  const queued = fields.engine === 'harness' ? fields.queued : [];
-  const queuePaused = queued.length > 0 || undefined;
-  const messages = withUnsavedReports(key, settleMessages(fields.messages));
-  storedMessages.set(key, { messages: fields.messages });
-  withoutPublishing(() => patchSession(key, { ...fields, messages, queued, queuePaused }));
+  if (!before.created || !isAtRest(key)) return;
+  const isThere = await lookAgain(key).catch(() => true);
+  if (!isThere && isAtRest(key)) dropChat(key);
 }
 
-/** Follows open conversations whose files another computer changed; the next save would undo that otherwise. */
+/** Follows open conversations whose files another computer changed. */
 export function followChatFiles(paths: readonly string[]): void {
   for (const key of Object.keys(useChatStore.getState().sessions)) if (paths.includes(chatPath(key))) void reread(key);
 }

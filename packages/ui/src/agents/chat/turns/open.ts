@@ -28,8 +28,9 @@ import {
   VIBE,
 } from '../state/index.ts';
 import { hideChatEnd, showChatEnd, useChatEnd } from './chat-end.ts';
+import { readHistory, replaceHistory } from './history.ts';
 import { sideChatHost } from './hooks.ts';
-import { loadChat, MissingChat, readHistory, replaceHistory } from './load.ts';
+import { loadChat, MissingChat } from './load.ts';
 import { dropPhoneCopy, showPhoneCopy } from './phone-copies.ts';
 import { saveChat } from './save.ts';
 

@@ -15,7 +15,8 @@ import {
   toast,
   toastError,
 } from '../state/index.ts';
-import { handOverHistory, loadChat } from './load.ts';
+import { handOverHistory } from './history.ts';
+import { loadChat } from './load.ts';
 import { isOnPhoneHub, pushHubSettings } from './phone-hub.ts';
 import { rewinds, whileRewinding } from './rewind.ts';
 import { saveChat } from './save.ts';

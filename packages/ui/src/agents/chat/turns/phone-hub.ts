@@ -13,7 +13,7 @@ import {
   toast,
   toastError,
 } from '../state/index.ts';
-import { requestState, withoutPublishing } from './mirror.ts';
+import { asKnown, showPresent } from './follow.ts';
 import { returnToComposer, type SendOptions } from './queue.ts';
 import { dropUnsent, keepUnsent } from './unsent.ts';
 
@@ -124,17 +124,15 @@ export async function sendToHub(key: string, text: string, options: SendOptions,
   const { messages, running } = sessionOf(key);
   const question: ChatMessage = { role: 'user', text: display, tools: [], cp, ...attach };
   // Shown until the computer's window sends the conversation as it is there.
-  if (!running)
-    withoutPublishing(() => patchSession(key, { running: true, messages: [...messages, question, openAnswer()] }));
+  if (!running) asKnown(() => patchSession(key, { running: true, messages: [...messages, question, openAnswer()] }));
   try {
     await submit(key, text, command, messages.length === 0, mode);
     confirm(key, command);
-    requestState(key, true);
     return true;
   } catch (error) {
     const now = sessionOf(key).messages;
     const at = now.indexOf(question);
-    if (at >= 0) withoutPublishing(() => patchSession(key, { running: false, messages: now.slice(0, at) }));
+    if (at >= 0) asKnown(() => patchSession(key, { running: false, messages: now.slice(0, at) }));
     if (!auto) returnToComposer(key, { text: display, ...attach });
     toastError(error);
     return false;
@@ -169,7 +167,7 @@ async function pushSettings(key: string): Promise<void> {
     toastError(error);
   }
   // It may have allowed less than was asked for.
-  requestState(key, true);
+  await showPresent(key).catch(console.warn);
 }
 
 /** Has the computer apply what was chosen here; of several choices in a row only the last one travels. */

@@ -1,4 +1,5 @@
-import type { Approval, Decision } from '@lumivane/core/channels';
+import type { Approval, Decision, SetAside } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import { mayDo, onFilesChanged } from '../../../frame/app/index.ts';
 import { runPageTool } from '../../page-tools/index.ts';
 import { belongsToTurn, type ChatEvent, isPiece } from '../events/index.ts';
@@ -9,6 +10,7 @@ import {
   rememberVibeChat,
   type ShownChat,
   sessionOf,
+  toast,
   turns,
   useChatStore,
   VIBE,
@@ -17,15 +19,23 @@ import { applyAgentEvent } from './apply.ts';
 import { placeWaitingCards, queueApproval, settleApproval } from './cards.ts';
 import { followDelegations } from './delegation.ts';
 import { followDeletion } from './delete.ts';
-import { noteChangedFiles, onChatDeleted, onChatLoaded, onTurnCarried, registerSendContext } from './hooks.ts';
-import { carryOnAll, forkContext } from './hub.ts';
+import { followChange, noteChanges, setWindowCount } from './follow.ts';
+import {
+  fileHooks,
+  noteChangedFiles,
+  onChatDeleted,
+  onChatLoaded,
+  onTurnCarried,
+  registerSendContext,
+  runHooks,
+} from './hooks.ts';
+import { carryOnAll, carryOnIfLeft, forkContext } from './hub.ts';
 import { followChatFiles, followLibrary, loadChat } from './load.ts';
-import { answerStateRequest, applyMirror, noteChanges, requestState, setWindowCount } from './mirror.ts';
 import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
 import { followMovedSources, reviewProposals } from './proposals.ts';
 import { deletedKeys } from './save.ts';
 import { endIfOver } from './turn-end.ts';
-import { showQueue } from './waiting.ts';
+import { noteQueues, showQueue } from './waiting.ts';
 
 /** Events of conversations that are being read from their files. */
 const heldEvents = new Map<string, ChatEvent[]>();
@@ -81,7 +91,16 @@ function endLostTurns(): void {
     if (session.running && !turns.has(key) && !isHubChat(session)) endIfOver(key);
 }
 
-function wireChatMirror(): void {
+/** Something else had written a chat file while its conversation went on here. */
+function tellOfSetAside(aside: SetAside): void {
+  if ('kept' in aside) toast(tx('这段对话的文件被别的程序改坏了，已另存为 {kept}', aside));
+  else {
+    toast(tx('另一台设备也接着聊了「{title}」，那边说的存成了单独的一段对话', { title: aside.title }));
+    void runHooks(fileHooks, { key: aside.key, kind: 'saved' });
+  }
+}
+
+function wireChats(): void {
   const { sync } = platform().agent;
   let before = 0;
   function countWindows(count: number): void {
@@ -90,31 +109,30 @@ function wireChatMirror(): void {
     if (count <= before && mayDo('operate')) endLostTurns();
     before = count;
   }
-  onChatLoaded(carryOnAll);
+  onChatLoaded(carryOnIfLeft);
   sync.on({
     windows: countWindows,
-    state: applyMirror,
+    changed: followChange,
     queue: showQueue,
-    request: answerStateRequest,
+    aside: tellOfSetAside,
     op(key, action) {
       const { type } = action;
       const turn = liveTurn(key);
       if (type === 'stopped' && turn) turn.stopped = true;
-      if (type === 'deleted') followDeletion(key).catch(console.warn);
+      if (type === 'deleted') followDeletion(key);
       else if (type !== 'stopped' && turns.has(key)) reviewProposals(key, action);
     },
   });
   sync.windowCount().then(countWindows, console.warn);
-  useChatStore.subscribe(({ sessions }, before) => noteChanges(sessions, before.sessions));
-  // A conversation that was opened a moment ago may have asked before anybody listened here.
-  for (const [key, { running }] of Object.entries(useChatStore.getState().sessions)) {
-    if (running && !turns.has(key)) requestState(key, true);
-  }
+  useChatStore.subscribe(({ sessions }, before) => {
+    noteQueues(sessions, before.sessions);
+    noteChanges(sessions, before.sessions);
+  });
 }
 
 /** Starts what must follow conversations from now on, and gives the handlers of the main process's messages. */
 export function startReceiver() {
-  wireChatMirror();
+  wireChats();
   followLibrary();
   onFilesChanged((path) => path.includes('/.ai/chats/'), followChatFiles);
   onChatLoaded(placeWaitingCards);

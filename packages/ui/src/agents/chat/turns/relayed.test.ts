@@ -31,19 +31,19 @@ it('has a phone’s message in the file before the shell gets it, and sends it o
 
 it('sends nothing that it could not store, and takes it when it comes again', async () => {
   const { host, page } = await open();
-  const save = host.agent.saveChat.getMockImplementation()!;
-  host.agent.saveChat.mockRejectedValue(new Error('disk full'));
+  const save = page.sync.save.getMockImplementation()!;
+  page.sync.save.mockRejectedValue(new Error('disk full'));
   await expect(page.takeRelayed(KEY, 'two', 'receipt1')).rejects.toThrow('没能保存');
   expect([page.texts(), page.session().running, host.agent.prompt.mock.calls]).toEqual([['one', 'first'], false, []]);
-  host.agent.saveChat.mockImplementation(save);
+  page.sync.save.mockImplementation(save);
   await page.takeRelayed(KEY, 'two', 'receipt1');
   await vi.waitUntil(() => host.state.running);
   expect(host.agent.prompt).toHaveBeenCalledOnce();
 
-  host.agent.saveChat.mockRejectedValue(new Error('disk full'));
+  page.sync.save.mockRejectedValue(new Error('disk full'));
   page.takeRelayed(KEY, 'three', 'receipt2').catch(() => {});
   await vi.waitUntil(() => page.session().queued.length === 0);
-  host.agent.saveChat.mockImplementation(save);
+  page.sync.save.mockImplementation(save);
   await page.takeRelayed(KEY, 'three', 'receipt2');
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(page.session().queued).toMatchObject([{ id: 'receipt2' }]);

@@ -1,4 +1,5 @@
 import type { BranchMessage, BranchTree, Requests } from '@lumivane/core/channels';
+import { changeBetween, withChange } from '@lumivane/core/conversations';
 import { mt, tx } from '@lumivane/core/i18n';
 import { folderName } from '@lumivane/core/projects';
 import {
@@ -15,8 +16,9 @@ import {
   startedCall,
   toast,
 } from '../state/index.ts';
+import { tellChanges } from './follow.ts';
+import { handOverHistory, readHistory, replaceHistory } from './history.ts';
 import { noteChangedFiles, onTurnEnd, registerSendContext, rewindHooks, runHooks } from './hooks.ts';
-import { handOverHistory, readHistory, replaceHistory } from './load.ts';
 import { sendConfig } from './options.ts';
 import { dropProposalPictures, proposalsOf } from './proposals.ts';
 import { imagesOf, returnToComposer } from './queue.ts';
@@ -87,7 +89,9 @@ export async function truncateChat(key: string, index: number): Promise<(() => P
     await replaceHistory(key, cutTranscript(history, messages, index));
     bringBack = () => replaceHistory(key, history);
   }
-  patchSession(key, { messages: messages.slice(0, index), sideBase: sideBase && Math.min(sideBase, index) });
+  // What another window has begun to ask since then stays.
+  const shortened = withChange(sessionOf(key).messages, changeBetween(messages, messages.slice(0, index)));
+  patchSession(key, { messages: shortened, sideBase: sideBase && Math.min(sideBase, index) });
   await runHooks(rewindHooks, key);
   return bringBack;
 }
@@ -147,7 +151,10 @@ export async function rewindChat(
       bringBack = await truncateChat(key, index);
       dropProposalPictures(proposalsOf(key));
       patchSession(key, { ops: undefined, reviewReport: undefined });
-      returnToComposer(key, message, await imagesOf(key, message.cp, message).catch(() => undefined));
+      const gone = await tellChanges(key).catch(() => null);
+      // Of two windows that take back one message at the same moment, the first one has it.
+      if (!message.cp || gone?.includes(message.cp) !== false)
+        returnToComposer(key, message, await imagesOf(key, message.cp, message).catch(() => undefined));
       onReturned?.();
     }
     await saveChat(key);

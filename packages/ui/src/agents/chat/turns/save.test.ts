@@ -17,21 +17,21 @@ async function openApart() {
   await ask('two');
   await vi.waitUntil(() => second.texts().length === 4 && !second.session().running);
   const held: unknown[][] = [];
-  const { state } = second.handlers;
-  second.handlers.state = (...wire) => void held.push(wire);
+  const { changed } = second.handlers;
+  second.handlers.changed = (...change) => void held.push(change);
   const deliver = () => {
-    for (const wire of held.splice(0)) state!(...wire);
+    for (const change of held.splice(0)) changed!(...change);
   };
   const texts = async () => (await host.file()).messages.map(({ text }: { text: string }) => text);
   return { host, first, second, ask, deliver, texts };
 }
 
 it('keeps in the file what a window hears of another only while it saves', async () => {
-  const { host, second, ask, deliver, texts } = await openApart();
+  const { second, ask, deliver, texts } = await openApart();
   await second.setChatOptions(KEY, { pinned: true });
   await ask('three');
-  const save = host.agent.saveChat.getMockImplementation()!;
-  host.agent.saveChat.mockImplementationOnce(async (...chat) => save(...chat).finally(deliver));
+  const save = second.sync.save.getMockImplementation()!;
+  second.sync.save.mockImplementationOnce(async (...chat) => save(...chat).finally(deliver));
   await second.setChatOptions(KEY, { pinned: undefined });
   expect([await texts(), second.texts()]).toEqual(Array(2).fill(['one', 'first', 'two', 'Yes', 'three', 'Yes']));
 });
@@ -53,8 +53,8 @@ it('takes away what another window takes back of the questions that were asked h
 
 it('saves the name that another window gives a conversation while this one saves it', async () => {
   const { host, first, second, deliver } = await openApart();
-  const save = host.agent.saveChat.getMockImplementation()!;
-  host.agent.saveChat.mockImplementationOnce(async (...chat) => {
+  const save = second.sync.save.getMockImplementation()!;
+  second.sync.save.mockImplementationOnce(async (...chat) => {
     await first.setChatOptions(KEY, { title: 'Renamed' });
     await sleep(20);
     deliver();

@@ -1,4 +1,3 @@
-import { isSameTalk } from '@lumivane/core/conversations';
 import { codedError, hasCode } from '@lumivane/core/failures';
 import { mt, tx } from '@lumivane/core/i18n';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
@@ -6,7 +5,6 @@ import {
   beginTurn,
   type ChatMessage,
   type ChatSession,
-  chatPath,
   dropBeginning,
   type ImageData,
   isHubChat,
@@ -16,21 +14,19 @@ import {
   openAnswer,
   patchSession,
   platform,
-  readChatFile,
   sessionOf,
-  settleMessages,
   type Turn,
   toast,
   toastError,
   turns,
-  useChatStore,
   withAssistantMessage,
 } from '../state/index.ts';
 import { answerWithText } from './cards.ts';
+import { takeBack, tellChanges } from './follow.ts';
+import { handOverHistory, hasHistoryToHandOver } from './history.ts';
 import { sendContexts } from './hooks.ts';
 import { openHubTurn, takeFromShell } from './hub.ts';
-import { handOverHistory, hasHistoryToHandOver, loadChat } from './load.ts';
-import { noteAsked, noteRefused, publishTurn, requestState, withoutPublishing } from './mirror.ts';
+import { loadChat } from './load.ts';
 import { sendConfig } from './options.ts';
 import { isOnPhoneHub, sendToHub } from './phone-hub.ts';
 import {
@@ -45,93 +41,51 @@ import {
   unqueueMessage,
 } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
-import { lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight } from './save.ts';
+import { lastSaveFailed, saveBeforeClosing, saveChat } from './save.ts';
 import { endIfOver, endTurn } from './turn-end.ts';
 import { dropUnsent, keepUnsent, saveSent } from './unsent.ts';
-import { withUnsavedReports } from './widgets.ts';
 
 function markUnsent(key: string, question: ChatMessage): void {
   const messages = sessionOf(key).messages.map((each) => (each === question ? { ...each, unsent: true } : each));
   patchSession(key, { messages });
 }
 
-/** Takes back a turn that never was, with its question. */
-function forgetTurn(key: string, turn: Turn, question: ChatMessage): void {
+/** For a turn that never was. */
+function forgetTurn(key: string, turn: Turn): void {
   turns.delete(key);
   turn.ended.resolve();
   dropBeginning(key);
-  const { messages } = sessionOf(key);
-  withoutPublishing(() => patchSession(key, { messages: messages.slice(0, messages.lastIndexOf(question)) }));
-}
-
-/** By then a window shows what another one has made of the conversation. */
-const MIRROR_PAUSE = 3000;
-
-/**
- * Gives a refused question back where another window's conversation takes the place of this one's, or has done so: the
- * turn for which it was refused may be over already.
- */
-function returnIfReplaced(key: string, question: ChatMessage): void {
-  if (question.auto) return;
-  const look = () => {
-    const { messages, queued } = sessionOf(key);
-    if (messages.some(({ cp }) => cp === question.cp) || queued.some(({ id }) => id === question.cp)) return;
-    stop();
-    returnToComposer(key, question, sentImages.get(question.cp!));
-  };
-  const stop = useChatStore.subscribe(look);
-  setTimeout(stop, MIRROR_PAUSE);
-  look();
 }
 
 /** The main process sends no event for a turn that it refuses. */
 async function refuse(key: string, turn: Turn, question: ChatMessage, failure: unknown): Promise<void> {
-  turn.asking = undefined;
-  noteRefused(key, question.cp);
   const runsElsewhere = await platform()
     .agent.running(key)
     .catch(() => false);
+  if (liveTurn(key) !== turn) return;
   // Another window has sent the same draft in the same moment.
   const isKnown = hasCode(failure, 'known');
-  if (liveTurn(key) !== turn) return isKnown ? undefined : returnIfReplaced(key, question);
   // The turn that came first may be over by now.
   if (runsElsewhere || isKnown || hasCode(failure, 'busy')) {
-    forgetTurn(key, turn, question);
-    if (!runsElsewhere) withoutPublishing(() => patchSession(key, { running: false }));
-    if (isKnown) return requestState(key);
+    forgetTurn(key, turn);
+    takeBack(key, question.cp!, runsElsewhere, isKnown);
+    if (isKnown) return;
     if (!question.auto) returnToComposer(key, question, sentImages.get(question.cp!));
-    requestState(key);
     return toastError(failure);
   }
+  turn.asking = undefined;
   markUnsent(key, question);
   if (!turn.stopped) {
     const error = cleanErrorText(failure);
     const errInfo = hasCode(failure, 'no-model') ? { action: { type: 'settings' } } : undefined;
     patchSession(key, { messages: withAssistantMessage(sessionOf(key).messages, () => ({ error, errInfo })) });
   }
-  returnIfReplaced(key, question);
   await endTurn(key);
 }
 
 function withoutQueued({ queued, queuePaused }: ChatSession, id: string): Partial<ChatSession> {
   const others = queued.filter((item) => item.id !== id);
   return { queued: others, queuePaused: others.length > 0 ? queuePaused : undefined };
-}
-
-/** A phone may have been without a line while others went on with the conversation: its question comes after that. */
-async function takeMissed(key: string, question: ChatMessage): Promise<void> {
-  await saveInFlight(key);
-  // What this phone alone knows makes the next save set the file aside.
-  if (lastSaveFailed(key)) return;
-  const [head] = await platform().agent.chatHeads([chatPath(key)]);
-  if (!head || head === 'damaged' || head.updated === sessionOf(key).updated) return;
-  const stored = await readChatFile(key);
-  const { messages } = sessionOf(key);
-  const index = messages.indexOf(question);
-  if (!stored || index < 0 || isSameTalk(messages.slice(0, index), stored.fields.messages)) return;
-  const { updated, messages: said } = stored.fields;
-  const current = withUnsavedReports(key, settleMessages(said));
-  patchSession(key, { updated, messages: [...current, ...messages.slice(index)] });
 }
 
 /** A paired device may have sent words that it hides from the user; the main process compares. */
@@ -148,8 +102,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
 
   // Claimed before anything is awaited, so that a second Enter finds the conversation running.
   const turn = beginTurn(key);
-  turn.asking = 'open';
-  noteAsked(key, cp);
+  turn.asking = cp;
   const isSent = keepUnsent(key, cp, auto ? '' : display);
   const { agent, viaRemote } = platform();
   // Full auto makes a plan of the user's own words, not of what goes with them.
@@ -170,32 +123,29 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     prompted = prompt();
     prompted.catch(() => {});
   }
-  const mayHaveMissed = viaRemote && session.created && !isHubChat(session);
-  // The others hear of the turn once it is one: of two windows that send at the same moment one is refused.
-  withoutPublishing(() =>
-    patchSession(key, {
-      running: true,
-      mapKey: useAppStore.getState().map ?? undefined,
-      messages: [...session.messages, question, openAnswer()],
-      ...(!session.title && { autoTitle: true }),
-      ...(relayed && withoutQueued(session, cp)),
-      // Reports begin no turn after a stop: whoever does, also a scheduled task, wants to hear of what follows.
-      stopped: undefined,
-    }),
-  );
+  patchSession(key, {
+    running: true,
+    mapKey: useAppStore.getState().map ?? undefined,
+    messages: [...session.messages, question, openAnswer()],
+    ...(!session.title && { autoTitle: true }),
+    ...(relayed && withoutQueued(session, cp)),
+    // Reports begin no turn after a stop: whoever does, also a scheduled task, wants to hear of what follows.
+    stopped: undefined,
+  });
   if (!viaRemote && !session.created) keepBeginning(key);
   // The window may close before the engine has answered. A phone has kept the message already.
   if (!viaRemote) saveBeforeClosing(key);
   // A phone may send it again after a crash, and the shell must not get it twice.
+  if (relayed) turn.asking = undefined;
   if (relayed && !(await saveChat(key))) {
-    forgetTurn(key, turn, question);
-    return patchSession(key, { running: false });
+    forgetTurn(key, turn);
+    const { messages } = sessionOf(key);
+    return patchSession(key, { running: false, messages: messages.slice(0, messages.indexOf(question)) });
   }
   void relayed?.stored();
   try {
     if (!prompted) {
       await Promise.all([isHubChat(session) ? openHubTurn(key) : handOverHistory(key), sendConfig(key)]);
-      if (mayHaveMissed) await takeMissed(key, question).catch(console.warn);
       if (liveTurn(key) !== turn || (turn.stopped && isHubChat(session))) throw codedError('stopped', tx('已停止'));
       prompted = prompt();
     }
@@ -203,7 +153,8 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     if (turn.stopped) agent.abort(key).catch(console.warn);
     // A refusal is answered before this.
     await Promise.race([prompted, agent.running(key).catch(console.warn)]);
-    publishTurn(key);
+    turn.asking = undefined;
+    tellChanges(key).catch(console.warn);
     void saveSent(key, isSent);
     await prompted;
   } catch (error) {

@@ -164,9 +164,7 @@ async function play(seed: number): Promise<string[]> {
     if (item) void page.withdrawQueued(KEY, item.id);
   };
   const rewound = new Set<string>();
-  const rewind = async () => {
-    // Until all windows know what was said.
-    await pass(200);
+  const rewind = () => {
     const page = any();
     const { messages } = page.session();
     const questions = messages.filter(({ role }) => role === 'user');
@@ -213,6 +211,8 @@ async function play(seed: number): Promise<string[]> {
 
 it('loses and doubles no message while windows send, queue, withdraw, stop, rewind, open, close and are killed at the same moments', async () => {
   const faults: string[] = [];
-  for (let seed = FROM; seed < FROM + SEEDS; seed++) faults.push(...(await play(seed)));
+  for (let seed = FROM; seed < FROM + SEEDS; seed++) {
+    faults.push(...(await play(seed)));
+  }
   expect(faults).toEqual([]);
 }, 3_000_000);

@@ -21,9 +21,9 @@ import {
   turns,
 } from '../state/index.ts';
 import { runPlan } from './cards.ts';
+import { tellChanges, tellTurn } from './follow.ts';
+import { readHistory } from './history.ts';
 import { localRouteHooks, runHooks, turnEndHooks } from './hooks.ts';
-import { readHistory } from './load.ts';
-import { publishChat } from './mirror.ts';
 import { applyAiChanges } from './proposals.ts';
 import { returnQueueToComposer, returnToComposer, sentImages } from './queue.ts';
 import { saveChat } from './save.ts';
@@ -35,6 +35,7 @@ export function joinTurn(key: string): Turn {
   // A shell that goes on by itself may have nothing to show.
   const answer = { ...openAnswer(), ...(engine === 'harness' && { follow: true }) };
   if (!running) patchSession(key, { running: true, messages: [...messages, answer] });
+  tellTurn(key);
   return turn;
 }
 
@@ -88,7 +89,7 @@ export async function endTurn(key: string): Promise<void> {
   // The main process drops what it had accepted when a turn is stopped or fails.
   const returned = onHub ? undefined : returnQueueToComposer(key, !stopped);
   // This page may end before the queue has come back.
-  publishChat(key);
+  tellChanges(key).catch(console.warn);
   await returned;
   await afterTurnEnd(key, turn);
   if (withheld && isRouted) return runHooks(localRouteHooks, key, withheld, images);

@@ -1,7 +1,7 @@
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
-import { platform, sessionOf, splitKey, toast, turns, useChatStore } from '../state/index.ts';
+import { platform, sessionOf, splitKey, toast } from '../state/index.ts';
 import { onChatFile } from './hooks.ts';
 import { returnToComposer } from './queue.ts';
 import { lastSaveFailed, saveChat } from './save.ts';
@@ -9,8 +9,6 @@ import { lastSaveFailed, saveChat } from './save.ts';
 // A message may wait for its pictures, and on a phone for its line: the page can end before the computer has it.
 
 const PREFIX = 'kq:unsent:';
-/** Within it another window answers with what it knows of a conversation. */
-const STATE_PAUSE = 1000;
 
 interface Unsent {
   key: string;
@@ -49,22 +47,9 @@ export function keepUnsent(key: string, id: string, text: string, attached = fal
   return () => void dropUnsent(id);
 }
 
-/** Calls back once the window that runs the conversation's turn has saved what this one has just told it. */
-function onceSavedElsewhere(key: string, done: () => void): void {
-  let saves = 0;
-  const stop = useChatStore.subscribe(({ sessions }, before) => {
-    const session = sessions[key];
-    // The first save may have begun before it heard of it.
-    if (session && (session.updated === before.sessions[key]?.updated || (session.running && ++saves < 2))) return;
-    stop();
-    done();
-  });
-}
-
 /** Until the computer has saved a message that it took, a crash would still take it. */
 export async function saveSent(key: string, isSent: () => void): Promise<void> {
-  const isSaved = await saveChat(key);
-  if (!isSaved && sessionOf(key).running && !turns.has(key)) return onceSavedElsewhere(key, isSent);
+  await saveChat(key);
   if (!lastSaveFailed(key)) return isSent();
   const stop = onChatFile((change) => {
     if (change.key !== key) return;
@@ -111,19 +96,8 @@ async function giveBackUnsent(key: string): Promise<void> {
     before.delete(id);
     lost.push({ id, text: unsent.text, attached: unsent.attached });
   }
-  // One that is taken back meanwhile must not come back a second time.
-  const arrived = new Set<string>();
-  const look = () => {
-    for (const { id } of lost) if (hasArrived(id)) arrived.add(id);
-  };
-  const stop = useChatStore.subscribe(look);
-  look();
-  // The window that runs the turn may have it, and not have saved it yet.
-  if (lost.length > 0 && sessionOf(key).running && !turns.has(key))
-    await new Promise((resolve) => setTimeout(resolve, STATE_PAUSE));
-  stop();
-  for (const id of arrived) dropUnsent(id);
-  lost = lost.filter(({ id }) => !arrived.has(id));
+  for (const { id } of lost) if (hasArrived(id)) dropUnsent(id);
+  lost = lost.filter(({ id }) => !hasArrived(id));
   // What another window has taken off the queue meanwhile is in its box.
   const left = lost.map(({ id }) => id);
   const free = left.length > 0 ? await platform().agent.sync.changeQueue(key, { put: [], left }) : [];

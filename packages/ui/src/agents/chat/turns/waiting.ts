@@ -1,5 +1,13 @@
 import { type QueueChange, queueChange, type Waiting, withQueueChange } from '@lumivane/core/conversations';
-import { patchSession, platform, type QueueItem, sessionOf, turns } from '../state/index.ts';
+import {
+  type ChatSession,
+  EMPTY_SESSION,
+  patchSession,
+  platform,
+  type QueueItem,
+  sessionOf,
+  turns,
+} from '../state/index.ts';
 import { saveChatSoon } from './save.ts';
 
 // The main process has the one list of what waits for a turn. A page shows it with its own changes that are on their way.
@@ -15,7 +23,7 @@ const onTheWay = new Map<string, OnTheWay[]>();
 const lists = new Map<string, readonly Waiting[]>();
 let isFollowing = false;
 
-export function tellQueue(key: string, before: readonly QueueItem[], now: readonly QueueItem[]): void {
+function tellQueue(key: string, before: readonly QueueItem[], now: readonly QueueItem[]): void {
   const change = isFollowing ? null : queueChange(before, now);
   if (!change) return;
   const arrived = platform()
@@ -34,6 +42,15 @@ export function tellQueue(key: string, before: readonly QueueItem[], now: readon
     });
   const told = { change, arrived };
   onTheWay.set(key, [...(onTheWay.get(key) ?? []), told]);
+}
+
+/** Follows what this page changes in its store. */
+export function noteQueues(sessions: Record<string, ChatSession>, before: Record<string, ChatSession>): void {
+  if (sessions === before) return;
+  for (const [key, { loaded, queued }] of Object.entries(sessions)) {
+    const { queued: old } = before[key] ?? EMPTY_SESSION;
+    if (loaded && queued !== old) tellQueue(key, old, queued);
+  }
 }
 
 /** Resolves when the window that runs the turn has heard what was changed here, or will before anything else. */

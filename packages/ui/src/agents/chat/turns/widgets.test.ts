@@ -86,10 +86,9 @@ it('goes on in one window from what another has saved as it closed', async () =>
   closing.setWidgetState(KEY, 'w_a', { state: { r: 2 } });
   await vi.waitFor(() => expect(state(page.session())).toEqual({ r: 2 }));
   await closing.saveChat(KEY);
-  closing.sync.publish.mockResolvedValue();
-  const saves = host.agent.saveChat.mock.calls.length;
   await new Promise((resolve) => setTimeout(resolve, 1000));
-  expect(host.agent.saveChat).toHaveBeenCalledTimes(saves);
+  expect([closing.sync.save.mock.calls.length, page.sync.save.mock.calls]).toEqual([1, []]);
+  closing.end();
 
   page.setWidgetState(KEY, 'w_a', { state: { r: 3 } });
   await page.saveChat(KEY);

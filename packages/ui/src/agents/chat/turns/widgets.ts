@@ -1,7 +1,6 @@
 import { sanitizeWidgetPrompt } from '@lumivane/ai/widgets';
 import { mt } from '@lumivane/core/i18n';
 import {
-  type ChatMessage,
   findWidget,
   joinParagraphs,
   patchSession,
@@ -14,23 +13,16 @@ import { sendTurn } from './send.ts';
 
 const SAVE_PAUSE = 800;
 
-interface Unsaved {
-  timer?: ReturnType<typeof setTimeout>;
-  reports: Map<string, WidgetReport>;
-}
+const unsaved = new Map<string, ReturnType<typeof setTimeout>>();
 
-const unsaved = new Map<string, Unsaved>();
-
-function saveAfterPause(key: string, id: string, report: WidgetReport): void {
-  const { timer, reports } = unsaved.get(key) ?? { reports: new Map() };
-  reports.set(id, { ...reports.get(id), ...report });
+function saveAfterPause(key: string): void {
   saveBeforeClosing(key);
-  clearTimeout(timer);
+  clearTimeout(unsaved.get(key));
   const save = () => {
     unsaved.delete(key);
     saveUnsaved(key);
   };
-  unsaved.set(key, { reports, timer: setTimeout(save, SAVE_PAUSE) });
+  unsaved.set(key, setTimeout(save, SAVE_PAUSE));
 }
 
 /** Keeps what a widget reports of itself with the conversation. */
@@ -39,12 +31,8 @@ export function setWidgetState(key: string, id: string, report: WidgetReport): v
   const changed = withWidgetReport(messages, id, report);
   if (changed === messages) return;
   patchSession(key, { messages: changed });
-  saveAfterPause(key, id, report);
+  saveAfterPause(key);
 }
-
-/** Messages from the conversation's file, with what its widgets have reported here since the last save. */
-export const withUnsavedReports = (key: string, messages: ChatMessage[]): ChatMessage[] =>
-  [...(unsaved.get(key)?.reports ?? [])].reduce((all, [id, report]) => withWidgetReport(all, id, report), messages);
 
 /** Sends a widget's prepared sentence as the user's message; while a turn runs, after it. */
 export function widgetPrompt(key: string, id: string, given: unknown): void {

@@ -34,8 +34,8 @@ it.each([{ harness: { shell: 'claude' } }, { project: '/other' }])(
     const { rewindUndos } = await import('../../chat/index.ts');
     await rewindHubChat(KEY, 3, undefined, true);
     expect(rewindUndos.getState()[KEY]).toMatchObject({ text: 'two' });
-    const wire = { sender: 'other', ver: 1, base: 0, mode: 'delta', from: 3, msgs: [], touched: Object.keys(change) };
-    page.handlers.state?.(KEY, { ...wire, ...change });
+    const { number } = (await page.sync.look(KEY, { number: -1, updated: null })) as { number: number };
+    page.handlers.changed?.(KEY, { number: number + 1, before: number, fields: change });
     expect(rewindUndos.getState()[KEY]).toBeUndefined();
   },
 );

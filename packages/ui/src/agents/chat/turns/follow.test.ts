@@ -7,13 +7,21 @@ beforeEach(() => localStorage.clear());
 
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-it('publishes nothing in the only window, nor what was just read from the file', async () => {
+it('tells the main process nothing that was just read, and in the only window no more often than it saves', async () => {
   const host = fakeHost();
   const only = await host.openChat();
-  await only.setChatOptions(KEY, { pinned: true });
+  const { ended } = await host.begin(only);
+  const told = only.sync.change.mock.calls.length;
+  for (let piece = 0; piece < 30; piece++) {
+    only.emit({ type: 'delta', text: `${piece} ` });
+    await sleep(5);
+  }
+  expect(only.sync.change).toHaveBeenCalledTimes(told);
+  only.emit({ type: 'done' });
+  await ended;
   const second = await host.openChat();
   await sleep(100);
-  expect([only.sync.publish.mock.calls, second.sync.publish.mock.calls]).toEqual([[], []]);
+  expect([second.sync.change.mock.calls, second.texts()]).toEqual([[], only.texts()]);
 });
 
 it('lets a window join a running answer and change options, at no cost to the answer', async () => {
@@ -36,10 +44,9 @@ it('lets a window join a running answer and change options, at no cost to the an
   for (const chat of [first.session(), second.session(), await host.file()]) {
     expect([chat.messages[3].text, chat.perm, chat.ctxCap]).toEqual([`early ${words.join('')}`, 'auto', undefined]);
   }
-  expect(second.sync.request).toHaveBeenCalledOnce();
-  const streamed = first.sync.publish.mock.calls.slice(1).map(([, wire]) => wire as { msgs: unknown[] });
+  const streamed = first.sync.change.mock.calls.slice(2).flatMap(([, { messages }]) => messages?.pieces ?? []);
   expect(streamed.length).toBeLessThan(30);
-  expect(Math.max(...streamed.map(({ msgs }) => msgs.length))).toBe(1);
+  expect(Math.max(...streamed.map(({ rest }) => rest.length))).toBe(1);
 });
 
 it('takes no answer for broken off whose end the window that has it is still saving', async () => {
@@ -48,17 +55,13 @@ it('takes no answer for broken off whose end the window that has it is still sav
   await host.begin(first);
   await vi.waitUntil(() => second.session().running);
   const disk = Promise.withResolvers<void>();
-  const save = host.agent.saveChat.getMockImplementation()!;
-  host.agent.saveChat.mockImplementationOnce(async (...args) => disk.promise.then(() => save(...args)));
+  const save = first.sync.save.getMockImplementation()!;
+  first.sync.save.mockImplementationOnce(async (...args) => disk.promise.then(() => save(...args)));
   host.state.history!.push(replied('whole'));
   first.emit({ type: 'delta', text: 'whole' }, { type: 'done' });
   await vi.waitUntil(() => !second.session().running && second.texts()[3] === 'whole');
-  // It knows of the file's change before the other window tells of its save.
-  second.patchSession(KEY, { updated: 'earlier' });
-  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000);
   window.dispatchEvent(new CustomEvent('kq:files-changed', { detail: [PATH] }));
   await sleep(50);
-  clock.mockRestore();
   expect([second.texts()[3], second.session().messages[3]!.error]).toEqual(['whole', undefined]);
   disk.resolve();
 });
@@ -92,14 +95,17 @@ it('queues what a phone has written without a line, and nothing that has left th
   await vi.waitFor(() => expect([first, second].map(texts)).toEqual([first, second].map(() => ['meanwhile', 'new'])));
 });
 
-it('asks once for the whole state when a delta does not fit, and changes nothing', async () => {
-  const page = await fakeHost().openChat();
-  const before = page.session();
-  const wire = { sender: 'x', ver: 5, base: 4, mode: 'delta', from: 1, msgs: [], touched: ['messages'] };
-  page.handlers.state?.(KEY, wire);
-  page.handlers.state?.(KEY, { ...wire, ver: 6, base: 5 });
-  expect(page.session()).toBe(before);
-  expect(page.sync.request).toHaveBeenCalledOnce();
+it('looks for what it has missed when it hears of a change that follows another one', async () => {
+  const host = fakeHost();
+  const [first, second] = [await host.openChat(), await host.openChat()];
+  const { changed } = second.handlers;
+  second.handlers.changed = () => {};
+  await first.setChatOptions(KEY, { title: 'Missed' });
+  await sleep(20);
+  second.handlers.changed = changed;
+  await first.setChatOptions(KEY, { pinned: true });
+  await vi.waitUntil(() => second.session().pinned);
+  expect(second.session().title).toBe('Missed');
 });
 
 it('lets one of two windows go first that send at the same moment, and loses no words', async () => {
@@ -115,11 +121,12 @@ it('lets one of two windows go first that send at the same moment, and loses no 
   });
   const pages = [await host.openChat(), await host.openChat()];
   for (const [at, page] of pages.entries()) void page.sendTurn(KEY, `from ${at}`);
-  await vi.waitUntil(() => pages[1]!.session().restore);
-  await vi.waitFor(async () => expect((await host.file()).messages[2].text).toBe('from 0'));
+  const later = await vi.waitUntil(() => pages.find((page) => page.session().restore));
+  const at = pages.indexOf(later);
+  await vi.waitFor(async () => expect((await host.file()).messages[2].text).toBe(`from ${1 - at}`));
   await sleep(50);
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
-  expect(pages[1]!.takeRestored(KEY)?.text).toBe('from 1');
+  expect(later.takeRestored(KEY)?.text).toBe(`from ${at}`);
 });
 
 it('sends a draft once that two windows send at the same moment, also when its turn is over at once', async () => {
@@ -142,40 +149,11 @@ it('sends a draft once that two windows send at the same moment, also when its t
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
 });
 
-it('gives a refused question back whose conversation is replaced by that of the window that went first', async () => {
-  const host = fakeHost();
-  const page = await host.openChat();
-  host.agent.prompt.mockRejectedValueOnce(new Error('Busy'));
-  await page.sendTurn(KEY, 'from here');
-  expect([page.texts()[2], page.session().restore]).toEqual(['from here', undefined]);
-  const msgs = [...SAVED.messages, { role: 'user', text: 'from there', cp: 'x', tools: [] }];
-  page.handlers.state?.(KEY, { sender: 'other', ver: 5, base: 4, mode: 'full', from: 0, touched: ['messages'], msgs });
-  expect([page.texts()[2], page.session().restore]).toEqual(['from there', 'from here']);
-});
-
-it.each([
-  ['is there before it hears of anything', true, ['messages', 'updated']],
-  ['begins after it has heard of the save alone', false, ['updated']],
-])('keeps a question of another window that this one does not know, whose own turn %s', async (_, isFirst, touched) => {
-  const host = fakeHost();
-  const page = await host.openChat();
-  if (isFirst) await host.begin(page);
-  const question = { role: 'user', text: 'at the same moment', cp: 'x', tools: [] };
-  const theirs = { ...SAVED, updated: 'later', messages: [...SAVED.messages, question] };
-  await host.fs.writeText(PATH, JSON.stringify(theirs));
-  const wire = { sender: 'phone', ver: 5, base: 4, mode: 'delta', from: 2, msgs: [question], touched };
-  page.handlers.state?.(KEY, { ...wire, updated: 'later' });
-  if (!isFirst) await host.begin(page);
-  await page.saveChat(KEY);
-  const chats = await host.fs.list('.vibe/.ai/chats');
-  const texts = await Promise.all(chats.map(({ name }) => host.fs.readText(`.vibe/.ai/chats/${name}`)));
-  expect([chats.length, texts.join().includes(question.text)]).toEqual([2, true]);
-});
-
 it('joins in one file, and shows, what two windows have said that did not hear of each other', async () => {
   const host = fakeHost();
   const [first, second] = [await host.openChat(), await host.openChat()];
   second.close();
+  second.handlers.changed = () => {};
   for (const [page, text] of [[first, 'from one'] as const, [second, 'from the other'] as const]) {
     const { ended } = await host.begin(page, text);
     page.emit({ type: 'delta', text: `Yes, ${text}` }, { type: 'done' });
@@ -183,15 +161,14 @@ it('joins in one file, and shows, what two windows have said that did not hear o
   }
   const texts = ['one', 'first', ...['one', 'the other'].flatMap((each) => [`from ${each}`, `Yes, from ${each}`])];
   const stored = (await host.file()).messages.map(({ text }: { text: string }) => text);
-  expect([stored, second.texts()]).toEqual([texts, texts]);
+  expect(stored).toEqual(texts);
+  await vi.waitFor(() => expect(second.texts()).toEqual(texts));
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
 });
 
-function actAsPhone(page: Awaited<ReturnType<ReturnType<typeof fakeHost>['openChat']>>, agent: object = {}) {
+function actAsPhone(page: Awaited<ReturnType<ReturnType<typeof fakeHost>['openChat']>>) {
   const { platform } = page.useAppStore.getState();
-  page.useAppStore.setState({
-    platform: { ...platform, viaRemote: {}, agent: { ...platform?.agent, ...agent } } as never,
-  });
+  page.useAppStore.setState({ platform: { ...platform, viaRemote: {} } as never });
 }
 
 it.each([
@@ -216,10 +193,9 @@ it('keeps what a phone has sent until the computer has saved it', async () => {
   const host = fakeHost();
   const phone = await host.openChat();
   const saving = Promise.withResolvers<void>();
-  actAsPhone(phone, {
-    saveChat: (...chat: Parameters<typeof host.agent.saveChat>) =>
-      saving.promise.then(() => host.agent.saveChat(...chat)),
-  });
+  actAsPhone(phone);
+  const save = phone.sync.save.getMockImplementation()!;
+  phone.sync.save.mockImplementation((...chat) => saving.promise.then(() => save(...chat)));
   void phone.sendTurn(KEY, 'a question');
   await vi.waitUntil(() => host.state.running);
   await phone.sendTurn(KEY, 'a queued one');
@@ -243,13 +219,10 @@ async function addFromPhone() {
   return { host, computer };
 }
 
-it('keeps what a phone adds to a turn of the computer until that has saved it', async () => {
-  const { host, computer } = await addFromPhone();
-  await sleep(100);
-  expect([kept(), (await host.file()).queued]).toEqual([[expect.stringContaining('and this')], undefined]);
-  await vi.waitUntil(async () => (await host.file()).queued, 3000);
-  computer.emit({ type: 'done' });
+it('has what a phone adds to a turn of the computer in the file at once', async () => {
+  const { host } = await addFromPhone();
   await vi.waitUntil(() => kept().length === 0);
+  expect((await host.file()).queued).toMatchObject([{ text: 'and this' }]);
 });
 
 it('gives a phone that is loaded anew nothing back that waits in the turn of the computer', async () => {
@@ -263,26 +236,14 @@ it('gives a phone that is loaded anew nothing back that waits in the turn of the
 it('gives nothing back later that the computer has saved at a further try', async () => {
   const host = fakeHost();
   const phone = await host.openChat();
-  const saveChat = vi.fn(host.agent.saveChat).mockRejectedValueOnce(new Error('no line'));
-  actAsPhone(phone, { saveChat });
+  const saveChat = phone.sync.save.mockRejectedValueOnce(new Error('no line'));
+  actAsPhone(phone);
   void phone.sendTurn(KEY, 'a question');
   await vi.waitUntil(() => saveChat.mock.settledResults[0]?.type === 'rejected');
   await sleep(50);
   expect(kept()).toHaveLength(1);
   phone.emit({ type: 'done' });
   await vi.waitUntil(() => kept().length === 0);
-});
-
-it('shows other windows nothing from a phone that does not know yet what it has missed', async () => {
-  const host = fakeHost();
-  const [computer, phone] = [await host.openChat(), await host.openChat()];
-  const line = Promise.withResolvers<void>();
-  actAsPhone(phone, { chatHeads: (paths: string[]) => line.promise.then(() => host.agent.chatHeads(paths)) });
-  void phone.sendTurn(KEY, 'from the phone');
-  await sleep(100);
-  expect(computer.texts()).toEqual(['one', 'first']);
-  line.resolve();
-  await vi.waitUntil(() => computer.session().running && computer.texts()[2] === 'from the phone');
 });
 
 it('completes an answer whose end went to a phone that slept, which leaves it alone when it wakes up', async () => {
@@ -294,8 +255,7 @@ it('completes an answer whose end went to a phone that slept, which leaves it al
   host.state.running = false;
   computer.handlers.windows?.(2);
   await vi.waitUntil(() => !computer.session().running, 3000);
-  expect(await computer.saveChat(KEY)).toBe(true);
-  expect(await phone.saveChat(KEY)).toBe(false);
+  for (const page of [computer, phone]) expect(await page.saveChat(KEY)).toBe(true);
   expect((await host.file()).messages[3].text).toBe('second');
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
 });

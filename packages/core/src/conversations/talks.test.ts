@@ -1,0 +1,157 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { createTalks, type Placed, type SaidChange, type TalkPorts } from './index.ts';
+
+interface Said extends Placed {
+  text: string;
+}
+
+const ask = (cp: string, answer = `${cp}!`): Said[] => [
+  { role: 'user', text: cp, cp },
+  { role: 'assistant', text: answer },
+];
+const question = (cp: string, answer?: string) => ({ id: cp, at: 0, rest: ask(cp, answer), isNew: true });
+const change = (said: Partial<SaidChange>): SaidChange => ({ number: 0, updated: '1', runs: false, ...said });
+const asked = (cp: string, said: Partial<SaidChange> = {}) =>
+  change({ messages: { pieces: [question(cp)], gone: [] }, ...said });
+
+const files = new Map<string, string>();
+const aside: string[] = [];
+const tell = vi.fn();
+beforeEach(() => {
+  aside.length = 0;
+  tell.mockClear();
+  files.clear();
+  files.set('a', JSON.stringify({ title: 'T', updated: '1', messages: ask('q1') }));
+});
+
+const parsed = (text: string) => {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return 'damaged' as const;
+  }
+};
+const ports: TalkPorts<Said, string> = {
+  keep: (message) => message as Said,
+  queue: () => null,
+  fileOf: (_, key) => key,
+  versionOf: async (file) => files.get(file) ?? null,
+  async stampOf(file) {
+    const stored = parsed(files.get(file)!);
+    return stored === 'damaged' ? stored : (stored.updated ?? null);
+  },
+  async read(file) {
+    const version = files.get(file);
+    if (version === undefined) return null;
+    const stored = parsed(version);
+    if (stored === 'damaged') return stored;
+    const { messages, ...fields } = stored;
+    return { version, fields, messages };
+  },
+  async write(_, key, compose) {
+    const content = compose(files.get(key) ?? null);
+    if (!content) return null;
+    const text = JSON.stringify({ ...content.fields, messages: content.messages });
+    files.set(key, text);
+    return text;
+  },
+  async setAside(_, key) {
+    aside.push(files.get(key)!);
+    files.delete(key);
+  },
+  async keepCopy(_, key) {
+    aside.push(files.get(key)!);
+  },
+  tell,
+};
+
+const stored = () => JSON.parse(files.get('a')!);
+const texts = () => stored().messages.map(({ text }: Said) => text);
+const known = { number: 0, updated: '1' };
+
+it('joins what two pages change that do not know of each other, and tells each of the other', async () => {
+  const talks = createTalks(ports);
+  const [first, second] = await Promise.all([
+    talks.change('one', 'a', asked('q2', { fields: { title: 'New', gone: null } })),
+    talks.change('two', 'a', change({ messages: { pieces: [question('q3')], gone: ['q1'] } })),
+  ]);
+  expect([first, second]).toMatchObject([
+    { gone: [], before: 0 },
+    { gone: ['q1'], before: (first as { number: number }).number },
+  ]);
+  expect(tell.mock.calls.map(([, { updated }, sayer]) => [updated, sayer])).toEqual([
+    ['1', 'one'],
+    [undefined, 'two'],
+  ]);
+  expect(await talks.change('three', 'a', change({ messages: { pieces: [], gone: ['q1'] } }))).toMatchObject({
+    gone: [],
+  });
+  expect(await talks.save('one', 'a', known, false)).toBe(true);
+  expect([stored().title, texts()]).toEqual(['New', ['q2', 'q2!', 'q3', 'q3!']]);
+});
+
+it('lets only the page with the turn say what is answered, and keeps its question last', async () => {
+  const talks = createTalks(ports);
+  await talks.change('runner', 'a', asked('q2', { runs: true, shown: { running: true } }));
+  const messages = { pieces: [question('q3'), { id: 'q2', at: 1, rest: [], isNew: false }], gone: [] };
+  expect(await talks.change('other', 'a', change({ messages }))).toMatchObject({ last: 'q2', isPartial: true });
+  await talks.save('other', 'a', known, false);
+  expect(texts()).toEqual(['q1', 'q1!', 'q3', 'q3!', 'q2', 'q2!']);
+  // A phone that slept does not know that its turn was ended elsewhere.
+  await talks.change('other', 'a', change({ shown: { running: false } }));
+  const late = { pieces: [{ id: 'q2', at: 1, rest: [{ role: 'assistant', text: '' }], isNew: false }], gone: [] };
+  await talks.change('runner', 'a', change({ runs: true, messages: late }));
+  await talks.save('other', 'a', known, false);
+  expect(texts().at(-1)).toBe('q2!');
+});
+
+it('has a page look first that speaks of another conversation than there is', async () => {
+  const talks = createTalks(ports);
+  const old = { number: 0, updated: 'earlier' };
+  expect(await talks.change('page', 'a', asked('q2', old))).toBe('changed');
+  expect(await talks.look('page', 'a', old)).toMatchObject({ messages: ask('q1'), isFromOutside: true });
+  expect(await talks.save('page', 'missing', old, false)).toBe('missing');
+  expect(await talks.look('page', 'missing', old)).toBe('gone');
+  expect(await talks.look('page', 'a', known)).toMatchObject({ shown: {} });
+});
+
+it.each([
+  ['follows at rest', {}, { messages: ask('q9') }, ['q9', 'q9!', 'q2', 'q2!'], 0],
+  ['sets aside what has gone on elsewhere', { running: true }, { messages: ask('q9') }, ['q1', 'q1!', 'q2', 'q2!'], 1],
+  ['replaces what says no more', { running: true }, { messages: [] }, ['q1', 'q1!', 'q2', 'q2!'], 0],
+])('%s when something else writes the file', async (_, shown, theirs, expected, copies) => {
+  const talks = createTalks(ports);
+  await talks.change('page', 'a', change({ shown, runs: true }));
+  files.set('a', JSON.stringify({ updated: 'elsewhere', ...theirs }));
+  await talks.change('page', 'a', asked('q2', { runs: true }));
+  await talks.save('page', 'a', known, false);
+  expect([texts(), aside.length]).toEqual([expected, copies]);
+});
+
+it('keeps a damaged file under another name, and then has the page say all', async () => {
+  const talks = createTalks(ports);
+  files.set('a', '{"cut');
+  expect(await talks.save('page', 'a', known, false)).toBe('missing');
+  expect(aside).toEqual(['{"cut']);
+  await talks.change('page', 'a', asked('q1', { updated: null }));
+  expect([await talks.save('page', 'a', { number: 0, updated: null }, false), texts()]).toEqual([true, ['q1', 'q1!']]);
+});
+
+it('brings no deleted conversation back, not even with a save that has begun', async () => {
+  const talks = createTalks(ports);
+  await talks.change('page', 'a', asked('q2'));
+  const saved = talks.save('page', 'a', known, false);
+  talks.forget('page', 'a');
+  files.delete('a');
+  await talks.change('other', 'a', asked('q3'));
+  expect([await saved, await talks.save('other', 'a', known, false), files.has('a')]).toEqual([false, false, false]);
+});
+
+it('tells of a full disk, and has everything in the file at the next try', async () => {
+  const write = vi.fn(ports.write).mockRejectedValueOnce(new Error('The disk is full'));
+  const talks = createTalks({ ...ports, write });
+  await talks.change('page', 'a', asked('q2'));
+  await expect(talks.save('page', 'a', known, false)).rejects.toThrow('full');
+  await talks.change('page', 'a', asked('q3'));
+  expect([await talks.save('page', 'a', known, false), texts().length]).toEqual([true, 6]);
+});

@@ -1,0 +1,280 @@
+import { type Change, exchangesOf, lastExchange, type Placed, withChange, withoutExchange } from './exchanges.ts';
+import type { Waiting } from './queues.ts';
+import { holdsAll } from './same-talk.ts';
+import type { Fields, KnownTalk, Refusal, SaidChange, TakenChange, ToldChange, WholeTalk } from './told.ts';
+
+export interface StoredTalk<M> {
+  fields: Fields;
+  messages: M[];
+}
+
+export interface TalkPorts<M extends Placed, Asker> {
+  /** Which file the conversation has in the library of whoever asks. */
+  fileOf(asker: Asker, key: string): string;
+  /** Null where there is no file. */
+  versionOf(file: string): Promise<string | null>;
+  /** When a file says that it was saved, read from its beginning alone. */
+  stampOf(file: string): Promise<string | null | 'damaged'>;
+  read(file: string): Promise<(StoredTalk<M> & { version: string }) | 'damaged' | null>;
+  /**
+   * Writes what `compose` gives for the version that it finds, null for no file. Gives the new version, or null where that
+   * was nothing. The model's history comes along; with `keepsHistory`, where there is none the one in the file stays.
+   */
+  write(
+    asker: Asker,
+    key: string,
+    compose: (version: string | null) => StoredTalk<M> | null,
+    keepsHistory: boolean,
+  ): Promise<string | null>;
+  /** Keeps under another name a file that something else has damaged. */
+  setAside(asker: Asker, key: string): Promise<void>;
+  /** Makes a conversation of its own of what the file says. */
+  keepCopy(asker: Asker, key: string): Promise<void>;
+  /** What waits for the conversation's turn; null where only its file knows. */
+  queue(key: string): Waiting[] | null;
+  /** Tells all pages, but for the one that has said it. */
+  tell(key: string, change: ToldChange, sayer?: Asker): void;
+  /** A message that a page has said, as it is kept here. */
+  keep(message: unknown): M;
+}
+
+interface Talk<M> extends StoredTalk<M> {
+  /** Of its last change. */
+  number: number;
+  /** Whoever has seen this change or a later one knows the conversation. */
+  first: number;
+  /** So does who has its file as it was saved at one of these times. */
+  stamps: Set<string | null>;
+  /** The change by which something else had written the file. */
+  outside: number;
+  shown: Fields;
+  version: string | null;
+  /** Counts what the file has to take, and how much of it that has. */
+  edits: number;
+  saved: number;
+}
+
+const MOST_TALKS = 24;
+const SAVE_TRIES = 3;
+/** Pages say these in other ways. */
+const NOT_SAID = ['id', 'messages', 'transcript', 'queued', 'updated'];
+
+const withFields = (before: Fields, change: Fields): Fields =>
+  Object.fromEntries(Object.entries({ ...before, ...change }).filter(([, value]) => value !== null));
+
+const stampOf = ({ updated }: Fields): string | null => (typeof updated === 'string' ? updated : null);
+
+const isSaved = ({ edits, saved }: Talk<unknown>): boolean => edits === saved;
+
+const isAtRest = (talk: Talk<unknown>): boolean => isSaved(talk) && !talk.shown.running;
+
+/** Why what a page says can't be joined with the conversation: it speaks of another one. */
+function refusalOf({ first, number, stamps, version, messages }: Talk<unknown>, known: KnownTalk): Refusal | undefined {
+  if ((known.number >= first && known.number <= number) || stamps.has(known.updated)) return undefined;
+  return version === null && messages.length === 0 ? 'missing' : 'changed';
+}
+
+/** Only the page that has a turn says what is answered there, and its answer stays the last one. */
+function permitted(talk: Talk<Placed>, { messages, runs, shown }: SaidChange): Change<unknown> | undefined {
+  const { running = false } = talk.shown;
+  const mayAnswer = runs ? running || shown?.running : !running || shown?.running === false;
+  if (!messages) return undefined;
+  if (mayAnswer) return messages;
+  const last = lastExchange(talk.messages);
+  const others = withoutExchange(messages, last);
+  return (others && running ? { ...others, last } : others) ?? undefined;
+}
+
+/**
+ * Has each conversation that pages change, once: its messages, its fields and its file. Pages say what they change, hear
+ * what the others have changed, and show that with their own words on top.
+ */
+export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>) {
+  /** By file, the one that was changed last at the end. */
+  const talks = new Map<string, Talk<M>>();
+  const deleted = new Set<string>();
+  const jobs = new Map<string, Promise<unknown>>();
+  const saves = new Map<string, { next?: Promise<boolean> | undefined; keepsHistory: boolean }>();
+  let latest = 0;
+
+  /** What is said of one conversation takes effect in the order in which it came. */
+  function inOrder<T>(name: string, job: () => Promise<T>): Promise<T> {
+    const done = (jobs.get(name) ?? Promise.resolve()).then(job);
+    const settled: Promise<unknown> = done.catch(() => {}).then(() => jobs.get(name) === settled && jobs.delete(name));
+    jobs.set(name, settled);
+    return done;
+  }
+
+  function keep(file: string, talk: Talk<M>): Talk<M> {
+    talks.delete(file);
+    talks.set(file, talk);
+    for (const [oldest, each] of talks) {
+      if (talks.size <= MOST_TALKS) break;
+      // Its file says it all, and it is read from there when it goes on.
+      if (isAtRest(each) && each !== talk) talks.delete(oldest);
+    }
+    return talk;
+  }
+
+  /** The conversation as it is now. At rest it is what its file says, whoever has written that. */
+  async function present(asker: Asker, key: string, file: string, mends = true): Promise<Talk<M>> {
+    const known = talks.get(file);
+    if (known && !isAtRest(known)) return known;
+    const version = await ports.versionOf(file);
+    if (known?.version === version) return known;
+    const found = version === null ? null : await ports.read(file);
+    if (found === 'damaged' && known && !mends) return known;
+    if (found === 'damaged') await ports.setAside(asker, key);
+    const stored = found === 'damaged' ? null : found;
+    if (known && !stored) {
+      known.version = null;
+      return known;
+    }
+    const number = ++latest;
+    const { fields, messages } = stored ?? { fields: {}, messages: [] };
+    const talk = keep(file, {
+      ...{ number, first: known?.first ?? number, outside: known ? number : 0 },
+      ...{ fields, messages, shown: known?.shown ?? {}, version: stored?.version ?? null },
+      ...{ stamps: new Set(known?.stamps).add(stampOf(fields)), edits: 0, saved: 0 },
+    });
+    if (known) ports.tell(key, { number, before: -1 });
+    return talk;
+  }
+
+  /** Lets the file be replaced that something else wrote while the conversation went on here, and loses nothing of it. */
+  async function makeRoom(asker: Asker, key: string, file: string, talk: Talk<M>): Promise<void> {
+    const stored = await ports.read(file);
+    if (stored === 'damaged') await ports.setAside(asker, key);
+    const found = stored === 'damaged' ? null : stored;
+    const isKnown = !found || talk.stamps.has(stampOf(found.fields)) || holdsAll(talk.messages, found.messages);
+    if (!isKnown) await ports.keepCopy(asker, key);
+    talk.version = found?.version ?? null;
+  }
+
+  function contentOf(key: string, { fields, messages }: Talk<M>, updated: string): StoredTalk<M> {
+    const { title, created = updated, updated: _, queued: stored, ...others } = fields;
+    const queued = ports.queue(key)?.map(({ promoting, ...item }) => item) ?? stored;
+    const isQueued = Array.isArray(queued) && queued.length > 0;
+    // Lists of conversations read only the beginning of the file.
+    return { fields: { title, created, updated, ...others, ...(isQueued && { queued }) }, messages };
+  }
+
+  async function write(asker: Asker, key: string, file: string, keepsHistory: boolean): Promise<boolean> {
+    const talk = await inOrder(file, () => present(asker, key, file));
+    for (let tries = 0; tries < SAVE_TRIES && !deleted.has(file); tries++) {
+      if (tries > 0) await makeRoom(asker, key, file, talk);
+      const updated = new Date().toISOString();
+      let { edits } = talk;
+      const compose = (there: string | null) => {
+        if (deleted.has(file) || (there !== null && there !== talk.version)) return null;
+        edits = talk.edits;
+        return contentOf(key, talk, updated);
+      };
+      const version = await ports.write(asker, key, compose, keepsHistory);
+      if (version === null) continue;
+      const { created = updated } = talk.fields;
+      Object.assign(talk, { version, saved: edits, fields: { ...talk.fields, created, updated } });
+      talk.stamps.add(updated);
+      const before = talk.number;
+      talk.number = ++latest;
+      ports.tell(key, { number: talk.number, before, fields: { created, updated } });
+      return true;
+    }
+    if (deleted.has(file)) return false;
+    throw new Error(`The file of ${key} changes all the time`);
+  }
+
+  /** Whoever comes while one save is being made shares the next one. */
+  function saveOnce(asker: Asker, key: string, file: string, keepsHistory: boolean): Promise<boolean> {
+    const waiting = saves.get(file);
+    if (waiting) {
+      waiting.keepsHistory ||= keepsHistory;
+      return waiting.next!;
+    }
+    const save: { next?: Promise<boolean>; keepsHistory: boolean } = { keepsHistory };
+    saves.set(file, save);
+    save.next = inOrder(`${file} save`, () => {
+      saves.delete(file);
+      return write(asker, key, file, save.keepsHistory);
+    });
+    return save.next;
+  }
+
+  return {
+    /** Takes what a page has changed, and tells the others. */
+    change(asker: Asker, key: string, said: SaidChange): Promise<TakenChange | Refusal> {
+      const file = ports.fileOf(asker, key);
+      return inOrder(file, async () => {
+        if (deleted.has(file)) return { number: said.number, before: said.number, gone: [] };
+        const talk = await present(asker, key, file);
+        const refusal = refusalOf(talk, said);
+        if (refusal) return refusal;
+        const messages = permitted(talk, said);
+        const fields =
+          said.fields && Object.fromEntries(Object.entries(said.fields).filter(([name]) => !NOT_SAID.includes(name)));
+        const before = talk.number;
+        const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
+        const gone = messages?.gone.filter((id) => exchangesOf(talk.messages).has(id)) ?? [];
+        if (messages) {
+          const pieces = messages.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(ports.keep) }));
+          talk.messages = withChange(talk.messages, { ...messages, pieces });
+        }
+        if (fields) talk.fields = withFields(talk.fields, fields);
+        if (said.shown) talk.shown = withFields(talk.shown, said.shown);
+        if (messages || fields) talk.edits++;
+        talk.number = ++latest;
+        keep(file, talk);
+        ports.tell(key, { number: talk.number, before, ...stored, messages, fields, shown: said.shown }, asker);
+        return {
+          number: talk.number,
+          before: before === talk.first ? 0 : before,
+          last: messages?.last,
+          gone,
+          isPartial: messages !== (said.messages ?? undefined),
+        };
+      });
+    },
+
+    /** What a page has missed, or null where it knows all. `gone` where the conversation has no file any more. */
+    look(asker: Asker, key: string, known: KnownTalk): Promise<WholeTalk<M> | 'gone' | null> {
+      const file = ports.fileOf(asker, key);
+      return inOrder(file, async () => {
+        if (!talks.has(file)) {
+          if ((await ports.versionOf(file)) === null) return known.updated === null ? null : 'gone';
+          deleted.delete(file);
+          const updated = await ports.stampOf(file);
+          if (updated === 'damaged' || updated === known.updated) return null;
+        }
+        const talk = await present(asker, key, file, false);
+        if (talk.version === null && isAtRest(talk)) return known.updated === null ? null : 'gone';
+        const { number, shown, fields, messages } = talk;
+        if (number === known.number) return null;
+        if (isSaved(talk) && known.number === 0 && stampOf(fields) === known.updated) return { number, shown };
+        const isFromOutside = refusalOf(talk, known) !== undefined || talk.outside > known.number;
+        return { number, shown, fields, messages, ...(isFromOutside && { isFromOutside }) };
+      });
+    },
+
+    /** Has the file say what the conversation is now; false where that was deleted. Rejects where it can't be written. */
+    async save(asker: Asker, key: string, known: KnownTalk, keepsHistory: boolean): Promise<boolean | Refusal> {
+      const file = ports.fileOf(asker, key);
+      const talk = await inOrder(file, () => present(asker, key, file));
+      if (deleted.has(file)) return false;
+      return refusalOf(talk, known) ?? saveOnce(asker, key, file, keepsHistory);
+    },
+
+    /** For a conversation that is deleted: no late word of any page brings it back. */
+    forget(asker: Asker, key: string): void {
+      const file = ports.fileOf(asker, key);
+      deleted.add(file);
+      talks.delete(file);
+    },
+
+    /** Whether nothing else has written the file since it was read or saved here. */
+    async isOwn(asker: Asker, key: string): Promise<boolean> {
+      const file = ports.fileOf(asker, key);
+      const talk = talks.get(file);
+      return talk !== undefined && (!isSaved(talk) || talk.version === (await ports.versionOf(file)));
+    },
+  };
+}

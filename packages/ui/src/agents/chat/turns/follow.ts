@@ -1,0 +1,368 @@
+import {
+  type Change,
+  changeBetween,
+  exchangesOf,
+  type Fields,
+  isSameTalk,
+  type KnownTalk,
+  lastExchange,
+  type Refusal,
+  type SaidChange,
+  type TakenChange,
+  type ToldChange,
+  withChange,
+  withoutExchange,
+} from '@lumivane/core/conversations';
+import {
+  type ChatMessage,
+  type ChatSession,
+  chatPath,
+  EMPTY_SESSION,
+  type Field,
+  isHubChat,
+  isSavedField,
+  liveTurn,
+  MIRRORED_FIELDS,
+  parseChatFile,
+  patchSession,
+  pickFields,
+  platform,
+  sessionOf,
+  splitKey,
+  turns,
+  withOwnLevel,
+} from '../state/index.ts';
+
+// The main process has each conversation once. A page says what it changes, hears what is changed elsewhere, and shows
+// that with its own changes on top until the main process has them.
+
+/** Collects this window's changes for a moment, so that a streaming answer makes few messages. */
+const TELL_DELAY = 60;
+const TRIES = 5;
+
+/** What waits has a list of its own, and when the file was saved the main process says. */
+const FIELDS = MIRRORED_FIELDS.filter((name) => !['messages', 'queued', 'updated'].includes(name));
+
+/** Only the window that runs a turn knows these. */
+const TURN_FIELDS: readonly Field[] = ['running', 'reconnecting', 'turnOpen', 'turnMarker'];
+
+/** Of a chat on an outside shell, what phones change by requests of their own. */
+const HUB_FIELDS: readonly Field[] = ['engine', 'harness', 'project', 'perm', 'workingCopy', 'forkBase'];
+
+const isOfComputer = (key: string, name: Field): boolean =>
+  HUB_FIELDS.includes(name) && platform().viaRemote !== undefined && isHubChat(sessionOf(key));
+
+interface Followed {
+  /** Of the last change that this page knows; 0 where it knows the file alone. */
+  number: number;
+  /** As the main process has them. */
+  messages: readonly ChatMessage[];
+  /** Fields that were changed here, and that the main process does not know. */
+  touched: Set<Field>;
+  /** What is on its way there. */
+  sent?: { messages: Change<ChatMessage> | null; names: Field[] } | undefined;
+  timer?: ReturnType<typeof setTimeout> | undefined;
+  current?: Promise<string[]> | undefined;
+  next?: Promise<string[]> | undefined;
+  looking?: Promise<boolean> | undefined;
+  /** Something came while this page looked. */
+  looksAgain?: boolean;
+}
+
+const conversations = new Map<string, Followed>();
+/** They were changed while their files were being read here. */
+const missed = new Set<string>();
+let windowCount = 1;
+let mode: 'own changes' | 'known changes' | 'following' = 'own changes';
+
+function followed(key: string): Followed {
+  if (!conversations.has(key)) conversations.set(key, { number: 0, messages: [], touched: new Set() });
+  return conversations.get(key)!;
+}
+
+export function forgetFollowed(key: string): void {
+  clearTimeout(conversations.get(key)?.timer);
+  conversations.delete(key);
+}
+
+function during(meant: typeof mode, write: () => void): void {
+  const before = mode;
+  mode = meant;
+  try {
+    write();
+  } finally {
+    mode = before;
+  }
+}
+
+/** Writes into the store what the main process will hear from elsewhere. */
+export const asKnown = (write: () => void): void => during('known changes', write);
+
+export const knownOf = (key: string): KnownTalk => ({
+  number: followed(key).number,
+  updated: sessionOf(key).updated ?? null,
+});
+
+/**
+ * For a conversation that was read into the store. The main process, or else its file, has these messages, and does not know
+ * the `changed` fields as they are here.
+ */
+export function startFollowing(key: string, number: number, messages: ChatMessage[], changed: Field[]): void {
+  Object.assign(followed(key), { number, messages });
+  for (const name of changed) followed(key).touched.add(name);
+  if (missed.delete(key)) void lookAgain(key);
+}
+
+/** What the main process has once it has heard what is on its way. */
+const told = ({ messages, sent }: Followed): ChatMessage[] => withChange(messages, sent?.messages ?? null);
+
+/** Shows what the main process has after `change`, with what this page has not told on top. */
+function rebase(key: string, change: (state: Followed) => void, fields: Partial<ChatSession> = {}): void {
+  const state = followed(key);
+  const session = sessionOf(key);
+  const own = changeBetween(told(state), session.messages);
+  change(state);
+  // Another window says what is answered there.
+  const isWatched = (fields.running ?? session.running) && !turns.has(key);
+  const kept = isWatched ? withoutExchange(own, lastExchange(state.messages)) : own;
+  during('following', () => patchSession(key, { ...fields, messages: withChange(told(state), kept) }));
+}
+
+function fieldsToSay(session: ChatSession, names: readonly Field[]): Pick<SaidChange, 'fields' | 'shown'> {
+  const say = (chosen: Field[]): Fields | undefined =>
+    chosen.length > 0 ? Object.fromEntries(chosen.map((name) => [name, session[name] ?? null])) : undefined;
+  const others = names.includes('otherFields') ? session.otherFields : undefined;
+  const fields = say(names.filter(isSavedField));
+  return {
+    fields: fields || others ? { ...others, ...fields } : undefined,
+    shown: say(names.filter((name) => !isSavedField(name) && name !== 'otherFields')),
+  };
+}
+
+/** What this page has changed and may say now. */
+function sayable(key: string): Change<ChatMessage> | null {
+  const { messages } = followed(key);
+  const session = sessionOf(key);
+  const all = changeBetween(messages, session.messages);
+  const turn = turns.get(key);
+  // The others hear of a turn once it is one: of two windows that send at the same moment one is refused.
+  if (turn?.asking) return withoutExchange(all, turn.asking);
+  if (turn || !session.running) return all;
+  // While another window has the turn, it alone says what is asked and answered there.
+  const added = all?.pieces.filter(({ isNew }) => isNew).map(({ id }) => id) ?? [];
+  return [lastExchange(messages), ...added].reduce(withoutExchange, all);
+}
+
+async function send(key: string, tries = TRIES): Promise<string[]> {
+  const session = sessionOf(key);
+  const state = followed(key);
+  const { loaded, messages, created } = session;
+  if (!loaded || (messages.length === 0 && !created && state.number === 0)) return [];
+  const { asking } = turns.get(key) ?? {};
+  const change = sayable(key);
+  const names = [...state.touched].filter((name) => !isOfComputer(key, name) && !(asking && name === 'running'));
+  if (!change && names.length === 0) return [];
+
+  for (const name of names) state.touched.delete(name);
+  state.sent = { messages: change, names };
+  let taken: Awaited<ReturnType<ReturnType<typeof platform>['agent']['sync']['change']>> | undefined;
+  try {
+    const runs = liveTurn(key) !== undefined && !asking;
+    const said = { ...knownOf(key), runs, messages: change ?? undefined, ...fieldsToSay(session, names) };
+    taken = await platform().agent.sync.change(key, said);
+  } finally {
+    if (typeof taken !== 'object') {
+      for (const name of names) state.touched.add(name);
+      state.sent = undefined;
+    }
+  }
+  if (conversations.get(key) !== state) return [];
+  if (typeof taken === 'object') return take(key, taken);
+  if (tries === 0) throw new Error(`The conversation ${key} changes all the time`);
+  await refused(key, taken!);
+  return send(key, tries - 1);
+}
+
+/** Makes this page's changes fit the conversation as the main process has it. */
+export async function refused(key: string, why: Refusal): Promise<void> {
+  if (why === 'missing') return sayAll(key);
+  followed(key).number = -1;
+  await lookAgain(key);
+}
+
+/** The main process has what was on its way. */
+function take(key: string, { number, before, last, gone, isPartial }: TakenChange): string[] {
+  const hasMissed = isPartial || (before > 0 && before !== followed(key).number);
+  const arrive = (state: Followed) => {
+    const { messages } = state.sent!;
+    state.messages = withChange(state.messages, messages && { ...messages, last });
+    state.sent = undefined;
+    state.number = hasMissed ? -1 : number;
+  };
+  if (last) rebase(key, arrive);
+  else arrive(followed(key));
+  if (hasMissed) void lookAgain(key);
+  return gone;
+}
+
+/** For a conversation whose file is gone, though it goes on here. */
+function sayAll(key: string): void {
+  const session = sessionOf(key);
+  Object.assign(followed(key), { number: 0, messages: [] });
+  for (const name of FIELDS) if (session[name] !== undefined) followed(key).touched.add(name);
+  during('following', () => patchSession(key, { updated: undefined }));
+}
+
+/**
+ * Takes back a question whose turn was refused, since one may be `running` elsewhere. Where another window has asked the
+ * same one, its own takes that place.
+ */
+export function takeBack(key: string, question: string, running: boolean, isKnown: boolean): void {
+  const state = followed(key);
+  const all = exchangesOf(sessionOf(key).messages);
+  const known = isKnown && exchangesOf(told(state)).get(question);
+  if (known) all.set(question, known);
+  else all.delete(question);
+  state.touched.delete('running');
+  during('following', () => patchSession(key, { running, messages: [...all.values()].flat() }));
+}
+
+/**
+ * Resolves when the main process has all that was changed here until now. Gives the questions that were taken away here,
+ * and nowhere else before.
+ */
+export function tellChanges(key: string): Promise<string[]> {
+  const state = followed(key);
+  clearTimeout(state.timer);
+  state.timer = undefined;
+  const start = () => {
+    state.next = undefined;
+    state.current = send(key).finally(() => {
+      state.current = undefined;
+    });
+    return state.current;
+  };
+  if (state.next) return state.next;
+  if (!state.current) return start();
+  state.next = state.current.then(start, start);
+  return state.next;
+}
+
+/** For a turn that this page carries on: the one that began it may have ended before it could say so. */
+export function tellTurn(key: string): void {
+  followed(key).touched.add('running');
+  tellSoon(key);
+}
+
+function tellSoon(key: string): void {
+  const state = followed(key);
+  state.timer ??= setTimeout(() => tellChanges(key).catch(console.warn), TELL_DELAY);
+}
+
+/** A single window tells its changes only as often as it saves them. */
+export function setWindowCount(count: number): void {
+  const isFirst = windowCount < 2 && count > 1;
+  windowCount = count;
+  if (isFirst) for (const [key, { touched }] of conversations) if (touched.size > 0 || turns.has(key)) tellSoon(key);
+}
+
+/** Follows what this page changes in its store. */
+export function noteChanges(sessions: Record<string, ChatSession>, before: Record<string, ChatSession>): void {
+  if (sessions === before || mode === 'following') return;
+  for (const [key, session] of Object.entries(sessions)) {
+    if (session === before[key] || !session.loaded) continue;
+    const old = before[key]?.loaded ? before[key] : EMPTY_SESSION;
+    const state = followed(key);
+    if (mode === 'known changes') {
+      state.messages = withChange(state.messages, changeBetween(old.messages, session.messages));
+      continue;
+    }
+    const changed = FIELDS.filter((name) => session[name] !== old[name]);
+    for (const name of changed) state.touched.add(name);
+    if (windowCount > 1 && (changed.length > 0 || session.messages !== old.messages)) tellSoon(key);
+  }
+}
+
+/** The fields that were told, but for those that were changed here later. */
+function fieldsOf(key: string, { fields, shown }: Pick<ToldChange, 'fields' | 'shown'>): Partial<ChatSession> {
+  const { touched, sent } = followed(key);
+  const all = { ...fields, ...shown };
+  const isOwn = (name: Field) =>
+    !isOfComputer(key, name) &&
+    (touched.has(name) || sent?.names.includes(name) || (turns.has(key) && TURN_FIELDS.includes(name)));
+  const names = [...FIELDS, 'updated' as const].filter((name) => name in all && !isOwn(name));
+  return pickFields(all, names);
+}
+
+/** Takes what was changed elsewhere. */
+export function followChange(key: string, change: ToldChange): void {
+  const { loaded, updated = null } = sessionOf(key);
+  if (!loaded) return void missed.add(key);
+  const { number } = followed(key);
+  const fits = change.before === number || (number === 0 && change.updated === updated);
+  if (!fits) return void lookAgain(key);
+  const fields = fieldsOf(key, change);
+  const arrive = (state: Followed) => {
+    state.number = change.number;
+    state.messages = withChange(state.messages, (change.messages as Change<ChatMessage> | undefined) ?? null);
+  };
+  if (change.messages) rebase(key, arrive, fields);
+  else {
+    arrive(followed(key));
+    if (Object.keys(fields).length > 0) during('following', () => patchSession(key, fields));
+  }
+}
+
+/** What the main process knows of a conversation beyond what the page has. */
+export async function look(key: string, known = knownOf(key)) {
+  const now = await platform().agent.sync.look(key, known);
+  if (!now || now === 'gone') return now;
+  const { number, content, isFromOutside = false } = now;
+  const shown = pickFields(
+    now.shown,
+    MIRRORED_FIELDS.filter((name) => name in now.shown),
+  );
+  const parsed = content && parseChatFile(content, splitKey(key).chatId);
+  // What something else has written must not bring along that nobody is asked.
+  const file = parsed && isFromOutside ? await withOwnLevel(key, parsed) : parsed;
+  return { number, shown, fields: file?.fields, isFromOutside };
+}
+
+async function catchUp(key: string): Promise<boolean> {
+  const before = followed(key);
+  before.looksAgain = false;
+  const now = await look(key);
+  if (now === 'gone') return false;
+  if (!sessionOf(key).loaded || conversations.get(key) !== before) return true;
+  if (!now || now.number <= before.number) return before.looksAgain ? catchUp(key) : true;
+  const { number, shown, fields, isFromOutside } = now;
+  const isOnHub = isHubChat(fields ?? {});
+  if (fields && isFromOutside && !isOnHub && !isSameTalk(sessionOf(key).messages, fields.messages))
+    platform().agent.loadFile(key, chatPath(key), true).catch(console.warn);
+  const arrive = (state: Followed) => {
+    state.number = number;
+    if (fields) state.messages = fields.messages;
+  };
+  // Only the hub keeps a queue beyond its turn; any other is the sending computer's to give back.
+  const queue = isFromOutside &&
+    isOnHub && { queued: fields!.queued, queuePaused: fields!.queued.length > 0 || undefined };
+  rebase(key, arrive, { ...fieldsOf(key, { fields, shown }), ...queue });
+  return before.looksAgain ? catchUp(key) : true;
+}
+
+/** Shows a conversation as the main process has it, also where that has not taken what was chosen here. */
+export async function showPresent(key: string): Promise<void> {
+  await tellChanges(key).catch(console.warn);
+  followed(key).number = -1;
+  await lookAgain(key);
+}
+
+/** Asks the main process for what this page has missed. False where the conversation has no file any more. */
+export function lookAgain(key: string): Promise<boolean> {
+  const state = followed(key);
+  state.looksAgain = true;
+  state.looking ??= catchUp(key).finally(() => {
+    state.looking = undefined;
+  });
+  return state.looking;
+}

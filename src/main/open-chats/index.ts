@@ -1,0 +1,96 @@
+import type { ChatPart } from '@lumivane/core/channels';
+import { createTalks, createWaitingLists, type StoredTalk } from '@lumivane/core/conversations';
+import type { Sender } from '@lumivane/runtime';
+import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
+import { windowCount } from '../window-list/index.ts';
+import { createEarlierPages } from './earlier-pages.ts';
+import { chatFiles, type HistoryOf, type StoredMessage } from './files.ts';
+import { createUnsentClaims } from './unsent.ts';
+
+/** A page saves what it says within a few seconds. Later it is gone. */
+const LEFT_PAUSE = 10_000;
+/** Pages parse a list faster in parts. */
+const PIECE = 100;
+
+let historyOf: HistoryOf = async () => null;
+
+/** Lets the agents add to each chat file what their model remembers. */
+export function provideHistory(read: HistoryOf): void {
+  historyOf = read;
+}
+
+function contentOf(key: string, { fields, messages }: StoredTalk<StoredMessage>): ChatPart {
+  const id = key.slice(key.indexOf('::') + 2);
+  const pieces: Uint8Array[] = [];
+  const comma = Buffer.from(',');
+  for (let at = 0; at < messages.length; at += PIECE) {
+    const part = messages.slice(at, at + PIECE).flatMap(({ json }) => [comma, json]);
+    pieces.push(Buffer.concat(part.slice(1)));
+  }
+  return { fields: JSON.stringify({ id, ...fields, messages: [] }), messages: pieces };
+}
+
+/** Has the conversations that windows and phones change, and writes their files. */
+export function registerOpenChats(): void {
+  const queues = createWaitingLists((key, queue) => broadcast('chat:queue', key, queue));
+  const talks = createTalks<StoredMessage, Sender>({
+    ...chatFiles((key) => historyOf(key)),
+    queue: queues.list,
+    tell(key, change, sayer) {
+      if (sayer) tellOthers(sayer, 'chat:changed', key, change);
+      else broadcast('chat:changed', key, change);
+      earlier.tell(key, sayer);
+    },
+  });
+  const earlier = createEarlierPages(talks, ({ window }, key, state) => {
+    if (!window || window.isDestroyed()) return false;
+    sendTo(window, 'chat:state', key, state, state.ver);
+    return true;
+  });
+  /** By conversation, the save of what a page has said that may have gone since. */
+  const unsaved = new Map<string, ReturnType<typeof setTimeout>>();
+
+  function saveIfLeft(sender: Sender, key: string, number: number): void {
+    clearTimeout(unsaved.get(key));
+    const save = () => {
+      unsaved.delete(key);
+      talks.save(sender, key, { number, updated: null }, true).catch(console.warn);
+    };
+    unsaved.set(key, setTimeout(save, LEFT_PAUSE).unref());
+  }
+
+  handle('chat:change', async (sender, key, said) => {
+    const taken = await talks.change(sender, key, said);
+    if (typeof taken !== 'string' && (said.messages || said.fields)) saveIfLeft(sender, key, taken.number);
+    return taken;
+  });
+  handle('chat:look', async (sender, key, known) => {
+    const now = await talks.look(sender, key, known);
+    if (!now || now === 'gone') return now;
+    const { fields, messages, ...others } = now;
+    return { ...others, ...(fields && messages && { content: contentOf(key, { fields, messages }) }) };
+  });
+  handle('chat:save', (sender, key, known, keepsHistory = false) => {
+    clearTimeout(unsaved.get(key));
+    unsaved.delete(key);
+    return talks.save(sender, key, known, keepsHistory);
+  });
+  handle('chat:op', (sender, key, action) => {
+    if (action?.type === 'deleted') {
+      clearTimeout(unsaved.get(key));
+      talks.forget(sender, key);
+      queues.forget(key);
+    }
+    tellOthers(sender, 'chat:op', key, action);
+  });
+  handle('chat:queue', async (sender, key, atRest) => {
+    if (atRest && queues.list(key)?.length && !(await talks.isOwn(sender, key))) queues.clear(key);
+    return queues.list(key);
+  });
+  handle('chat:changeQueue', ({ page, load }, key, change) => queues.change(key, change, `${page} ${load}`));
+  handle('chat:publish', earlier.publish);
+  handle('chat:request', earlier.request);
+  handle('chat:since', earlier.since);
+  handle('chat:windowCount', windowCount);
+  handle('chat:claimUnsent', createUnsentClaims());
+}
