@@ -30,23 +30,29 @@ function contentOf(key: string, { fields, messages }: StoredTalk<StoredMessage>)
   return { fields: JSON.stringify({ id, ...fields, messages: [] }), messages: pieces };
 }
 
+const queues = createWaitingLists((key, queue) => broadcast('chat:queue', key, queue));
+
+const talks = createTalks<StoredMessage, Sender>({
+  ...chatFiles((key) => historyOf(key)),
+  queue: queues.list,
+  tell(key, change, sayer) {
+    if (sayer) tellOthers(sayer, 'chat:changed', key, change);
+    else broadcast('chat:changed', key, change);
+    earlier.tell(key, sayer);
+  },
+});
+
+const earlier = createEarlierPages(talks, ({ window }, key, state) => {
+  if (!window || window.isDestroyed()) return false;
+  sendTo(window, 'chat:state', key, state, state.ver);
+  return true;
+});
+
+/** For whoever goes by a conversation's file: that lags behind what pages have said. */
+export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.saveHeard(sender, key);
+
 /** Has the conversations that windows and phones change, and writes their files. */
 export function registerOpenChats(): void {
-  const queues = createWaitingLists((key, queue) => broadcast('chat:queue', key, queue));
-  const talks = createTalks<StoredMessage, Sender>({
-    ...chatFiles((key) => historyOf(key)),
-    queue: queues.list,
-    tell(key, change, sayer) {
-      if (sayer) tellOthers(sayer, 'chat:changed', key, change);
-      else broadcast('chat:changed', key, change);
-      earlier.tell(key, sayer);
-    },
-  });
-  const earlier = createEarlierPages(talks, ({ window }, key, state) => {
-    if (!window || window.isDestroyed()) return false;
-    sendTo(window, 'chat:state', key, state, state.ver);
-    return true;
-  });
   /** By conversation, the save of what a page has said that may have gone since. */
   const unsaved = new Map<string, ReturnType<typeof setTimeout>>();
 

@@ -7,9 +7,12 @@ import { readChatHeads } from '../chat-list/index.ts';
 import { loadCorvash } from '../corvash/index.ts';
 import { kvrLedger } from '../hub-ledger/index.ts';
 import { currentVaultRoot, resolvedVaultRoot, resolveInVault } from '../library/index.ts';
+import { saveHeard } from '../open-chats/index.ts';
 import { cliTurn, execWindow } from '../outside-agents/index.ts';
 import { projectsRoot } from '../project-git/index.ts';
 import { remoteApproves, remoteBrowsed, remoteOperator } from '../remote/index.ts';
+import { sidOf } from './asking.ts';
+import { isId } from './requests.ts';
 
 const CHATS = '.vibe/.ai/chats';
 
@@ -50,12 +53,14 @@ type Turns = Awaited<ReturnType<typeof connect>>;
 type Channel = keyof Requests & `remote:${string}Kvr${string}`;
 
 function handleTurns<C extends Channel>(channel: C, operation: keyof Turns): void {
-  handle<Channel>(channel, async ({ page }, ...args) => {
-    const operator = remoteOperator(page);
+  handle<Channel>(channel, async (sender, ...args) => {
+    const operator = remoteOperator(sender.page);
     connecting ??= connect().catch((error) => {
       connecting = undefined;
       throw error;
     });
+    // What may be done there is judged by the chat's file.
+    if (operation !== 'first' && isId(args[0])) await saveHeard(sender, sidOf(args[0]));
     return (await connecting)[operation](operator, ...args) as never;
   });
 }
@@ -63,7 +68,7 @@ function handleTurns<C extends Channel>(channel: C, operation: keyof Turns): voi
 /** Phones read the computer's Zarize chats, and have it run those on outside shells. */
 export function registerPhoneChats(): void {
   handle('remote:openChat', async (_, id) => {
-    if (typeof id !== 'string' || !/^[\w-]{1,128}$/.test(id)) throw new Error('Invalid chat id');
+    if (!isId(id)) throw new Error('Invalid chat id');
     const root = currentVaultRoot();
     const chat = root && (await (await import('./saved-chat.ts')).savedChat(root, id));
     if (!chat) return null;

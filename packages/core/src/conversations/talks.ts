@@ -263,6 +263,13 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       return refusalOf(talk, known) ?? saveOnce(asker, key, file, keepsHistory);
     },
 
+    /** The same where pages have said something that the file lacks. */
+    async saveHeard(asker: Asker, key: string): Promise<void> {
+      const file = ports.fileOf(asker, key);
+      const talk = talks.get(file);
+      if (talk && !isSaved(talk)) await saveOnce(asker, key, file, true);
+    },
+
     /** For a conversation that is deleted: no late word of any page brings it back. */
     forget(asker: Asker, key: string): void {
       const file = ports.fileOf(asker, key);

@@ -80,16 +80,11 @@ function confirm(key: string, command: string): void {
 }
 
 const SESSION_LIMIT = 20_000;
-/** The computer goes by the chat's file, which is saved a moment after this page has heard of the session. */
-const SAVE_PAUSE = 1000;
 
 /** The shell tells its session only some time after a conversation has begun. */
 async function sessionFor(key: string): Promise<string> {
   const end = Date.now() + SESSION_LIMIT;
-  const known = sessionOf(key).harness?.session;
-  if (known) return known;
   while (!sessionOf(key).harness?.session && Date.now() < end) await new Promise((resolve) => setTimeout(resolve, 200));
-  await new Promise((resolve) => setTimeout(resolve, SAVE_PAUSE));
   return sessionOf(key).harness?.session ?? '';
 }
 
