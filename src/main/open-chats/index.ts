@@ -53,21 +53,22 @@ export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.s
 
 /** Has the conversations that windows and phones change, and writes their files. */
 export function registerOpenChats(): void {
-  /** By conversation, the save of what a page has said that may have gone since. */
-  const unsaved = new Map<string, ReturnType<typeof setTimeout>>();
+  /** By conversation, the save of what pages have said and may not live to save. */
+  const saves = new Map<string, ReturnType<typeof setTimeout>>();
 
-  function saveIfLeft(sender: Sender, key: string, number: number): void {
-    clearTimeout(unsaved.get(key));
+  function saveIfLeft(sender: Sender, key: string): void {
+    clearTimeout(saves.get(key));
     const save = () => {
-      unsaved.delete(key);
-      talks.save(sender, key, { number, updated: null }, true).catch(console.warn);
+      saves.delete(key);
+      // The disk may be full.
+      talks.saveHeard(sender, key).catch(() => saveIfLeft(sender, key));
     };
-    unsaved.set(key, setTimeout(save, LEFT_PAUSE).unref());
+    saves.set(key, setTimeout(save, LEFT_PAUSE).unref());
   }
 
   handle('chat:change', async (sender, key, said) => {
     const taken = await talks.change(sender, key, said);
-    if (typeof taken !== 'string' && (said.messages || said.fields)) saveIfLeft(sender, key, taken.number);
+    if (typeof taken !== 'string' && (said.messages || said.fields)) saveIfLeft(sender, key);
     return taken;
   });
   handle('chat:look', async (sender, key, known) => {
@@ -76,14 +77,9 @@ export function registerOpenChats(): void {
     const { fields, messages, ...others } = now;
     return { ...others, ...(fields && messages && { content: contentOf(key, { fields, messages }) }) };
   });
-  handle('chat:save', (sender, key, known, keepsHistory = false) => {
-    clearTimeout(unsaved.get(key));
-    unsaved.delete(key);
-    return talks.save(sender, key, known, keepsHistory);
-  });
+  handle('chat:save', (sender, key, known, keepsHistory = false) => talks.save(sender, key, known, keepsHistory));
   handle('chat:op', (sender, key, action) => {
     if (action?.type === 'deleted') {
-      clearTimeout(unsaved.get(key));
       talks.forget(sender, key);
       queues.forget(key);
     }
@@ -93,7 +89,11 @@ export function registerOpenChats(): void {
     if (atRest && queues.list(key)?.length && !(await talks.isOwn(sender, key))) queues.clear(key);
     return queues.list(key);
   });
-  handle('chat:changeQueue', ({ page, load }, key, change) => queues.change(key, change, `${page} ${load}`));
+  handle('chat:changeQueue', (sender, key, change) => {
+    const taken = queues.change(key, change, `${sender.page} ${sender.load}`);
+    talks.saveQueue(sender, key).catch(() => saveIfLeft(sender, key));
+    return taken;
+  });
   handle('chat:publish', earlier.publish);
   handle('chat:request', earlier.request);
   handle('chat:since', earlier.since);

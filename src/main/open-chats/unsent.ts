@@ -7,40 +7,39 @@ import { saveFile } from '../save/index.ts';
 /** The windows of this computer share their message boxes. */
 const HERE = 'here';
 /** So many messages are remembered beyond the run. */
-const MOST_HERE = 200;
+const MOST_REMEMBERED = 400;
+
+const isPlace = (entry: unknown): entry is [id: string, device: string] =>
+  Array.isArray(entry) && entry.length === 2 && entry.every((text) => typeof text === 'string');
 
 /** Knows in which device's message box each unsent message stands, so that only one has it. */
 export function createUnsentClaims() {
-  /** By the message's id. */
-  const unsentAt = new Map<string, { device: string; isGone(): boolean }>();
-  const fileOfThoseHere = join(getFolder('userData'), 'unsent.json');
+  /** By the message's id. A phone keeps what it has taken, whatever becomes of its page. */
+  const unsentAt = new Map<string, string>();
+  const file = join(getFolder('userData'), 'unsent.json');
   let recalled: Promise<void> | undefined;
 
-  /** What stands in a message box of this computer does so after a crash too. */
-  async function recallThoseHere(): Promise<void> {
-    const ids = parseJson(await readFile(fileOfThoseHere, 'utf8').catch(() => ''));
-    if (Array.isArray(ids)) for (const id of ids) unsentAt.set(id, { device: HERE, isGone: () => false });
-  }
-
-  async function rememberThoseHere(): Promise<void> {
-    const ids = [...unsentAt].flatMap(([id, { device }]) => (device === HERE ? id : []));
-    await saveFile(fileOfThoseHere, JSON.stringify(ids.slice(-MOST_HERE))).catch(console.error);
+  async function recall(): Promise<void> {
+    const stored = parseJson(await readFile(file, 'utf8').catch(() => ''));
+    if (!Array.isArray(stored)) return;
+    // Earlier versions have remembered only the messages of this computer.
+    for (const entry of stored)
+      if (isPlace(entry)) unsentAt.set(...entry);
+      else if (typeof entry === 'string') unsentAt.set(entry, HERE);
   }
 
   return async ({ page, window }: Sender, ids: string[]): Promise<string[]> => {
     const { virtualDevice } = await import('../remote/index.ts');
-    // A phone's page may have gone before it hears that a message is for it, and then has no device any more.
-    const device = virtualDevice(page) ?? (window?.role === 'phone' ? `page ${page}` : HERE);
-    const isGone = () => device !== HERE && window?.isDestroyed() !== false;
-    recalled ??= recallThoseHere();
+    const device = window?.role === 'phone' ? virtualDevice(page) : HERE;
+    // Its page has gone before it could hear that a message is for it; the next one asks again.
+    if (!device) return [];
+    recalled ??= recall();
     await recalled;
-    const own = ids.filter((id) => {
-      const holder = unsentAt.get(id);
-      if (holder && holder.device !== device && !holder.isGone()) return false;
-      unsentAt.set(id, { device, isGone });
-      return true;
-    });
-    if (device === HERE && own.length > 0) await rememberThoseHere();
+    const own = ids.filter((id) => (unsentAt.get(id) ?? device) === device);
+    const added = own.filter((id) => !unsentAt.has(id));
+    for (const id of added) unsentAt.set(id, device);
+    if (added.length > 0)
+      await saveFile(file, JSON.stringify([...unsentAt].slice(-MOST_REMEMBERED))).catch(console.error);
     return own;
   };
 }

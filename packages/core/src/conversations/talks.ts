@@ -263,7 +263,16 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       return refusalOf(talk, known) ?? saveOnce(asker, key, file, keepsHistory);
     },
 
-    /** The same where pages have said something that the file lacks. */
+    /** Has the file say what waits now: what has left the queue stands elsewhere, and must not come back from there too. */
+    async saveQueue(asker: Asker, key: string): Promise<void> {
+      const file = ports.fileOf(asker, key);
+      const talk = await inOrder(file, async () => (deleted.has(file) ? null : present(asker, key, file, false)));
+      if (!talk || (talk.version === null && talk.messages.length === 0)) return;
+      talk.edits++;
+      await saveOnce(asker, key, file, true);
+    },
+
+    /** The same for all that pages have said and the file lacks. */
     async saveHeard(asker: Asker, key: string): Promise<void> {
       const file = ports.fileOf(asker, key);
       const talk = talks.get(file);
