@@ -30,6 +30,7 @@ import {
   sessionOf,
   splitKey,
   turns,
+  useChatStore,
   withOwnLevel,
 } from '../state/index.ts';
 
@@ -61,9 +62,11 @@ interface Followed {
   touched: Set<Field>;
   /** What is on its way there. */
   sent?: { messages: Change<ChatMessage> | null; names: Field[] } | undefined;
+  /** The questions that were taken away here, and nowhere else before. */
+  takenAway: Set<string>;
   timer?: ReturnType<typeof setTimeout> | undefined;
-  current?: Promise<string[]> | undefined;
-  next?: Promise<string[]> | undefined;
+  current?: Promise<void> | undefined;
+  next?: Promise<void> | undefined;
   looking?: Promise<boolean> | undefined;
   /** Something came while this page looked. */
   looksAgain?: boolean;
@@ -76,7 +79,8 @@ let windowCount = 1;
 let mode: 'own changes' | 'known changes' | 'following' = 'own changes';
 
 function followed(key: string): Followed {
-  if (!conversations.has(key)) conversations.set(key, { number: 0, messages: [], touched: new Set() });
+  if (!conversations.has(key))
+    conversations.set(key, { number: 0, messages: [], touched: new Set(), takenAway: new Set() });
   return conversations.get(key)!;
 }
 
@@ -153,15 +157,15 @@ function sayable(key: string): Change<ChatMessage> | null {
   return [lastExchange(messages), ...added].reduce(withoutExchange, all);
 }
 
-async function send(key: string, tries = TRIES): Promise<string[]> {
+async function send(key: string, tries = TRIES): Promise<void> {
   const session = sessionOf(key);
   const state = followed(key);
   const { loaded, messages, created } = session;
-  if (!loaded || (messages.length === 0 && !created && state.number === 0)) return [];
+  if (!loaded || (messages.length === 0 && !created && state.number === 0)) return;
   const { asking } = turns.get(key) ?? {};
   const change = sayable(key);
   const names = [...state.touched].filter((name) => !isOfComputer(key, name) && !(asking && name === 'running'));
-  if (!change && names.length === 0) return [];
+  if (!change && names.length === 0) return;
 
   for (const name of names) state.touched.delete(name);
   state.sent = { messages: change, names };
@@ -176,7 +180,7 @@ async function send(key: string, tries = TRIES): Promise<string[]> {
       state.sent = undefined;
     }
   }
-  if (conversations.get(key) !== state) return [];
+  if (conversations.get(key) !== state) return;
   if (typeof taken === 'object') return take(key, taken);
   if (tries === 0) throw new Error(`The conversation ${key} changes all the time`);
   await refused(key, taken!);
@@ -191,7 +195,8 @@ export async function refused(key: string, why: Refusal): Promise<void> {
 }
 
 /** The main process has what was on its way. */
-function take(key: string, { number, before, last, gone, isPartial }: TakenChange): string[] {
+function take(key: string, { number, before, last, gone, isPartial }: TakenChange): void {
+  for (const question of gone) followed(key).takenAway.add(question);
   const hasMissed = isPartial || (before > 0 && before !== followed(key).number);
   const arrive = (state: Followed) => {
     const { messages } = state.sent!;
@@ -202,7 +207,6 @@ function take(key: string, { number, before, last, gone, isPartial }: TakenChang
   if (last) rebase(key, arrive);
   else arrive(followed(key));
   if (hasMissed) void lookAgain(key);
-  return gone;
 }
 
 /** For a conversation whose file is gone, though it goes on here. */
@@ -228,10 +232,22 @@ export function takeBack(key: string, question: string, running: boolean, isKnow
 }
 
 /**
- * Resolves when the main process has all that was changed here until now. Gives the questions that were taken away here,
- * and nowhere else before.
+ * Takes a question away with `cut`, and tells whether it is this page's to give back: of several that take it away at the
+ * same moment, the first one has it.
  */
-export function tellChanges(key: string): Promise<string[]> {
+export async function takeAway(key: string, question: string, cut: () => Promise<void>): Promise<boolean> {
+  const isTold = exchangesOf(told(followed(key))).has(question);
+  await cut();
+  const hasArrived = await tellChanges(key).then(
+    () => true,
+    () => false,
+  );
+  // Rather twice than not at all.
+  return !isTold || !hasArrived || followed(key).takenAway.has(question);
+}
+
+/** Resolves when the main process has all that was changed here until now. */
+export function tellChanges(key: string): Promise<void> {
   const state = followed(key);
   clearTimeout(state.timer);
   state.timer = undefined;
@@ -266,8 +282,8 @@ export function setWindowCount(count: number): void {
   if (isFirst) for (const [key, { touched }] of conversations) if (touched.size > 0 || turns.has(key)) tellSoon(key);
 }
 
-/** Follows what this page changes in its store. */
-export function noteChanges(sessions: Record<string, ChatSession>, before: Record<string, ChatSession>): void {
+// From the first conversation on, whoever opens it.
+useChatStore.subscribe(({ sessions }, { sessions: before }) => {
   if (sessions === before || mode === 'following') return;
   for (const [key, session] of Object.entries(sessions)) {
     if (session === before[key] || !session.loaded) continue;
@@ -281,7 +297,7 @@ export function noteChanges(sessions: Record<string, ChatSession>, before: Recor
     for (const name of changed) state.touched.add(name);
     if (windowCount > 1 && (changed.length > 0 || session.messages !== old.messages)) tellSoon(key);
   }
-}
+});
 
 /** The fields that were told, but for those that were changed here later. */
 function fieldsOf(key: string, { fields, shown }: Pick<ToldChange, 'fields' | 'shown'>): Partial<ChatSession> {

@@ -19,7 +19,7 @@ import { applyAgentEvent } from './apply.ts';
 import { placeWaitingCards, queueApproval, settleApproval } from './cards.ts';
 import { followDelegations } from './delegation.ts';
 import { followDeletion } from './delete.ts';
-import { followChange, noteChanges, setWindowCount } from './follow.ts';
+import { followChange, setWindowCount } from './follow.ts';
 import {
   fileHooks,
   noteChangedFiles,
@@ -35,7 +35,7 @@ import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
 import { followMovedSources, reviewProposals } from './proposals.ts';
 import { deletedKeys } from './save.ts';
 import { endIfOver } from './turn-end.ts';
-import { noteQueues, showQueue } from './waiting.ts';
+import { showQueue } from './waiting.ts';
 
 /** Events of conversations that are being read from their files. */
 const heldEvents = new Map<string, ChatEvent[]>();
@@ -124,10 +124,6 @@ function wireChats(): void {
     },
   });
   sync.windowCount().then(countWindows, console.warn);
-  useChatStore.subscribe(({ sessions }, before) => {
-    noteQueues(sessions, before.sessions);
-    noteChanges(sessions, before.sessions);
-  });
 }
 
 /** Starts what must follow conversations from now on, and gives the handlers of the main process's messages. */

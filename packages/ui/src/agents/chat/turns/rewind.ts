@@ -16,7 +16,7 @@ import {
   startedCall,
   toast,
 } from '../state/index.ts';
-import { tellChanges } from './follow.ts';
+import { takeAway } from './follow.ts';
 import { handOverHistory, readHistory, replaceHistory } from './history.ts';
 import { noteChangedFiles, onTurnEnd, registerSendContext, rewindHooks, runHooks } from './hooks.ts';
 import { sendConfig } from './options.ts';
@@ -148,12 +148,12 @@ export async function rewindChat(
     else if (project) noteChangedFiles(key, paths, true);
     let bringBack: Awaited<ReturnType<typeof truncateChat>>;
     if (chat) {
-      bringBack = await truncateChat(key, index);
-      dropProposalPictures(proposalsOf(key));
-      patchSession(key, { ops: undefined, reviewReport: undefined });
-      const gone = await tellChanges(key).catch(() => null);
-      // Of two windows that take back one message at the same moment, the first one has it.
-      if (!message.cp || gone?.includes(message.cp) !== false)
+      const isOwn = await takeAway(key, message.cp ?? '', async () => {
+        bringBack = await truncateChat(key, index);
+        dropProposalPictures(proposalsOf(key));
+        patchSession(key, { ops: undefined, reviewReport: undefined });
+      });
+      if (isOwn || !message.cp)
         returnToComposer(key, message, await imagesOf(key, message.cp, message).catch(() => undefined));
       onReturned?.();
     }

@@ -1,12 +1,12 @@
 import { type QueueChange, queueChange, type Waiting, withQueueChange } from '@lumivane/core/conversations';
 import {
-  type ChatSession,
   EMPTY_SESSION,
   patchSession,
   platform,
   type QueueItem,
   sessionOf,
   turns,
+  useChatStore,
 } from '../state/index.ts';
 import { saveChatSoon } from './save.ts';
 
@@ -44,14 +44,13 @@ function tellQueue(key: string, before: readonly QueueItem[], now: readonly Queu
   onTheWay.set(key, [...(onTheWay.get(key) ?? []), told]);
 }
 
-/** Follows what this page changes in its store. */
-export function noteQueues(sessions: Record<string, ChatSession>, before: Record<string, ChatSession>): void {
+useChatStore.subscribe(({ sessions }, { sessions: before }) => {
   if (sessions === before) return;
   for (const [key, { loaded, queued }] of Object.entries(sessions)) {
     const { queued: old } = before[key] ?? EMPTY_SESSION;
     if (loaded && queued !== old) tellQueue(key, old, queued);
   }
-}
+});
 
 /** Resolves when the window that runs the turn has heard what was changed here, or will before anything else. */
 export const queueTold = async (key: string): Promise<void> =>
