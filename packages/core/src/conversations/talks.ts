@@ -95,7 +95,8 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
   const deleted = new Set<string>();
   const jobs = new Map<string, Promise<unknown>>();
   const saves = new Map<string, { next?: Promise<boolean> | undefined; keepsHistory: boolean }>();
-  let latest = 0;
+  // Pages may outlive the process, and know its numbers.
+  let latest = Date.now();
 
   /** What is said of one conversation takes effect in the order in which it came. */
   function inOrder<T>(name: string, job: () => Promise<T>): Promise<T> {

@@ -8,6 +8,7 @@ import {
   turns,
   useChatStore,
 } from '../state/index.ts';
+import { tellChanges } from './follow.ts';
 import { saveChatSoon } from './save.ts';
 
 // The main process has the one list of what waits for a turn. A page shows it with its own changes that are on their way.
@@ -26,8 +27,10 @@ let isFollowing = false;
 function tellQueue(key: string, before: readonly QueueItem[], now: readonly QueueItem[]): void {
   const change = isFollowing ? null : queueChange(before, now);
   if (!change) return;
-  const arrived = platform()
-    .agent.sync.changeQueue(key, change as unknown as QueueChange)
+  const tell = () => platform().agent.sync.changeQueue(key, change as unknown as QueueChange);
+  // What leaves the queue for the conversation stands there first: a crash may come between.
+  const isSaid = change.left.some((id) => sessionOf(key).messages.some(({ cp }) => cp === id));
+  const arrived = (isSaid ? tellChanges(key).then(tell, tell) : tell())
     .catch((error) => {
       console.warn(error);
       return undefined;
