@@ -35,6 +35,7 @@ const queues = createWaitingLists((key, queue) => broadcast('chat:queue', key, q
 const talks = createTalks<StoredMessage, Sender>({
   ...chatFiles((key) => historyOf(key)),
   queue: queues.list,
+  leaveQueue: queues.leave,
   tell(key, change, sayer) {
     if (sayer) tellOthers(sayer, 'chat:changed', key, change);
     else broadcast('chat:changed', key, change);

@@ -60,7 +60,7 @@ function handleTurns<C extends Channel>(channel: C, operation: keyof Turns): voi
       throw error;
     });
     // What may be done there is judged by the chat's file.
-    if (operation !== 'first' && isId(args[0])) await saveHeard(sender, sidOf(args[0]));
+    if (operation !== 'first' && isId(args[0])) await saveHeard(sender, sidOf(args[0])).catch(console.warn);
     return (await connecting)[operation](operator, ...args) as never;
   });
 }

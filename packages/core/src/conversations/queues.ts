@@ -35,7 +35,7 @@ export function withQueueChange<Item extends { id: string }>(
  */
 export function createWaitingLists(tell: (key: string, queue: Waiting[]) => void) {
   const queues = new Map<string, { items: Waiting[]; left: Map<string, unknown> }>();
-  return {
+  const lists = {
     /** Null while no page has said anything of the conversation. */
     list: (key: string): Waiting[] | null => queues.get(key)?.items ?? null,
     /** Leaves to the conversation's file what waits. */
@@ -54,6 +54,12 @@ export function createWaitingLists(tell: (key: string, queue: Waiting[]) => void
       tell(key, queue.items);
       return taken;
     },
+    /** For those of the messages that wait, which now stand in the conversation. */
+    leave(key: string, said: readonly string[]): void {
+      const left = queues.get(key)?.items.flatMap(({ id }) => (said.includes(id) ? id : [])) ?? [];
+      if (left.length > 0) lists.change(key, { put: [], left });
+    },
     forget: (key: string): void => void queues.delete(key),
   };
+  return lists;
 }

@@ -32,6 +32,8 @@ export interface TalkPorts<M extends Placed, Asker> {
   keepCopy(asker: Asker, key: string): Promise<void>;
   /** What waits for the conversation's turn; null where only its file knows. */
   queue(key: string): Waiting[] | null;
+  /** These messages wait no longer: they stand in the conversation. */
+  leaveQueue(key: string, said: string[]): void;
   /** Tells all pages, but for the one that has said it. */
   tell(key: string, change: ToldChange, sayer?: Asker): void;
   /** A message that a page has said, as it is kept here. */
@@ -219,6 +221,10 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         if (messages) {
           const pieces = messages.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(ports.keep) }));
           talk.messages = withChange(talk.messages, { ...messages, pieces });
+          ports.leaveQueue(
+            key,
+            pieces.map(({ id }) => id),
+          );
         }
         if (fields) talk.fields = withFields(talk.fields, fields);
         if (said.shown) talk.shown = withFields(talk.shown, said.shown);

@@ -80,6 +80,7 @@ export function fakeHost(file: object | string = SAVED) {
   const talks = createTalks<Placed & object, Handlers>({
     keep: (message) => copyOf(message) as Placed & object,
     queue: queues.list,
+    leaveQueue: queues.leave,
     fileOf: (_, key) => pathOf(key),
     versionOf: (file) => fs.readText(file),
     async stampOf(file) {

@@ -10,6 +10,7 @@ import {
   lastQuestionId,
   patchSession,
   platform,
+  type QueueItem,
   readChatFile,
   readChatFront,
   readChatThere,
@@ -62,8 +63,8 @@ async function completed(
 }
 
 /** Gives back what a turn that broke off has left in the file, which must not give it to another device later. */
-async function returnLeftQueue(key: string): Promise<void> {
-  if (!(await claimLeftQueue(key))) return;
+async function returnLeftQueue(key: string, left: QueueItem[]): Promise<void> {
+  if (!(await claimLeftQueue(key, left))) return;
   // Until a message box has taken it, the file is the safer place.
   const isTaken = () => sessionOf(key).restore === undefined;
   const save = () => (platform().viaRemote ? void saveChat(key) : saveBeforeClosing(key));
@@ -103,7 +104,7 @@ async function readIntoStore(key: string): Promise<void> {
   const isOpen = fields.messages.at(-1)?.unfinished;
   const isRunning = (isOpen || !isHub) && (await isAtWork);
   if (isHub && !(isHeard && isRunning) && (isOpen || fields.turnOpen !== undefined)) {
-    const queued = await presentQueue(key, fields.queued, false);
+    const { queued } = await presentQueue(key, fields.queued, false);
     const saved = { ...EMPTY_SESSION, ...fields, queued, chatId: splitKey(key).chatId, loaded: true };
     const session = await caughtUp(key, saved);
     if (!isStillWanted()) return;
@@ -117,18 +118,19 @@ async function readIntoStore(key: string): Promise<void> {
       ? await completed(key, fields.messages, transcript ?? [], { running: isRunning, isHeard })
       : { messages: settleMessages(fields.messages), isNewer: false };
   const waiting = await presentQueue(key, fields.queued, !isRunning);
+  const isUnsaid = ({ id }: QueueItem) => !messages.some(({ cp }) => cp === id);
   if (!isStillWanted()) return;
 
   if (front) restoreHistory(key, 'in the file');
   if (!front && transcript && !isRunning) restoreHistory(key, transcript);
-  const queued = waiting.filter(({ id }) => !messages.some(({ cp }) => cp === id));
+  const queued = waiting.queued.filter(isUnsaid);
   const queuePaused = (isHub && queued.length > 0) || undefined;
   asKnown(() => patchSession(key, { ...fields, messages, queued, queuePaused, running: isRunning, loaded: true }));
   startFollowing(key, number, fields.messages, [
     ...(foreignLevel ? (['perm'] as const) : []),
     ...((shown?.running ?? false) === isRunning ? [] : (['running'] as const)),
   ]);
-  if (!isRunning && !queuePaused) void returnLeftQueue(key);
+  if (!isRunning && !queuePaused) void returnLeftQueue(key, waiting.left.filter(isUnsaid));
   if (!isRunning && (isNewer || !filed)) void saveChat(key);
   void runHooks(loadHooks, key);
 }

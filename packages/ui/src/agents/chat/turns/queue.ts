@@ -124,14 +124,13 @@ export async function returnQueueToComposer(key: string, unasked = false): Promi
 }
 
 /** The same for what a crash has left in the file, where every device finds it; tells whether this one has it now. */
-export async function claimLeftQueue(key: string): Promise<boolean> {
-  const { queued } = sessionOf(key);
-  if (queued.length === 0) return false;
+export async function claimLeftQueue(key: string, left: QueueItem[]): Promise<boolean> {
+  if (left.length === 0) return false;
   // The line may break before it answers, and the page end meanwhile.
-  for (const { id, text, auto } of queued) if (!auto) keepUnsent(key, id, text);
-  const typed = (await takeOff(key, queued)).filter(({ auto }) => !auto);
+  for (const { id, text, auto } of left) if (!auto) keepUnsent(key, id, text);
+  const typed = (await takeOff(key, left)).filter(({ auto }) => !auto);
   const claimed = await claimUnsent(typed).catch(() => null);
-  if (claimed) for (const { id } of queued) dropUnsent(id);
+  if (claimed) for (const { id } of left) dropUnsent(id);
   // Rather twice than not at all.
   const own = claimed ?? typed;
   for (const item of own) returnToComposer(key, item, sentImages.get(item.id));

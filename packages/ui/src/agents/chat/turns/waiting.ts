@@ -8,7 +8,6 @@ import {
   turns,
   useChatStore,
 } from '../state/index.ts';
-import { tellChanges } from './follow.ts';
 import { saveChatSoon } from './save.ts';
 
 // The main process has the one list of what waits for a turn. A page shows it with its own changes that are on their way.
@@ -24,13 +23,17 @@ const onTheWay = new Map<string, OnTheWay[]>();
 const lists = new Map<string, readonly Waiting[]>();
 let isFollowing = false;
 
+/** The main process takes a message off itself as soon as it stands in the conversation. */
+const withoutSaid = <Item extends { id: string }>(key: string, items: Item[]): Item[] => {
+  const { messages } = sessionOf(key);
+  return items.filter(({ id }) => !messages.some(({ cp }) => cp === id));
+};
+
 function tellQueue(key: string, before: readonly QueueItem[], now: readonly QueueItem[]): void {
-  const change = isFollowing ? null : queueChange(before, now);
+  const change = isFollowing ? null : queueChange(withoutSaid(key, [...before]), now);
   if (!change) return;
-  const tell = () => platform().agent.sync.changeQueue(key, change as unknown as QueueChange);
-  // What leaves the queue for the conversation stands there first: a crash may come between.
-  const isSaid = change.left.some((id) => sessionOf(key).messages.some(({ cp }) => cp === id));
-  const arrived = (isSaid ? tellChanges(key).then(tell, tell) : tell())
+  const arrived = platform()
+    .agent.sync.changeQueue(key, change as unknown as QueueChange)
     .catch((error) => {
       console.warn(error);
       return undefined;
@@ -61,7 +64,7 @@ export const queueTold = async (key: string): Promise<void> =>
 
 /** Takes messages off the queue, and gives those that no other page has taken off before. */
 export async function takeOff(key: string, items: QueueItem[]): Promise<QueueItem[]> {
-  const queued = sessionOf(key).queued.filter((item) => !items.includes(item));
+  const queued = sessionOf(key).queued.filter(({ id }) => !items.some((item) => item.id === id));
   patchSession(key, { queued, ...(queued.length === 0 && { queuePaused: undefined }) });
   const taken = await onTheWay.get(key)?.at(-1)?.arrived;
   // Rather twice than not at all.
@@ -75,7 +78,7 @@ export function showQueue(key: string, queue: readonly Waiting[]): void {
   lists.set(key, queue);
   const { loaded, queuePaused } = sessionOf(key);
   if (!loaded) return;
-  const queued = withOwn(key, queue);
+  const queued = withoutSaid(key, withOwn(key, queue));
   isFollowing = true;
   patchSession(key, { queued, queuePaused: queued.length > 0 ? queuePaused : undefined });
   isFollowing = false;
@@ -83,12 +86,17 @@ export function showQueue(key: string, queue: readonly Waiting[]): void {
 }
 
 /**
- * For a conversation that is being read. What its file has beside the list may come from another computer; where it has
- * left the queue here, it goes again once the list knows of it.
+ * For a conversation that is being read. What its file has beside the list was `left` there by a crash, or comes from another
+ * computer; where it has left the queue here, it goes again once the list knows of it.
  */
-export async function presentQueue(key: string, stored: QueueItem[], atRest: boolean): Promise<QueueItem[]> {
+export async function presentQueue(
+  key: string,
+  stored: QueueItem[],
+  atRest: boolean,
+): Promise<{ queued: QueueItem[]; left: QueueItem[] }> {
   const known = ((await platform()
     .agent.sync.queue(key, atRest)
     .catch(() => null)) ?? []) as unknown as QueueItem[];
-  return [...known, ...stored.filter(({ id }) => !known.some((item) => item.id === id))];
+  const left = stored.filter(({ id }) => !known.some((item) => item.id === id));
+  return { queued: [...known, ...left], left };
 }
