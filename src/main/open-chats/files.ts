@@ -97,7 +97,9 @@ const tellAside = ({ window }: Sender, aside: SetAside): void => {
 export type HistoryOf = (key: string) => Promise<Uint8Array[] | null>;
 
 /** How conversations are read from the library's files and written there. */
-export const chatFiles = (historyOf: HistoryOf): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'tell'> => ({
+export const chatFiles = (
+  historyOf: HistoryOf,
+): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'leaveQueue' | 'tell'> => ({
   keep,
   read,
   versionOf: versionAt,
