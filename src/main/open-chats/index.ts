@@ -54,6 +54,7 @@ export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.s
 
 /** Has the conversations that windows and phones change, and writes their files. */
 export function registerOpenChats(): void {
+  const claimUnsent = createUnsentClaims();
   /** By conversation, the save of what pages have said and may not live to save. */
   const saves = new Map<string, ReturnType<typeof setTimeout>>();
 
@@ -90,14 +91,15 @@ export function registerOpenChats(): void {
     if (atRest && queues.list(key)?.length && !(await talks.isOwn(sender, key))) queues.clear(key);
     return queues.list(key);
   });
-  handle('chat:changeQueue', (sender, key, change) => {
+  handle('chat:changeQueue', async (sender, key, change) => {
     const taken = queues.change(key, change, `${sender.page} ${sender.load}`);
     talks.saveQueue(sender, key).catch(() => saveIfLeft(sender, key));
-    return taken;
+    // Another device may have it since before this process began.
+    return taken.length > 0 ? claimUnsent(sender, taken) : taken;
   });
   handle('chat:publish', earlier.publish);
   handle('chat:request', earlier.request);
   handle('chat:since', earlier.since);
   handle('chat:windowCount', windowCount);
-  handle('chat:claimUnsent', createUnsentClaims());
+  handle('chat:claimUnsent', claimUnsent);
 }
