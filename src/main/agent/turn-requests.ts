@@ -3,7 +3,7 @@ import { chatFileOf } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault } from '../library/index.ts';
-import { provideHistory } from '../open-chats/index.ts';
+import { hasLeftQueue, provideHistory } from '../open-chats/index.ts';
 import { isRestricted, virtualConnected } from '../remote/index.ts';
 import { announceCount } from '../window-list/index.ts';
 import {
@@ -75,6 +75,8 @@ export function registerTurnRequests(): void {
   });
   handle('agent:steer', async (sender, sid, id, text, images, mode, options) => {
     const restricted = isRestricted(sender);
+    // Another page may have taken it back meanwhile.
+    if (hasLeftQueue(sid, id)) noteWithdrawn(sid, id);
     refuseKnown(sid, id);
     const interjection = { id, text, images: images ?? [], auto: options?.auto, typed: options?.typed };
     return (await withEngine(sid)).steer(

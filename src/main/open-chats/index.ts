@@ -49,6 +49,8 @@ const earlier = createEarlierPages(talks, ({ window }, key, state) => {
   return true;
 });
 
+export const hasLeftQueue = queues.hasLeft;
+
 /** For whoever goes by a conversation's file: that lags behind what pages have said. */
 export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.saveHeard(sender, key);
 

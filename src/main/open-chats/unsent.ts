@@ -38,8 +38,9 @@ export function createUnsentClaims() {
     const own = ids.filter((id) => (unsentAt.get(id) ?? device) === device);
     const added = own.filter((id) => !unsentAt.has(id));
     for (const id of added) unsentAt.set(id, device);
+    // The page may live only long enough for an answer at once.
     if (added.length > 0)
-      await saveFile(file, JSON.stringify([...unsentAt].slice(-MOST_REMEMBERED))).catch(console.error);
+      void saveFile(file, JSON.stringify([...unsentAt].slice(-MOST_REMEMBERED))).catch(console.error);
     return own;
   };
 }

@@ -54,6 +54,8 @@ export function createWaitingLists(tell: (key: string, queue: Waiting[]) => void
       tell(key, queue.items);
       return taken;
     },
+    /** Whether somebody has taken it off: whoever still hands it over comes too late. */
+    hasLeft: (key: string, id: string): boolean => queues.get(key)?.left.has(id) === true,
     /** For those of the messages that wait, which now stand in the conversation. */
     leave(key: string, said: readonly string[]): void {
       const left = queues.get(key)?.items.flatMap(({ id }) => (said.includes(id) ? id : [])) ?? [];
