@@ -40,19 +40,13 @@ export { copyChat, isUnbegun, newChat, newVibeChat, openChat, restoreVibeChat } 
 export { chooseEngine, sendConfig, sessionConfigOf, setChatOptions, useStormInstall } from './options.ts';
 export { usePhoneCopies } from './phone-copies.ts';
 export { dropProposalPictures, proposalsOf, proposalsSettled, reviewProposals, setProposals } from './proposals.ts';
-export {
-  promoteQueued,
-  returnToComposer,
-  type SendOptions,
-  takeRestored,
-  unqueueMessage,
-  withdrawQueued,
-} from './queue.ts';
+export { promoteQueued, unqueueMessage, withdrawQueued } from './queue.ts';
 export { takeRelayed } from './relayed.ts';
 export { branchTree, noteRestoredFiles, rewindChat, switchBranch, truncateChat, whileRewinding } from './rewind.ts';
 export { offerRewindUndo, rewindUndos, withdrawRewindUndo } from './rewind-undo.ts';
 export { saveChat } from './save.ts';
 export { resumeQueue, retryTurn, sendTurn, steerOrQueue, stopTurn } from './send.ts';
+export { returnToComposer, type SendOptions, takeRestored } from './sent.ts';
 export { keepUnsent, returnedText, returnUnsent } from './unsent.ts';
 export { setWidgetState, widgetPrompt } from './widgets.ts';
 export { wireAgentBridge } from './wire.ts';

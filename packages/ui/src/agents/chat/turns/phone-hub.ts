@@ -14,7 +14,7 @@ import {
   toastError,
 } from '../state/index.ts';
 import { asKnown, showPresent } from './follow.ts';
-import { returnToComposer, type SendOptions } from './queue.ts';
+import { returnToComposer, type SendOptions } from './sent.ts';
 import { dropUnsent, keepUnsent } from './unsent.ts';
 
 // A phone runs no shell. It asks the computer to carry on there, whose window then shows this page what happens.

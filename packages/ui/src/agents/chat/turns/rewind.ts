@@ -21,9 +21,9 @@ import { handOverHistory, readHistory, replaceHistory } from './history.ts';
 import { noteChangedFiles, onTurnEnd, registerSendContext, rewindHooks, runHooks } from './hooks.ts';
 import { sendConfig } from './options.ts';
 import { dropProposalPictures, proposalsOf } from './proposals.ts';
-import { imagesOf, returnToComposer } from './queue.ts';
 import { offerRewindUndo } from './rewind-undo.ts';
 import { saveChat } from './save.ts';
+import { imagesOf, returnToComposer } from './sent.ts';
 
 type RestoredFiles = ReturnType<Requests['agent:rewindFiles']>;
 

@@ -29,19 +29,10 @@ import { openHubTurn, takeFromShell } from './hub.ts';
 import { loadChat } from './load.ts';
 import { sendConfig } from './options.ts';
 import { isOnPhoneHub, sendToHub } from './phone-hub.ts';
-import {
-  enqueue,
-  holdReport,
-  imagesOf,
-  type QueueOptions,
-  rememberImages,
-  returnToComposer,
-  type SendOptions,
-  sentImages,
-  unqueueMessage,
-} from './queue.ts';
+import { enqueue, holdReport, type QueueOptions, unqueueMessage } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { lastSaveFailed, saveBeforeClosing, saveChat } from './save.ts';
+import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImages } from './sent.ts';
 import { endIfOver, endTurn } from './turn-end.ts';
 import { dropUnsent, keepUnsent, saveSent } from './unsent.ts';
 

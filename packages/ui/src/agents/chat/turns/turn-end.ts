@@ -25,8 +25,9 @@ import { tellChanges, tellTurn } from './follow.ts';
 import { readHistory } from './history.ts';
 import { localRouteHooks, runHooks, turnEndHooks } from './hooks.ts';
 import { applyAiChanges } from './proposals.ts';
-import { returnQueueToComposer, returnToComposer, sentImages } from './queue.ts';
+import { returnQueueToComposer } from './queue.ts';
 import { saveChat } from './save.ts';
+import { returnToComposer, sentImages } from './sent.ts';
 
 /** Takes over a turn that this page did not send: the page was reloaded, or the sending window was closed. */
 export function joinTurn(key: string): Turn {

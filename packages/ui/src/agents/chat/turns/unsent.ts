@@ -3,8 +3,8 @@ import { tx } from '@lumivane/core/i18n';
 import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
 import { platform, sessionOf, splitKey, toast } from '../state/index.ts';
 import { onChatFile } from './hooks.ts';
-import { returnToComposer } from './queue.ts';
 import { lastSaveFailed, saveChat } from './save.ts';
+import { returnToComposer } from './sent.ts';
 
 // A message may wait for its pictures, and on a phone for its line: the page can end before the computer has it.
 
