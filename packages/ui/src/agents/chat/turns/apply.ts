@@ -8,9 +8,8 @@ import {
   type Step,
 } from '../events/index.ts';
 import { liveTurn, patchSession, sessionOf, toast } from '../state/index.ts';
-import { deliverReport, sendReport, settleRun } from './delegation.ts';
+import { joinTurn } from './join.ts';
 import { saveBeforeClosing, saveChat, saveChatSoon } from './save.ts';
-import { endTurn, joinTurn } from './turn-end.ts';
 
 /** A timer, not an animation frame: hidden windows run turns too. */
 const BATCH_TIME = 30;
@@ -21,24 +20,22 @@ const batches = new Map<string, { piece?: Piece; timer: ReturnType<typeof setTim
 /** By session key, the highest number among the hub's events that this page has taken. */
 export const lastSeqs = new Map<string, number>();
 
+type Act = Exclude<Step, { do: 'save' | 'notify' }>;
+type Acts = { [Name in Act['do']]: (key: string, step: Extract<Act, { do: Name }>) => unknown };
+
+const acts: Partial<Acts> = {};
+
+/** For those who do what an event asks for beside the change that it makes. */
+export function onStep<Name extends Act['do']>(name: Name, act: Acts[Name]): void {
+  acts[name] = act as Partial<Acts>[Name];
+}
+
 function carryOut(key: string, step: Step): unknown {
-  switch (step.do) {
-    case 'save':
-      if (step.when === 'now') return saveChat(key);
-      if (step.when === 'progress') saveBeforeClosing(key);
-      return saveChatSoon(key);
-    case 'notify':
-      return toast(step.text);
-    case 'send':
-      return sendReport(key, step);
-    case 'deliver':
-      return deliverReport(key, step.report);
-    case 'endRun':
-      saveChatSoon(key);
-      return settleRun(step.run, step.summary);
-    case 'endTurn':
-      return endTurn(key);
-  }
+  if (step.do === 'notify') return toast(step.text);
+  if (step.do !== 'save') return acts[step.do]?.(key, step as never);
+  if (step.when === 'now') return saveChat(key);
+  if (step.when === 'progress') saveBeforeClosing(key);
+  return saveChatSoon(key);
 }
 
 function take(key: string, event: ChatEvent): void {

@@ -8,6 +8,7 @@ import {
   type ChatMessage,
   defaultPerm,
   findAsk,
+  hasApprovedPlan,
   isPlanOpen,
   isVibeKey,
   type PlanEntry,
@@ -24,10 +25,11 @@ import {
 } from '../state/index.ts';
 import { flushPieces } from './apply.ts';
 import { asKnown } from './follow.ts';
+import { onTurnOver } from './hooks.ts';
 import { carryOn } from './hub.ts';
+import { joinTurn } from './join.ts';
 import { saveChat, saveChatSoon } from './save.ts';
-import { sendTurn, steerOrQueue } from './send.ts';
-import { joinTurn } from './turn-end.ts';
+import { sendTurn } from './send.ts';
 
 /** When each waiting card was shown. */
 const shownAt = new Map<number, number>();
@@ -193,7 +195,7 @@ export async function answerApproval(
   if (heard === null) return;
   settleApproval(id, heard || decision, heard && heard !== decision ? {} : { reason: why, answer: value });
   // Given while the call still waits, the reason stands right behind the refusal in the model's next request.
-  if (why && !takesReason) await new Promise((resolve) => steerOrQueue(key, why, { mode: 'steer' }, resolve));
+  if (why && !takesReason && sessionOf(key).running) await sendTurn(key, why, { mode: 'steer' });
   if (viaRemote) return;
   try {
     const counting = await send();
@@ -256,6 +258,10 @@ export const runPlan = (key: string): Promise<void> =>
   sendTurn(key, mt('方案已批准，请按方案去做。', 'The plan is approved. Please carry it out.'), {
     display: tx('按方案去做'),
   });
+
+onTurnOver((key, ended) => {
+  if (ended.harness?.planRun && hasApprovedPlan(ended) && hasApprovedPlan(sessionOf(key))) void runPlan(key);
+});
 
 /** Answers a finished plan for which no card waits: sets the permission level, then sends a turn. */
 export async function answerPlan(key: string, planId: string, choice: PlanChoice, note = ''): Promise<void> {

@@ -14,6 +14,7 @@ import {
   type WorkflowCard,
   withToolCall,
 } from '../state/index.ts';
+import { onStep } from './apply.ts';
 import { settleApproval } from './cards.ts';
 import { onChatLoaded, onChatRewound, onTurnEnd, registerSendContext, runHooks } from './hooks.ts';
 import { setChatOptions } from './options.ts';
@@ -221,3 +222,10 @@ export function followDelegations(): void {
   for (const [key, { loaded }] of Object.entries(useChatStore.getState().sessions))
     if (loaded) void runHooks(refreshes, key);
 }
+
+onStep('send', sendReport);
+onStep('deliver', (key, { report }) => deliverReport(key, report));
+onStep('endRun', (key, { run, summary }) => {
+  saveChatSoon(key);
+  return settleRun(run, summary);
+});

@@ -24,6 +24,9 @@ export async function runHooks<A extends unknown[]>(hooks: Iterable<(...args: A)
 /** Awaited when a turn has ended in this window, before the conversation is saved. */
 export const [turnEndHooks, onTurnEnd] = hookList<(key: string, end: { stopped: boolean }) => unknown>();
 
+/** After all that, with the session as the turn has left it. */
+export const [turnOverHooks, onTurnOver] = hookList<(key: string, ended: ChatSession) => unknown>();
+
 /** A turn has ended whose message was kept from a shell, and is to go to a local model. */
 export const [localRouteHooks, onLocalRoute] =
   hookList<(key: string, held: ChatMessage, images?: ImageData[]) => unknown>();

@@ -25,8 +25,8 @@ import {
   useChatStore,
   VIBE,
 } from '../state/index.ts';
+import { sendConfig } from './config.ts';
 import { replaceHistory } from './history.ts';
-import { sendConfig } from './options.ts';
 import { saveChat } from './save.ts';
 
 // A separate working copy is shared with the branches and transfers of its conversation, and goes with the last of them.

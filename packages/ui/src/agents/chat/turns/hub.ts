@@ -21,10 +21,11 @@ import {
   withoutStaleCards,
 } from '../state/index.ts';
 import { applyAgentEvent, lastSeqs } from './apply.ts';
+import { sendConfig } from './config.ts';
 import { carryHooks, runHooks } from './hooks.ts';
-import { sendConfig } from './options.ts';
+import { joinTurn } from './join.ts';
 import { saveChat } from './save.ts';
-import { endTurn, joinTurn } from './turn-end.ts';
+import { endTurn } from './turn-end.ts';
 
 // What is different about the beginning and the end of a turn on an outside shell.
 

@@ -9,6 +9,7 @@ export {
   usePhoneAnswers,
 } from './cards.ts';
 export { type ChatEnd, useChatEnd } from './chat-end.ts';
+export { sendConfig, sessionConfigOf } from './config.ts';
 export { resumeWorkflowRun } from './delegation.ts';
 export { deleteChat } from './delete.ts';
 export { endedWork } from './ended-work.ts';
@@ -37,7 +38,7 @@ export {
 } from './hub-copies.ts';
 export { loadChat } from './load.ts';
 export { copyChat, isUnbegun, newChat, newVibeChat, openChat, restoreVibeChat } from './open.ts';
-export { chooseEngine, sendConfig, sessionConfigOf, setChatOptions, useStormInstall } from './options.ts';
+export { chooseEngine, setChatOptions, useStormInstall } from './options.ts';
 export { usePhoneCopies } from './phone-copies.ts';
 export { dropProposalPictures, proposalsOf, proposalsSettled, reviewProposals, setProposals } from './proposals.ts';
 export { promoteQueued, unqueueMessage, withdrawQueued } from './queue.ts';
@@ -45,8 +46,9 @@ export { takeRelayed } from './relayed.ts';
 export { branchTree, noteRestoredFiles, rewindChat, switchBranch, truncateChat, whileRewinding } from './rewind.ts';
 export { offerRewindUndo, rewindUndos, withdrawRewindUndo } from './rewind-undo.ts';
 export { saveChat } from './save.ts';
-export { resumeQueue, retryTurn, sendTurn, steerOrQueue, stopTurn } from './send.ts';
+export { resumeQueue, retryTurn, sendTurn, stopTurn } from './send.ts';
 export { returnToComposer, type SendOptions, takeRestored } from './sent.ts';
+export { steerOrQueue } from './steer.ts';
 export { keepUnsent, returnedText, returnUnsent } from './unsent.ts';
 export { setWidgetState, widgetPrompt } from './widgets.ts';
 export { wireAgentBridge } from './wire.ts';

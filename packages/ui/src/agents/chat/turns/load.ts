@@ -4,7 +4,6 @@ import { useAppStore } from '../../../frame/app/index.ts';
 import {
   beginningOf,
   type ChatMessage,
-  chatPath,
   EMPTY_SESSION,
   isHubChat,
   lastQuestionId,
@@ -19,17 +18,15 @@ import {
   settleMessages,
   splitKey,
   toast,
-  turns,
   useChatStore,
   withoutStaleCards,
 } from '../state/index.ts';
-import { dropChat, forgetChat } from './delete.ts';
-import { asKnown, look, lookAgain, startFollowing } from './follow.ts';
+import { asKnown, look, startFollowing } from './follow.ts';
 import { restoreHistory } from './history.ts';
 import { loadHooks, runHooks } from './hooks.ts';
 import { caughtUp } from './hub.ts';
 import { claimLeftQueue } from './queue.ts';
-import { deletedKeys, lastSaveFailed, saveBeforeClosing, saveChat } from './save.ts';
+import { deletedKeys, saveBeforeClosing, saveChat } from './save.ts';
 import { presentQueue } from './waiting.ts';
 
 export class MissingChat extends Error {}
@@ -142,30 +139,3 @@ export function loadChat(key: string): Promise<void> {
   loads.set(key, loading);
   return loading;
 }
-
-const isAtRest = (key: string): boolean => {
-  const { loaded, running } = sessionOf(key);
-  return loaded && !running && !lastSaveFailed(key) && !turns.has(key);
-};
-
-async function reread(key: string): Promise<void> {
-  const before = sessionOf(key);
-  if (!before.created || !isAtRest(key)) return;
-  const isThere = await lookAgain(key).catch(() => true);
-  if (!isThere && isAtRest(key)) dropChat(key);
-}
-
-/** Follows open conversations whose files another computer changed. */
-export function followChatFiles(paths: readonly string[]): void {
-  for (const key of Object.keys(useChatStore.getState().sessions)) if (paths.includes(chatPath(key))) void reread(key);
-}
-
-/** Conversations belong to their library: none is carried into the next one that the window opens. */
-export const followLibrary = (): (() => void) =>
-  useAppStore.subscribe(({ vault }, before) => {
-    if (vault === before.vault || !before.vault) return;
-    for (const key of Object.keys(useChatStore.getState().sessions)) {
-      if (turns.has(key)) platform().agent.abort(key).catch(console.warn);
-      forgetChat(key);
-    }
-  });

@@ -1,4 +1,3 @@
-import type { SessionConfig } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { cleanErrorText } from '../../../frame/app/index.ts';
@@ -6,7 +5,6 @@ import { changeAiSettings } from '../../models/index.ts';
 import {
   type ChatOptions,
   defaultEngine,
-  defaultPerm,
   defaultVibeMode,
   isVibeKey,
   patchSession,
@@ -15,35 +13,11 @@ import {
   toast,
   toastError,
 } from '../state/index.ts';
+import { sendConfig } from './config.ts';
 import { handOverHistory } from './history.ts';
 import { loadChat } from './load.ts';
-import { isOnPhoneHub, pushHubSettings } from './phone-hub.ts';
 import { rewinds, whileRewinding } from './rewind.ts';
 import { saveChat } from './save.ts';
-
-/** Null for a Zarize conversation that has no project yet. */
-export function sessionConfigOf(key: string, overrides?: Partial<SessionConfig>): SessionConfig | null {
-  const session = sessionOf(key);
-  const vibe = isVibeKey(key);
-  const root = vibe ? session.project : '';
-  if (root === undefined || (vibe && !root)) return null;
-  const { engine, harness, model, effort, ultra, tiered, ctxCap, botTools, botEditOnly, botReadOnly } = session;
-  const { music, audio, auto } = session;
-  const config: SessionConfig = {
-    root,
-    mode: session.vibeMode ?? 'full',
-    perm: session.perm ?? (vibe ? undefined : defaultPerm.get()),
-    ...{ engine, harness, model, effort, ultra, tiered, ctxCap, botTools, botEditOnly, botReadOnly },
-    ...(music && { music: { path: music }, audio, auto }),
-  };
-  return { ...config, ...overrides };
-}
-
-export async function sendConfig(key: string): Promise<void> {
-  if (isOnPhoneHub(key)) return pushHubSettings(key);
-  const config = sessionConfigOf(key);
-  if (config) await platform().agent.configure(key, config);
-}
 
 /** These act within a running turn. The others reach the main process before the next one. */
 const SENT_AT_ONCE = ['perm', 'ultra', 'tiered', 'ctxCap', 'connectors', 'audio', 'auto'];

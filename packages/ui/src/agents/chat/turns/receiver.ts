@@ -30,7 +30,8 @@ import {
   runHooks,
 } from './hooks.ts';
 import { carryOnAll, carryOnIfLeft, forkContext } from './hub.ts';
-import { followChatFiles, followLibrary, loadChat } from './load.ts';
+import { followChatFiles, followLibrary } from './library-files.ts';
+import { loadChat } from './load.ts';
 import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
 import { followMovedSources, reviewProposals } from './proposals.ts';
 import { deletedKeys } from './save.ts';

@@ -16,10 +16,10 @@ import {
   startedCall,
   toast,
 } from '../state/index.ts';
+import { sendConfig } from './config.ts';
 import { takeAway } from './follow.ts';
 import { handOverHistory, readHistory, replaceHistory } from './history.ts';
 import { noteChangedFiles, onTurnEnd, registerSendContext, rewindHooks, runHooks } from './hooks.ts';
-import { sendConfig } from './options.ts';
 import { dropProposalPictures, proposalsOf } from './proposals.ts';
 import { offerRewindUndo } from './rewind-undo.ts';
 import { saveChat } from './save.ts';

@@ -21,13 +21,12 @@ import {
   turns,
   withAssistantMessage,
 } from '../state/index.ts';
-import { answerWithText } from './cards.ts';
+import { sendConfig } from './config.ts';
 import { takeBack, tellChanges } from './follow.ts';
 import { handOverHistory, hasHistoryToHandOver } from './history.ts';
 import { sendContexts } from './hooks.ts';
 import { openHubTurn, takeFromShell } from './hub.ts';
 import { loadChat } from './load.ts';
-import { sendConfig } from './options.ts';
 import { isOnPhoneHub, sendToHub } from './phone-hub.ts';
 import { enqueue, holdReport, type QueueOptions, unqueueMessage } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
@@ -198,32 +197,6 @@ export async function sendTurn(key: string, text: string, options: QueueOptions 
   const isQueued = () => sessionOf(key).queued.some(({ id }) => id === relayed?.id);
   if (relayed && (turn?.stopped || !isQueued())) return;
   if (turn || !sessionOf(key).running) await sendTurn(key, text, options);
-}
-
-/**
- * Hands a message to the running turn; `done` learns whether the engine took it. When no turn runs, the message is sent
- * as a turn of its own, unless there is a `done` to decide that.
- */
-export function steerOrQueue(
-  key: string,
-  text: string,
-  options: QueueOptions = {},
-  done?: (taken: boolean) => void,
-): void {
-  const session = sessionOf(key);
-  const { auto, images, attach = {}, display = text } = options;
-  const isPlain = !auto && !images && display.trim() === text.trim() && Object.keys(attach).length === 0;
-  const answering = session.running && isPlain && text.trim() && answerWithText(key, text.trim());
-  if (answering)
-    void answering.then((taken) => {
-      if (done) done(taken);
-      else if (!taken) returnToComposer(key, { text });
-      if (options.id) dropUnsent(options.id);
-    });
-  else if (!text.trim() && !images?.length) done?.(false);
-  else if (!done || isOnPhoneHub(key)) void sendTurn(key, text, options).then(() => done?.(true));
-  else if (sessionOf(key).running) void enqueue(key, text, options).then(done);
-  else done(false);
 }
 
 /** Lets a paused queue go on: its first message opens a turn unless one runs, and the others follow that. */

@@ -8,11 +8,8 @@ import {
   beginTurn,
   type ChatMessage,
   clipTitle,
-  hasApprovedPlan,
   isHubChat,
-  lastQuestionId,
   liveTurn,
-  openAnswer,
   patchSession,
   platform,
   recoverAnswers,
@@ -20,25 +17,15 @@ import {
   type Turn,
   turns,
 } from '../state/index.ts';
-import { runPlan } from './cards.ts';
-import { tellChanges, tellTurn } from './follow.ts';
+import { onStep } from './apply.ts';
+import { tellChanges } from './follow.ts';
 import { readHistory } from './history.ts';
-import { localRouteHooks, runHooks, turnEndHooks } from './hooks.ts';
+import { localRouteHooks, runHooks, turnEndHooks, turnOverHooks } from './hooks.ts';
+import { joinTurn } from './join.ts';
 import { applyAiChanges } from './proposals.ts';
 import { returnQueueToComposer } from './queue.ts';
 import { saveChat } from './save.ts';
 import { returnToComposer, sentImages } from './sent.ts';
-
-/** Takes over a turn that this page did not send: the page was reloaded, or the sending window was closed. */
-export function joinTurn(key: string): Turn {
-  const { messages, running, engine } = sessionOf(key);
-  const turn = beginTurn(key, lastQuestionId(messages));
-  // A shell that goes on by itself may have nothing to show.
-  const answer = { ...openAnswer(), ...(engine === 'harness' && { follow: true }) };
-  if (!running) patchSession(key, { running: true, messages: [...messages, answer] });
-  tellTurn(key);
-  return turn;
-}
 
 async function applyUnasked(key: string): Promise<void> {
   const answer = sessionOf(key).messages.findLast(({ role }) => role === 'assistant');
@@ -94,8 +81,9 @@ export async function endTurn(key: string): Promise<void> {
   await returned;
   await afterTurnEnd(key, turn);
   if (withheld && isRouted) return runHooks(localRouteHooks, key, withheld, images);
-  if (session.harness?.planRun && hasApprovedPlan(session) && hasApprovedPlan(sessionOf(key))) void runPlan(key);
+  await runHooks(turnOverHooks, key, session);
 }
+onStep('endTurn', endTurn);
 
 /** How long a turn may take to report its end before the main process is asked whether it runs at all. */
 const END_GRACE = 1500;
