@@ -15,7 +15,7 @@ import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImages } from './sent.ts';
 import { claimUnsent, dropUnsent, keepUnsent, saveSent } from './unsent.ts';
-import { queueTold, takeOff } from './waiting.ts';
+import { hideQueued, queueTold, takeOff } from './waiting.ts';
 
 // What waits for the running turn, and its way back into the composer.
 
@@ -135,7 +135,7 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
   for (let current = queuedItem(key, item.id); current; current = queuedItem(key, item.id)) {
     const taken = await steer(key, current, current.mode).catch((error) => (hasCode(error, 'known') ? 'known' : null));
     if (taken === 'known') {
-      removeItem(key, item.id);
+      hideQueued(key, item.id);
       isSent();
       return true;
     }

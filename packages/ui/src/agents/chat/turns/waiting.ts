@@ -74,14 +74,24 @@ export async function takeOff(key: string, items: QueueItem[]): Promise<QueueIte
 const withOwn = (key: string, queue: readonly Waiting[]): QueueItem[] =>
   (onTheWay.get(key) ?? []).reduce((all, { change }) => withQueueChange(all, change), queue as unknown as QueueItem[]);
 
-export function showQueue(key: string, queue: readonly Waiting[]): void {
-  lists.set(key, queue);
-  const { loaded, queuePaused } = sessionOf(key);
-  if (!loaded) return;
-  const queued = withoutSaid(key, withOwn(key, queue));
+function showAs(key: string, queued: QueueItem[]): void {
+  const { queuePaused } = sessionOf(key);
   isFollowing = true;
   patchSession(key, { queued, queuePaused: queued.length > 0 ? queuePaused : undefined });
   isFollowing = false;
+}
+
+/** For a message that somebody else has sent or is taking off: that is not for this page to say. */
+export const hideQueued = (key: string, id: string): void =>
+  showAs(
+    key,
+    sessionOf(key).queued.filter((item) => item.id !== id),
+  );
+
+export function showQueue(key: string, queue: readonly Waiting[]): void {
+  lists.set(key, queue);
+  if (!sessionOf(key).loaded) return;
+  showAs(key, withoutSaid(key, withOwn(key, queue)));
   if (turns.has(key)) saveChatSoon(key);
 }
 
