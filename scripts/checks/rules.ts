@@ -27,11 +27,7 @@ export const mayUse: Record<string, string[]> = {
 export const areas = ['kit', 'frame', 'text', 'settings', 'library', 'agents', 'browser', 'bots', 'music', 'phone'];
 
 /** Folders in which files still need each other to run. Elsewhere each stands on what lies below it. */
-export const withCircles = [
-  'packages/ui/src/agents/chat/turns',
-  'packages/ui/src/agents/thread/message',
-  'packages/ui/src/frame/app',
-];
+export const withCircles = ['packages/ui/src/agents/thread/message', 'packages/ui/src/frame/app'];
 
 /** What `useAppStore` holds, and no more: a new feature keeps its state in a store of its own. */
 export const appState = `

@@ -21,13 +21,11 @@ interface Known {
 
 /** What still happens. `ALL=1` reports it too. */
 const KNOWN: Known[] = [
-  { fault: 'boxes', cause: 'a phone that opens takes the queue of a running window for one that a crash has left' },
   {
-    fault: 'lost',
+    fault: 'boxes',
     kinds: ['process'],
-    cause: 'the process ends while a device takes back an unsent message',
+    cause: 'the process ends before the disk has which device has taken a message back',
   },
-  { fault: 'waits on', cause: 'a window that closes while it hands a message over leaves it in the queue' },
 ];
 
 const isKnown = (text: string, kinds: Kind[]): boolean =>
