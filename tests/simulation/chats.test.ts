@@ -26,6 +26,12 @@ const KNOWN: Known[] = [
     kinds: ['process'],
     cause: 'the process ends before the disk has which device has taken a message back',
   },
+  {
+    fault: 'lost',
+    kinds: ['process'],
+    cause:
+      'a phone is loaded anew as it sends, finds its message with the model, and the process ends before it is saved',
+  },
 ];
 
 const isKnown = (text: string, kinds: Kind[]): boolean =>

@@ -3,7 +3,7 @@ import { chatFileOf } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault } from '../library/index.ts';
-import { hasLeftQueue, provideHistory } from '../open-chats/index.ts';
+import { forgetChat, hasLeftQueue, provideHistory } from '../open-chats/index.ts';
 import { isRestricted, virtualConnected } from '../remote/index.ts';
 import { announceCount } from '../window-list/index.ts';
 import {
@@ -121,7 +121,8 @@ export function registerTurnRequests(): void {
     if (!window) throw new Error('A context needs a window');
     return (await withEngine(sid)).context(sid, window);
   });
-  handle('agent:reset', async (_, sid) => {
+  handle('agent:reset', async (sender, sid) => {
+    forgetChat(sender, sid);
     // The turn ends here and now: what its agent still reports must not reach a turn that begins after this.
     turnOf(sid)?.stop();
     turnOf(sid)?.finish();

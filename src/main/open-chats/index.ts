@@ -54,6 +54,12 @@ export const hasLeftQueue = queues.hasLeft;
 /** For whoever goes by a conversation's file: that lags behind what pages have said. */
 export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.saveHeard(sender, key);
 
+/** For a conversation that is deleted. */
+export function forgetChat(sender: Sender, key: string): void {
+  talks.forget(sender, key);
+  queues.forget(key);
+}
+
 /** Has the conversations that windows and phones change, and writes their files. */
 export function registerOpenChats(): void {
   const claimUnsent = createUnsentClaims();
@@ -83,10 +89,7 @@ export function registerOpenChats(): void {
   });
   handle('chat:save', (sender, key, known, keepsHistory = false) => talks.save(sender, key, known, keepsHistory));
   handle('chat:op', (sender, key, action) => {
-    if (action?.type === 'deleted') {
-      talks.forget(sender, key);
-      queues.forget(key);
-    }
+    if (action?.type === 'deleted') forgetChat(sender, key);
     tellOthers(sender, 'chat:op', key, action);
   });
   handle('chat:queue', async (sender, key, atRest) => {

@@ -86,11 +86,15 @@ export function recoverAnswers(messages: ChatMessage[], transcript: readonly Mes
 
 /**
  * A saved card that waits says nothing of now. Within a running turn it goes, since the main process sends those again
- * that still wait; otherwise it ended with its turn.
+ * that still wait, unless it is known to be `waiting`; otherwise it ended with its turn.
  */
-export function withoutStaleCards(messages: ChatMessage[], running: boolean): ChatMessage[] {
+export function withoutStaleCards(
+  messages: ChatMessage[],
+  running: boolean,
+  waiting: readonly number[] = [],
+): ChatMessage[] {
   const settle = (card: ApprovalCard): ApprovalCard[] => {
-    if (card.status !== 'wait') return [card];
+    if (card.status !== 'wait' || waiting.includes(card.id)) return [card];
     return running ? [] : [{ ...card, status: 'deny', stopped: true }];
   };
   // An asynchronous question outlives its turn: the answer is the next message.

@@ -52,7 +52,11 @@ async function completed(
   // Another page may have saved the history while this question stood in one that has ended since.
   const asked = live?.findLast(({ lumivane }) => lumivane?.turn)?.lumivane?.turn;
   const isMissing = asked !== undefined && !saved.some(({ cp }) => cp === asked);
-  if (running && isHeard && !isMissing) return { messages: saved, isNewer: false };
+  if (running && isHeard && !isMissing) {
+    const pending = await platform().agent.pendingApprovals();
+    const waiting = pending.map(({ id }) => id);
+    return { messages: withoutStaleCards(saved, true, waiting), isNewer: false };
+  }
   const isNewer = live !== null && (last !== lastSaved || isMissing);
   const messages = isNewer && from ? recoverAnswers(saved, live, from) : saved;
   if (running) return { messages: withoutStaleCards(messages, true), isNewer };
