@@ -56,7 +56,10 @@ export default defineConfig({
       // What needs little of a folder, from the start, must not bring the whole one along: a phone's login all of the library.
       treeshake: {
         moduleSideEffects: [
-          { test: /(?:agents\/chat(?:\/\w+)?|library\/documents|kit\/platform)\/index\.ts$/, sideEffects: false },
+          {
+            test: /(?:agents\/chat(?:\/\w+)?|agents\/thread|library\/documents|kit\/platform)\/index\.ts$/,
+            sideEffects: false,
+          },
           { test: /core\/src\/(?:formats|i18n|remote)\/index\.ts$/, sideEffects: false },
         ],
       },

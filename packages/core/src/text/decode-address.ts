@@ -1,8 +1,13 @@
-/** An address, or a part of one, with the characters that it writes escaped; as it stands where those are no text. */
-export function decodeAddress(text: string): string {
+const readable = (decode: (text: string) => string) => (text: string) => {
   try {
-    return decodeURIComponent(text);
+    return decode(text);
   } catch {
     return text;
   }
-}
+};
+
+/** Part of an address with its escaped characters readable; one with wrong escapes stays. */
+export const decodeAddress: (text: string) => string = readable(decodeURIComponent);
+
+/** The same for a whole address, in which escaped signs such as `#` and `?` keep their meaning. */
+export const decodeWholeAddress: (text: string) => string = readable(decodeURI);

@@ -1,6 +1,7 @@
+export { fileName, isBareLink, isLocalPath, isVideoPath, looksLikeFile, shortUrl } from './addresses.ts';
 export { cleanTranslation } from './clean-translation.ts';
 export { decodeText, encodingOf, requireCertain, statedEncoding, type TextEncoding } from './decode.ts';
-export { decodeAddress } from './decode-address.ts';
+export { decodeAddress, decodeWholeAddress } from './decode-address.ts';
 export { type DetectedLang, detectLang } from './detect-lang.ts';
 export { isAtOrBelow } from './hosts.ts';
 export { comparesAt, inlineMarks, plainLine } from './inline-marks.ts';

@@ -11,10 +11,9 @@ import {
 } from '@lumivane/core/ink';
 import { decodeText } from '@lumivane/core/text';
 import { create } from 'zustand';
-import { cleanErrorText, nextNonce, useAppStore } from '../../frame/app/index.ts';
+import { cleanErrorText, isWholeAddress, nextNonce, useAppStore } from '../../frame/app/index.ts';
 import { findStaged, newItem, type StagedOutput, storePicture, type WidgetRecord } from '../../library/boards/index.ts';
 import { withInkDoc } from '../../library/ink/index.ts';
-import { isWholeAddress } from '../../text/markdown/index.ts';
 import { sessionOf } from '../chat/index.ts';
 import { openPaneTab, paneOwner } from '../pane-tabs/index.ts';
 import {

@@ -1,8 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { FileText, NotebookPen, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
-import { useAssetUrl } from '../../text/markdown/index.ts';
+import { useAppStore, useAssetUrl } from '../../frame/app/index.ts';
 import { splitKey } from '../chat/index.ts';
 import { type Attachment, removeAttachment, useDraft } from './drafts.ts';
 import { useChatModel } from './ModelPicker.tsx';

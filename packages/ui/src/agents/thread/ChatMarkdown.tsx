@@ -1,6 +1,7 @@
+import { decodeWholeAddress, isLocalPath } from '@lumivane/core/text';
 import { type KeyboardEvent, type MouseEvent, memo, useEffect, useEffectEvent, useState } from 'react';
 import { reduceMotion } from '../../kit/appearance/index.ts';
-import { decodeAddress, isLocalPath, MarkdownView } from '../../text/markdown/index.ts';
+import { MarkdownView } from '../../text/markdown/index.ts';
 import { VIBE } from '../chat/index.ts';
 import { smoothStream } from './chat-text.ts';
 import { createImageLoader } from './media/chat-images.ts';
@@ -46,7 +47,7 @@ function namedFile(target: Element): { path: string; line?: number } | undefined
   if (path !== undefined) return { path, line: Number(line) || undefined };
   const address = target.closest('a')?.getAttribute('href') ?? '';
   if (!isLocalPath(address)) return undefined;
-  const named = decodeAddress(address);
+  const named = decodeWholeAddress(address);
   return {
     path: named.replace(/(?:#.*|(?::\d+)+)$/, ''),
     line: Number(/(?::|#L)(\d+)(?::\d+)?$/.exec(named)?.[1]) || undefined,

@@ -1,4 +1,4 @@
-import { decodeAddress } from '../../text/markdown/index.ts';
+import { decodeWholeAddress } from '@lumivane/core/text';
 
 export { folderName as shortPath } from '@lumivane/core/projects';
 
@@ -50,7 +50,7 @@ export const pathInProject = (root: string | undefined, path: string): string =>
 /** Where a picture that a text names lies, if it may be shown: in the project, or among those that Codex drew. */
 export function localImagePath(root: string | undefined, reference: string): string | undefined {
   if (!root || !reference || /^(?:https?|data|blob|page|file):/i.test(reference)) return undefined;
-  const path = decodeAddress(reference).split(/[?#]/, 1)[0]!;
+  const path = decodeWholeAddress(reference).split(/[?#]/, 1)[0]!;
   if (mediaKindOf(path) !== 'image' || !normalizePath(root)) return undefined;
   const whole = normalizePath(joinRoot(root, path));
   return whole.includes('/.codex/generated_images/') ? whole : resolveInRoot(root, path);

@@ -23,7 +23,8 @@ import { useVibeStore, useVibeWatchers } from './list/chat-list.ts';
 import { watchChatNotices } from './list/end-marks.ts';
 import { useHubStatusPolling } from './list/hub-status.ts';
 import { useSidebarSearchKey } from './list/search.ts';
-import { installSideChats } from './side-chats/side-chats.ts';
+import { loadMessages } from './pane/lazy-messages.tsx';
+import { installSideChats, isEmptyChat } from './side-chats/side-chats.ts';
 import { useVibeSplitStore } from './split/store.ts';
 import { VibeSplitView } from './VibeSplitView.tsx';
 
@@ -78,6 +79,8 @@ export async function prepareChats(): Promise<void> {
   const shown = Promise.withResolvers<void>();
   const off = useChatStore.subscribe(() => activeChat() !== undefined && shown.resolve());
   await Promise.race([begun, shown.promise]).finally(off);
+  // On their way while the first frame is drawn.
+  if (!isEmptyChat(sessionOf(activeChat() ?? ''))) loadMessages().catch(() => {});
 }
 
 /** The mode's main area: the open chats, and what stands beside the focused one. */
@@ -96,6 +99,7 @@ export function ZarizeScreen() {
     if (vault) void (begun ?? restoreChats()).then(wordComposed).then(enter).finally(loadLibraryBehind);
     begun = undefined;
   }, [vault]);
+  useEffect(() => void loadMessages().catch(() => {}), []);
   const SidePane = chatPlaces.sidePane?.component;
   return (
     <div className="zarize" style={useChatLayoutStyle()}>

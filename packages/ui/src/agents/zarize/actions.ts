@@ -22,10 +22,10 @@ import {
 } from '../chat/index.ts';
 import { draftOf, dropDraft, focusComposer, isBlank, removeChatPictures } from '../composer/index.ts';
 import { paneOf } from '../pane-tabs/index.ts';
-import { transcriptMarkdown } from '../thread/index.ts';
 import { askForComputerFolder } from './computer-folders.ts';
 import { keyOf, reloadChatList, reloadProjects, useSideChatList, useVibeStore } from './list/chat-list.ts';
 import { addProject, chosenProject, removeProject } from './list/projects.ts';
+import { messageParts } from './pane/lazy-messages.tsx';
 
 const app = useAppStore.getState;
 export const activeChat = (): string | undefined => useChatStore.getState().active[VIBE];
@@ -137,6 +137,7 @@ export const exportChat = (key: string): Promise<void> =>
     if (!(await openChat(VIBE, splitKey(key).chatId, true))) return;
     const session = sessionOf(key);
     const title = session.title || tx('新聊天');
+    const { transcriptMarkdown } = await messageParts();
     const markdown = transcriptMarkdown(title, session.messages, chosenProject(session));
     await saveBytes(`${fileNameOf(title)}.md`, new TextEncoder().encode(markdown));
   });

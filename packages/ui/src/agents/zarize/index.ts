@@ -10,6 +10,7 @@ export { groupChats } from './list/groups.ts';
 export { type PaletteIntent, useProjectPalette } from './list/new-chat.ts';
 export { addProject, chosenProject, markCloning, type Project } from './list/projects.ts';
 export { ChatTitleMenu } from './pane/ChatHeader.tsx';
+export { loadMessages } from './pane/lazy-messages.tsx';
 export { folderOf } from './pane/send.ts';
 export { VibeChatPane } from './pane/VibeChatPane.tsx';
 export { SideChatView } from './SideChatView.tsx';

@@ -9,11 +9,18 @@ import {
   registerStartStep,
   registerView,
 } from '../../frame/app/index.ts';
-import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
+import { isPhoneBrowser, lazy, PaneWaiting } from '../../kit/controls/index.ts';
 import { isPhoneApp } from '../../kit/platform/index.ts';
 
 const hasAgent = ({ platform }: AppState) => platform?.agent !== undefined;
 const inZarize = (app: AppState) => app.mode === 'zarize' && app.vault !== null && hasAgent(app);
+
+/** On a phone the composer shows before what messages need. */
+async function loadScreen() {
+  const { loadMessages, ZarizeScreen } = await import('./index.ts');
+  if (!isPhoneBrowser()) await loadMessages();
+  return { default: ZarizeScreen };
+}
 
 registerMode({
   id: 'zarize',
@@ -26,7 +33,7 @@ registerMode({
 registerView('main', {
   id: 'zarize',
   label: () => 'Zarize',
-  component: lazy(async () => ({ default: (await import('./index.ts')).ZarizeScreen }), PaneWaiting),
+  component: lazy(loadScreen, PaneWaiting),
   when: inZarize,
   prepare: async () => (await import('./index.ts')).prepareChats(),
 });

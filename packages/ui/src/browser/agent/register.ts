@@ -8,7 +8,14 @@ import {
 } from '../../agents/chat-places/index.ts';
 import { registerPageTools } from '../../agents/page-tools/index.ts';
 import { openPaneTab, registerPaneTabKind } from '../../agents/pane-tabs/index.ts';
-import { type AppState, cleanErrorText, handlePageRequests, registerView, useAppStore } from '../../frame/app/index.ts';
+import {
+  type AppState,
+  cleanErrorText,
+  handlePageRequests,
+  loadView,
+  registerView,
+  useAppStore,
+} from '../../frame/app/index.ts';
 import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
 import { AssistantPagePlace, ChatButton } from './places.tsx';
 
@@ -66,7 +73,10 @@ registerView('inspector', {
   id: BROWSER_CHAT_TAB,
   label: () => 'Zarize',
   icon: MessagesSquare,
-  component: lazy(() => import('./BrowserChat.tsx'), PaneWaiting),
+  component: lazy(async () => {
+    await loadView('main', 'zarize');
+    return import('./BrowserChat.tsx');
+  }, PaneWaiting),
   when: (state) => canChat(state) && state.inspectorTab === BROWSER_CHAT_TAB,
 });
 registerDraftContext(async (key) =>

@@ -4,6 +4,7 @@ import './title-strip.css';
 export { App } from './App.tsx';
 export type * from './app-state.ts';
 export { useAppStore } from './app-store.ts';
+export { assetUrl, isWholeAddress, useAssetUrl, writtenAssetUrl } from './asset-url.ts';
 export { ownDeviceId } from './device-id.ts';
 export { mayDo, useMayApproveShells, useMayDo } from './device-right.ts';
 export { cleanErrorText } from './error-text.ts';

@@ -13,7 +13,7 @@ export { firstFocusable, isWholePage, isWindowLeft, mayTakeFocus, useFocusInside
 export { haptic, hapticsInstalled, hapticsOn, installHaptics } from './haptics.ts';
 export { IconButton } from './IconButton.tsx';
 export { closeTopLayer, hasOpenLayer, isComposing, registerLayer, useLayer } from './layers.ts';
-export { type LazyComponent, lazy, loadPatiently, PaneWaiting } from './lazy.tsx';
+export { isPhoneBrowser, type LazyComponent, lazy, loadPatiently, PaneWaiting } from './lazy.tsx';
 export { MenuButton } from './MenuButton.tsx';
 export { MenuLayer } from './MenuLayer.tsx';
 export { Modal, ModalLayer } from './Modal.tsx';
@@ -21,7 +21,6 @@ export { swallowNextClick, useOutsideClick } from './outside-click.ts';
 export { type MenuAction, type MenuItem, PopupMenu } from './PopupMenu.tsx';
 export { keepRoom } from './panel-room.ts';
 export { clampMenu, fitPopover, installMenuClamp, installMenuFitting } from './popover-place.ts';
-export { QrView } from './QrView.tsx';
 export { RangeSlider } from './RangeSlider.tsx';
 export { swallowSecondClick } from './second-click.ts';
 export { speak } from './speak.ts';

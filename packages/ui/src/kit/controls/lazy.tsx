@@ -33,9 +33,12 @@ async function untilReached(): Promise<void> {
   }
 }
 
+/** Whether this page runs on a phone beside the computer, also before the two are connected. */
+export const isPhoneBrowser = (): boolean => document.documentElement.classList.contains('remote');
+
 /** Loads code, again for as long as the line or a busy computer may have kept its files back. */
 export async function loadPatiently<Module>(load: () => Promise<Module>): Promise<Module> {
-  const isPhone = document.documentElement.classList.contains('remote');
+  const isPhone = isPhoneBrowser();
   for (const pause of isPhone ? PAUSES : DESKTOP_PAUSES) {
     try {
       return await load();

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { type BoardDoc, type BoardItem, type Bounds, contentBox } from '@lumivane/core/ink';
-import { assetUrl } from '../../text/markdown/index.ts';
+import { assetUrl } from '../../frame/app/index.ts';
 import { drawStrokes } from '../ink/index.ts';
 import { INK_UNITS } from '../reading/index.ts';
 import { loadImage } from './assets.ts';

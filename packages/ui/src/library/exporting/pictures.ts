@@ -1,5 +1,5 @@
 import { newId } from '@lumivane/core/formats';
-import { isWholeAddress, writtenAssetUrl } from '../../text/markdown/index.ts';
+import { isWholeAddress, writtenAssetUrl } from '../../frame/app/index.ts';
 
 /** Milliseconds to wait for a picture from the web. */
 const PATIENCE = 10_000;

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { useAssetUrl } from '../../text/markdown/index.ts';
+import { useAssetUrl } from '../../frame/app/index.ts';
 import { openImage } from '../image-viewer/index.ts';
 
 /** A picture of a card; pressing it shows it large. */

@@ -1,6 +1,6 @@
 import { type MouseEvent, useEffect, useRef } from 'react';
+import { assetUrl } from '../../frame/app/index.ts';
 import { fillFormulas, loadTypesetter } from '../../kit/typeset/index.ts';
-import { assetUrl } from '../../text/markdown/index.ts';
 import { colourCodeBlocks } from '../documents/index.ts';
 import { showHtml } from '../source-editing/index.ts';
 import { texToHtml } from './html/document.ts';

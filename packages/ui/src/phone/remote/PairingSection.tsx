@@ -3,8 +3,9 @@ import type { DevicePerm } from '@lumivane/core/device-rights';
 import { clockStyle, langTag, tx } from '@lumivane/core/i18n';
 import { useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { Picker, QrView, Row, Section, Segments } from '../../kit/controls/index.ts';
+import { Picker, Row, Section, Segments } from '../../kit/controls/index.ts';
 import { permChoices } from './perm-choices.ts';
+import { QrView } from './QrView.tsx';
 import type { RemoteView } from './use-remote.ts';
 
 /** The addresses that a phone's browser can open, the likeliest first. */

@@ -1,11 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
-import { openSourceByName } from '../../frame/app/index.ts';
+import { decodeWholeAddress } from '@lumivane/core/text';
+import { isWholeAddress, openSourceByName, writtenAssetUrl } from '../../frame/app/index.ts';
 import { copyText } from '../../kit/controls/index.ts';
 import { colourCode } from '../../kit/typeset/index.ts';
-import { isWholeAddress, writtenAssetUrl } from './cards/asset-url.ts';
 import { tagHanLang } from './cards/han-lang.ts';
 import { loadsOnClick } from './cards/web-pictures.ts';
-import { decodeAddress } from './chat/addresses.ts';
 import { confirmedFor } from './copy-button.tsx';
 import { copyImage } from './copy-image.ts';
 import { drawDiagrams } from './diagrams/index.ts';
@@ -101,7 +100,7 @@ function dressCode(root: ParentNode, longestCode?: number): void {
 
 /** Brings the heading into view that a link such as `#how-it-works` names. */
 function showHeading(root: Element, fragment: string): void {
-  const wanted = decodeAddress(fragment.slice(1)).toLowerCase();
+  const wanted = decodeWholeAddress(fragment.slice(1)).toLowerCase();
   const headings = [...root.querySelectorAll('h1, h2, h3, h4, h5, h6')];
   headings.find((heading) => headingName(heading) === wanted)?.scrollIntoView();
 }

@@ -1,12 +1,10 @@
 import './markdown.css';
 
 export { type CalloutType, calloutTitle, calloutType } from './callouts.ts';
-export { assetUrl, isWholeAddress, useAssetUrl, writtenAssetUrl } from './cards/asset-url.ts';
 export { cardMdToHtml } from './cards/card-html.ts';
 export { liteMarkdown, liteMarks } from './cards/lite.ts';
 export { InlineMarkdown, MarkdownCard } from './cards/markdown-card.tsx';
 export { loadsOnClick, withPicturesOnClick } from './cards/web-pictures.ts';
-export { decodeAddress, isLocalPath, looksLikeFile, shortUrl } from './chat/addresses.ts';
 export { cleanHtml } from './clean.ts';
 export { codeSpan, fencedCode } from './code.ts';
 export { codeRanges } from './code-ranges.ts';

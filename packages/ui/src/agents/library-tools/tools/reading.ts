@@ -3,6 +3,7 @@ import { mt } from '@lumivane/core/i18n';
 import { joinPath, type SourceEntry } from '@lumivane/core/library';
 import { decodeText } from '@lumivane/core/text';
 import { normalise } from '../../../library/quotes/index.ts';
+import { base64Of } from '../../thread/index.ts';
 import { type Args, library, setName, setOf } from '../library.ts';
 import { resolveSetRef, resolveSourceRef } from '../lookups.ts';
 import { noSuchPage, requireInside, type SourceText, withSourceText } from '../source-text.ts';
@@ -109,7 +110,6 @@ export async function readSource(args: Args): Promise<string | ToolReply> {
       : pagesOf(source, first, last, countArg(args.offset) ?? 0);
     const text = lines(heading(source, entry.name), await body);
     if (!picture) return text;
-    const { base64Of } = await import('../../thread/index.ts');
     return { ok: true, text, image: { data: await base64Of(picture), mimeType: picture.type } };
   });
 }

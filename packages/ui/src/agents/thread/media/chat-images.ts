@@ -1,5 +1,6 @@
-import { useAppStore } from '../../../frame/app/index.ts';
-import { decodeAddress, isWholeAddress, markBroken, writtenAssetUrl } from '../../../text/markdown/index.ts';
+import { decodeWholeAddress } from '@lumivane/core/text';
+import { isWholeAddress, useAppStore, writtenAssetUrl } from '../../../frame/app/index.ts';
+import { markBroken } from '../../../text/markdown/index.ts';
 import { localImagePath } from '../paths.ts';
 import { agentBridge, type ChatPlace, serveProject } from '../place.ts';
 import { projectFileUrl } from './project-files.ts';
@@ -29,7 +30,7 @@ export function releaseChatImage(url: string | undefined): void {
 
 /** `page:<source>#<number>` is a page of one of the set's PDFs. */
 async function pagePicture(collection: string, reference: string): Promise<Blob | undefined> {
-  const [, source, page] = /^page:(.+)#(\d+)$/.exec(decodeAddress(reference)) ?? [];
+  const [, source, page] = /^page:(.+)#(\d+)$/.exec(decodeWholeAddress(reference)) ?? [];
   const bytes = source && (await useAppStore.getState().vault?.readSource(collection, source));
   if (!bytes) return undefined;
   const { closePdf, openPdf, pageJpegBlob } = await import('../../../library/pdf/index.ts');
@@ -52,14 +53,14 @@ export async function chatImageUrl(collection: string, reference: string, botId?
   const path = reference.replace(/^(?:\.\.\/)*(?:\.\/)?/, '');
   if (path.startsWith('assets/')) return (await writtenAssetUrl(collection, path)) ?? undefined;
   const type = /\.svg$/i.test(path) ? 'image/svg+xml' : /\.jpe?g$/i.test(path) ? 'image/jpeg' : 'image/png';
-  return urlOf(await agentBridge()?.workspace.readImage(decodeAddress(path)), type);
+  return urlOf(await agentBridge()?.workspace.readImage(decodeWholeAddress(path)), type);
 }
 
 /** A conversation with a project shows no other local pictures than that project's. */
 async function imageUrlAt(place: ChatPlace, reference: string): Promise<string | undefined> {
   const { root, collection, botId } = place;
   if (!root || isWholeAddress(reference)) {
-    const written = botId && !isWholeAddress(reference) ? decodeAddress(reference) : reference;
+    const written = botId && !isWholeAddress(reference) ? decodeWholeAddress(reference) : reference;
     return chatImageUrl(collection, written, botId).catch(() => undefined);
   }
   const path = localImagePath(root, reference);

@@ -1,4 +1,4 @@
-import { decodeAddress } from '../../../text/markdown/index.ts';
+import { decodeWholeAddress } from '@lumivane/core/text';
 import { resolveInRoot } from '../paths.ts';
 import { serveProject } from '../place.ts';
 import { whenVisible } from '../visibility.ts';
@@ -53,7 +53,7 @@ export function enhanceChatMarkdown(
   }
 
   for (const caption of marked(elements, '.md-orig[data-path]')) {
-    caption.dataset.path = decodeAddress(caption.dataset.path!).split(/[?#]/, 1)[0];
+    caption.dataset.path = decodeWholeAddress(caption.dataset.path!).split(/[?#]/, 1)[0];
     if (resolveInRoot(root, caption.dataset.path!)) makeLink(caption, 'available');
   }
 

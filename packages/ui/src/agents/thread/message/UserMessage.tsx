@@ -1,7 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { BellRing, FileText, ImageOff, NotebookPen, Sparkles, StickyNote } from 'lucide-react';
 import { memo, useState } from 'react';
-import { CopyButton, useAssetUrl } from '../../../text/markdown/index.ts';
+import { useAssetUrl } from '../../../frame/app/index.ts';
+import { CopyButton } from '../../../text/markdown/index.ts';
 import type { AutoSource } from '../../chat/index.ts';
 import { Caret } from '../marks.tsx';
 import { openChatFile, useOpeners } from '../open.ts';

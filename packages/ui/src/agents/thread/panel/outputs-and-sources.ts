@@ -1,4 +1,4 @@
-import { decodeAddress, isLocalPath, looksLikeFile } from '../../../text/markdown/index.ts';
+import { decodeWholeAddress, isLocalPath, looksLikeFile } from '@lumivane/core/text';
 import type { ChatMessage } from '../../chat/index.ts';
 import { isWebAddress, linksFromText, linksFromToolOutput, withoutFencedCode } from '../links.ts';
 import { joinRoot, mediaKindOf, resolveInRoot, shortPath } from '../paths.ts';
@@ -85,7 +85,7 @@ export function fileRefsInText(text: string): string[] {
   const prose = withoutFencedCode(text);
   const targets = [...prose.matchAll(TARGET)].map(([, image, enclosed, plain]) => ({
     image,
-    path: decodeAddress(enclosed ?? plain!),
+    path: decodeWholeAddress(enclosed ?? plain!),
   }));
   const spans = [...prose.matchAll(/`([^`\n]+)`/g)].map((span) => span[1]!);
   return [

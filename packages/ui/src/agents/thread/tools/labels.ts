@@ -1,6 +1,6 @@
 import type { RunMetrics } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { shortUrl } from '../../../text/markdown/index.ts';
+import { shortUrl } from '@lumivane/core/text';
 import type { ToolCall, ToolTiming } from '../../chat/index.ts';
 import { fmtDuration } from '../numbers.ts';
 import { shortPath } from '../paths.ts';

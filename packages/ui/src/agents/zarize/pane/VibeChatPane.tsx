@@ -2,9 +2,9 @@ import type { ReactNode } from 'react';
 import { useMayDo } from '../../../frame/app/index.ts';
 import { useSession } from '../../chat/index.ts';
 import { useFileDrop } from '../../composer/index.ts';
-import { ChatThread, useChatLayoutStyle } from '../../thread/index.ts';
+import { useChatLayoutStyle } from '../../thread/index.ts';
 import { isEmptyChat } from '../side-chats/side-chats.ts';
-import { PhoneCopy } from './PhoneCopy.tsx';
+import { ChatThread, PhoneCopy } from './lazy-messages.tsx';
 import { Starters, Welcome } from './Welcome.tsx';
 import { ZarizeComposer } from './ZarizeComposer.tsx';
 

@@ -1,4 +1,4 @@
-import { useAssetUrl } from '../../../text/markdown/index.ts';
+import { useAssetUrl } from '../../../frame/app/index.ts';
 
 /** Height by width of the pictures that this page has shown, so that a card keeps its size when it comes back. */
 const shapes = new Map<string, number>();

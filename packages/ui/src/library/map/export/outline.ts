@@ -1,6 +1,6 @@
 import type { Card, MapNode, MindMap } from '@lumivane/core/formats';
+import { decodeWholeAddress } from '@lumivane/core/text';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { decodeAddress } from '../../../text/markdown/index.ts';
 import { citationsOf } from './citation.ts';
 
 /** A card as an outline shows it: its texts and pictures in their order. */
@@ -48,7 +48,7 @@ const PICTURE = /!\[[^\]\n]*\]\((?!\w+:)(?:\.\.?\/)*([^()\s]+)/g;
 /** A text, and behind it the pictures that its links would not find outside the library. */
 async function textPieces(card: Card, text: string, note?: true): Promise<OutlineEntry['pieces']> {
   if (!text.trim()) return [];
-  const paths = Array.from(text.matchAll(PICTURE), ([, path = '']) => decodeAddress(path));
+  const paths = Array.from(text.matchAll(PICTURE), ([, path = '']) => decodeWholeAddress(path));
   const pictures = await Promise.all(paths.map((path) => pictureOf(card, path)));
   return [{ text, note }, ...pictures.flatMap((picture) => (picture ? { picture } : []))];
 }

@@ -1,6 +1,7 @@
 import { type EditorView, WidgetType } from '@codemirror/view';
 import { tx } from '@lumivane/core/i18n';
-import { isWholeAddress, loadsOnClick, writtenAssetUrl } from '../../markdown/index.ts';
+import { isWholeAddress, writtenAssetUrl } from '../../../frame/app/index.ts';
+import { loadsOnClick } from '../../markdown/index.ts';
 import { notePlace } from './note-place.ts';
 
 export class ImageWidget extends WidgetType {

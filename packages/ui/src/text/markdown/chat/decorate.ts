@@ -1,7 +1,7 @@
+import { isBareLink, shortUrl } from '@lumivane/core/text';
 import { escapeHtml } from '../../../kit/typeset/index.ts';
 import { decodeEntities, elementEnd, textOf } from '../html.ts';
 import { copyCodeButton } from '../image-html.ts';
-import { isBareLink, shortUrl } from './addresses.ts';
 
 const rowsForStripes = 6;
 

@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
+import { decodeWholeAddress, fileName, isLocalPath, isVideoPath, looksLikeFile } from '@lumivane/core/text';
 import { escapeHtml } from '../../../kit/typeset/index.ts';
 import { decodeEntities, textOf } from '../html.ts';
 import { iconHtml } from '../icons.ts';
-import { decodeAddress, fileName, isLocalPath, isVideoPath, looksLikeFile } from './addresses.ts';
 
 const image = '<span class="md-img-wrap"><img [^>]*data-src="([^"]*)"[^>]*><button [^>]*>[\\s\\S]*?</button></span>';
 const images = new RegExp(image, 'g');
@@ -29,7 +29,7 @@ const videoPlace = (path: string, label: string): string =>
   `<span class="md-video" data-video="${escapeHtml(path)}">${iconHtml('video')}${escapeHtml(label || fileName(path))}</span>`;
 
 const videoLink = (whole: string, target: string, label: string): string => {
-  const path = decodeAddress(decodeEntities(target));
+  const path = decodeWholeAddress(decodeEntities(target));
   return isLocalPath(path) && isVideoPath(path) ? videoPlace(path, label.trim()) : whole;
 };
 

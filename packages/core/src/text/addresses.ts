@@ -1,17 +1,10 @@
-const longest = 56;
+import { decodeWholeAddress } from './decode-address.ts';
 
-/** The address with its escaped characters readable; one with wrong escapes stays. */
-export const decodeAddress = (address: string): string => {
-  try {
-    return decodeURI(address);
-  } catch {
-    return address;
-  }
-};
+const longest = 56;
 
 /** The address without what readers don't need: scheme, `www.` and a closing slash. */
 const plain = (address: string): string =>
-  decodeAddress(address.trim())
+  decodeWholeAddress(address.trim())
     .replace(/^https?:\/\//i, '')
     .replace(/^www\./i, '')
     .replace(/\/$/, '');

@@ -1,6 +1,6 @@
 import { decodeAddress, nameInAddress } from '@lumivane/core/text';
 import { useEffect, useState } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore } from './app-store.ts';
 
 const types: Record<string, string> = {
   svg: 'image/svg+xml',

@@ -1,0 +1,3 @@
+export { ChatThread, transcriptMarkdown } from '../../thread/index.ts';
+export { ChatEndPane } from './ChatEndPane.tsx';
+export { PhoneCopy } from './PhoneCopy.tsx';
