@@ -149,6 +149,43 @@ it('takes dropped files into a new set, whose order is changed by dragging', asy
   expect(await sources(page)).toEqual(['Two.pdf', 'One.pdf', 'Three.pdf']);
 });
 
+it('leaves the keyboard on a source or folder that gets another name or place', async () => {
+  const page = await openShelf('en-GB');
+  await page.getByRole('button', { name: 'New empty collection' }).click();
+  await page.keyboard.type('Plan');
+  await page.keyboard.press('Enter');
+  await page.locator('.source-list').waitFor();
+  await dropFiles(page, '.source-list', { 'b.md': '', 'd.md': '', 'f.md': '' });
+  await expect.poll(() => sources(page)).toEqual(['b.md', 'd.md', 'f.md']);
+  const choose = (name: string) => page.getByRole('menu').getByText(name, { exact: true }).click();
+  await page.getByRole('button', { name: 'Sort' }).click();
+  await choose('By name');
+  for (const folder of ['one', 'two']) {
+    await page.getByRole('button', { name: 'New', exact: true }).click();
+    await choose('New folder');
+    await page.locator('.inline-name').waitFor();
+    await page.keyboard.type(folder);
+    await page.keyboard.press('Enter');
+    await page.locator('.source-open', { hasText: folder }).waitFor();
+  }
+
+  const focused = () => page.evaluate(() => document.activeElement?.querySelector('span')?.textContent);
+  const rename = async (from: string, to: string) => {
+    await page.locator('.source-open', { hasText: from }).focus();
+    await page.keyboard.press('F2');
+    await page.keyboard.type(to.replace('.md', ''));
+    await page.keyboard.press('Enter');
+    await expect.poll(() => sources(page)).toContain(to);
+    await expect.poll(focused).toBe(to);
+  };
+  await rename('f.md', 'a.md');
+  await rename('one', 'zero');
+  await page.locator('.source-open', { hasText: 'd.md' }).click({ button: 'right' });
+  await choose('two');
+  await expect.poll(() => sources(page)).toEqual(['two', 'd.md', 'zero', 'a.md', 'b.md']);
+  await expect.poll(focused).toBe('d.md');
+});
+
 it('writes cards as an outline', async () => {
   const page = await openShelf('en-GB');
   await page.getByRole('button', { name: 'New empty collection' }).click();

@@ -56,6 +56,7 @@ async function moveFolderTo(vault: LibraryState, set: string, from: string, to: 
     if (await isThere(vault.fs, before)) await move(vault.fs, before, after);
     else await vault.fs.mkdir(after);
     changeEntry(vault, set, { folders: sortedFolders(folders.map((folder) => rebased(folder, from, to))) });
+    for (const moved of vault.whereabouts.onSourceMoved) moved(before, after);
   };
   await relocate(vault, set, moves, moveAll);
   await changeMeta(vault, set, (meta) => {

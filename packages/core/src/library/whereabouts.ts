@@ -11,7 +11,7 @@ export interface Seat {
 
 /** Where sources and cards have gone that this window has known elsewhere, by their library paths and their keys. */
 export class Whereabouts {
-  /** Called with the old and the new library path of each source that gets another one. */
+  /** Called with the old and the new library path of each source, or folder of them, that gets another one. */
   readonly onSourceMoved = new Set<(from: string, to: string) => void>();
   /** Where this window has moved sources, or given them another name. */
   private readonly sources = new Map<string, string>();

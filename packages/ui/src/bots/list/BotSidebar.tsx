@@ -91,6 +91,7 @@ function BotRow({ row, selected, now }: { row: BotRowModel; selected: boolean; n
   const mayChange = useMayDo('approve');
   return (
     <ListRow
+      id={bot.id}
       avatar={<BotAvatar avatar={bot.avatar} size={36} working={row.working} />}
       name={
         <>

@@ -4,6 +4,8 @@ import { type ReactNode, useState } from 'react';
 import { type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
 
 interface ListRowProps {
+  /** What names it wherever it stands. */
+  id?: string;
   avatar: ReactNode;
   /** The name with all that stands beside it. */
   name: ReactNode;
@@ -17,10 +19,10 @@ interface ListRowProps {
 }
 
 /** A bot or a group in the list, with its menu. */
-export function ListRow({ avatar, name, line, needs, unread, selected, onOpen, items }: ListRowProps) {
+export function ListRow({ id, avatar, name, line, needs, unread, selected, onOpen, items }: ListRowProps) {
   const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
   return (
-    <li className={selected ? 'vibe-row bot-row on' : 'vibe-row bot-row'}>
+    <li className={selected ? 'vibe-row bot-row on' : 'vibe-row bot-row'} data-key={id}>
       <button
         type="button"
         className="vibe-row-open"

@@ -7,6 +7,8 @@ const PATIENCE = 100;
 /** Where the focus was: the element, and at which place it stood in each of those around it. */
 interface Place {
   element: HTMLElement;
+  /** The `data-key` of the row that it stood in. */
+  row?: string;
   around: { parent: Element; index: number }[];
   screen: string;
 }
@@ -20,16 +22,35 @@ function placeOf(element: HTMLElement): Place {
   const around = [];
   for (let child: Element = element; child.parentElement; child = child.parentElement)
     around.push({ parent: child.parentElement, index: [...child.parentElement.children].indexOf(child) });
-  return { element, around, screen: shownScreen() };
+  const row = element.closest<HTMLElement>('[data-key]')?.dataset.key;
+  return { element, row, around, screen: shownScreen() };
+}
+
+let last: Place | null = null;
+
+/** Says that what a row shows has another `data-key` from now on, before its list draws it anew. */
+export function followRow(from: string, to: string): void {
+  if (last?.row === from) last.row = to;
+}
+
+/** The same row where its list has drawn it anew, maybe at another place. */
+function sameRow({ around, row }: Place, main: Element | null): HTMLElement | undefined {
+  if (!row) return undefined;
+  const list = around.findLast(({ parent }) => parent.isConnected && (parent === main || !parent.contains(main)));
+  const again = list?.parent.querySelector(`[data-key="${CSS.escape(row)}"]`);
+  return again ? firstFocusable(again) : undefined;
 }
 
 const canHoldFocus = (element: HTMLElement): boolean =>
   element.isConnected && !element.matches(':disabled') && element.checkVisibility();
 
-/** What has taken the element's place, or stands beside it. */
-function neighbour({ around, screen }: Place): HTMLElement | null {
+/** The element's row if that is still shown, or else what has taken the element's place or stands beside it. */
+function neighbour(place: Place): HTMLElement | null {
+  const { around, screen } = place;
   const main = document.querySelector<HTMLElement>('.main');
   if (screen !== shownScreen()) return main;
+  const same = sameRow(place, main);
+  if (same) return same;
   for (const { parent, index } of around) {
     if (!parent.isConnected || !parent.checkVisibility()) continue;
     if (parent === main || parent.contains(main)) return main;
@@ -46,11 +67,10 @@ function neighbour({ around, screen }: Place): HTMLElement | null {
 }
 
 /**
- * Leads the focus on when what had it has gone: to its neighbour, or to the main area when that shows something else.
- * Otherwise a screen reader would begin at the top, without a word.
+ * Leads the focus on when what had it has gone: to its row or neighbour, or to the main area when that shows something
+ * else. Otherwise a screen reader would begin at the top, without a word.
  */
 export function keepFocusInPage(): () => void {
-  let last: Place | null = null;
   const onFocus = ({ target }: FocusEvent) => {
     last = target instanceof HTMLElement ? placeOf(target) : null;
   };

@@ -10,6 +10,7 @@ export { mayDo, useMayApproveShells, useMayDo } from './device-right.ts';
 export { cleanErrorText } from './error-text.ts';
 export { featureFailed, nameFeaturesWith, registerFeature } from './feature-failures.ts';
 export { onFilesChanged, useFilesChanged } from './files-changed.ts';
+export { followRow } from './focus-keeper.ts';
 export { installUndoKeys, isText, registerGlobalKey, takeKey, toggleInspector, toggleSearch } from './global-keys.ts';
 export { type ImageAction, registerImageActions } from './image-menu.tsx';
 export { availableModes, type ModeEntry, registerMode, setAppMode, switchMode } from './modes.ts';

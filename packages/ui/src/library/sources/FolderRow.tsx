@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { joinPath } from '@lumivane/core/library';
 import { ChevronRight, Folder, FolderOpen } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import type { MenuItem } from '../../kit/controls/index.ts';
@@ -25,10 +26,11 @@ export function FolderRow({ set, folder, name, depth, count, children }: FolderR
   const naming = useSidebarState(({ naming: now }) => now !== null && 'folder' in now && now.folder === folder);
   const over = useDropTarget(({ target }) => target !== null && target.over === null && target.into === folder);
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  const key = joinPath(set, 'sources', folder);
   const indent = { paddingInlineStart: 8 + depth * 14 };
   if (naming)
     return (
-      <div className="source-naming" style={indent}>
+      <div className="source-naming" data-key={key} style={indent}>
         <InlineNameInput
           placeholder={tx('文件夹的名字')}
           initial={name}
@@ -56,6 +58,7 @@ export function FolderRow({ set, folder, name, depth, count, children }: FolderR
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in it opens the same menu */}
       <div
         className={over ? 'source-row folder over' : 'source-row folder'}
+        data-key={key}
         data-drop-folder={folder}
         onContextMenu={(event) => {
           event.preventDefault();

@@ -67,10 +67,11 @@ export const SourceRow = memo(({ source, depth }: { source: SourceEntry; depth: 
     target?.over === path ? (target.before ? ' drop-before' : ' drop-after') : '',
   );
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  const key = joinPath(source.set, path);
   const indent = { paddingInlineStart: 8 + depth * 14 };
   if (naming)
     return (
-      <div className="source-naming" style={indent}>
+      <div className="source-naming" data-key={key} style={indent}>
         <InlineNameInput
           placeholder={tx('名字')}
           initial={sourceName(source)}
@@ -93,6 +94,7 @@ export const SourceRow = memo(({ source, depth }: { source: SourceEntry; depth: 
     // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside do what the keyboard needs
     <div
       className={`source-row${open ? ' on' : ''}${mark}`}
+      data-key={key}
       data-source={path}
       data-drop-folder={folder}
       onPointerDown={(event) => onSourcePointerDown(event, source)}

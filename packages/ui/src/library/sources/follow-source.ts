@@ -1,9 +1,10 @@
-import { useAppStore } from '../../frame/app/index.ts';
+import { followRow, useAppStore } from '../../frame/app/index.ts';
 import { moveSourceMemory, useSplitStore } from '../reading/index.ts';
 
 /** Keeps the readers on a source whose path has changed. */
 export function followSource(set: string, from: string, to: string): void {
   if (from === to) return;
+  followRow(`${set}/${from}`, `${set}/${to}`);
   moveSourceMemory(`${set}/${from}`, `${set}/${to}`);
   useSplitStore.setState(({ panes, set: shown }) => ({
     panes: panes.map((pane) => (shown === set && pane.source === from ? { ...pane, source: to } : pane)),

@@ -29,7 +29,7 @@ export const ChatRow = memo(function ChatRow({ chat, open, state, said, now }: C
   const ago = timeAgo(chat.updated, now);
   const items = () => chatMenuItems(key, chat);
   return (
-    <li className={open ? 'vibe-row on' : 'vibe-row'}>
+    <li className={open ? 'vibe-row on' : 'vibe-row'} data-key={key}>
       <button
         type="button"
         className="vibe-row-open"
