@@ -26,9 +26,14 @@ export async function edit<Result>(
   mergeWith?: Joining,
 ): Promise<Result> {
   const { result, patches } = plan(vault, mutate);
-  await requireSeen(vault, patches);
-  await record(vault, { label, origin, patches }, mergeWith);
-  return result;
+  vault.underWay.add(patches);
+  try {
+    await requireSeen(vault, patches);
+    await record(vault, { label, origin, patches }, mergeWith);
+    return result;
+  } finally {
+    vault.underWay.delete(patches);
+  }
 }
 
 /** Writes the step's patches and puts it on top of the history, or into the step there when that may take it in. */

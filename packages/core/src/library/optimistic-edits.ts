@@ -41,7 +41,8 @@ export class OptimisticEdits {
   /** The library as it will be when all is written; undefined when that is how it is. */
   get library(): EditOverlay | undefined {
     if (!this.areWaiting) return undefined;
-    if (this.latest?.rev !== this.vault.rev) this.latest = { rev: this.vault.rev, library: this.foresee() };
+    if (this.latest?.rev !== this.vault.rev)
+      this.latest = { rev: this.vault.rev, library: this.layOver(new EditOverlay(this.vault)) };
     return this.latest.library;
   }
 
@@ -97,8 +98,8 @@ export class OptimisticEdits {
     edit.settle.resolve(result);
   }
 
-  private foresee(): EditOverlay {
-    const library = new EditOverlay(this.vault);
+  /** Makes them all in `library`, and gives that. */
+  layOver(library: EditOverlay): EditOverlay {
     for (const { change, patches } of this.edits) {
       if (patches) library.put(patches);
       else {

@@ -31,6 +31,7 @@ import * as texts from './source-text.ts';
 import { stepsAcross } from './steps-aside.ts';
 import type { Origin, SetEntry, SourceEdits, SourceEntry, SourceMerge, UndoStep, VaultPatch } from './types.ts';
 import { contentsOfSet, type SetContents } from './unseen.ts';
+import { unwrittenIn } from './unwritten.ts';
 import { writeMerged, writePatches } from './writing.ts';
 
 /** The open library of a page, for all others: everything in it, its edits and its history. */
@@ -39,6 +40,8 @@ export class Vault extends LibraryState {
   private readonly edits = new EditQueue((set) => (set === undefined ? this.readTexts() : this.read(set)));
   private readonly optimistic = new OptimisticEdits(this);
   private readonly fetching = new Set<string>();
+  /** The user's edits that wait for their turn. */
+  private readonly asked = new Set<{ mutate: (overlay: EditOverlay) => unknown }>();
 
   static isSourceName(name: string): boolean {
     return sourceKindOf(name) !== undefined;
@@ -96,7 +99,7 @@ export class Vault extends LibraryState {
    * more to do.
    */
   letGo(shown: () => ReadonlySet<string>, limits?: Limits): Promise<boolean> {
-    return this.edits.take(async () => letGo(this, shown(), this.unwritten, limits));
+    return this.edits.take(async () => letGo(this, shown(), unwrittenIn(this, this.optimistic, []), limits));
   }
 
   /** Resolves when the sets and the names of their sources are there. Their maps and cards follow. */
@@ -140,7 +143,7 @@ export class Vault extends LibraryState {
   /**
    * Runs the mutator over the library; its changes become one step to undo, or join the last step when `mergeWith`
    * accepts that or is its passage. Gives the mutator's result. When it throws, nothing is written. While the library is
-   * being read, the edit waits for the sets that it touches, and `mutate` may run more than once.
+   * being read, the edit waits for the sets that it touches. `mutate` may run more than once.
    *
    * What changes `atOnce` shows before the disk has it. When that refuses it, it stays in sight, and every later edit and
    * `settled` try it again first; this rejects only when it has no place any more. Its `mutate` does the same whenever it
@@ -154,7 +157,17 @@ export class Vault extends LibraryState {
     atOnce = false,
   ): Promise<Result> {
     const passage = mergeWith instanceof Passage ? mergeWith : undefined;
-    if (!atOnce) return this.takeTurn(() => edit(this, label, mutate, origin, mergeWith), passage !== undefined);
+    if (!atOnce) {
+      const asked = { mutate };
+      const planned = (overlay: EditOverlay) => {
+        const result = mutate(overlay);
+        this.asked.delete(asked);
+        return result;
+      };
+      if (origin === 'user') this.asked.add(asked);
+      const written = this.takeTurn(() => edit(this, label, planned, origin, mergeWith), passage !== undefined);
+      return written.finally(() => this.asked.delete(asked));
+    }
     const { due, written } = this.optimistic.add(label, mutate, passage);
     const write = () => {
       due();
@@ -164,13 +177,13 @@ export class Vault extends LibraryState {
     return written;
   }
 
-  /** The changes of cards and maps that the disk may not have yet, each item's once. `makeAgain` takes them. */
+  /** The user's changes of cards and maps that the disk may not have yet, each item's once. `makeAgain` takes them. */
   get unwritten(): VaultPatch[] {
-    const all = [...[...this.underWay].flat(), ...(this.optimistic.library?.toPatches() ?? [])];
-    const byItem = new Map(
-      all.filter(({ kind }) => kind !== 'source').map((patch) => [`${patch.kind} ${patch.key}`, patch]),
+    return unwrittenIn(
+      this,
+      this.optimistic,
+      Array.from(this.asked, ({ mutate }) => mutate),
     );
-    return [...byItem.values()];
   }
 
   /** Makes changes again that another page has left `unwritten`, merged with what was changed since, as one step to undo. */

@@ -52,6 +52,7 @@ export {
   useSaveAtRest,
   useSaveOnLeaving,
 } from './saving/unsaved.ts';
+export { registerMerge } from './saving/unwritten.ts';
 export { isPhoneShell, isSendKey } from './send-key.ts';
 export { ApproversNote, ApproversOnly } from './settings/ApproversOnly.tsx';
 export {

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
-import { mergeNotebooks } from './edits.ts';
+import { mergeNotebookFiles } from './edits.ts';
 import { parseNotebook } from './notebook-file.ts';
 
-/** From cells written as `id:source`. */
+/** A file with cells written as `id:source`. */
 const notebook = (cells: string) =>
-  parseNotebook(JSON.stringify({ cells: cells.split(',').map((cell) => ({ id: cell[0], source: cell.slice(2) })) }));
+  JSON.stringify({ cells: cells.split(',').map((cell) => ({ id: cell[0], source: cell.slice(2) })) });
+const cellsOf = (file: string) => parseNotebook(file).cells.map(({ id, source }) => `${id}:${source}`);
 
 test.each([
   ['both type in one cell', 'a:mine 1,b:2,c:3', 'a:1 theirs,b:2,c:3', 'a:mine 1 theirs,b:2,c:3'],
@@ -13,7 +14,8 @@ test.each([
   ['one removes what the other types in', 'a:1,b:2!,c:3', 'a:1,c:3', 'a:1,b:2!,c:3'],
   ['one moves what the other types in', 'c:3,a:1,b:2', 'a:1,b:2,c:3!', 'c:3!,a:1,b:2'],
 ])('%s', (_, mine, theirs, merged) => {
-  expect(mergeNotebooks(notebook('a:1,b:2,c:3'), notebook(mine), notebook(theirs))).toEqual(notebook(merged));
+  const file = mergeNotebookFiles(notebook('a:1,b:2,c:3'), notebook(mine), notebook(theirs));
+  expect(cellsOf(file)).toEqual(merged.split(','));
 });
 
 test('two readings of a file without ids agree on its cells', () => {

@@ -75,3 +75,9 @@ export const notebookFormat: SourceFormat<Notebook> = {
   merge: mergeNotebooks,
   words: ({ cells }) => cells.map(({ source }) => source).join('\n\n'),
 };
+
+/** The same merge for the texts of files. */
+export const mergeNotebookFiles = (...texts: [base: string, mine: string, theirs: string]): string => {
+  const [base, mine, theirs] = texts.map(readNotebook) as [Notebook, Notebook, Notebook];
+  return serializeNotebook(mergeNotebooks(base, mine, theirs));
+};

@@ -1,3 +1,4 @@
+import { registerMerge } from '../../frame/app/index.ts';
 import { registerConverter } from '../documents/index.ts';
 
 registerConverter(
@@ -5,3 +6,5 @@ registerConverter(
   () => import('./converter.ts'),
   () => import('./NotebookReader.tsx'),
 );
+
+registerMerge('ipynb', async () => (await import('./edits.ts')).mergeNotebookFiles);

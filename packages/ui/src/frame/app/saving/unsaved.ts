@@ -25,7 +25,7 @@ export interface Unsaved {
   file?(): { name: string; bytes: Uint8Array };
   /**
    * Their card with them in it; `now` gives cards as they are. A phone that ends its page without a line loses all words but
-   * these, and what `unwritten-ink` and the unsent messages keep.
+   * these, the library's own edits, and what `unwritten-ink`, `unwritten-events` and the unsent messages keep.
    */
   inCard?(vault: Vault, now: (key: string) => Card | undefined): Card | undefined;
   /** The same for words in a text file. */

@@ -17,20 +17,28 @@ it('makes a phone’s changes again that were on their way when its page was end
   const first = new Vault(files, true);
   const { id: set } = await first.createSet('Book');
   const map = mapKey(first.mapsOf(set)[0]!);
-  const [known, gone] = await first.edit('', (overlay) =>
-    ['Known', 'Gone'].map((title) => cardKey(createCard(overlay, { set, kind: 'topic', title }))),
+  const [known, gone, kept] = await first.edit('', (overlay) =>
+    ['Known', 'Gone', 'Kept'].map((title) => cardKey(createCard(overlay, { set, kind: 'topic', title }))),
   );
   const phone = await open(files, true);
   const end = followUnwritten(phone, '/library');
+  // The first waits for the line, and the next for the first.
+  for (const tag of ['red', 'blue'])
+    phone.edit('', (overlay) => {
+      const card = overlay.card(known!)!;
+      overlay.putCard({ ...card, tags: [...card.tags, tag] });
+    });
   for (const [key, title] of [
     [known!, 'Known better'],
     [gone!, 'Words for nobody'],
   ])
     void phone.edit('', (overlay) => overlay.putCard({ ...overlay.card(key!)!, title }), 'user', undefined, true);
   void phone.edit('', (overlay) => overlay.putMap({ ...overlay.map(map)!, title: 'Mine' }), 'user', undefined, true);
+  phone.edit('', (overlay) => overlay.deleteCard(kept!));
   end();
 
   const computer = await open(files);
+  await computer.edit('', (overlay) => overlay.putCard({ ...overlay.card(kept!)!, note: 'Still needed' }));
   await computer.edit('', (overlay) => overlay.putCard({ ...overlay.card(known!)!, note: 'Written meanwhile' }));
   await computer.edit('', (overlay) => overlay.deleteCard(gone!));
 
@@ -40,9 +48,13 @@ it('makes a phone’s changes again that were on their way when its page was end
   next.followUnwritten(page, '/another')();
   next.followUnwritten(page, '/library');
   await vi.waitFor(() =>
-    expect(page.cards.get(known!)).toMatchObject({ title: 'Known better', note: 'Written meanwhile' }),
+    expect(page.cards.get(known!)).toMatchObject({
+      title: 'Known better',
+      note: 'Written meanwhile',
+      tags: ['red', 'blue'],
+    }),
   );
-  expect(page.map(map)?.title).toBe('Mine');
+  expect([page.map(map)?.title, page.cards.get(kept!)?.note]).toEqual(['Mine', 'Still needed']);
   const own = await import('./unsaved.ts');
   await vi.waitFor(() => expect(own.unsavedText()).toBe('Words for nobody'));
   expect([unsavedText(), Object.keys(localStorage).filter((name) => name.startsWith('kq:unwritten'))]).toEqual([

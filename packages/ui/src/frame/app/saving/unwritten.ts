@@ -1,7 +1,7 @@
 // A phone ends pages that it doesn't show, and what waits for the line to the computer would go with them.
 import { type Card, cardKey, isRecord, parseJson, textsOfCard } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { setOf, type Vault, type VaultPatch } from '@lumivane/core/library';
+import { extOf, setOf, type Vault, type VaultPatch } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
 import { keepSaving, type TypedFile, useUnsaved } from './unsaved.ts';
@@ -83,10 +83,14 @@ const isHomeless = (vault: Vault, { kind, key, before }: VaultPatch): boolean =>
 
 async function makeAgain(vault: Vault, patches: VaultPatch[]): Promise<void> {
   const homeless = patches.filter((patch) => isHomeless(vault, patch));
-  await vault.makeAgain(
-    tx('补上没送到电脑的改动'),
-    patches.filter((patch) => !homeless.includes(patch)),
-  );
+  const make = (made: VaultPatch[]) => vault.makeAgain(tx('补上没送到电脑的改动'), made);
+  const others = patches.filter((patch) => !homeless.includes(patch));
+  const staying = others.filter(({ after }) => after);
+  await make(others).catch((error) => {
+    if (staying.length === others.length) throw error;
+    // Others have written in what was deleted here.
+    return make(staying);
+  });
   for (const patch of homeless.filter(wordsOf))
     void keepSaving(`${patch.key} unwritten`, {
       save: () => Promise.reject(new Error(tx('这张卡片在别处被删掉了'))),
@@ -95,18 +99,27 @@ async function makeAgain(vault: Vault, patches: VaultPatch[]): Promise<void> {
     });
 }
 
-/** Others may have written in the file since. Two versions of a notebook's code can't stand in one text. */
+type MergeTexts = (before: string, mine: string, theirs: string) => string;
+
+const merges = new Map<string, () => Promise<MergeTexts>>();
+
+/** For text files with this extension that can't be merged line by line. */
+export function registerMerge(extension: string, load: () => Promise<MergeTexts>): void {
+  merges.set(extension, load);
+}
+
+/** Others may have written in the file since. */
 async function typeAgain(vault: Vault, file: TypedFile): Promise<void> {
   const { key, before, after } = file;
   const set = setOf(key);
   const path = key.slice(set.length + 1);
   const save = async () => {
     if (!vault.sets.has(set)) throw new Error(tx('找不到原文：{path}', { path }));
+    const merge = (await merges.get(extOf(path))?.()) ?? mergeTexts;
     for (let isWritten = false; !isWritten; ) {
       const now = await vault.readSourceText(set, path);
       if (now === after) return;
-      if (now !== null && now !== before && /\.ipynb$/i.test(path)) throw new Error(tx('这个文件正在被别处不断改动'));
-      isWritten = await vault.replaceSourceText(set, path, mergeTexts(before, after, now ?? before), now);
+      isWritten = await vault.replaceSourceText(set, path, merge(before, after, now ?? before), now);
     }
   };
   await keepSaving(`${key} typed`, { save, text: () => after, inFile: () => file, isHomeless: () => true });
