@@ -13,7 +13,8 @@ it('takes states of earlier pages for changes, and gives them states in return',
   const look = async () => ({ number: 7, shown: { running: false }, fields: { title: 'T' }, messages: [stored('q1')] });
   const change = vi.fn(async (..._said: unknown[]) => ({ number: 8, before: 7, gone: [] }) as TakenChange);
   const send = vi.fn((..._state: unknown[]) => true);
-  const pages = createEarlierPages({ look, change }, send);
+  const save = vi.fn(async () => true);
+  const pages = createEarlierPages({ look, change, save }, send);
   const touched = ['messages', 'title', 'running'];
   const delta = {
     mode: 'delta',
@@ -38,4 +39,10 @@ it('takes states of earlier pages for changes, and gives them states in return',
   await vi.waitFor(() => expect(send.mock.lastCall?.[0]).toEqual({ page: 1 }));
   expect(await pages.since({ page: 1 }, 'key', 7)).toEqual({ rev: 7, same: true });
   expect(await pages.since({ page: 1 }, 'key', 3)).toMatchObject({ rev: 7, snapshot: state });
+
+  const messages = Buffer.from(JSON.stringify([question('q3')]));
+  expect(await pages.save({ page: 1 }, 'key', { kept: { count: 1 }, messages: Buffer.from('[]') })).toBeNull();
+  expect(await pages.save({ page: 1 }, 'key', { messages, base: { known: [], running: false } })).toBe('8');
+  expect(change.mock.lastCall?.[2]).toMatchObject({ messages: { pieces: [{ id: 'q3' }], gone: [] } });
+  expect(save).toHaveBeenCalledWith({ page: 1 }, 'key', expect.objectContaining({ number: 8 }), true);
 });

@@ -20,9 +20,19 @@ interface Page {
   readonly page: number;
 }
 
+/** What such a page wants its file to say. Its options come with `publish`. */
+interface EarlierSave {
+  /** The first messages would stay as they are in the file. */
+  kept?: unknown;
+  /** A JSON list. */
+  messages: Uint8Array;
+  /** The questions that it knows to be in the file. */
+  base?: { known: string[]; running: boolean };
+}
+
 /** Takes what these pages say for changes like any other, and tells them of the others'. `send` is false for a page that is gone. */
 export function createEarlierPages<M extends Placed & { json: Buffer }, Asker extends Page>(
-  talks: Pick<ReturnType<typeof createTalks<M, Asker>>, 'change' | 'look'>,
+  talks: Pick<ReturnType<typeof createTalks<M, Asker>>, 'change' | 'look' | 'save'>,
   send: (asker: Asker, key: string, state: Wire) => boolean,
 ) {
   const pages = new Map<number, Asker>();
@@ -62,6 +72,19 @@ export function createEarlierPages<M extends Placed & { json: Buffer }, Asker ex
         fields: pick(state, (name) => isSaid(name) && !SHOWN.includes(name)),
         shown: pick(state, (name) => isSaid(name) && SHOWN.includes(name)),
       });
+    },
+    /** Gives a version of the file, or null where the page has to say all messages. */
+    async save(asker: Asker, key: string, { kept, messages, base }: EarlierSave): Promise<string | null> {
+      if (kept) return null;
+      const { ver, msgs } = (await stateFor(asker, key)) ?? { ver: 0, msgs: [] };
+      const change = changeBetween(msgs as Placed[], JSON.parse(Buffer.from(messages).toString()) as Placed[]);
+      const gone = change?.gone.filter((id) => base?.known.includes(id)) ?? [];
+      const known = { number: ver, updated: null };
+      const said = { ...known, runs: base?.running === true, messages: change ? { ...change, gone } : undefined };
+      const taken = await talks.change(asker, key, said);
+      const isSaved =
+        typeof taken === 'object' && (await talks.save(asker, key, { ...known, ...taken }, true)) === true;
+      return isSaved ? String(taken.number) : null;
     },
     async request(asker: Asker, key: string): Promise<void> {
       pages.set(asker.page, asker);

@@ -87,7 +87,12 @@ export function registerOpenChats(): void {
     const { fields, messages, ...others } = now;
     return { ...others, ...(fields && messages && { content: contentOf(key, { fields, messages }) }) };
   });
-  handle('chat:save', (sender, key, known, keepsHistory = false) => talks.save(sender, key, known, keepsHistory));
+  handle('chat:save', (sender, key, known, more = false) =>
+    // A page of an earlier version names the file here.
+    typeof known === 'string'
+      ? (earlier.save(sender, key, more as never) as never)
+      : talks.save(sender, key, known, more),
+  );
   handle('chat:op', (sender, key, action) => {
     if (action?.type === 'deleted') forgetChat(sender, key);
     tellOthers(sender, 'chat:op', key, action);
@@ -102,7 +107,10 @@ export function registerOpenChats(): void {
     // Another device may have it since before this process began.
     return taken.length > 0 ? claimUnsent(sender, taken) : taken;
   });
-  handle('chat:publish', earlier.publish);
+  handle('chat:publish', async (sender, key, state) => {
+    await earlier.publish(sender, key, state);
+    saveIfLeft(sender, key);
+  });
   handle('chat:request', earlier.request);
   handle('chat:since', earlier.since);
   handle('chat:windowCount', windowCount);

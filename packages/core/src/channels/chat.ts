@@ -63,7 +63,7 @@ export interface ChatPart {
 }
 
 /** What a page has missed, with the content only where the page lacks it. */
-export interface TalkNow extends Pick<WholeTalk, 'number' | 'shown' | 'isFromOutside'> {
+export interface TalkNow extends Pick<WholeTalk, 'number' | 'shown' | 'isFromOutside' | 'hasForgotten'> {
   content?: ChatPart;
 }
 

@@ -134,6 +134,9 @@ it('keeps a damaged file under another name, and then has the page say all', asy
   files.set('a', '{"cut');
   expect(await talks.save('page', 'a', known, false)).toBe('missing');
   expect(aside).toEqual(['{"cut']);
+  files.set('b', '{"cut');
+  await expect(createTalks({ ...ports, stampOf: async () => 'new' }).look('page', 'b', known)).rejects.toThrow();
+  expect(files.get('b')).toBe('{"cut');
   await talks.change('page', 'a', asked('q1', { updated: null }));
   expect([await talks.save('page', 'a', { number: 0, updated: null }, false), texts()]).toEqual([true, ['q1', 'q1!']]);
 });
@@ -155,4 +158,14 @@ it('tells of a full disk, and has everything in the file at the next try', async
   await expect(talks.save('page', 'a', known, false)).rejects.toThrow('full');
   await talks.change('page', 'a', asked('q3'));
   expect([await talks.save('page', 'a', known, false), texts().length]).toEqual([true, 6]);
+});
+
+it('writes nothing into another library that the page has opened meanwhile', async () => {
+  let library = '';
+  const talks = createTalks({ ...ports, fileOf: (_, key) => library + key });
+  await talks.change('page', 'a', asked('q2'));
+  const before = files.get('a');
+  const saved = talks.save('page', 'a', known, false);
+  library = 'other ';
+  expect([await saved, files.get('a'), files.size]).toEqual([false, before, 1]);
 });

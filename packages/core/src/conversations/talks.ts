@@ -59,7 +59,7 @@ interface Talk<M> extends StoredTalk<M> {
 const MOST_TALKS = 24;
 const SAVE_TRIES = 3;
 /** Pages say these in other ways. */
-const NOT_SAID = ['id', 'messages', 'transcript', 'queued', 'updated'];
+const NOT_SAID = ['id', 'messages', 'transcript', 'queued', 'updated', 'otherFields'];
 
 const withFields = (before: Fields, change: Fields): Fields =>
   Object.fromEntries(Object.entries({ ...before, ...change }).filter(([, value]) => value !== null));
@@ -70,10 +70,18 @@ const isSaved = ({ edits, saved }: Talk<unknown>): boolean => edits === saved;
 
 const isAtRest = (talk: Talk<unknown>): boolean => isSaved(talk) && !talk.shown.running;
 
+const hasSeen = ({ first, number }: Talk<unknown>, known: KnownTalk): boolean =>
+  known.number >= first && known.number <= number;
+
+/** What the page has said since that save may have ended with the process that heard it. */
+const mayHaveForgotten = (talk: Talk<unknown>, known: KnownTalk): boolean =>
+  known.number > 0 && !hasSeen(talk, known) && talk.stamps.has(known.updated);
+
 /** Why what a page says can't be joined with the conversation: it speaks of another one. */
-function refusalOf({ first, number, stamps, version, messages }: Talk<unknown>, known: KnownTalk): Refusal | undefined {
-  if ((known.number >= first && known.number <= number) || stamps.has(known.updated)) return undefined;
-  return version === null && messages.length === 0 ? 'missing' : 'changed';
+function refusalOf(talk: Talk<unknown>, known: KnownTalk): Refusal | undefined {
+  if (hasSeen(talk, known)) return undefined;
+  if (talk.stamps.has(known.updated) && !mayHaveForgotten(talk, known)) return undefined;
+  return talk.version === null && talk.messages.length === 0 ? 'missing' : 'changed';
 }
 
 /** Only the page that has a turn says what is answered there, and its answer stays the last one. */
@@ -126,7 +134,11 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     const version = await ports.versionOf(file);
     if (known?.version === version) return known;
     const found = version === null ? null : await ports.read(file);
-    if (found === 'damaged' && known && !mends) return known;
+    if (found === 'damaged' && !mends) {
+      if (known) return known;
+      // It may still be on its way here, and nobody wants to replace it.
+      throw new Error(`The file of ${key} can't be read`);
+    }
     if (found === 'damaged') await ports.setAside(asker, key);
     const stored = found === 'damaged' ? null : found;
     if (known && !stored) {
@@ -164,8 +176,11 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
 
   async function write(asker: Asker, key: string, file: string, keepsHistory: boolean): Promise<boolean> {
     const talk = await inOrder(file, () => present(asker, key, file));
-    for (let tries = 0; tries < SAVE_TRIES && !deleted.has(file); tries++) {
+    // Whoever asks may have opened another library meanwhile.
+    const isWanted = () => !deleted.has(file) && ports.fileOf(asker, key) === file;
+    for (let tries = 0; tries < SAVE_TRIES && isWanted(); tries++) {
       if (tries > 0) await makeRoom(asker, key, file, talk);
+      if (!isWanted()) break;
       const updated = new Date().toISOString();
       let { edits } = talk;
       const compose = (there: string | null) => {
@@ -183,7 +198,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       ports.tell(key, { number: talk.number, before, fields: { created, updated } });
       return true;
     }
-    if (deleted.has(file)) return false;
+    if (!isWanted()) return false;
     throw new Error(`The file of ${key} changes all the time`);
   }
 
@@ -257,6 +272,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         const { number, shown, fields, messages } = talk;
         if (number === known.number) return null;
         if (isSaved(talk) && known.number === 0 && stampOf(fields) === known.updated) return { number, shown };
+        if (mayHaveForgotten(talk, known)) return { number, shown, fields, messages, hasForgotten: true };
         const isFromOutside = refusalOf(talk, known) !== undefined || talk.outside > known.number;
         return { number, shown, fields, messages, ...(isFromOutside && { isFromOutside }) };
       });

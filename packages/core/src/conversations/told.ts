@@ -61,4 +61,6 @@ export interface WholeTalk<M = unknown> {
   messages?: M[];
   /** Something else has written the file since the page has looked. */
   isFromOutside?: boolean;
+  /** What the page had said since the last save may be missing, and is for the page to say again. */
+  hasForgotten?: boolean;
 }

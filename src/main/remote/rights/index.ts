@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { isRecord } from '@lumivane/core/formats';
-import { chatFileOf } from '../../chat-list/index.ts';
+import { chatFileOf, readChatHeads } from '../../chat-list/index.ts';
 import { configs, noteRestricted, relayRestricted } from '../../guard/index.ts';
 import { currentVaultRoot, plainPathIn, resolveBelowVault } from '../../library/index.ts';
 import { projectFileAllowedKnown } from '../../project-files/index.ts';
@@ -20,8 +20,9 @@ export const restrain = createRestraints({
   plainPath: (path) => plainPathIn(currentVaultRoot() ?? '', resolveBelowVault(path)),
   settingsOf: (sid) => configs.get(sid),
   async storedFields(path) {
-    const chat = await stored(path).catch(() => null);
-    return isRecord(chat) ? chat : {};
+    // A phone that runs a turn says something new many times a second.
+    const [head] = await readChatHeads([resolveBelowVault(path)]);
+    return isRecord(head) ? head : {};
   },
   async projects() {
     const list = await stored('.vibe/projects.json').catch(() => null);

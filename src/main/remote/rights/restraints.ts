@@ -44,14 +44,14 @@ const CHANGED: Record<string, number[]> = {
 };
 
 /** These name a conversation, whose file they change. */
-const OF_A_CHAT = ['chat:change', 'chat:save'];
+const OF_A_CHAT = ['chat:change', 'chat:save', 'chat:changeQueue', 'chat:publish'];
 
 export interface RestraintPorts {
   /** A path below the library as the disk has it, with slashes and in lower case. */
   plainPath(path: string): string;
   /** What this computer has set for a conversation. */
   settingsOf(sid: string): Partial<SessionConfig> | undefined;
-  /** The short fields of a stored chat. */
+  /** How the file of a stored chat begins. */
   storedFields(path: string): Promise<Record<string, unknown>>;
   /** The folders that are projects already. */
   projects(): Promise<string[]>;
@@ -130,14 +130,23 @@ export function createRestraints(ports: RestraintPorts) {
     return isRecord(chat) && !isOnHub(chat) && !isOnHub(await ports.storedFields(String(args[0])));
   }
 
+  /** The fields that a phone may not change in a conversation, in whichever of the records it says them. */
+  async function closedFields(key: string, said: Record<string, unknown>[], mayApprove: boolean): Promise<string[]> {
+    const before = await ports.storedFields(ports.chatFileOf(key));
+    const isHub = [...said, before, { ...ports.settingsOf(key) }].some(isOnHub);
+    const isForeign = said.some(({ project }) => project && !ports.isProject(String(project)));
+    return [
+      ...(isHub ? OF_THE_HUB : ['harness']),
+      ...(mayApprove ? [] : FOR_APPROVERS),
+      ...(!mayApprove && isForeign ? ['project'] : []),
+    ];
+  }
+
   /** What a phone changes in a conversation, without what it may not decide. */
   async function restrainChange(key: string, said: SaidChange, mayApprove: boolean): Promise<SaidChange> {
     // On their way from a phone, missing ones have become null.
     const [fields, shown] = [said.fields ?? {}, said.shown ?? {}];
-    const before = await ports.storedFields(ports.chatFileOf(key));
-    const isHub = [fields, before, { ...ports.settingsOf(key) }].some(isOnHub);
-    const closed = [...(isHub ? OF_THE_HUB : ['harness']), ...(mayApprove ? [] : FOR_APPROVERS)];
-    if (!mayApprove && fields.project && !ports.isProject(String(fields.project))) closed.push('project');
+    const closed = await closedFields(key, [fields, shown], mayApprove);
     const open = (record: Record<string, unknown>) =>
       Object.fromEntries(Object.entries(record).filter(([name]) => !closed.includes(name)));
     if (!mayApprove) ports.noteWords(key, []);
@@ -145,14 +154,11 @@ export function createRestraints(ports: RestraintPorts) {
   }
 
   /** The same for what a page of an earlier version says. */
-  function restrainState(key: unknown, state: Record<string, unknown>, mayApprove: boolean): Record<string, unknown> {
-    const { project } = state;
-    const keeps = new Set(isOnHub(state) || isOnHub({ ...ports.settingsOf(String(key)) }) ? OF_THE_HUB : ['harness']);
-    if (mayApprove) return { ...state, keeps: [...keeps] };
-    for (const name of FOR_APPROVERS) keeps.add(name);
-    ports.noteWords(String(key), queuedIn(state));
-    if (project && !ports.isProject(String(project))) keeps.add('project');
-    return { ...without(state), keeps: [...keeps] };
+  async function restrainState(key: string, state: Record<string, unknown>, mayApprove: boolean) {
+    const keeps = await closedFields(key, [state], mayApprove);
+    if (mayApprove) return { ...state, keeps };
+    ports.noteWords(key, queuedIn(state));
+    return { ...without(state), keeps };
   }
 
   /** Another chat's file would bring along what was said there. */
@@ -173,7 +179,8 @@ export function createRestraints(ports: RestraintPorts) {
     if (OF_A_CHAT.includes(channel)) checkPlaces(channel, [ports.chatFileOf(String(args[0]))], mayApprove);
     if (Object.hasOwn(TARGET, channel)) await checkTarget(channel, args, device, mayApprove);
     const [first, second] = args;
-    if (channel === 'chat:publish' && isRecord(second)) return [first, restrainState(first, second, mayApprove)];
+    if (channel === 'chat:publish' && isRecord(second))
+      return [first, await restrainState(String(first), second, mayApprove)];
     if (channel === 'chat:changeQueue' && !mayApprove && isRecord(second))
       ports.noteWords(String(first), queuedIn({ queued: second.put }));
     if (channel === 'chat:change')

@@ -29,8 +29,12 @@ it('lets a phone that may not approve widen no agent’s rights', async () => {
   const [, moved] = await ask('chat:publish', 'key', { ver: 1, project: '/' });
   expect(moved).toMatchObject({ keeps: expect.arrayContaining(['project']) });
   const fields = { title: 'T', perm: 'bypass', botTools: {}, project: '/', harness: {} };
-  const [, said] = await ask('chat:change', 'key', { fields, shown: { running: true, auto: true } });
-  expect(said).toEqual({ fields: { title: 'T' }, shown: { running: true } });
+  const shown = { running: true, auto: true };
+  for (const change of [
+    { fields, shown },
+    { fields: { title: 'T' }, shown: { ...fields, ...shown, title: undefined } },
+  ])
+    expect((await ask('chat:change', 'key', change))[1]).toEqual({ fields: { title: 'T' }, shown: { running: true } });
 });
 
 it.each([
@@ -48,6 +52,8 @@ it.each([
   ['fs:mkdir', '.bots/b_2'],
   ['chat:change', '.bots/b_1::x', { fields: {} }],
   ['chat:save', '.bots/b_1::x', {}],
+  ['chat:publish', '.bots/b_1::x', {}],
+  ['chat:changeQueue', '.bots/b_1::x', { put: [], left: [] }],
   ['agent:saveUpload', '/home', 'x', new Uint8Array()],
   ['agent:loadFile', 'other', 'stored'],
   ['fs:writeText', 'skills/x/SKILL.md', ''],
@@ -73,6 +79,8 @@ it('leaves to the computer which session a shell goes on with, and how freely, a
     ['.vibe::hub', { title: 'T', harness: forged.harness, workingCopy: {} }],
   ])
     expect(await approving('chat:change', key, { fields })).toEqual([key, { fields: { title: 'T' }, shown: {} }]);
+  const [, state] = await approving('chat:publish', '.vibe::hub', { perm: 'bypass', workingCopy: {} });
+  expect(state).toMatchObject({ keeps: expect.arrayContaining(['perm', 'workingCopy']) });
   for (const call of [
     ['fs:writeText', '.vibe/.ai/chats/new.json', JSON.stringify(forged)],
     ['fs:writeText', hub, '{"engine":"flash"}'],

@@ -9,6 +9,7 @@ import {
   type Placed,
   type QueueChange,
   type SaidChange,
+  type TalkPorts,
 } from '@lumivane/core/conversations';
 import { codedError } from '@lumivane/core/failures';
 import { isRecord, parseJson } from '@lumivane/core/formats';
@@ -77,7 +78,7 @@ export function fakeHost(file: object | string = SAVED) {
     pending: [] as PendingApproval[],
   };
   const pathOf = (key: string) => key.replace(/::(.*)/, '/.ai/chats/$1.json');
-  const talks = createTalks<Placed & object, Handlers>({
+  const ports: TalkPorts<Placed & object, Handlers> = {
     keep: (message) => copyOf(message) as Placed & object,
     queue: queues.list,
     leaveQueue: queues.leave,
@@ -122,7 +123,8 @@ export function fakeHost(file: object | string = SAVED) {
     tell(key, change, sayer) {
       for (const page of pages) if (page !== sayer) setTimeout(() => page.changed?.(key, copyOf(change)));
     },
-  });
+  };
+  let talks = createTalks(ports);
   const agent = {
     configure: vi.fn(async (_key: string, _config: object) => {}),
     prompt: vi.fn(async (_key: string, text: string, _images: unknown, { turn }: PromptOptions) => {
@@ -134,7 +136,7 @@ export function fakeHost(file: object | string = SAVED) {
       if (replace || !state.history) state.history = JSON.parse(new TextDecoder().decode(json));
     }),
     loadFile: vi.fn(async (_key: string, path: string, replace?: boolean) => {
-      if (replace) state.history = JSON.parse((await fs.readText(path))!).transcript;
+      if (replace || !state.history) state.history = JSON.parse((await fs.readText(path))!).transcript;
     }),
     transcript: vi.fn(async (key: string) => (key === KEY ? state.history : null)),
     chatFront: async () => null,
@@ -272,6 +274,11 @@ export function fakeHost(file: object | string = SAVED) {
     agent,
     complete,
     openPage,
+    /** The main process is killed, and begins anew. */
+    restart() {
+      talks = createTalks(ports);
+      Object.assign(state, { history: null, running: false, asked: undefined });
+    },
     file: async () => JSON.parse((await fs.readText(PATH)) ?? 'null'),
     /** A page that shows the saved conversation. */
     async openChat() {

@@ -14,7 +14,7 @@ import {
   VIBE,
 } from '../state/index.ts';
 import { lastSeqs } from './apply.ts';
-import { forgetFollowed } from './follow.ts';
+import { forgetFollowed, lookAgain } from './follow.ts';
 import { forgetHistory } from './history.ts';
 import { deleteHooks, fileHooks, runHooks, sideChatHost } from './hooks.ts';
 import { releaseProject } from './hub-copies.ts';
@@ -79,6 +79,8 @@ export async function deleteChat(collection: string, chatId: string, cascade = t
     await fs.remove(path);
   } catch (error) {
     deletedKeys.delete(key);
+    // It goes on, and the main process sees that its file is still there.
+    await lookAgain(key).catch(console.warn);
     throw error;
   }
   dropChat(key);

@@ -208,6 +208,34 @@ it('keeps what a phone has sent until the computer has saved it', async () => {
   });
 });
 
+it('says again what the computer had heard and not saved when it was killed', async () => {
+  const host = fakeHost({ ...SAVED, updated: '2026-01-01T00:00:00.000Z' } as typeof SAVED);
+  const phone = await host.openChat();
+  actAsPhone(phone);
+  const line = Promise.withResolvers<void>();
+  const save = phone.sync.save.getMockImplementation()!;
+  phone.sync.save.mockImplementation((...chat) => line.promise.then(() => save(...chat)));
+  void phone.sendTurn(KEY, 'a question');
+  await vi.waitUntil(() => host.state.running && phone.sync.save.mock.calls.length > 0);
+  host.restart();
+  line.resolve();
+  await vi.waitUntil(() => kept().length === 0);
+  const { messages, transcript } = await host.file();
+  expect(messages.map(({ text }: { text: string }) => text).slice(0, 3)).toEqual(['one', 'first', 'a question']);
+  expect(transcript).toMatchObject(SAVED.transcript);
+});
+
+it('goes on with a conversation that could not be deleted', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await page.setChatOptions(KEY, { title: 'Said before' });
+  host.fs.remove = () => Promise.reject(new Error('The file is locked'));
+  await expect(page.deleteChat('.vibe', 'chat1')).rejects.toThrow('locked');
+  await page.setChatOptions(KEY, { title: 'Said after' });
+  await page.saveChat(KEY);
+  expect((await host.file()).title).toBe('Said after');
+});
+
 /** A phone's message for a turn that a window of the computer runs. */
 async function addFromPhone() {
   const host = fakeHost();

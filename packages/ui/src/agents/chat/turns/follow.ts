@@ -190,7 +190,6 @@ async function send(key: string, tries = TRIES): Promise<void> {
 /** Makes this page's changes fit the conversation as the main process has it. */
 export async function refused(key: string, why: Refusal): Promise<void> {
   if (why === 'missing') return sayAll(key);
-  followed(key).number = -1;
   await lookAgain(key);
 }
 
@@ -333,7 +332,7 @@ export function followChange(key: string, change: ToldChange): void {
 export async function look(key: string, known = knownOf(key)) {
   const now = await platform().agent.sync.look(key, known);
   if (!now || now === 'gone') return now;
-  const { number, content, isFromOutside = false } = now;
+  const { number, content, isFromOutside = false, hasForgotten = false } = now;
   const shown = pickFields(
     now.shown,
     MIRRORED_FIELDS.filter((name) => name in now.shown),
@@ -341,7 +340,18 @@ export async function look(key: string, known = knownOf(key)) {
   const parsed = content && parseChatFile(content, splitKey(key).chatId);
   // What something else has written must not bring along that nobody is asked.
   const file = parsed && isFromOutside ? await withOwnLevel(key, parsed) : parsed;
-  return { number, shown, fields: file?.fields, isFromOutside };
+  return { number, shown, fields: file?.fields, isFromOutside, hasForgotten };
+}
+
+/** Has this page say again what the main process had heard of it and lost, and take away nothing that others have said. */
+function sayAgain(key: string, present: ChatMessage[]): ChatMessage[] {
+  const { messages } = sessionOf(key);
+  const isSame = (message: ChatMessage, at: number) => JSON.stringify(message) === JSON.stringify(messages[at]);
+  const known = present.map((message, at) => (isSame(message, at) ? messages[at]! : message));
+  const shown = exchangesOf(messages);
+  followed(key).messages = [...exchangesOf(known)].flatMap(([id, exchange]) => (shown.has(id) ? exchange : []));
+  if (turns.has(key)) followed(key).touched.add('running');
+  return known;
 }
 
 async function catchUp(key: string): Promise<boolean> {
@@ -349,15 +359,18 @@ async function catchUp(key: string): Promise<boolean> {
   before.looksAgain = false;
   const now = await look(key);
   if (now === 'gone') return false;
+  // What the model remembers went with it, and the next save would leave it out.
+  if (now?.hasForgotten) await platform().agent.loadFile(key, chatPath(key)).catch(console.warn);
   if (!sessionOf(key).loaded || conversations.get(key) !== before) return true;
   if (!now || now.number <= before.number) return before.looksAgain ? catchUp(key) : true;
-  const { number, shown, fields, isFromOutside } = now;
+  const { number, shown, fields, isFromOutside, hasForgotten } = now;
+  const messages = fields && (hasForgotten ? sayAgain(key, fields.messages) : fields.messages);
   const isOnHub = isHubChat(fields ?? {});
   if (fields && isFromOutside && !isOnHub && !isSameTalk(sessionOf(key).messages, fields.messages))
     platform().agent.loadFile(key, chatPath(key), true).catch(console.warn);
   const arrive = (state: Followed) => {
     state.number = number;
-    if (fields) state.messages = fields.messages;
+    if (messages) state.messages = messages;
   };
   // Only the hub keeps a queue beyond its turn; any other is the sending computer's to give back.
   const queue = isFromOutside &&
