@@ -2,6 +2,7 @@ import type { ChatPart } from '@lumivane/core/channels';
 import { createTalks, createWaitingLists, type StoredTalk } from '@lumivane/core/conversations';
 import type { Sender } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
+import { currentVaultRoot } from '../library/index.ts';
 import { windowCount } from '../window-list/index.ts';
 import { createEarlierPages } from './earlier-pages.ts';
 import { chatFiles, type HistoryOf, type StoredMessage } from './files.ts';
@@ -56,7 +57,7 @@ export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.s
 
 /** For a conversation that is deleted. */
 export function forgetChat(sender: Sender, key: string): void {
-  talks.forget(sender, key);
+  if (currentVaultRoot()) talks.forget(sender, key);
   queues.forget(key);
 }
 
