@@ -343,13 +343,28 @@ export async function look(key: string, known = knownOf(key)) {
   return { number, shown, fields: file?.fields, isFromOutside, hasForgotten };
 }
 
-/** Has this page say again what the main process had heard of it and lost, and take away nothing that others have said. */
-function sayAgain(key: string, present: ChatMessage[]): ChatMessage[] {
+/** Of the questions that only this page still has, those that went back into a message box elsewhere. */
+async function takenBack(key: string, present: ChatMessage[]): Promise<string[]> {
+  const known = exchangesOf(present);
+  const left = [...exchangesOf(sessionOf(key).messages).keys()].filter((id) => !known.has(id));
+  if (left.length === 0) return left;
+  const own = await platform().agent.sync.changeQueue(key, { put: [], left });
+  return left.filter((id) => !own.includes(id));
+}
+
+/**
+ * Has this page say again what the main process had heard of it and lost, but for what was `taken` back, and take away
+ * nothing that others have said.
+ */
+function sayAgain(key: string, present: ChatMessage[], taken: string[]): ChatMessage[] {
   const { messages } = sessionOf(key);
   const isSame = (message: ChatMessage, at: number) => JSON.stringify(message) === JSON.stringify(messages[at]);
   const known = present.map((message, at) => (isSame(message, at) ? messages[at]! : message));
   const shown = exchangesOf(messages);
-  followed(key).messages = [...exchangesOf(known)].flatMap(([id, exchange]) => (shown.has(id) ? exchange : []));
+  followed(key).messages = [
+    ...[...exchangesOf(known)].flatMap(([id, exchange]) => (shown.has(id) ? exchange : [])),
+    ...taken.flatMap((id) => shown.get(id) ?? []),
+  ];
   if (turns.has(key)) followed(key).touched.add('running');
   return known;
 }
@@ -359,12 +374,16 @@ async function catchUp(key: string): Promise<boolean> {
   before.looksAgain = false;
   const now = await look(key);
   if (now === 'gone') return false;
-  // What the model remembers went with it, and the next save would leave it out.
-  if (now?.hasForgotten) await platform().agent.loadFile(key, chatPath(key)).catch(console.warn);
+  let taken: string[] = [];
+  if (now?.hasForgotten) {
+    // What the model remembers went with it, and the next save would leave it out.
+    await platform().agent.loadFile(key, chatPath(key)).catch(console.warn);
+    taken = await takenBack(key, now.fields?.messages ?? []);
+  }
   if (!sessionOf(key).loaded || conversations.get(key) !== before) return true;
   if (!now || now.number <= before.number) return before.looksAgain ? catchUp(key) : true;
   const { number, shown, fields, isFromOutside, hasForgotten } = now;
-  const messages = fields && (hasForgotten ? sayAgain(key, fields.messages) : fields.messages);
+  const messages = fields && (hasForgotten ? sayAgain(key, fields.messages, taken) : fields.messages);
   const isOnHub = isHubChat(fields ?? {});
   if (fields && isFromOutside && !isOnHub && !isSameTalk(sessionOf(key).messages, fields.messages))
     platform().agent.loadFile(key, chatPath(key), true).catch(console.warn);
