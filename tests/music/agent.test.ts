@@ -2,7 +2,7 @@ import { readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel, textOf } from '../harness/fake-model.ts';
-import { musicEngineOf, startMusic } from '../harness/index.ts';
+import { musicEngineOf, startMusic, step } from '../harness/index.ts';
 
 const soon = { timeout: 15_000 };
 
@@ -41,55 +41,65 @@ it('lets an agent write into the open song, and take only its files', async () =
   };
   const finished = () => panel.locator('.composer-go.stop').waitFor({ state: 'detached', ...soon });
 
-  // Nobody is asked about what can't be allowed, and the model reads why.
-  const refused: [string, object, string][] = [
-    ['tessik_analyze_audio', { audioPath: '/etc/passwd' }, 'audioPath 要在工程文件夹里'],
-    ['tessik_analyze_audio', { audioPath: 'voice.wav' }, '通到外面的链接'],
-    ['tessik_edit', { commands: [{ cmd: 'addAudioClip', trackId: 'a', startTick: 0, path: '../x.wav' }] }, '../x.wav'],
-    ['tessik_audio_tool', { tool: 'change_pitch', inputs: ['a.wav'], out: song, semitones: 1 }, '换一个文件名'],
-  ];
-  for (const [name, args] of refused) model.reply({ tools: [{ name, args }] });
-  model.reply({ text: 'All refused.' });
-  await say('分析一下这些文件');
-  await panel.getByText('All refused.').waitFor(soon);
-  await finished();
-  const answers = model.requests
-    .at(-1)!
-    .body.messages.filter(({ role }) => role === 'tool')
-    .map(textOf);
-  expect(answers).toEqual(refused.map(([, , why]) => expect.stringContaining(why)));
-  expect(model.requests.at(-1)!.system).toContain(JSON.stringify(join(folder, song)));
+  await step('asks for files that are not the song’s', async () => {
+    // Nobody is asked about what can't be allowed, and the model reads why.
+    const refused: [string, object, string][] = [
+      ['tessik_analyze_audio', { audioPath: '/etc/passwd' }, 'audioPath 要在工程文件夹里'],
+      ['tessik_analyze_audio', { audioPath: 'voice.wav' }, '通到外面的链接'],
+      [
+        'tessik_edit',
+        { commands: [{ cmd: 'addAudioClip', trackId: 'a', startTick: 0, path: '../x.wav' }] },
+        '../x.wav',
+      ],
+      ['tessik_audio_tool', { tool: 'change_pitch', inputs: ['a.wav'], out: song, semitones: 1 }, '换一个文件名'],
+    ];
+    for (const [name, args] of refused) model.reply({ tools: [{ name, args }] });
+    model.reply({ text: 'All refused.' });
+    await say('分析一下这些文件');
+    await panel.getByText('All refused.').waitFor(soon);
+    await finished();
+    const answers = model.requests
+      .at(-1)!
+      .body.messages.filter(({ role }) => role === 'tool')
+      .map(textOf);
+    expect(answers).toEqual(refused.map(([, , why]) => expect.stringContaining(why)));
+    expect(model.requests.at(-1)!.system).toContain(JSON.stringify(join(folder, song)));
+  });
 
   // One card, one track, one step of undo; what the user has done since stays.
   const track = (name: string) => page.locator('.mu-main').getByText(name, { exact: true });
-  model.reply({ tools: [part('bass', '贝斯')] }, { text: 'Bass is in.' });
-  await say('加一条贝斯');
-  await allow.waitFor(soon);
-  await panel.getByText('修改工程 · 贝斯').waitFor();
-  await panel.getByText(`歌曲：${song.replace('.tessik.json', '')}`).waitFor();
-  await allow.click();
-  await panel.getByText('Bass is in.').waitFor(soon);
-  await track('贝斯').first().waitFor(soon);
-  await finished();
+  await step('has a track added', async () => {
+    model.reply({ tools: [part('bass', '贝斯')] }, { text: 'Bass is in.' });
+    await say('加一条贝斯');
+    await allow.waitFor(soon);
+    await panel.getByText('修改工程 · 贝斯').waitFor();
+    await panel.getByText(`歌曲：${song.replace('.tessik.json', '')}`).waitFor();
+    await allow.click();
+    await panel.getByText('Bass is in.').waitFor(soon);
+    await track('贝斯').first().waitFor(soon);
+    await finished();
+  });
 
-  model.reply({ tools: [part('pad', '铺底')] }, { tools: [part('bells', '铃')] }, { text: 'Two more.' });
-  await say('再加两条');
-  await panel.getByText('修改工程 · 铺底').waitFor(soon);
-  await allow.click();
-  await panel.getByText('修改工程 · 铃').waitFor(soon);
-  await page.getByLabel('工程标题').fill('夜雨');
-  await page.getByLabel('工程标题').press('Enter');
-  await allow.click();
-  await panel.getByText('Two more.').waitFor(soon);
-  await track('铃').first().waitFor(soon);
-  const undo = page.getByRole('button', { name: /^撤销/ });
-  await undo.click();
-  await track('铺底')
-    .first()
-    .waitFor({ state: 'detached', ...soon });
-  expect(await track('铃').count()).toBe(0);
-  expect(await track('贝斯').count()).toBeGreaterThan(0);
-  expect(await page.getByLabel('工程标题').inputValue()).toBe('夜雨');
+  await step('undoes one of two more', async () => {
+    model.reply({ tools: [part('pad', '铺底')] }, { tools: [part('bells', '铃')] }, { text: 'Two more.' });
+    await say('再加两条');
+    await panel.getByText('修改工程 · 铺底').waitFor(soon);
+    await allow.click();
+    await panel.getByText('修改工程 · 铃').waitFor(soon);
+    await page.getByLabel('工程标题').fill('夜雨');
+    await page.getByLabel('工程标题').press('Enter');
+    await allow.click();
+    await panel.getByText('Two more.').waitFor(soon);
+    await track('铃').first().waitFor(soon);
+    const undo = page.getByRole('button', { name: /^撤销/ });
+    await undo.click();
+    await track('铺底')
+      .first()
+      .waitFor({ state: 'detached', ...soon });
+    expect(await track('铃').count()).toBe(0);
+    expect(await track('贝斯').count()).toBeGreaterThan(0);
+    expect(await page.getByLabel('工程标题').inputValue()).toBe('夜雨');
+  });
 }, 120_000);
 
 it('works through the stages of a song, and goes on when the engine dies in mid-turn', async () => {

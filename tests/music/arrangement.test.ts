@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
 import type { Locator, Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, dragFilesTo, soundFile, startMusic } from '../harness/index.ts';
+import { askEngine, askForPort, dragFilesTo, soundFile, startMusic, step } from '../harness/index.ts';
 
 const soon = { timeout: 20_000 };
 const ROW = 56;
@@ -83,21 +83,25 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
   const { tables, asAgent } = await listen(await app.newWindow());
   const ruler = page.locator('.mu-ruler');
   const { width } = (await ruler.boundingBox())!;
-  await ruler.dblclick({ position: { x: width * 0.5 + 2, y: 37 } });
   const tempo = page.locator('[data-kind=tempo]');
-  await expect.poll(() => tempo.count(), soon).toBe(2);
-  await tempo.nth(1).click();
   const popup = page.getByRole('dialog', { name: '曲速' });
-  await popup.getByLabel('BPM').fill('90');
-  await page.keyboard.press('Enter');
-  await expect.poll(() => tempo.allTextContents(), soon).toEqual(['120', '90']);
+  await step('sets a second tempo', async () => {
+    await ruler.dblclick({ position: { x: width * 0.5 + 2, y: 37 } });
+    await expect.poll(() => tempo.count(), soon).toBe(2);
+    await tempo.nth(1).click();
+    await popup.getByLabel('BPM').fill('90');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => tempo.allTextContents(), soon).toEqual(['120', '90']);
+  });
 
   const [start, late] = (await tables()).project._!.timelineMap.tempoAutomation;
-  const between = { position: { bar: 2 }, bpm: 140 };
-  await asAgent({ cmd: 'setTempo', points: [start, between, late] });
-  await expect.poll(() => tempo.allTextContents(), soon).toEqual(['120', '140', '90']);
-  await popup.getByRole('button', { name: '删除' }).click();
-  await expect.poll(() => tempo.allTextContents(), soon).toEqual(['120', '140']);
+  await step('deletes a tempo beside the agent', async () => {
+    const between = { position: { bar: 2 }, bpm: 140 };
+    await asAgent({ cmd: 'setTempo', points: [start, between, late] });
+    await expect.poll(() => tempo.allTextContents(), soon).toEqual(['120', '140', '90']);
+    await popup.getByRole('button', { name: '删除' }).click();
+    await expect.poll(() => tempo.allTextContents(), soon).toEqual(['120', '140']);
+  });
 
   const isPainted = (element: Locator) =>
     element.evaluate((canvas: HTMLCanvasElement) => {
@@ -107,9 +111,11 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
   const overlay = () => isPainted(page.locator('.mu-lanes canvas:not(.mu-still)').nth(1));
   expect(await overlay()).toBe(false);
   const [trackId] = Object.keys((await tables()).tracks);
-  await asAgent({ cmd: 'writeBarClip', trackId, startBar: 3, endBar: 4 });
-  await expect.poll(overlay, { ...soon, interval: 20 }).toBe(true);
-  await expect.poll(overlay, soon).toBe(false);
+  await step('sees where the agent works', async () => {
+    await asAgent({ cmd: 'writeBarClip', trackId, startBar: 3, endBar: 4 });
+    await expect.poll(overlay, { ...soon, interval: 20 }).toBe(true);
+    await expect.poll(overlay, soon).toBe(false);
+  });
 
   const files = ['one.wav', 'two.wav'].map((name) => sandbox.path(name));
   for (const file of files)
@@ -118,7 +124,6 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
       soundFile(3, (second) => 0.6 * Math.sin(second * 2000)),
     );
   const lanes = (await page.locator('.mu-lanes').boundingBox())!;
-  await dragFilesTo(page, lanes.x + 10, lanes.y + 2 * ROW, files);
   const sounds = async () =>
     Object.values((await tables()).audioClips)
       .map(({ startTick, lengthSamples, source, loopMode }) => [
@@ -127,60 +132,71 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
         loopMode?.followTempo ?? false,
       ])
       .sort(([a], [b]) => Number(a) - Number(b));
-  // At 120 and then 140 beats a minute, three seconds end in the second bar.
-  await expect.poll(sounds, soon).toEqual([
-    [0, 3, false],
-    [2 * 3840, 3, false],
-  ]);
+  await step('drops recordings in', async () => {
+    await dragFilesTo(page, lanes.x + 10, lanes.y + 2 * ROW, files);
+    // At 120 and then 140 beats a minute, three seconds end in the second bar.
+    await expect.poll(sounds, soon).toEqual([
+      [0, 3, false],
+      [2 * 3840, 3, false],
+    ]);
+  });
 
-  // What was cut stays in one piece in another tempo, and the user hears of it.
-  const [first] = Object.values((await tables()).audioClips).sort((a, b) => a.startTick - b.startTick);
-  await asAgent({ cmd: 'splitAudioClip', audioClipId: first.id, atTick: 1920 });
-  await page.bringToFront();
-  await tempo.first().click();
-  await popup.getByLabel('BPM').fill('60');
-  await page.keyboard.press('Enter');
-  await page.getByText('1 段切开的录音跟着前一段移动了').waitFor(soon);
-  await page.keyboard.press('Escape');
-  expect((await sounds()).slice(0, 2)).toEqual([
-    [0, 1, false],
-    [960, 2, false],
-  ]);
+  await step('changes the tempo of a cut recording', async () => {
+    // What was cut stays in one piece in another tempo, and the user hears of it.
+    const [first] = Object.values((await tables()).audioClips).sort((a, b) => a.startTick - b.startTick);
+    await asAgent({ cmd: 'splitAudioClip', audioClipId: first.id, atTick: 1920 });
+    await page.bringToFront();
+    await tempo.first().click();
+    await popup.getByLabel('BPM').fill('60');
+    await page.keyboard.press('Enter');
+    await page.getByText('1 段切开的录音跟着前一段移动了').waitFor(soon);
+    await page.keyboard.press('Escape');
+    expect((await sounds()).slice(0, 2)).toEqual([
+      [0, 1, false],
+      [960, 2, false],
+    ]);
+  });
 
-  // The user zooms while the agent works.
-  await page.bringToFront();
-  await page.mouse.move(lanes.x + 1, lanes.y + ROW);
-  const picture = () =>
-    ruler
-      .locator('canvas')
-      .first()
-      .evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL());
-  for (const bar of [5, 6, 7, 8, 9]) {
-    await asAgent({ cmd: 'writeBarClip', trackId, startBar: bar, endBar: bar });
-    await page.keyboard.down('Control');
-    await page.mouse.wheel(0, -9);
-    await page.keyboard.up('Control');
-    await page.waitForTimeout(70);
-    await asAgent({ cmd: 'setMeters', changes: [{ bar: 1, numerator: bar, denominator: 4 }] });
-    await page.waitForTimeout(500);
-    const shown = await picture();
-    for (const way of [7, -7]) {
-      await page.mouse.wheel(way, 0);
-      await page.waitForTimeout(100);
+  await step('zooms while the agent works', async () => {
+    // The user zooms while the agent works.
+    await page.bringToFront();
+    await page.mouse.move(lanes.x + 1, lanes.y + ROW);
+    const picture = () =>
+      ruler
+        .locator('canvas')
+        .first()
+        .evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL());
+    for (const bar of [5, 6, 7, 8, 9]) {
+      await asAgent({ cmd: 'writeBarClip', trackId, startBar: bar, endBar: bar });
+      await page.keyboard.down('Control');
+      await page.mouse.wheel(0, -9);
+      await page.keyboard.up('Control');
+      await page.waitForTimeout(70);
+      await asAgent({ cmd: 'setMeters', changes: [{ bar: 1, numerator: bar, denominator: 4 }] });
+      await page.waitForTimeout(500);
+      const shown = await picture();
+      for (const way of [7, -7]) {
+        await page.mouse.wheel(way, 0);
+        await page.waitForTimeout(100);
+      }
+      await expect.poll(picture).toBe(shown);
     }
-    await expect.poll(picture).toBe(shown);
-  }
+  });
 
-  await asAgent({ cmd: 'setTempo', points: [start, { position: { bar: 9 }, bpm: 80 }] });
-  const far = tempo.filter({ hasText: '80' });
-  await far.focus();
-  const leftOf = async (element: Locator) => (await element.boundingBox())!.x;
-  await expect.poll(() => leftOf(ruler.locator('canvas').first())).toBe(lanes.x);
-  expect(await leftOf(far)).toBeLessThan(lanes.x + lanes.width);
+  await step('goes to a tempo out of sight', async () => {
+    await asAgent({ cmd: 'setTempo', points: [start, { position: { bar: 9 }, bpm: 80 }] });
+    const far = tempo.filter({ hasText: '80' });
+    await far.focus();
+    const leftOf = async (element: Locator) => (await element.boundingBox())!.x;
+    await expect.poll(() => leftOf(ruler.locator('canvas').first())).toBe(lanes.x);
+    expect(await leftOf(far)).toBeLessThan(lanes.x + lanes.width);
+  });
 
-  const marks = ruler.locator('canvas').first();
-  const browser = await page.context().browser()!.newBrowserCDPSession();
-  browser.send('Browser.crashGpuProcess').catch(() => {});
-  await page.waitForTimeout(1000);
-  await expect.poll(() => isPainted(marks), soon).toBe(true);
+  await step('loses the graphics process', async () => {
+    const marks = ruler.locator('canvas').first();
+    const browser = await page.context().browser()!.newBrowserCDPSession();
+    browser.send('Browser.crashGpuProcess').catch(() => {});
+    await page.waitForTimeout(1000);
+    await expect.poll(() => isPainted(marks), soon).toBe(true);
+  });
 });

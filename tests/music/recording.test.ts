@@ -1,7 +1,7 @@
 import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, showMusic, startMusic } from '../harness/index.ts';
+import { askEngine, askForPort, showMusic, startMusic, step } from '../harness/index.ts';
 import { SOUND_RATE, startSoundCard } from '../harness/sound-card.ts';
 
 const soon = { timeout: 60_000 };
@@ -15,21 +15,23 @@ it('keeps a take that runs while another song is opened, and lets each take soun
   page.setDefaultTimeout(soon.timeout);
   void card.play(Float32Array.from({ length: 400 * SOUND_RATE }, (_, i) => 0.4 * Math.sin((i >> 1) / 20)));
   const title = '第一首';
-  await page.locator('.mu-title').fill(title);
-  await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: '加轨道' }).click();
-  await page.getByRole('menuitem', { name: '音频轨', exact: true }).click();
   const record = page.locator('.mu-rec-btn');
-  await record.click();
-  await page.getByText('先在轨道头按 R 预备一条轨').waitFor();
-  const arm = page.getByRole('button', { name: '录音预备', exact: true });
-  await arm.click({ button: 'right' });
-  await page.getByRole('menuitemradio', { name: 'mic', exact: true }).click();
-  await arm.click();
-  await expect.poll(() => arm.getAttribute('aria-pressed'), soon).toBe('true');
-  await page.getByRole('button', { name: '录音设置' }).click();
-  await page.getByLabel('预备拍').selectOption('没有');
-  await page.keyboard.press('Escape');
+  await step('arms a track', async () => {
+    await page.locator('.mu-title').fill(title);
+    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: '加轨道' }).click();
+    await page.getByRole('menuitem', { name: '音频轨', exact: true }).click();
+    await record.click();
+    await page.getByText('先在轨道头按 R 预备一条轨').waitFor();
+    const arm = page.getByRole('button', { name: '录音预备', exact: true });
+    await arm.click({ button: 'right' });
+    await page.getByRole('menuitemradio', { name: 'mic', exact: true }).click();
+    await arm.click();
+    await expect.poll(() => arm.getAttribute('aria-pressed'), soon).toBe('true');
+    await page.getByRole('button', { name: '录音设置' }).click();
+    await page.getByLabel('预备拍').selectOption('没有');
+    await page.keyboard.press('Escape');
+  });
 
   const place = page.locator('.mu-place output');
   const recordUntil = async (beat: RegExp) => {
@@ -39,19 +41,23 @@ it('keeps a take that runs while another song is opened, and lets each take soun
     await page.getByText('录音中', { exact: true }).waitFor();
     await expect.poll(() => place.textContent(), soon).toMatch(beat);
   };
-  await recordUntil(/^1\.[34]|^[2-9]/);
-  await record.click();
-  await expect.poll(() => record.getAttribute('data-rec'), soon).toBe('off');
-  await page.getByRole('option', { name: /，1 个片段/ }).waitFor();
+  await step('records', async () => {
+    await recordUntil(/^1\.[34]|^[2-9]/);
+    await record.click();
+    await expect.poll(() => record.getAttribute('data-rec'), soon).toBe('off');
+    await page.getByRole('option', { name: /，1 个片段/ }).waitFor();
+  });
 
-  await recordUntil(/^[2-9]/);
-  const menu = page.getByRole('button', { name: '工程菜单' });
-  await menu.click();
-  await page.getByRole('menuitem', { name: '新建工程' }).click();
-  await page.getByRole('option', { name: /个片段/ }).waitFor({ state: 'detached' });
-  await menu.click();
-  await page.getByRole('menuitem', { name: title, exact: true }).click();
-  await page.getByRole('option', { name: /，[12] 个片段/ }).waitFor();
+  await step('opens another song while it records', async () => {
+    await recordUntil(/^[2-9]/);
+    const menu = page.getByRole('button', { name: '工程菜单' });
+    await menu.click();
+    await page.getByRole('menuitem', { name: '新建工程' }).click();
+    await page.getByRole('option', { name: /个片段/ }).waitFor({ state: 'detached' });
+    await menu.click();
+    await page.getByRole('menuitem', { name: title, exact: true }).click();
+    await page.getByRole('option', { name: /，[12] 个片段/ }).waitFor();
+  });
 
   await askForPort(page);
   await page.waitForFunction(() => window.enginePorts.length > 0);
@@ -66,15 +72,17 @@ it('keeps a take that runs while another song is opened, and lets each take soun
   const [first] = takes;
   expect(comp.some(({ takeId }) => takeId === first.id)).toBe(false);
 
-  await page.getByRole('button', { name: '各遍录音' }).click();
-  const take = page.getByRole('button', { name: `选用第 ${first.name} 遍` }).first();
-  const { x, y, width, height } = (await take.boundingBox())!;
-  await page.mouse.move(x + 2, y + height / 2);
-  await page.mouse.down();
-  await page.mouse.move(x + width / 2, y + height / 2, { steps: 4 });
-  await page.mouse.up();
-  await expect.poll(async () => (await clip()).comp?.some(({ takeId }) => takeId === first.id), soon).toBe(true);
-  expect((await clip()).comp?.every(({ takeId }) => takeId === first.id)).toBe(false);
+  await step('chooses a take', async () => {
+    await page.getByRole('button', { name: '各遍录音' }).click();
+    const take = page.getByRole('button', { name: `选用第 ${first.name} 遍` }).first();
+    const { x, y, width, height } = (await take.boundingBox())!;
+    await page.mouse.move(x + 2, y + height / 2);
+    await page.mouse.down();
+    await page.mouse.move(x + width / 2, y + height / 2, { steps: 4 });
+    await page.mouse.up();
+    await expect.poll(async () => (await clip()).comp?.some(({ takeId }) => takeId === first.id), soon).toBe(true);
+    expect((await clip()).comp?.every(({ takeId }) => takeId === first.id)).toBe(false);
+  });
 }, 240_000);
 
 it('goes on recording while another window leaves the song', async () => {
