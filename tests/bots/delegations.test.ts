@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { gate, type ModelRequest, type Reply, startFakeModel } from '../harness/fake-model.ts';
-import { startApplication } from '../harness/index.ts';
+import { startApplication, step } from '../harness/index.ts';
 import { type Line, linesOf, rpc, until } from './steps.ts';
 
 function makeProject(folder: string): string {
@@ -62,44 +62,53 @@ it('a bot hands over work, and its chat gets each result once, also after a kill
   const heard = (at: Page, words: string) =>
     until(async () => (await linesOf(at, chatId)).find(({ t, text }) => t === 'text' && text?.includes(words)), words);
 
-  const { models } = await rpc<{ models: { provider: string; id: string }[] }>(page, 'catalog.get');
-  chosen = `${models[0]!.provider}/${models[0]!.id}`;
-  await rpc(page, 'chat.send', { chatId, text: 'Ask for a review' });
-  expect(await allow(page)).toMatch(new RegExp(`^Project: ${project}\nRights: read only.*\nmodel: ${chosen}\n`));
-  await heard(page, 'One line changed');
-  session = (await linesOf(page, chatId)).find(({ zarize }) => zarize)!.zarize!;
-  const own = model.requests.filter((request) => request.tools.length > 0 && !isBots(request));
-  expect(own.map(({ tools }) => tools.join())).toEqual(Array(2).fill('project_diff,project_files,read_file'));
+  await step('asks for a review', async () => {
+    const { models } = await rpc<{ models: { provider: string; id: string }[] }>(page, 'catalog.get');
+    chosen = `${models[0]!.provider}/${models[0]!.id}`;
+    await rpc(page, 'chat.send', { chatId, text: 'Ask for a review' });
+    expect(await allow(page)).toMatch(new RegExp(`^Project: ${project}\nRights: read only.*\nmodel: ${chosen}\n`));
+    await heard(page, 'One line changed');
+    session = (await linesOf(page, chatId)).find(({ zarize }) => zarize)!.zarize!;
+    const own = model.requests.filter((request) => request.tools.length > 0 && !isBots(request));
+    expect(own.map(({ tools }) => tools.join())).toEqual(Array(2).fill('project_diff,project_files,read_file'));
+  });
 
-  await page.getByRole('button', { name: 'Bot', exact: true }).click();
-  await page.getByText('Ada').first().click();
-  await page.getByRole('button', { name: 'View task in Zarize' }).click();
-  await page.getByText('Task from a bot').waitFor();
-  await page.getByRole('button', { name: 'Take over' }).click();
-  await page.getByRole('button', { name: 'Hand back to Bot' }).waitFor();
-  await rpc(page, 'chat.send', { chatId, text: 'Go on: Look' });
-  await heard(page, 'The user took over this session');
-  await page.getByRole('button', { name: 'Hand back to Bot' }).click();
-  await page.getByRole('button', { name: 'Take over' }).waitFor();
+  await step('takes the task over and hands it back', async () => {
+    await page.getByRole('button', { name: 'Bot', exact: true }).click();
+    await page.getByText('Ada').first().click();
+    await page.getByRole('button', { name: 'View task in Zarize' }).click();
+    await page.getByText('Task from a bot').waitFor();
+    await page.getByRole('button', { name: 'Take over' }).click();
+    await page.getByRole('button', { name: 'Hand back to Bot' }).waitFor();
+    await rpc(page, 'chat.send', { chatId, text: 'Go on: Look' });
+    await heard(page, 'The user took over this session');
+    await page.getByRole('button', { name: 'Hand back to Bot' }).click();
+    await page.getByRole('button', { name: 'Take over' }).waitFor();
+  });
 
-  await rpc(page, 'chat.send', { chatId, text: 'Go on: Look longer' });
-  await until(
-    async () => model.requests.find(({ last, ...request }) => last === ' Look longer' && request),
-    'The turn',
-  );
-  application.process.kill('SIGKILL');
-  const again = await application.restart({ env: model.env, language: 'en' });
-  await heard(again.page, 'interrupted when the app quit');
-  const third = await again.restart({ env: model.env, language: 'en' });
-  expect(reports(await linesOf(third.page, chatId)).map(({ text }) => text)).toEqual([
-    'Zarize turn finished',
-    'Zarize task did not finish',
-  ]);
+  const third = await step('kills the application', async () => {
+    await rpc(page, 'chat.send', { chatId, text: 'Go on: Look longer' });
+    await until(
+      async () => model.requests.find(({ last, ...request }) => last === ' Look longer' && request),
+      'The turn',
+    );
+    application.process.kill('SIGKILL');
+    const again = await application.restart({ env: model.env, language: 'en' });
+    await heard(again.page, 'interrupted when the app quit');
+    const third = await again.restart({ env: model.env, language: 'en' });
+    expect(reports(await linesOf(third.page, chatId)).map(({ text }) => text)).toEqual([
+      'Zarize turn finished',
+      'Zarize task did not finish',
+    ]);
+    return third;
+  });
 
-  await rpc(third.page, 'chat.send', { chatId, text: 'Go on: Look longer' });
-  await until(async () => model.requests.filter(({ last }) => last === ' Look longer')[1], 'The second turn');
-  await rpc(third.page, 'host.stopAll');
-  await until(async () => reports(await linesOf(third.page, chatId))[2], 'The end');
-  expect(existsSync(join(project, '.git/index.lock'))).toBe(false);
-  held.open();
+  await step('stops all', async () => {
+    await rpc(third.page, 'chat.send', { chatId, text: 'Go on: Look longer' });
+    await until(async () => model.requests.filter(({ last }) => last === ' Look longer')[1], 'The second turn');
+    await rpc(third.page, 'host.stopAll');
+    await until(async () => reports(await linesOf(third.page, chatId))[2], 'The end');
+    expect(existsSync(join(project, '.git/index.lock'))).toBe(false);
+    held.open();
+  });
 }, 180_000);

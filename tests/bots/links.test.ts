@@ -60,67 +60,78 @@ it('two computers pair, and what one is asked the other answers, once', { timeou
   const log = () => readFileSync(`${workspace}/log.txt`, 'utf8');
 
   const line = await createLine(port);
-  const itself = host.page.evaluate(
-    ([address, code]) => window.kq.botLinks!.pair(address!, code!),
-    [`127.0.0.1:${port}`, await newCode(host.page)],
-  );
-  await expect(itself).rejects.toThrow('这就是这台电脑');
-  const code = await newCode(host.page);
-  await laptop.page.getByRole('button', { name: '设置' }).first().click();
-  await laptop.page.getByRole('dialog').getByRole('button', { name: 'Bot', exact: true }).click();
-  await laptop.page.getByRole('button', { name: '连接…' }).click();
-  await laptop.page.getByRole('textbox', { name: '地址' }).fill(`127.0.0.1:${line.port}`);
-  await laptop.page.getByRole('textbox', { name: '配对码' }).fill(code);
-  await laptop.page.getByRole('button', { name: '连接', exact: true }).click();
-  await laptop.page.getByText('正连着 · 1 个 Bot').waitFor();
-  await laptop.page.getByRole('combobox', { name: '这些设置属于' }).selectOption({ index: 1 });
-  await laptop.page.getByRole('combobox', { name: 'Ada' }).selectOption({ label: '手动审核' });
-  const settings = () => ask<{ permissions?: string }>(host.page, 'bots.config.get', { id: botId });
-  await expect.poll(async () => (await settings()).permissions).toBe('ask');
-  await laptop.page.keyboard.press('Escape');
+  await step('pairs the computers', async () => {
+    const itself = host.page.evaluate(
+      ([address, code]) => window.kq.botLinks!.pair(address!, code!),
+      [`127.0.0.1:${port}`, await newCode(host.page)],
+    );
+    await expect(itself).rejects.toThrow('这就是这台电脑');
+    const code = await newCode(host.page);
+    await laptop.page.getByRole('button', { name: '设置' }).first().click();
+    await laptop.page.getByRole('dialog').getByRole('button', { name: 'Bot', exact: true }).click();
+    await laptop.page.getByRole('button', { name: '连接…' }).click();
+    await laptop.page.getByRole('textbox', { name: '地址' }).fill(`127.0.0.1:${line.port}`);
+    await laptop.page.getByRole('textbox', { name: '配对码' }).fill(code);
+    await laptop.page.getByRole('button', { name: '连接', exact: true }).click();
+    await laptop.page.getByText('正连着 · 1 个 Bot').waitFor();
+    await laptop.page.getByRole('combobox', { name: '这些设置属于' }).selectOption({ index: 1 });
+    await laptop.page.getByRole('combobox', { name: 'Ada' }).selectOption({ label: '手动审核' });
+    const settings = () => ask<{ permissions?: string }>(host.page, 'bots.config.get', { id: botId });
+    await expect.poll(async () => (await settings()).permissions).toBe('ask');
+    await laptop.page.keyboard.press('Escape');
+  });
   const link = await laptop.page.evaluate(async () => (await window.kq.botLinks!.list())[0]!.id);
   const cardOf = async () => {
     const found = async () => (await ask<Chat>(laptop.page, 'host.snapshot', undefined, link)).pending[0]?.card.id;
     await expect.poll(found, { timeout: 20_000 }).toBeTruthy();
     return (await found())!;
   };
-  await laptop.page.getByRole('button', { name: 'Bot', exact: true }).first().click();
-  await laptop.page.getByRole('button', { name: /Ada/ }).first().click();
-  const composer = laptop.page.getByRole('textbox', { name: '消息' });
-  await composer.fill('Write one');
-  await composer.press('Enter');
-  await laptop.page.getByRole('button', { name: '允许一次' }).first().waitFor();
+  await step('asks the bot from the laptop', async () => {
+    await laptop.page.getByRole('button', { name: 'Bot', exact: true }).first().click();
+    await laptop.page.getByRole('button', { name: /Ada/ }).first().click();
+    const composer = laptop.page.getByRole('textbox', { name: '消息' });
+    await composer.fill('Write one');
+    await composer.press('Enter');
+    await laptop.page.getByRole('button', { name: '允许一次' }).first().waitFor();
+  });
   const cardId = await cardOf();
 
-  // The line breaks before the answer has left.
-  line.cut();
-  const answer = ask(laptop.page, 'cards.answer', { cardId, choice: 'once' }, link);
-  await sleep(3000);
-  line.mend();
-  expect(await answer).toMatchObject({ ok: true });
-  await expect.poll(log).toBe('one\n');
+  await step('answers over a broken line', async () => {
+    // The line breaks before the answer has left.
+    line.cut();
+    const answer = ask(laptop.page, 'cards.answer', { cardId, choice: 'once' }, link);
+    await sleep(3000);
+    line.mend();
+    expect(await answer).toMatchObject({ ok: true });
+    await expect.poll(log).toBe('one\n');
+  });
 
-  // The computer dies with a request on its way.
-  host.process.kill('SIGSTOP');
-  const lost = ask(laptop.page, 'chat.send', { chatId, text: 'Write two' }, link).catch(String);
-  await sleep(1000);
-  host.process.kill('SIGKILL');
-  const again = await host.restart({ env: atDesk });
-  expect(await lost).toContain('unsure: ');
-  await ask(laptop.page, 'chat.send', { chatId, text: 'Write three' }, link);
-  await ask(laptop.page, 'cards.answer', { cardId: await cardOf(), choice: 'once' }, link);
-  await expect.poll(log).toBe('one\nthree\n');
+  const again = await step('goes on after the other computer has died', async () => {
+    // The computer dies with a request on its way.
+    host.process.kill('SIGSTOP');
+    const lost = ask(laptop.page, 'chat.send', { chatId, text: 'Write two' }, link).catch(String);
+    await sleep(1000);
+    host.process.kill('SIGKILL');
+    const again = await host.restart({ env: atDesk });
+    expect(await lost).toContain('unsure: ');
+    await ask(laptop.page, 'chat.send', { chatId, text: 'Write three' }, link);
+    await ask(laptop.page, 'cards.answer', { cardId: await cardOf(), choice: 'once' }, link);
+    await expect.poll(log).toBe('one\nthree\n');
+    return again;
+  });
 
-  // Nobody who has listened learns the login; a computer that was removed is out at once.
-  const { devices } = JSON.parse(readFileSync(desk.path('data/remote.json'), 'utf8'));
-  expect(line.record().includes(devices[0].rv)).toBe(false);
-  await again.page.evaluate((id) => window.kq.remote.revoke(id), devices[0].id);
-  await expect
-    .poll(() => laptop.page.evaluate(async () => (await window.kq.botLinks!.list())[0]?.state.revoked))
-    .toBe(true);
-  expect(await ask(laptop.page, 'host.snapshot', undefined, link).catch(String)).toContain('revoked: ');
-  await laptop.page.evaluate((id) => window.kq.botLinks!.forget(id), link);
-  expect(await laptop.page.evaluate(() => window.kq.botLinks!.list())).toEqual([]);
+  await step('removes the laptop', async () => {
+    // Nobody who has listened learns the login; a computer that was removed is out at once.
+    const { devices } = JSON.parse(readFileSync(desk.path('data/remote.json'), 'utf8'));
+    expect(line.record().includes(devices[0].rv)).toBe(false);
+    await again.page.evaluate((id) => window.kq.remote.revoke(id), devices[0].id);
+    await expect
+      .poll(() => laptop.page.evaluate(async () => (await window.kq.botLinks!.list())[0]?.state.revoked))
+      .toBe(true);
+    expect(await ask(laptop.page, 'host.snapshot', undefined, link).catch(String)).toContain('revoked: ');
+    await laptop.page.evaluate((id) => window.kq.botLinks!.forget(id), link);
+    expect(await laptop.page.evaluate(() => window.kq.botLinks!.list())).toEqual([]);
+  });
 });
 
 it('a bot’s screen is watched, used and signed in from another computer, and a phone hears that it waits', {

@@ -3,7 +3,7 @@ import { text } from 'node:stream/consumers';
 import { FiltersEngine } from '@ghostery/adblocker';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { closedBy, createSandbox, startApplication } from '../harness/index.ts';
+import { closedBy, createSandbox, startApplication, step } from '../harness/index.ts';
 import { SITE_HOSTS, startSite } from '../harness/site.ts';
 
 const FILES = {
@@ -48,74 +48,88 @@ it('browses with tabs, find, zoom, bookmarks and history, and has them all after
   });
   let { page } = application;
   const inLibrary = (path: string) => application.sandbox.path(`data/Library/${path}`);
-  await visit(page, 'file:///etc/passwd');
-  await page.getByText('只能打开 http 和 https 的网址').waitFor();
-  await visit(page, `site.test:${site.port}`);
-  await tabs(page).toEqual(['首页']);
+  await step('opens a page', async () => {
+    await visit(page, 'file:///etc/passwd');
+    await page.getByText('只能打开 http 和 https 的网址').waitFor();
+    await visit(page, `site.test:${site.port}`);
+    await tabs(page).toEqual(['首页']);
+  });
 
-  await page.keyboard.press('Control+f');
-  await page.getByLabel('在网页里查找').fill('needle');
-  await page.getByText('1 / 3').waitFor();
-  await page.keyboard.press('Enter');
-  await soon(() => site.run('/', 'scrollY > 2000 && String([...CSS.highlights.get("found-now")][0])')).toBe('Needle');
-  await page.keyboard.press('Escape');
-  await soon(() => site.run('/', 'CSS.highlights.size')).toBe(0);
-  await page.keyboard.press('Control+=');
-  await page.getByText('110%').click();
-  await soon(() => site.run('/', 'devicePixelRatio')).toBe(1);
+  await step('finds words and zooms', async () => {
+    await page.keyboard.press('Control+f');
+    await page.getByLabel('在网页里查找').fill('needle');
+    await page.getByText('1 / 3').waitFor();
+    await page.keyboard.press('Enter');
+    await soon(() => site.run('/', 'scrollY > 2000 && String([...CSS.highlights.get("found-now")][0])')).toBe('Needle');
+    await page.keyboard.press('Escape');
+    await soon(() => site.run('/', 'CSS.highlights.size')).toBe(0);
+    await page.keyboard.press('Control+=');
+    await page.getByText('110%').click();
+    await soon(() => site.run('/', 'devicePixelRatio')).toBe(1);
+  });
 
-  await page.keyboard.press('Control+d');
-  await page.getByRole('dialog', { name: '已加入书签' }).waitFor();
-  await page.keyboard.type('Home');
-  await page.keyboard.press('Enter');
-  await button(page, '加入集合').click();
-  await page.getByRole('dialog').getByRole('button', { name: '读书' }).click();
-  await soon(() => existsSync(inLibrary('读书/sources/首页.weblink'))).toBe(true);
+  await step('keeps the page', async () => {
+    await page.keyboard.press('Control+d');
+    await page.getByRole('dialog', { name: '已加入书签' }).waitFor();
+    await page.keyboard.type('Home');
+    await page.keyboard.press('Enter');
+    await button(page, '加入集合').click();
+    await page.getByRole('dialog').getByRole('button', { name: '读书' }).click();
+    await soon(() => existsSync(inLibrary('读书/sources/首页.weblink'))).toBe(true);
+  });
 
-  await clickAt(page, 70);
-  await tabs(page).toEqual(['第三页']);
-  await page.locator('.tb-history button').first().click();
-  await tabs(page).toEqual(['首页']);
-  await page.keyboard.press('Control+]');
-  await tabs(page).toEqual(['第三页']);
-  await button(page, /^网页后退/).click();
-  await tabs(page).toEqual(['首页']);
-  await clickAt(page, 20);
-  await tabs(page).toEqual(['首页', '第二页']);
-  await page.keyboard.press('Control+w');
-  await tabs(page).toEqual(['首页']);
-  await page.keyboard.press('Control+Shift+T');
-  await tabs(page).toEqual(['首页', '第二页']);
+  await step('goes back, and opens and closes tabs', async () => {
+    await clickAt(page, 70);
+    await tabs(page).toEqual(['第三页']);
+    await page.locator('.tb-history button').first().click();
+    await tabs(page).toEqual(['首页']);
+    await page.keyboard.press('Control+]');
+    await tabs(page).toEqual(['第三页']);
+    await button(page, /^网页后退/).click();
+    await tabs(page).toEqual(['首页']);
+    await clickAt(page, 20);
+    await tabs(page).toEqual(['首页', '第二页']);
+    await page.keyboard.press('Control+w');
+    await tabs(page).toEqual(['首页']);
+    await page.keyboard.press('Control+Shift+T');
+    await tabs(page).toEqual(['首页', '第二页']);
+  });
 
-  await page.getByRole('tab', { name: '首页' }).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '放进新的组' }).click();
-  await page.keyboard.type('Work');
-  await page.keyboard.press('Enter');
-  await button(page, 'Work').click({ button: 'right' });
-  await page.getByRole('menuitemcheckbox').click();
-  await page.keyboard.press('Control+t');
-  await button(page, '导入书签').click();
-  await button(page, 'Chromium').click();
-  await page.getByText('从 Chromium 导入了 1 个书签').waitFor();
-  await soon(() =>
-    readdirSync(inLibrary('.browser'))
-      .map((name) => readFileSync(inLibrary(`.browser/${name}`)))
-      .join(),
-  ).toMatch(/导入的.*Home.*第三页.*Work/s);
+  await step('groups tabs and imports bookmarks', async () => {
+    await page.getByRole('tab', { name: '首页' }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '放进新的组' }).click();
+    await page.keyboard.type('Work');
+    await page.keyboard.press('Enter');
+    await button(page, 'Work').click({ button: 'right' });
+    await page.getByRole('menuitemcheckbox').click();
+    await page.keyboard.press('Control+t');
+    await button(page, '导入书签').click();
+    await button(page, 'Chromium').click();
+    await page.getByText('从 Chromium 导入了 1 个书签').waitFor();
+    await soon(() =>
+      readdirSync(inLibrary('.browser'))
+        .map((name) => readFileSync(inLibrary(`.browser/${name}`)))
+        .join(),
+    ).toMatch(/导入的.*Home.*第三页.*Work/s);
+  });
 
-  const before = site.requests.length;
-  application = await application.restart();
-  page = application.page;
-  await tabs(page).toEqual(['首页', '第二页', '新标签页']);
-  expect(site.requests.length).toBe(before);
-  await address(page).fill('第三');
-  await address(page).press('ArrowDown');
-  await address(page).press('Enter');
-  await tabs(page).toEqual(['首页', '第二页', '第三页']);
-  await page.keyboard.press('Control+h');
-  await button(page, '清除浏览记录').click();
-  await button(page, '清除').click();
-  await page.getByText('还没有浏览记录').waitFor();
+  await step('restarts', async () => {
+    const before = site.requests.length;
+    application = await application.restart();
+    page = application.page;
+    await tabs(page).toEqual(['首页', '第二页', '新标签页']);
+    expect(site.requests.length).toBe(before);
+    await address(page).fill('第三');
+    await address(page).press('ArrowDown');
+    await address(page).press('Enter');
+    await tabs(page).toEqual(['首页', '第二页', '第三页']);
+  });
+  await step('clears the history', async () => {
+    await page.keyboard.press('Control+h');
+    await button(page, '清除浏览记录').click();
+    await button(page, '清除').click();
+    await page.getByText('还没有浏览记录').waitFor();
+  });
 });
 
 it('brings into a new tab what no address could: a sent form, a page made by script, and a file in answer', async () => {

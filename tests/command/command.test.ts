@@ -146,54 +146,69 @@ it('runs, steers, stops and resumes tasks of a project from a terminal', async (
   );
   const prompt = terminal(sandbox, 'lumivane', garden);
   const shows = (text: string | RegExp) => expect.poll(prompt.screen, patiently).toMatch(text);
-  await shows('❯');
-  prompt.type('What grows here?\r');
-  await allow(page, '"lumivane-session-cli" wants to connect');
-  await allow(page, 'Allow the CLI to run AI tasks in this project');
-  await shows(/Reading\.\n.*· .*plan\.txt\n.*Only roses\n/);
-  await openZarize(page);
-  await page.locator('.chat-thread').getByText('Only roses').waitFor();
-  prompt.type('/queue Add tulips\r');
-  await page.getByText('Add tulips').waitFor();
-  rest.open();
-  await shows(/so far\.\n› Add tulips\n.*Tulips noted\.\nSession \w{8}/);
-  await answered(page, 'Tulips noted.');
+  await step('talks at the prompt', async () => {
+    await shows('❯');
+    prompt.type('What grows here?\r');
+    await allow(page, '"lumivane-session-cli" wants to connect');
+    await allow(page, 'Allow the CLI to run AI tasks in this project');
+    await shows(/Reading\.\n.*· .*plan\.txt\n.*Only roses\n/);
+    await openZarize(page);
+    await page.locator('.chat-thread').getByText('Only roses').waitFor();
+    prompt.type('/queue Add tulips\r');
+    await page.getByText('Add tulips').waitFor();
+    rest.open();
+    await shows(/so far\.\n› Add tulips\n.*Tulips noted\.\nSession \w{8}/);
+    await answered(page, 'Tulips noted.');
+  });
   const [, id] = /Session (\w{8})/.exec(prompt.screen())!;
   const chat = JSON.parse(readFileSync(`${sandbox.library}/.vibe/.ai/chats/${id}.json`, 'utf8'));
   expect(chat).toMatchObject({ project: garden, perm: 'auto' });
 
-  prompt.type('And then?\r');
-  await shows('Thinking of');
-  prompt.type('Mind the frost\r');
-  await page.getByText('Mind the frost').first().waitFor();
-  prompt.type('\x03');
-  await shows(/Cancelled\n.*❯ Mind the frost$/s);
-  prompt.type('\x15');
-  await expect.poll(() => model.requests[3]!.aborted, patiently).toBe(true);
-  await answered(page, 'Thinking of');
-  prompt.type('/exit\r');
-  expect((await prompt.ended).status).toBe(0);
+  await step('steers, stops and leaves', async () => {
+    prompt.type('And then?\r');
+    await shows('Thinking of');
+    prompt.type('Mind the frost\r');
+    await page.getByText('Mind the frost').first().waitFor();
+    prompt.type('\x03');
+    await shows(/Cancelled\n.*❯ Mind the frost$/s);
+    prompt.type('\x15');
+    await expect.poll(() => model.requests[3]!.aborted, patiently).toBe(true);
+    await answered(page, 'Thinking of');
+    prompt.type('/exit\r');
+    expect((await prompt.ended).status).toBe(0);
+  });
 
-  model.reply('Water them.', { error: { status: 400, message: 'No such model' } });
-  const resumed = await shell(sandbox, 'cat plan.txt | lumivane --resume -p "What now?" --format json', garden);
-  expect(resumed).toEqual({ status: 0, out: `{"id":"${id}","text":"Water them."}\n`, err: '' });
-  expect(model.requests[4]!.body.messages.map(textOf).join()).toMatch(/What grows here\?.*What now\?\n\nroses/s);
-  const failed = await shell(sandbox, 'lumivane -p Again', garden);
-  expect(failed).toMatchObject({ status: 1, out: '', err: expect.stringContaining('No such model') });
+  await step('resumes', async () => {
+    model.reply('Water them.', { error: { status: 400, message: 'No such model' } });
+    const resumed = await shell(sandbox, 'cat plan.txt | lumivane --resume -p "What now?" --format json', garden);
+    expect(resumed).toEqual({ status: 0, out: `{"id":"${id}","text":"Water them."}\n`, err: '' });
+    expect(model.requests[4]!.body.messages.map(textOf).join()).toMatch(/What grows here\?.*What now\?\n\nroses/s);
+    const failed = await shell(sandbox, 'lumivane -p Again', garden);
+    expect(failed).toMatchObject({ status: 1, out: '', err: expect.stringContaining('No such model') });
+  });
 
-  const preferences = () => page.evaluate(() => localStorage.getItem('kq:vibe-engine') ?? '"flash"');
-  model.reply('From Pi.');
-  expect(await shell(sandbox, 'lumivane --engine storm -p Hi', garden)).toMatchObject({ status: 0, out: 'From Pi.\n' });
-  expect([model.requests[6]!.tools.includes('edit'), await preferences()]).toEqual([true, '"flash"']);
+  await step('chooses an engine', async () => {
+    const preferences = () => page.evaluate(() => localStorage.getItem('kq:vibe-engine') ?? '"flash"');
+    model.reply('From Pi.');
+    expect(await shell(sandbox, 'lumivane --engine storm -p Hi', garden)).toMatchObject({
+      status: 0,
+      out: 'From Pi.\n',
+    });
+    expect([model.requests[6]!.tools.includes('edit'), await preferences()]).toEqual([true, '"flash"']);
+  });
 
-  expect((await shell(sandbox, 'lumivane -p hi', other)).err).toContain('to authorize CLI tasks first');
-  const elsewhere = terminal(sandbox, `lumivane --resume ${id} -p hi`, other);
-  await allow(page, 'Allow the CLI');
-  expect(await elsewhere.ended).toMatchObject({ status: 1, out: expect.stringContaining('There is no session') });
+  await step('asks from another folder', async () => {
+    expect((await shell(sandbox, 'lumivane -p hi', other)).err).toContain('to authorize CLI tasks first');
+    const elsewhere = terminal(sandbox, `lumivane --resume ${id} -p hi`, other);
+    await allow(page, 'Allow the CLI');
+    expect(await elsewhere.ended).toMatchObject({ status: 1, out: expect.stringContaining('There is no session') });
+  });
 
-  model.reply({ text: 'Half', end: 'stall' });
-  const cut = shell(sandbox, 'lumivane -p Long', garden);
-  await model.request(7);
-  await page.reload();
-  expect(await cut).toMatchObject({ status: 1, err: 'Lumivane window disconnected\n' });
+  await step('reloads the window', async () => {
+    model.reply({ text: 'Half', end: 'stall' });
+    const cut = shell(sandbox, 'lumivane -p Long', garden);
+    await model.request(7);
+    await page.reload();
+    expect(await cut).toMatchObject({ status: 1, err: 'Lumivane window disconnected\n' });
+  });
 });

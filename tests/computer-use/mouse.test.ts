@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { linesOf, rpc, until } from '../bots/steps.ts';
 import { runTurn } from '../dudor/steps.ts';
 import { startFakeModel, textOf } from '../harness/fake-model.ts';
-import { startApplication } from '../harness/index.ts';
+import { startApplication, step } from '../harness/index.ts';
 import { startPrograms } from '../harness/programs/index.ts';
 
 const flat = (node: AdNode): AdNode[] => [node, ...(node.children ?? []).flatMap(flat)];
@@ -52,51 +52,59 @@ it('borrows the mouse for one program, and gives it back at once when asked', { 
   }
   const onSeven = { action: 'click', window_id: calculator.id, ...(await inWindow('7')) };
 
-  programs.point(700, 800);
-  const clicked = await call('desktop_pointer', onSeven);
-  expect(clicked.cards).toEqual([
-    '让 AI 读取、操作「galculator」',
-    '按坐标点击：在「galculator」里',
-    '借用你的鼠标键盘 120 秒？',
-  ]);
-  expect(clicked.text).toMatch(/^click 窗口 w-\d+ 的 .*已送达/);
-  // The program may still be busy with the click.
-  await expect.poll(async () => JSON.stringify(await read())).toContain('"value":"7"');
-  // The turn is over, and its banner gone.
-  await expect.poll(programs.windowCount).toBe(2);
+  await step('lends the mouse for a click', async () => {
+    programs.point(700, 800);
+    const clicked = await call('desktop_pointer', onSeven);
+    expect(clicked.cards).toEqual([
+      '让 AI 读取、操作「galculator」',
+      '按坐标点击：在「galculator」里',
+      '借用你的鼠标键盘 120 秒？',
+    ]);
+    expect(clicked.text).toMatch(/^click 窗口 w-\d+ 的 .*已送达/);
+    // The program may still be busy with the click.
+    await expect.poll(async () => JSON.stringify(await read())).toContain('"value":"7"');
+    // The turn is over, and its banner gone.
+    await expect.poll(programs.windowCount).toBe(2);
+  });
 
   // However long it takes to press the button, or to quit, the drag goes on until then.
   app.sandbox.write({ 'data/desktop/ad-home/hold': '' });
   const from = await inWindow('1');
   const drag = { action: 'drag', window_id: calculator.id, ...from, to_x: from.x + 150, to_y: from.y };
-  model.reply(
-    { tools: [{ name: 'desktop_pointer', args: drag }] },
-    { tools: [{ name: 'desktop_pointer', args: onSeven }] },
-  );
-  const turn = runTurn(app.page, '.vibe::1', config, '试试', 'allow');
-  await pressed(turn);
-  const banner = app.page
-    .context()
-    .pages()
-    .find((page) => page.url() === 'about:blank')!;
-  await banner.evaluate(() => document.querySelector('button')!.click());
-  await expect.poll(async () => (await programs.mouse()).isPressed, { interval: 10 }).toBe(false);
-  const stopped = await programs.mouse();
-  const { cards } = await turn;
-  expect(cards).toHaveLength(3);
-  expect(results().slice(-2)).toEqual(Array(2).fill(expect.stringContaining('用户收回了鼠标键盘')));
-  expect(await programs.mouse()).toEqual(stopped);
-  await expect.poll(programs.windowCount).toBe(2);
+  await step('takes it back in a drag', async () => {
+    model.reply(
+      { tools: [{ name: 'desktop_pointer', args: drag }] },
+      { tools: [{ name: 'desktop_pointer', args: onSeven }] },
+    );
+    const turn = runTurn(app.page, '.vibe::1', config, '试试', 'allow');
+    await pressed(turn);
+    const banner = app.page
+      .context()
+      .pages()
+      .find((page) => page.url() === 'about:blank')!;
+    await banner.evaluate(() => document.querySelector('button')!.click());
+    await expect.poll(async () => (await programs.mouse()).isPressed, { interval: 10 }).toBe(false);
+    const stopped = await programs.mouse();
+    const { cards } = await turn;
+    expect(cards).toHaveLength(3);
+    expect(results().slice(-2)).toEqual(Array(2).fill(expect.stringContaining('用户收回了鼠标键盘')));
+    expect(await programs.mouse()).toEqual(stopped);
+    await expect.poll(programs.windowCount).toBe(2);
+  });
 
-  const own = (await windows()).find(({ title }) => title === 'Lumivane')!;
-  const refused = { cards: [], text: expect.stringContaining('这是 lumivane 自己') };
-  expect(await call('desktop_pointer', { action: 'click', window_id: own.id, x: 50, y: 50 })).toEqual(refused);
+  await step('keeps it out of Lumivane', async () => {
+    const own = (await windows()).find(({ title }) => title === 'Lumivane')!;
+    const refused = { cards: [], text: expect.stringContaining('这是 lumivane 自己') };
+    expect(await call('desktop_pointer', { action: 'click', window_id: own.id, x: 50, y: 50 })).toEqual(refused);
+  });
 
-  // Neither a button held down nor a banner outlives the application.
-  model.reply({ tools: [{ name: 'desktop_pointer', args: drag }] });
-  await pressed(runTurn(app.page, '.vibe::1', config, '试试', 'allow'));
-  await app.quit();
-  expect([(await programs.mouse()).isPressed, await programs.windowCount()]).toEqual([false, 1]);
+  await step('quits in a drag', async () => {
+    // Neither a button held down nor a banner outlives the application.
+    model.reply({ tools: [{ name: 'desktop_pointer', args: drag }] });
+    await pressed(runTurn(app.page, '.vibe::1', config, '试试', 'allow'));
+    await app.quit();
+    expect([(await programs.mouse()).isPressed, await programs.windowCount()]).toEqual([false, 1]);
+  });
   await model.close();
 });
 

@@ -2,7 +2,7 @@ import type { AgentEvent, SessionConfig } from '@lumivane/core/channels';
 import sharp from 'sharp';
 import { beforeAll, describe, expect, it } from 'vitest';
 import { gate, type ModelRequest, type Reply, startFakeModel, textOf } from '../harness/fake-model.ts';
-import { type Application, createSandbox, startApplication } from '../harness/index.ts';
+import { type Application, createSandbox, startApplication, step } from '../harness/index.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
 import { runTurn } from './steps.ts';
 
@@ -60,56 +60,68 @@ it.each(ENGINES)('folds on $name, and keeps the folds over a rewind and a restar
   const switchTiered = () => inModelMenu(() => app.page.getByRole('switch', { name: '分层压缩' }).click());
   const summaries = () => model.history().match(/\[已压缩 b\d+ · #\d+–#\d+/g) ?? [];
 
-  await openZarize(page);
-  await chooseFolder(page);
-  await page.getByRole('button', { name: /^引擎/ }).click();
-  await page.getByRole('menuitemradio', { name }).click();
-  await page.getByRole('button', { name: `引擎: ${name}` }).waitFor();
-  // Switched on later, its tools are announced in the middle of the history.
-  await ask('hello', ...reading(read, 0));
-  await switchTiered();
-  await ask('more', ...reading(read, 1, 2));
-  expect(model.sent.at(-1)!.tools).toContain('context_compress');
-  expect(model.sent.at(-1)!.tools).not.toContain('compact_context');
+  await step('switches tiered compaction on', async () => {
+    await openZarize(page);
+    await chooseFolder(page);
+    await page.getByRole('button', { name: /^引擎/ }).click();
+    await page.getByRole('menuitemradio', { name }).click();
+    await page.getByRole('button', { name: `引擎: ${name}` }).waitFor();
+    // Switched on later, its tools are announced in the middle of the history.
+    await ask('hello', ...reading(read, 0));
+    await switchTiered();
+    await ask('more', ...reading(read, 1, 2));
+    expect(model.sent.at(-1)!.tools).toContain('context_compress');
+    expect(model.sent.at(-1)!.tools).not.toContain('compact_context');
+  });
 
-  await inModelMenu(() => page.locator('.dial-setting .seg button').first().click());
-  await ask('capped');
-  const [large, small] = model.sent.slice(-2).map(({ body }) => JSON.stringify(body.messages).length);
-  expect(small).toBeLessThan(large! - 20_000);
-  expect(model.history()).toContain(SUMMARY);
-  expect(model.history()).not.toContain('secret0');
-  expect(await page.locator('.chat-thread').getByText('已压缩上下文').count()).toBe(1);
+  await step('lowers the cap', async () => {
+    await inModelMenu(() => page.locator('.dial-setting .seg button').first().click());
+    await ask('capped');
+    const [large, small] = model.sent.slice(-2).map(({ body }) => JSON.stringify(body.messages).length);
+    expect(small).toBeLessThan(large! - 20_000);
+    expect(model.history()).toContain(SUMMARY);
+    expect(model.history()).not.toContain('secret0');
+    expect(await page.locator('.chat-thread').getByText('已压缩上下文').count()).toBe(1);
+  });
   const first = summaries();
 
-  await inModelMenu(() => page.locator('.dial-setting .seg button').last().click());
-  await ask('unwanted', ...reading(read, 3, 4, 5));
-  await say(page, '/compact now');
-  await answered(page, '上下文已压缩');
-  await ask('after');
-  expect(model.history()).not.toContain('secret3');
+  await step('compacts by hand', async () => {
+    await inModelMenu(() => page.locator('.dial-setting .seg button').last().click());
+    await ask('unwanted', ...reading(read, 3, 4, 5));
+    await say(page, '/compact now');
+    await answered(page, '上下文已压缩');
+    await ask('after');
+    expect(model.history()).not.toContain('secret3');
+  });
 
-  const unwanted = page.locator('[data-message]', { hasText: /^unwanted/ }).first();
-  await unwanted.hover();
-  await unwanted.getByRole('button', { name: '回到这条消息之前' }).click();
-  await page.getByRole('button', { name: '回退', exact: true }).click();
-  await expect.poll(() => composer(page).inputValue(), { timeout: 15_000 }).toBe('unwanted');
-  await ask('rewound');
-  expect(summaries()).toEqual(first);
-  expect(model.history()).not.toContain('unwanted');
+  await step('rewinds', async () => {
+    const unwanted = page.locator('[data-message]', { hasText: /^unwanted/ }).first();
+    await unwanted.hover();
+    await unwanted.getByRole('button', { name: '回到这条消息之前' }).click();
+    await page.getByRole('button', { name: '回退', exact: true }).click();
+    await expect.poll(() => composer(page).inputValue(), { timeout: 15_000 }).toBe('unwanted');
+    await ask('rewound');
+    expect(summaries()).toEqual(first);
+    expect(model.history()).not.toContain('unwanted');
+  });
 
-  const before = model.history();
-  app = await app.restart();
-  await app.page
-    .getByRole('button', { name: /上下文/ })
-    .first()
-    .waitFor();
-  await ask('restarted');
-  expect(model.history()).toBe(`${before}\nAnswer to rewound\nrestarted`);
+  await step('restarts', async () => {
+    const before = model.history();
+    app = await app.restart();
+    await app.page
+      .getByRole('button', { name: /上下文/ })
+      .first()
+      .waitFor();
+    await ask('restarted');
+    expect(model.history()).toBe(`${before}\nAnswer to rewound\nrestarted`);
+  });
 
-  await switchTiered();
-  await ask('off');
-  expect(model.sent.at(-1)!.tools).not.toContain('context_compress');
-  expect(model.history()).toMatch(/secret0.*secret1.*secret2/s);
+  await step('switches it off', async () => {
+    await switchTiered();
+    await ask('off');
+    expect(model.sent.at(-1)!.tools).not.toContain('context_compress');
+    expect(model.history()).toMatch(/secret0.*secret1.*secret2/s);
+  });
 });
 
 describe('without the chat’s views', () => {

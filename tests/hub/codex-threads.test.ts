@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { connectCodex } from '../harness/fake-responses.ts';
-import { createSandbox, needShells, startApplication } from '../harness/index.ts';
+import { createSandbox, needShells, startApplication, step } from '../harness/index.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
 import { gitProject } from './through-bridge.ts';
 
@@ -35,46 +35,56 @@ it('reaches skills, rewind and its undo, goals and branches in a chat on Codex',
     await page.locator('.hub-pill').getByRole('button', { name: 'Undo' }).waitFor();
   }
 
-  // On a busy machine the version query can run out of time.
-  const detect = () => page.evaluate(async () => (await window.kq.agent.corvash.detect(true))[1]!.state);
-  await expect.poll(detect, PATIENT).toBe('ok');
-  await openZarize(page);
-  await chooseFolder(page);
-  await button(/^Engine/).click();
-  await page.getByRole('menuitemradio', { name: 'Corvash' }).click();
-  await button(/^Shell and model/).click();
-  await page.locator('[aria-pressed]', { hasText: 'Codex' }).click();
-  await page.keyboard.press('Escape');
+  await step('chooses Codex', async () => {
+    // On a busy machine the version query can run out of time.
+    const detect = () => page.evaluate(async () => (await window.kq.agent.corvash.detect(true))[1]!.state);
+    await expect.poll(detect, PATIENT).toBe('ok');
+    await openZarize(page);
+    await chooseFolder(page);
+    await button(/^Engine/).click();
+    await page.getByRole('menuitemradio', { name: 'Corvash' }).click();
+    await button(/^Shell and model/).click();
+    await page.locator('[aria-pressed]', { hasText: 'Codex' }).click();
+    await page.keyboard.press('Escape');
+  });
 
-  await composer(page).fill('/');
-  await page.getByRole('option', { name: /tides.*Reads tables/ }).waitFor();
-  await turn('/tides at Brest', 'High at six.');
-  expect(heard('$tides at Brest', 'Ebb first.')).toEqual([true, true]);
+  await step('uses a skill', async () => {
+    await composer(page).fill('/');
+    await page.getByRole('option', { name: /tides.*Reads tables/ }).waitFor();
+    await turn('/tides at Brest', 'High at six.');
+    expect(heard('$tides at Brest', 'Ebb first.')).toEqual([true, true]);
+  });
 
-  await turn('And Dover?', 'High at nine.');
-  await rewind();
-  await page.locator('.hub-pill').getByRole('button', { name: 'Undo' }).click();
-  await answered(page, 'High at nine.');
-  await turn('And Hull?', 'High at ten.');
-  expect(heard('And Dover?')).toEqual([true]);
-  await rewind();
+  await step('rewinds and undoes that', async () => {
+    await turn('And Dover?', 'High at nine.');
+    await rewind();
+    await page.locator('.hub-pill').getByRole('button', { name: 'Undo' }).click();
+    await answered(page, 'High at nine.');
+    await turn('And Hull?', 'High at ten.');
+    expect(heard('And Dover?')).toEqual([true]);
+    await rewind();
+  });
 
-  model.reply({ text: 'Listing ports', end: 'stall' });
-  await say(page, '/goal List all ports --budget 500k');
-  await page.getByText('Listing ports').waitFor();
-  expect(heard('And Dover?', 'And Hull?', 'List all ports')).toEqual([true, false, true]);
-  await page.locator('.composer-go.stop').click();
-  await button('Continue').waitFor();
-  model.reply({ tools: [{ name: 'update_goal', args: { status: 'complete' } }] }, 'All listed.');
-  await button('Continue').click();
-  await answered(page, 'All listed.');
-  await button('Clear').click();
-  await button('Clear').waitFor({ state: 'detached' });
+  await step('stops a goal and reaches it', async () => {
+    model.reply({ text: 'Listing ports', end: 'stall' });
+    await say(page, '/goal List all ports --budget 500k');
+    await page.getByText('Listing ports').waitFor();
+    expect(heard('And Dover?', 'And Hull?', 'List all ports')).toEqual([true, false, true]);
+    await page.locator('.composer-go.stop').click();
+    await button('Continue').waitFor();
+    model.reply({ tools: [{ name: 'update_goal', args: { status: 'complete' } }] }, 'All listed.');
+    await button('Continue').click();
+    await answered(page, 'All listed.');
+    await button('Clear').click();
+    await button('Clear').waitFor({ state: 'detached' });
+  });
 
-  await page.locator('.answer').first().hover();
-  await button('Branch from here').first().click();
-  await page.locator('.vp-title', { hasText: /branch/i }).waitFor();
-  await turn('And Cork?', 'High at two.');
-  expect(heard('Ebb first.', 'And Dover?')).toEqual([true, false]);
-  expect(await page.getByRole('alert').count()).toBe(0);
+  await step('branches', async () => {
+    await page.locator('.answer').first().hover();
+    await button('Branch from here').first().click();
+    await page.locator('.vp-title', { hasText: /branch/i }).waitFor();
+    await turn('And Cork?', 'High at two.');
+    expect(heard('Ebb first.', 'And Dover?')).toEqual([true, false]);
+    expect(await page.getByRole('alert').count()).toBe(0);
+  });
 });

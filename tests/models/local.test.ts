@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { expect, it, onTestFinished } from 'vitest';
 import { fakeEngine, isRunning, startFakeHub } from '../harness/fake-hub.ts';
 import { startFakeModel } from '../harness/fake-model.ts';
-import { startApplication } from '../harness/index.ts';
+import { startApplication, step } from '../harness/index.ts';
 import { answered, chosenHere, openZarize, say } from '../zarize/steps.ts';
 
 const patient = { timeout: 40_000 };
@@ -35,66 +35,80 @@ it('finds and downloads a model, talks with it, and leaves no engine behind', { 
     await page.locator('.row', { hasText: variant }).getByRole('button', { name: '下载' }).click();
   }
 
-  await page.getByRole('button', { name: /^设置/ }).first().click();
-  await page.getByText('AI 模型', { exact: true }).first().click();
-  hub.mishaps.push({ stallAfter: 1024 });
-  await download('Tiny-Q8_0');
-  await expect.poll(() => readdirSync(folder), patient).toContain('Tiny-Q8_0.gguf.part.etag');
-  await button('取消').click();
-  await expect.poll(() => readdirSync(folder), patient).toEqual([]);
+  await step('cancels a download', async () => {
+    await page.getByRole('button', { name: /^设置/ }).first().click();
+    await page.getByText('AI 模型', { exact: true }).first().click();
+    hub.mishaps.push({ stallAfter: 1024 });
+    await download('Tiny-Q8_0');
+    await expect.poll(() => readdirSync(folder), patient).toContain('Tiny-Q8_0.gguf.part.etag');
+    await button('取消').click();
+    await expect.poll(() => readdirSync(folder), patient).toEqual([]);
+  });
 
-  hub.mishaps.push({ cutAfter: 100 * 1024 }, { cutAfter: 50 * 1024 }, { stallAfter: 1 });
-  await download('推荐');
-  await page.getByText(/^1\d\d KB \/ 300 KB · .*\/s/).waitFor();
-  await expect.poll(() => hub.mishaps, patient).toEqual([]);
-  await button('暂停').click();
-  await page.getByText('已暂停 · 150 KB / 300 KB').waitFor();
-  await button('继续').click();
-  await page.getByText('运行 GGUF 模型需要 llama.cpp').waitFor();
-  await page.getByRole('link', { name: 'llama.cpp' }).waitFor();
-  expect(readFileSync(`${folder}/Tiny-Q4_K_M.gguf`).equals(weights)).toBe(true);
+  await step('downloads over a broken line', async () => {
+    hub.mishaps.push({ cutAfter: 100 * 1024 }, { cutAfter: 50 * 1024 }, { stallAfter: 1 });
+    await download('推荐');
+    await page.getByText(/^1\d\d KB \/ 300 KB · .*\/s/).waitFor();
+    await expect.poll(() => hub.mishaps, patient).toEqual([]);
+    await button('暂停').click();
+    await page.getByText('已暂停 · 150 KB / 300 KB').waitFor();
+    await button('继续').click();
+    await page.getByText('运行 GGUF 模型需要 llama.cpp').waitFor();
+    await page.getByRole('link', { name: 'llama.cpp' }).waitFor();
+    expect(readFileSync(`${folder}/Tiny-Q4_K_M.gguf`).equals(weights)).toBe(true);
+  });
 
-  sandbox.install({ 'llama-server': fakeEngine(model.url) });
-  await button('加载').click();
-  await page.getByText(/^已加载/).waitFor();
-  sandbox.write({ 'data/local-models.json': '{"idle": 0.001}' });
-  await button('加载').waitFor(patient);
-  await expect.poll(engines, patient).toEqual([false]);
-  await page.getByLabel('闲置多久后卸载').selectOption('从不');
-  await page.keyboard.press('Escape');
+  await step('loads the model', async () => {
+    sandbox.install({ 'llama-server': fakeEngine(model.url) });
+    await button('加载').click();
+    await page.getByText(/^已加载/).waitFor();
+    sandbox.write({ 'data/local-models.json': '{"idle": 0.001}' });
+    await button('加载').waitFor(patient);
+    await expect.poll(engines, patient).toEqual([false]);
+    await page.getByLabel('闲置多久后卸载').selectOption('从不');
+    await page.keyboard.press('Escape');
+  });
 
-  sandbox.write({ 'home/engine-slow': '' });
-  await openZarize(page);
-  await page.locator('.model-dial').click();
-  await page.getByRole('menuitemradio', { name: /^Tiny/ }).click();
-  await page.getByText('正在加载 Tiny…').waitFor();
-  await say(page, 'Too early');
-  await page.locator('.composer-go.stop').waitFor();
-  await page.locator('.local-loading').getByRole('button', { name: '取消' }).click();
-  await page.locator('.composer-go.stop, .local-loading').first().waitFor({ state: 'detached' });
-  expect(engines()).not.toContain(true);
-  rmSync(sandbox.path('home/engine-slow'));
-  model.reply('From this computer');
-  await say(page, 'Hello');
-  await answered(page, 'From this computer');
-  expect(model.requests.map(({ body }) => body.model)).toEqual(['tiny']);
+  await step('chats with it', async () => {
+    sandbox.write({ 'home/engine-slow': '' });
+    await openZarize(page);
+    await page.locator('.model-dial').click();
+    await page.getByRole('menuitemradio', { name: /^Tiny/ }).click();
+    await page.getByText('正在加载 Tiny…').waitFor();
+    await say(page, 'Too early');
+    await page.locator('.composer-go.stop').waitFor();
+    await page.locator('.local-loading').getByRole('button', { name: '取消' }).click();
+    await page.locator('.composer-go.stop, .local-loading').first().waitFor({ state: 'detached' });
+    expect(engines()).not.toContain(true);
+    rmSync(sandbox.path('home/engine-slow'));
+    model.reply('From this computer');
+    await say(page, 'Hello');
+    await answered(page, 'From this computer');
+    expect(model.requests.map(({ body }) => body.model)).toEqual(['tiny']);
+  });
 
-  await page.evaluate(() => window.kq.local.delete('maker/Tiny-GGUF/Tiny-Q4_K_M.gguf'));
-  await say(page, 'Still there?');
-  await answered(page, '本地模型不见了：tiny');
-  expect([provider.requests, await page.getByText('Seen by the provider').count()]).toEqual([[], 0]);
+  await step('deletes it', async () => {
+    await page.evaluate(() => window.kq.local.delete('maker/Tiny-GGUF/Tiny-Q4_K_M.gguf'));
+    await say(page, 'Still there?');
+    await answered(page, '本地模型不见了：tiny');
+    expect([provider.requests, await page.getByText('Seen by the provider').count()]).toEqual([[], 0]);
+  });
 
-  sandbox.write({ 'home/.lmstudio/models/by/hand/spare.gguf': 'weights' });
-  await expect.poll(() => page.evaluate(() => window.kq.local.load('spare').catch(String)), patient).toBeUndefined();
-  expect(engines().at(-1)).toBe(true);
-  await app.quit();
-  await expect.poll(engines, patient).not.toContain(true);
+  await step('quits', async () => {
+    sandbox.write({ 'home/.lmstudio/models/by/hand/spare.gguf': 'weights' });
+    await expect.poll(() => page.evaluate(() => window.kq.local.load('spare').catch(String)), patient).toBeUndefined();
+    expect(engines().at(-1)).toBe(true);
+    await app.quit();
+    await expect.poll(engines, patient).not.toContain(true);
+  });
 
-  const again = await app.restart();
-  await again.page.evaluate(() => window.kq.local.load('spare'));
-  expect(engines().at(-1)).toBe(true);
-  again.process.kill('SIGKILL');
-  await expect.poll(engines, patient).not.toContain(true);
+  await step('crashes', async () => {
+    const again = await app.restart();
+    await again.page.evaluate(() => window.kq.local.load('spare'));
+    expect(engines().at(-1)).toBe(true);
+    again.process.kill('SIGKILL');
+    await expect.poll(engines, patient).not.toContain(true);
+  });
 });
 
 it('keeps subagents on this computer too, whatever model they are asked for', async () => {

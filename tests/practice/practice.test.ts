@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { gate } from '../harness/fake-model.ts';
+import { step } from '../harness/index.ts';
 import { renewedApplication } from '../harness/vitest/shared.ts';
 import { logged, openPractice, optics, QUESTIONS } from './book.ts';
 
@@ -22,11 +23,13 @@ it('has questions made from cards and plays a match to its report; unusable repl
   const { keyboard } = page;
   await openPractice(page, 'Ranked');
 
-  model.reply(JSON.stringify([{ ...QUESTIONS[0], cards: ['Other/x'] }]), JSON.stringify(QUESTIONS));
-  await keyboard.press('Enter');
-  await page.getByRole('alert').getByText('None of the model’s entries is usable (1 returned)').waitFor();
-  expect(model.requests[0]!.last).toContain('equals the angle of incidence');
-  await keyboard.press('Enter');
+  await step('has questions made', async () => {
+    model.reply(JSON.stringify([{ ...QUESTIONS[0], cards: ['Other/x'] }]), JSON.stringify(QUESTIONS));
+    await keyboard.press('Enter');
+    await page.getByRole('alert').getByText('None of the model’s entries is usable (1 returned)').waitFor();
+    expect(model.requests[0]!.last).toContain('equals the angle of incidence');
+    await keyboard.press('Enter');
+  });
 
   const play = {
     async Refraction() {
@@ -70,25 +73,29 @@ it('has questions made from cards and plays a match to its report; unusable repl
       expect(JSON.stringify(model.requests[4]!.body.messages)).toMatch(/data:image\/jpeg.*Blue is slower/);
     },
   };
-  for (const n of [1, 2, 3]) {
-    await page.getByText(`Question ${n} of 3`).waitFor();
-    const topic = (await page.locator('.practice-tags').innerText()).split(' · ')[1];
-    await play[topic as keyof typeof play]();
-    await keyboard.press('Enter');
-  }
-  await page.locator('.match-figures', { hasText: '37%' }).waitFor();
-  expect((await page.locator('.match-list b').allInnerTexts()).sort()).toEqual(['Don’t know', 'Shaky', 'Solid']);
+  await step('plays a match', async () => {
+    for (const n of [1, 2, 3]) {
+      await page.getByText(`Question ${n} of 3`).waitFor();
+      const topic = (await page.locator('.practice-tags').innerText()).split(' · ')[1];
+      await play[topic as keyof typeof play]();
+      await keyboard.press('Enter');
+    }
+    await page.locator('.match-figures', { hasText: '37%' }).waitFor();
+    expect((await page.locator('.match-list b').allInnerTexts()).sort()).toEqual(['Don’t know', 'Shaky', 'Solid']);
+  });
 
-  await eventually(() => expect(events('match')).toMatchObject([{ n: 3 }]));
-  const [{ id, elo }] = events('match') as [{ id: string; elo: number }];
-  expect(events('answer').sort((a, b) => Number(a.r) - Number(b.r))).toMatchObject([
-    { r: 0, why: 'skip', tier: 'P', match: id },
-    { r: 0.5, why: 'vague', cards: ['Book/c'] },
-    { r: 0.6, hints: 2, ir: [850, expect.any(Number)] },
-  ]);
-  await openPractice(page, 'Ranked');
-  await page.getByText(`Rating ${elo}`).waitFor();
-  await page.getByText('Answer 7 more to be placed').waitFor();
+  await step('sees the rating', async () => {
+    await eventually(() => expect(events('match')).toMatchObject([{ n: 3 }]));
+    const [{ id, elo }] = events('match') as [{ id: string; elo: number }];
+    expect(events('answer').sort((a, b) => Number(a.r) - Number(b.r))).toMatchObject([
+      { r: 0, why: 'skip', tier: 'P', match: id },
+      { r: 0.5, why: 'vague', cards: ['Book/c'] },
+      { r: 0.6, hints: 2, ir: [850, expect.any(Number)] },
+    ]);
+    await openPractice(page, 'Ranked');
+    await page.getByText(`Rating ${elo}`).waitFor();
+    await page.getByText('Answer 7 more to be placed').waitFor();
+  });
 });
 
 it('feeds excerpts and fragments made from cards and sources, and remembers what was seen, starred and hidden', async () => {

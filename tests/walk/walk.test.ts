@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, it } from 'vitest';
-import { createSandbox, startApplication } from '../harness/index.ts';
+import { createSandbox, startApplication, step } from '../harness/index.ts';
 import { print } from './printed.ts';
 
 const languages = {
@@ -98,62 +98,76 @@ it.concurrent.for<Language>(['zh', 'en'])(
     const level = (text: string) => card(text).getAttribute('aria-level');
     const mark = () => page.locator('.pdf-mark');
 
-    await button(words.newSet).click();
-    await page.keyboard.type(words.name);
-    await page.keyboard.press('Enter');
-    await button(words.importFile).click();
-    await page.locator('.pdf-page[data-page="2"] .pdf-text span').first().scrollIntoViewIfNeeded();
-    const { start, end } = await endsOf(page, sentence);
-    await page.mouse.move(...start);
-    await page.mouse.down();
-    await page.mouse.move(...end);
-    await page.mouse.up();
-    await button(words.color).click();
-    await mark().waitFor();
-    await card(sentence).waitFor();
+    await step('excerpts a sentence', async () => {
+      await button(words.newSet).click();
+      await page.keyboard.type(words.name);
+      await page.keyboard.press('Enter');
+      await button(words.importFile).click();
+      await page.locator('.pdf-page[data-page="2"] .pdf-text span').first().scrollIntoViewIfNeeded();
+      const { start, end } = await endsOf(page, sentence);
+      await page.mouse.move(...start);
+      await page.mouse.down();
+      await page.mouse.move(...end);
+      await page.mouse.up();
+      await button(words.color).click();
+      await mark().waitFor();
+      await card(sentence).waitFor();
+    });
 
-    await page.getByRole('button', { name: words.newCard, exact: true }).click();
-    await page.getByRole('tree').getByRole('textbox').waitFor();
-    await page.keyboard.type(topic);
-    await page.keyboard.press('Enter');
-    await card(topic).waitFor();
-    expect([await level(topic), await level(sentence)]).toEqual(['2', '2']);
-    await dragOnto(page, card(sentence), card(topic));
-    await expect.poll(() => level(sentence), patient).toBe('3');
-    await button(words.undo).click();
-    await expect.poll(() => level(sentence), patient).toBe('2');
-    await button(words.redo).click();
-    await expect.poll(() => level(sentence), patient).toBe('3');
+    await step('arranges cards', async () => {
+      await page.getByRole('button', { name: words.newCard, exact: true }).click();
+      await page.getByRole('tree').getByRole('textbox').waitFor();
+      await page.keyboard.type(topic);
+      await page.keyboard.press('Enter');
+      await card(topic).waitFor();
+      expect([await level(topic), await level(sentence)]).toEqual(['2', '2']);
+      await dragOnto(page, card(sentence), card(topic));
+      await expect.poll(() => level(sentence), patient).toBe('3');
+      await button(words.undo).click();
+      await expect.poll(() => level(sentence), patient).toBe('2');
+      await button(words.redo).click();
+      await expect.poll(() => level(sentence), patient).toBe('3');
+    });
 
     const place = await mark().boundingBox();
-    // The window may be gone before the keys are up.
-    await page.keyboard.press('Control+w').catch(() => {});
-    expect(await app.ended()).toBe(0);
+    await step('closes the window', async () => {
+      // The window may be gone before the keys are up.
+      await page.keyboard.press('Control+w').catch(() => {});
+      expect(await app.ended()).toBe(0);
+    });
 
-    ({ page } = await app.restart());
-    await page.emulateMedia({ reducedMotion: 'reduce' });
-    await page.getByRole('heading', { name: words.name, exact: true }).waitFor();
-    await expect.poll(() => mark().boundingBox(), patient).toEqual(place);
-    expect([await level(topic), await level(sentence)]).toEqual(['2', '3']);
+    await step('restarts', async () => {
+      ({ page } = await app.restart());
+      await page.emulateMedia({ reducedMotion: 'reduce' });
+      await page.getByRole('heading', { name: words.name, exact: true }).waitFor();
+      await expect.poll(() => mark().boundingBox(), patient).toEqual(place);
+      expect([await level(topic), await level(sentence)]).toEqual(['2', '3']);
+    });
 
-    await page.locator('.pdf-page[data-page="3"] .pdf-text span').first().scrollIntoViewIfNeeded();
-    expect(await inSight(mark())).toBe(false);
-    await card(sentence).click();
-    await expect.poll(() => inSight(mark()), patient).toBe(true);
+    await step('goes to the passage', async () => {
+      await page.locator('.pdf-page[data-page="3"] .pdf-text span').first().scrollIntoViewIfNeeded();
+      expect(await inSight(mark())).toBe(false);
+      await card(sentence).click();
+      await expect.poll(() => inSight(mark()), patient).toBe(true);
+    });
 
-    await card(topic).click();
-    await page.mouse.wheel(4000, 0);
-    await card(sentence).waitFor({ state: 'detached' });
-    // The text of the page lies over it.
-    await mark().click({ force: true });
-    await card(sentence).waitFor();
-    expect(await card(sentence).getAttribute('aria-selected')).toBe('true');
+    await step('goes to the card', async () => {
+      await card(topic).click();
+      await page.mouse.wheel(4000, 0);
+      await card(sentence).waitFor({ state: 'detached' });
+      // The text of the page lies over it.
+      await mark().click({ force: true });
+      await card(sentence).waitFor();
+      expect(await card(sentence).getAttribute('aria-selected')).toBe('true');
+    });
 
-    await card(sentence).click();
-    await page.keyboard.press('Delete');
-    await mark().waitFor({ state: 'detached' });
-    await page.keyboard.press('Control+z');
-    await mark().waitFor();
-    expect(await level(sentence)).toBe('3');
+    await step('deletes the card and undoes that', async () => {
+      await card(sentence).click();
+      await page.keyboard.press('Delete');
+      await mark().waitFor({ state: 'detached' });
+      await page.keyboard.press('Control+z');
+      await mark().waitFor();
+      expect(await level(sentence)).toBe('3');
+    });
   },
 );

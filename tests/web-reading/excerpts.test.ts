@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import { bookWith, openBook } from '../harness/book.ts';
-import { startApplication } from '../harness/index.ts';
+import { startApplication, step } from '../harness/index.ts';
 import { SITE_HOSTS, startSite } from '../harness/site.ts';
 import { boxIn, button, soon } from './steps.ts';
 
@@ -56,53 +56,67 @@ it('excerpts from a live page, whose cards lead back to their passages when it h
     await button(page, '绿').waitFor({ state: 'hidden' });
   }
 
-  await soon(() => site.run('/', MARKS)).toEqual(["The boatman's song, heard once"]);
-  await excerpt('/');
-  await card('the river').locator('.katex').waitFor();
-  expect(await card('the river').locator('b, img').count()).toBe(0);
-  expect(await card('the river').innerText()).toContain('Mist <b> lay on');
-  await soon(() => site.run('/', inSight('Mist'))).toBe(true);
-
-  const picture = await boxIn(page, site, '/', 'img');
-  await page.mouse.click(picture.left + 10, picture.top + 10, { button: 'right' });
-  await page.getByRole('menuitem', { name: '摘录图片' }).click();
-  await page.locator('.map-card img').waitFor();
-  expect(await sharp(folder(`assets/${readdirSync(folder('assets'))[0]}`)).metadata()).toMatchObject({
-    format: 'png',
-    width: 160,
+  await step('excerpts a passage', async () => {
+    await soon(() => site.run('/', MARKS)).toEqual(["The boatman's song, heard once"]);
+    await excerpt('/');
+    await card('the river').locator('.katex').waitFor();
+    expect(await card('the river').locator('b, img').count()).toBe(0);
+    expect(await card('the river').innerText()).toContain('Mist <b> lay on');
+    await soon(() => site.run('/', inSight('Mist'))).toBe(true);
   });
 
-  const passage = await boxIn(page, site, '/', '#passage');
-  await page.mouse.click(passage.left + 10, passage.top + 8);
-  await page.locator('.map-node.selected', { hasText: 'the river' }).waitFor();
-  await card('Song').click();
-  await soon(() => site.run('/', inSight('boatman'))).toBe(true);
-  await card('Gone').click();
-  await page.getByText('网页里找不到这段原文了').waitFor();
+  await step('excerpts a picture', async () => {
+    const picture = await boxIn(page, site, '/', 'img');
+    await page.mouse.click(picture.left + 10, picture.top + 10, { button: 'right' });
+    await page.getByRole('menuitem', { name: '摘录图片' }).click();
+    await page.locator('.map-card img').waitFor();
+    expect(await sharp(folder(`assets/${readdirSync(folder('assets'))[0]}`)).metadata()).toMatchObject({
+      format: 'png',
+      width: 160,
+    });
+  });
 
-  await site.run('/', 'scrollTo(0, 0)');
-  const link = await boxIn(page, site, '/', 'a');
-  await page.mouse.click(link.left + 5, link.top + 5);
-  await button(page, '回到存下的网页').waitFor();
-  await excerpt('/next');
-  await soon(() => saved().filter((text) => text.includes('url:'))).toEqual([
-    expect.stringContaining(site.url('/next')),
-  ]);
+  await step('goes from cards to passages', async () => {
+    const passage = await boxIn(page, site, '/', '#passage');
+    await page.mouse.click(passage.left + 10, passage.top + 8);
+    await page.locator('.map-node.selected', { hasText: 'the river' }).waitFor();
+    await card('Song').click();
+    await soon(() => site.run('/', inSight('boatman'))).toBe(true);
+    await card('Gone').click();
+    await page.getByText('网页里找不到这段原文了').waitFor();
+  });
 
-  pages['/'] = article('<p style="height:2500px">A new preface');
-  await card('the river').click();
-  await soon(() => site.run('/', `scrollY > 1000 && ${inSight('Mist')}`)).toBe(true);
-  await card('far bank').click();
-  await soon(() => page.locator('.web-reader-address').innerText()).toContain('/next');
-  await soon(() => site.run('/next', MARKS)).toEqual(['On the far bank.']);
+  await step('excerpts from the next page', async () => {
+    await site.run('/', 'scrollTo(0, 0)');
+    const link = await boxIn(page, site, '/', 'a');
+    await page.mouse.click(link.left + 5, link.top + 5);
+    await button(page, '回到存下的网页').waitFor();
+    await excerpt('/next');
+    await soon(() => saved().filter((text) => text.includes('url:'))).toEqual([
+      expect.stringContaining(site.url('/next')),
+    ]);
+  });
 
-  await page.locator('.guest-keys').focus();
-  await page.keyboard.press('Control+f');
-  await page.keyboard.type('bank');
-  await page.getByText('1 / 1').waitFor();
-  expect(site.requests.join()).not.toContain('beacon');
+  await step('finds the passages in a changed page', async () => {
+    pages['/'] = article('<p style="height:2500px">A new preface');
+    await card('the river').click();
+    await soon(() => site.run('/', `scrollY > 1000 && ${inSight('Mist')}`)).toBe(true);
+    await card('far bank').click();
+    await soon(() => page.locator('.web-reader-address').innerText()).toContain('/next');
+    await soon(() => site.run('/next', MARKS)).toEqual(['On the far bank.']);
+  });
 
-  await openBook(page, 'site.test-next.weblink');
-  await page.locator('[data-source="sources/Far- bank.weblink"]').waitFor({ timeout: 60_000 });
-  await soon(() => page.locator('.web-reader-address').innerText()).toContain('/next');
+  await step('searches the page', async () => {
+    await page.locator('.guest-keys').focus();
+    await page.keyboard.press('Control+f');
+    await page.keyboard.type('bank');
+    await page.getByText('1 / 1').waitFor();
+    expect(site.requests.join()).not.toContain('beacon');
+  });
+
+  await step('opens a page without a title', async () => {
+    await openBook(page, 'site.test-next.weblink');
+    await page.locator('[data-source="sources/Far- bank.weblink"]').waitFor({ timeout: 60_000 });
+    await soon(() => page.locator('.web-reader-address').innerText()).toContain('/next');
+  });
 });

@@ -3,6 +3,7 @@ import { widgetExamples } from '@lumivane/ai/widget-tools';
 import { expect, it, onTestFinished } from 'vitest';
 import { items } from '../boards/steps.ts';
 import { gate, startFakeModel } from '../harness/fake-model.ts';
+import { step } from '../harness/index.ts';
 import { answered, say } from '../zarize/steps.ts';
 import { openChat, startWithWidgets, widget } from './steps.ts';
 
@@ -39,55 +40,65 @@ it('widgets appear while they are written, answer the user and keep their state,
     show({ title: 'Rain', fallback: 'May is wet.', html: pageWidget }, { renderMath: script }),
     'That is all.',
   );
-  await say(page, 'How do savings grow?');
   const savings = widget(page, 'Interest');
-  await savings.getByText('Adding up').waitFor();
-  expect(model.requests[1]!.last).toContain('spec.layout.bind');
-  body.open();
-  await savings.getByRole('slider').fill('0.15');
-  chart.open();
-  await savings.getByText('15%').waitFor();
-  const axis = () => savings.locator('.gw-plot').textContent();
-  await expect.poll(axis, soon).toContain('15,000');
-  await savings.getByRole('slider').fill('0.2');
-  await expect.poll(axis, soon).toContain('40,000');
+  await step('moves a slider while the widget is written', async () => {
+    await say(page, 'How do savings grow?');
+    await savings.getByText('Adding up').waitFor();
+    expect(model.requests[1]!.last).toContain('spec.layout.bind');
+    body.open();
+    await savings.getByRole('slider').fill('0.15');
+    chart.open();
+    await savings.getByText('15%').waitFor();
+    const axis = () => savings.locator('.gw-plot').textContent();
+    await expect.poll(axis, soon).toContain('15,000');
+    await savings.getByRole('slider').fill('0.2');
+    await expect.poll(axis, soon).toContain('40,000');
+  });
 
   const rain = widget(page, 'Rain').frameLocator('iframe');
-  await rain.getByText('Rain by month').waitFor();
-  script.open();
-  await answered(page, 'That is all.');
-  await rain.getByText('light, asked 0').waitFor();
-  await rain.locator('#formula .katex').waitFor();
-  expect(await page.locator('.gw').count()).toBe(2);
-  expect(await page.locator('.chat-thread').textContent()).not.toContain('gw:');
-  await page.emulateMedia({ colorScheme: 'dark' });
-  await rain.getByText('dark, asked 0').waitFor();
+  await step('sees a page of its own', async () => {
+    await rain.getByText('Rain by month').waitFor();
+    script.open();
+    await answered(page, 'That is all.');
+    await rain.getByText('light, asked 0').waitFor();
+    await rain.locator('#formula .katex').waitFor();
+    expect(await page.locator('.gw').count()).toBe(2);
+    expect(await page.locator('.chat-thread').textContent()).not.toContain('gw:');
+    await page.emulateMedia({ colorScheme: 'dark' });
+    await rain.getByText('dark, asked 0').waitFor();
+  });
 
-  model.reply('Because of the wind.');
-  await rain.getByRole('button').click();
-  await answered(page, 'Because of the wind.');
-  const sent = page.locator('.user-message', { hasText: 'Why May?' });
-  expect([await sent.count(), await page.locator('.gw-question').count()]).toEqual([1, 0]);
-  await sent.getByRole('button', { name: 'Widget' }).click();
-  await widget(page, 'Rain').and(page.locator('.gw-flash')).waitFor();
+  await step('asks from the widget', async () => {
+    model.reply('Because of the wind.');
+    await rain.getByRole('button').click();
+    await answered(page, 'Because of the wind.');
+    const sent = page.locator('.user-message', { hasText: 'Why May?' });
+    expect([await sent.count(), await page.locator('.gw-question').count()]).toEqual([1, 0]);
+    await sent.getByRole('button', { name: 'Widget' }).click();
+    await widget(page, 'Rain').and(page.locator('.gw-flash')).waitFor();
+  });
 
-  await expect.poll(() => stored('.vibe/.ai/chats/Savings.json'), soon).toMatch(/"asked": ?1/);
-  await page.reload();
-  await openChat(page, 'Savings');
-  await savings.getByText('20%').waitFor({ state: 'attached' });
-  await rain.getByText('asked 1').waitFor({ state: 'attached' });
+  await step('reloads', async () => {
+    await expect.poll(() => stored('.vibe/.ai/chats/Savings.json'), soon).toMatch(/"asked": ?1/);
+    await page.reload();
+    await openChat(page, 'Savings');
+    await savings.getByText('20%').waitFor({ state: 'attached' });
+    await rain.getByText('asked 1').waitFor({ state: 'attached' });
+  });
 
-  await page.keyboard.press('Control+Shift+O');
-  await page
-    .locator('.task-row', { hasText: 'Interest' })
-    .getByRole('button', { name: 'Put on the whiteboard' })
-    .click();
-  const onBoard = items(page, 'widget');
-  await onBoard.getByText('20%').waitFor();
-  await onBoard.getByRole('button', { name: 'Enlarge' }).click();
-  await page.locator('.board-enlarged').getByRole('slider').fill('0.03');
-  await page.keyboard.press('Escape');
-  await onBoard.getByText('3%').waitFor();
-  await expect.poll(() => stored('Chat notes/sources/Savings · Whiteboard.inkcanvas'), soon).toMatch(/0\.03\b/);
-  await savings.getByText('20%').waitFor({ state: 'attached' });
+  await step('puts it on the whiteboard', async () => {
+    await page.keyboard.press('Control+Shift+O');
+    await page
+      .locator('.task-row', { hasText: 'Interest' })
+      .getByRole('button', { name: 'Put on the whiteboard' })
+      .click();
+    const onBoard = items(page, 'widget');
+    await onBoard.getByText('20%').waitFor();
+    await onBoard.getByRole('button', { name: 'Enlarge' }).click();
+    await page.locator('.board-enlarged').getByRole('slider').fill('0.03');
+    await page.keyboard.press('Escape');
+    await onBoard.getByText('3%').waitFor();
+    await expect.poll(() => stored('Chat notes/sources/Savings · Whiteboard.inkcanvas'), soon).toMatch(/0\.03\b/);
+    await savings.getByText('20%').waitFor({ state: 'attached' });
+  });
 });

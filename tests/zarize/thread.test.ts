@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gate } from '../harness/fake-model.ts';
+import { step } from '../harness/index.ts';
 import { renewedApplication } from '../harness/vitest/shared.ts';
 import { answered, composer, openZarize, say } from './steps.ts';
 
@@ -47,65 +48,73 @@ it('a card shows all that it asks about, and only a deliberate answer decides it
     { after: asked, text: overlay.join('\n\n'), tools: [bash(hiding), bash(long), bash('touch three')] },
     'Done.',
   );
-  await say(page, 'Go');
-  await page.keyboard.type('still typ');
-  asked.open();
-  await card.waitFor();
-  await page.keyboard.type('ing');
-  expect(await composer(page).inputValue()).toBe('still typing');
-  await composer(page).fill('');
-  await page.keyboard.press('Enter');
+  await step('types while the card appears', async () => {
+    await say(page, 'Go');
+    await page.keyboard.type('still typ');
+    asked.open();
+    await card.waitFor();
+    await page.keyboard.type('ing');
+    expect(await composer(page).inputValue()).toBe('still typing');
+    await composer(page).fill('');
+    await page.keyboard.press('Enter');
+  });
 
-  expect(await card.locator('pre').textContent()).toBe(
-    `touch one # ⟨U+202E⟩efas⟨U+200B⟩${'\n'.repeat(80)}touch hidden`,
-  );
-  await card.getByRole('button', { name: 'More below' }).waitFor();
-  await page.locator('.chat-thread .katex').waitFor({ state: 'attached' });
-  const covered = await card.evaluate((element) => {
-    const { x, y, width, height } = element.getBoundingClientRect();
-    const steps = [0.05, 0.25, 0.5, 0.75, 0.95];
-    const points = steps.flatMap((across) => steps.map((down) => [x + across * width, y + down * height] as const));
-    return points.filter((point) => {
-      const stack = document.elementsFromPoint(...point);
-      return !element.contains(stack[0]!) || stack.some((other) => other.closest('.chat-markdown'));
+  await step('reads the card', async () => {
+    expect(await card.locator('pre').textContent()).toBe(
+      `touch one # ⟨U+202E⟩efas⟨U+200B⟩${'\n'.repeat(80)}touch hidden`,
+    );
+    await card.getByRole('button', { name: 'More below' }).waitFor();
+    await page.locator('.chat-thread .katex').waitFor({ state: 'attached' });
+    const covered = await card.evaluate((element) => {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      const steps = [0.05, 0.25, 0.5, 0.75, 0.95];
+      const points = steps.flatMap((across) => steps.map((down) => [x + across * width, y + down * height] as const));
+      return points.filter((point) => {
+        const stack = document.elementsFromPoint(...point);
+        return !element.contains(stack[0]!) || stack.some((other) => other.closest('.chat-markdown'));
+      });
     });
+    expect(covered).toEqual([]);
   });
-  expect(covered).toEqual([]);
 
-  const reason = card.getByRole('textbox');
-  await reason.fill('no');
-  await reason.dispatchEvent('keydown', { key: 'Enter', isComposing: true });
-  await reason.fill('');
-  await reason.press('Enter');
-  await composer(page).focus();
-  await button(page, 'Deny').click();
-  await card.locator('pre').getByText('touch two').waitFor();
-  const [first, next] = await card.locator('pre').evaluate((element) => {
-    const line = document.createRange();
-    line.selectNodeContents(element.lastChild!);
-    return [...line.getClientRects()].map(({ left }) => left);
+  await step('denies two commands', async () => {
+    const reason = card.getByRole('textbox');
+    await reason.fill('no');
+    await reason.dispatchEvent('keydown', { key: 'Enter', isComposing: true });
+    await reason.fill('');
+    await reason.press('Enter');
+    await composer(page).focus();
+    await button(page, 'Deny').click();
+    await card.locator('pre').getByText('touch two').waitFor();
+    const [first, next] = await card.locator('pre').evaluate((element) => {
+      const line = document.createRange();
+      line.selectNodeContents(element.lastChild!);
+      return [...line.getClientRects()].map(({ left }) => left);
+    });
+    expect(next, 'where a long line goes on').toBeGreaterThan(first! + 10);
+    expect(await composer(page).evaluate((field) => field === document.activeElement)).toBe(true);
+    // The second click of a double click, which has landed on the next card.
+    await button(page, 'Allow').dispatchEvent('click', { detail: 2 });
+    await button(page, 'Deny').click();
+    await card.locator('pre').getByText('touch three').waitFor();
   });
-  expect(next, 'where a long line goes on').toBeGreaterThan(first! + 10);
-  expect(await composer(page).evaluate((field) => field === document.activeElement)).toBe(true);
-  // The second click of a double click, which has landed on the next card.
-  await button(page, 'Allow').dispatchEvent('click', { detail: 2 });
-  await button(page, 'Deny').click();
-  await card.locator('pre').getByText('touch three').waitFor();
 
-  await page.locator('.mode-switch').getByRole('button', { name: 'Reading' }).click();
-  const dock = page.getByRole('alertdialog', { name: 'The AI is waiting for you' });
-  await dock.locator('pre').getByText('touch three').waitFor();
-  expect(await dock.evaluate((element) => element.contains(document.activeElement))).toBe(false);
-  await dock.getByRole('button', { name: 'Fold' }).click();
-  await dock.waitFor({ state: 'detached' });
-  const aside = page.getByRole('button', { name: /Zarize · Garden/ });
-  for (let n = 0; n < 3; n++) await (n === 0 ? aside : page.keyboard).press('Enter');
-  await dock.getByRole('button', { name: 'Zarize · Garden' }).click();
-  await dock.waitFor({ state: 'detached' });
-  await button(page, 'Allow').click();
-  await answered(page, 'Done.');
-  expect(['one', 'hidden', 'two', 'three'].filter((name) => existsSync(inProject(name)))).toEqual(['three']);
-  expect(await page.locator('.card-decision').allTextContents()).toEqual(['Denied', 'Denied', 'Allowed']);
+  await step('answers the last one from the reading mode', async () => {
+    await page.locator('.mode-switch').getByRole('button', { name: 'Reading' }).click();
+    const dock = page.getByRole('alertdialog', { name: 'The AI is waiting for you' });
+    await dock.locator('pre').getByText('touch three').waitFor();
+    expect(await dock.evaluate((element) => element.contains(document.activeElement))).toBe(false);
+    await dock.getByRole('button', { name: 'Fold' }).click();
+    await dock.waitFor({ state: 'detached' });
+    const aside = page.getByRole('button', { name: /Zarize · Garden/ });
+    for (let n = 0; n < 3; n++) await (n === 0 ? aside : page.keyboard).press('Enter');
+    await dock.getByRole('button', { name: 'Zarize · Garden' }).click();
+    await dock.waitFor({ state: 'detached' });
+    await button(page, 'Allow').click();
+    await answered(page, 'Done.');
+    expect(['one', 'hidden', 'two', 'three'].filter((name) => existsSync(inProject(name)))).toEqual(['three']);
+    expect(await page.locator('.card-decision').allTextContents()).toEqual(['Denied', 'Denied', 'Allowed']);
+  });
 });
 
 it('每一轮的改动能看、能回退，出错能重试', async () => {
