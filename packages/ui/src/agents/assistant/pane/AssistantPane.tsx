@@ -3,7 +3,7 @@ import { History, SquarePen } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
-import { newChat, useChatStore, useSession } from '../../chat/index.ts';
+import { newChat, useChatStore, useSession, useShownChat } from '../../chat/index.ts';
 import {
   ChatViews,
   ContextRing,
@@ -56,6 +56,7 @@ function Welcome({ sessionKey }: { sessionKey: string }) {
 }
 
 function Conversation({ sessionKey }: { sessionKey: string }) {
+  useShownChat(sessionKey);
   return (
     <div className="assistant-chat" {...useFileDrop(sessionKey)}>
       <ChatThread sessionKey={sessionKey} empty={<Welcome sessionKey={sessionKey} />} />

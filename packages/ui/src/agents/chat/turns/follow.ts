@@ -99,6 +99,13 @@ function during(meant: typeof mode, write: () => void): void {
   }
 }
 
+/** Whether the main process has all of a conversation that stands here. */
+export function hasToldAll(key: string): boolean {
+  const { touched, sent, timer, current, next, looking, messages } = followed(key);
+  const isQuiet = touched.size === 0 && !(sent || timer || current || next || looking);
+  return isQuiet && changeBetween(messages, sessionOf(key).messages) === null;
+}
+
 /** Writes into the store what the main process will hear from elsewhere. */
 export const asKnown = (write: () => void): void => during('known changes', write);
 

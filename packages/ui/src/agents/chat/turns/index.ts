@@ -36,6 +36,7 @@ export {
   messagesForNewChat,
   transferCardMessage,
 } from './hub-copies.ts';
+export { letChatsGo, useShownChat } from './let-go.ts';
 export { loadChat } from './load.ts';
 export { copyChat, isUnbegun, newChat, newVibeChat, openChat, restoreVibeChat } from './open.ts';
 export { chooseEngine, setChatOptions, useStormInstall } from './options.ts';

@@ -30,6 +30,7 @@ import {
   runHooks,
 } from './hooks.ts';
 import { carryOnAll, carryOnIfLeft, forkContext } from './hub.ts';
+import { startLettingGo } from './let-go.ts';
 import { followChatFiles, followLibrary } from './library-files.ts';
 import { loadChat } from './load.ts';
 import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
@@ -138,6 +139,7 @@ export function startReceiver() {
   followDelegations();
   followMovedSources();
   followForPhone();
+  startLettingGo();
   onChatDeleted(dropPhoneCopy);
   useChatStore.subscribe(rememberShownChat);
   rememberShownChat();

@@ -146,4 +146,9 @@ export function saveChatSoon(key: string): void {
   state.timer ??= setTimeout(() => void saveChat(key), pause);
 }
 
+export function hasSavedAll(key: string): boolean {
+  const { current, next, timer, failed, noted } = savesOf(key);
+  return !(current || next || timer || failed || noted);
+}
+
 export const lastSaveFailed = (key: string): boolean => saves.get(key)?.failed === true;

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useMayDo } from '../../../frame/app/index.ts';
-import { useSession } from '../../chat/index.ts';
+import { useSession, useShownChat } from '../../chat/index.ts';
 import { useFileDrop } from '../../composer/index.ts';
 import { useChatLayoutStyle } from '../../thread/index.ts';
 import { isEmptyChat } from '../side-chats/side-chats.ts';
@@ -17,6 +17,7 @@ interface VibeChatPaneProps {
 
 /** One conversation with its composer. Give it the session key as its `key`, too. */
 export function VibeChatPane({ sessionKey, header, start }: VibeChatPaneProps) {
+  useShownChat(sessionKey);
   const loaded = useSession(sessionKey, (session) => session.loaded);
   const empty = useSession(sessionKey, isEmptyChat);
   const drop = useFileDrop(sessionKey);

@@ -1,0 +1,93 @@
+import { useEffect } from 'react';
+import {
+  type ChatMessage,
+  type ChatSession,
+  EMPTY_SESSION,
+  type Field,
+  isSavedField,
+  platform,
+  sessionOf,
+  splitKey,
+  toastError,
+  turns,
+  useChatStore,
+} from '../state/index.ts';
+import { forgetFollowed, hasToldAll } from './follow.ts';
+import { hasHistoryToHandOver } from './history.ts';
+import { loadChat } from './load.ts';
+import { hasSavedAll } from './save.ts';
+
+// A window holds the conversations that it shows. Of others it forgets what their files say, and reads it again.
+
+const PAUSE = 60_000;
+/** For so many pauses it has not been shown, and nothing was changed in it. */
+const PAUSES = 10;
+
+/** What no file has, and nobody misses. With any other such field set, a conversation stays. */
+const PASSING: readonly Field[] = [
+  ...(['chatId', 'loaded', 'otherFields', 'mapKey', 'harnessCtx'] as const),
+  ...(['actualModel', 'limits', 'sharedRoot', 'noCheckpoint'] as const),
+];
+
+const shown = new Map<string, number>();
+const resting = new Map<string, { session: ChatSession; pauses: number }>();
+
+const hasWorkUnderWay = ({ tools, approvals, asks }: ChatMessage): boolean =>
+  [...(approvals ?? []), ...(asks ?? [])].some(({ status }) => status === 'wait') ||
+  tools.some(({ sub, wf }) => sub?.running || sub?.outbox || (wf && (!wf.endedAt || wf.outbox)));
+
+function mayGo(key: string, session: ChatSession): boolean {
+  const { loaded, created, queued, messages } = session;
+  const isKept = (name: string) => isSavedField(name as Field) || PASSING.includes(name as Field);
+  return (
+    loaded &&
+    created !== undefined &&
+    queued.length === 0 &&
+    !turns.has(key) &&
+    Object.entries(session).every(([name, value]) => !value || isKept(name)) &&
+    !messages.some(hasWorkUnderWay) &&
+    hasSavedAll(key) &&
+    hasToldAll(key) &&
+    !hasHistoryToHandOver(key)
+  );
+}
+
+function letGo(key: string): void {
+  forgetFollowed(key);
+  const { chatId } = splitKey(key);
+  useChatStore.setState(({ sessions }) => ({ sessions: { ...sessions, [key]: { ...EMPTY_SESSION, chatId } } }));
+}
+
+/** Looks which conversations have rested for long enough. */
+export function letChatsGo(pauses = PAUSES): void {
+  const { sessions, active } = useChatStore.getState();
+  const inFront = new Set(Object.values(active));
+  for (const [key, session] of Object.entries(sessions)) {
+    const before = resting.get(key);
+    const isResting = session.loaded && !shown.has(key) && !inFront.has(key);
+    if (!isResting) resting.delete(key);
+    else if (before?.session !== session) resting.set(key, { session, pauses: 1 });
+    else before.pauses++;
+    if ((resting.get(key)?.pauses ?? 0) <= pauses || !mayGo(key, session)) continue;
+    resting.delete(key);
+    letGo(key);
+  }
+}
+
+export function startLettingGo(): void {
+  // Without a line a phone couldn't read them again.
+  if (!platform().viaRemote) setInterval(letChatsGo, PAUSE);
+}
+
+/** Keeps a conversation in memory while it shows, and reads it again where it was let go. */
+export function useShownChat(key: string): void {
+  useEffect(() => {
+    shown.set(key, (shown.get(key) ?? 0) + 1);
+    if (key in useChatStore.getState().sessions && !sessionOf(key).loaded) loadChat(key).catch(toastError);
+    return () => {
+      const others = shown.get(key)! - 1;
+      if (others > 0) shown.set(key, others);
+      else shown.delete(key);
+    };
+  }, [key]);
+}
