@@ -7,8 +7,6 @@ const source = (path: string) => fileURLToPath(new URL(`../../${path}`, import.m
 const pagesApart = ['remote.html', 'widget-host.html', 'english.ts'].map((name) => source(`src/renderer/${name}`));
 /** What a phone shows first, and a computer's window only when a chat is opened. */
 export const chatScreen: string = source('packages/ui/src/agents/zarize/ZarizeScreen.tsx');
-/** Brings its messages, and the cards that wait for an answer. */
-export const chatReceiver: string = source('packages/ui/src/agents/chat/turns/receiver.ts');
 /** On a phone the interface's modules run before it is connected, and these only then. */
 const ownModules = source('src/renderer/');
 /** The login imports a folder that has them, but uses none. */
