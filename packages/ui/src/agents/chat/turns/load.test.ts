@@ -76,6 +76,21 @@ it('saves the question for the model too, even before the turn is set up', async
   expect(host.state.history?.at(-1)).toMatchObject({ content: [{ text: 'two' }] });
 });
 
+it('shows after a crash what the model had heard already, and does not give it back', async () => {
+  const question = { role: 'user', text: 'two', tools: [], cp: 't2' };
+  const host = fakeHost({
+    ...SAVED,
+    messages: [...SAVED.messages, question, { role: 'assistant', text: '', tools: [], unfinished: true }],
+    queued: [{ id: 't3', text: 'three', mode: 'followUp' }],
+    transcript: [...SAVED.transcript, said('two', 't2'), replied('second'), said('three', 't3')],
+  });
+  const page = await host.openChat();
+  expect(page.texts()).toEqual(['one', 'first', 'two', 'second', 'three', '']);
+  expect(page.session()).toMatchObject({ queued: [], running: false });
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(page.session().restore).toBeUndefined();
+});
+
 it.each(['goes on', 'has ended'])('completes from the history an answer that %s after a reload', async (moment) => {
   const host = fakeHost();
   await host.begin(await host.openChat());

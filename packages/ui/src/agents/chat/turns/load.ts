@@ -43,7 +43,8 @@ async function completed(
   stored: readonly Message[],
   { running, isHeard }: { running: boolean; isHeard: boolean },
 ) {
-  const live = (await platform().agent.transcript(key)) as Message[] | null;
+  // After a crash the file's history may have heard what its messages still lack.
+  const live = ((await platform().agent.transcript(key)) ?? (stored.length > 0 ? stored : null)) as Message[] | null;
   const from = lastQuestionId(saved);
   // A reply that was saved half written has the time of the whole one.
   const [last, lastSaved] = [live?.at(-1), stored.at(-1)].map((entry) => {
