@@ -151,6 +151,16 @@ it('brings no deleted conversation back, not even with a save that has begun', a
   expect([await saved, await talks.save('other', 'a', known, false), files.has('a')]).toEqual([false, false, false]);
 });
 
+it('forgets with the next save what a crash had left waiting in the file', async () => {
+  files.set('a', JSON.stringify({ ...stored(), queued: [{ id: 'w', text: 'taken back since' }] }));
+  const talks = createTalks({ ...ports, queue: () => [] });
+  await talks.change('one', 'a', asked('q2'));
+  await talks.save('one', 'a', known, false);
+  await talks.change('one', 'a', asked('q3'));
+  const now = await talks.look('late', 'a', { number: 0, updated: stored().updated });
+  expect(now).toMatchObject({ messages: [...ask('q1'), ...ask('q2'), ...ask('q3')], fields: { queued: undefined } });
+});
+
 it('tells of a full disk, and has everything in the file at the next try', async () => {
   const write = vi.fn(ports.write).mockRejectedValueOnce(new Error('The disk is full'));
   const talks = createTalks({ ...ports, write });

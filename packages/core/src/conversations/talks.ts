@@ -183,15 +183,19 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       if (!isWanted()) break;
       const updated = new Date().toISOString();
       let { edits } = talk;
+      let queued: unknown;
       const compose = (there: string | null) => {
         if (deleted.has(file) || (there !== null && there !== talk.version)) return null;
         edits = talk.edits;
-        return contentOf(key, talk, updated);
+        const content = contentOf(key, talk, updated);
+        ({ queued } = content.fields);
+        return content;
       };
       const version = await ports.write(asker, key, compose, keepsHistory);
       if (version === null) continue;
       const { created = updated } = talk.fields;
-      Object.assign(talk, { version, saved: edits, fields: { ...talk.fields, created, updated } });
+      // What a crash had left waiting there has gone since.
+      Object.assign(talk, { version, saved: edits, fields: { ...talk.fields, created, updated, queued } });
       talk.stamps.add(updated);
       const before = talk.number;
       talk.number = ++latest;
