@@ -261,6 +261,32 @@ it('gives a phone that is loaded anew nothing back that waits in the turn of the
   expect([anew.session().restore, anew.session().queued]).toMatchObject([undefined, [{ text: 'and this' }]]);
 });
 
+it('hands over what a phone has queued whose page ended before the turn had it', async () => {
+  const host = fakeHost();
+  const [computer, phone] = [await host.openChat(), await host.openChat()];
+  actAsPhone(phone);
+  await host.begin(computer);
+  await vi.waitUntil(() => phone.session().running);
+  host.agent.steer.mockReturnValueOnce(new Promise(() => {}));
+  void phone.sendTurn(KEY, 'and this');
+  await vi.waitUntil(() => computer.session().queued.length === 1 && host.agent.steer.mock.calls.length === 1);
+  const anew = await host.openChat();
+  await anew.returnUnsent(KEY);
+  await vi.waitUntil(() => host.agent.steer.mock.calls.length === 2);
+  expect(host.agent.steer.mock.calls[1]).toEqual(host.agent.steer.mock.calls[0]);
+  expect([anew.session().restore, kept()]).toEqual([undefined, []]);
+});
+
+it('tells whoever comes second to take a queued message back that it was not sent', async () => {
+  const { host, computer } = await addFromPhone();
+  const second = await host.openChat();
+  await vi.waitUntil(() => [computer, second].every((page) => page.session().queued.length === 1));
+  const { id } = second.session().queued[0]!;
+  host.agent.unqueue.mockResolvedValueOnce(true).mockResolvedValueOnce(false);
+  expect(await Promise.all([computer, second].map((page) => page.withdrawQueued(KEY, id)))).toEqual([true, false]);
+  expect([computer.session().restore, second.toast()]).toEqual(['and this', expect.stringContaining('没有发送')]);
+});
+
 it('gives nothing back later that the computer has saved at a further try', async () => {
   const host = fakeHost();
   const phone = await host.openChat();

@@ -13,7 +13,7 @@ import {
 } from '../state/index.ts';
 import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
 import { saveChat, saveChatSoon } from './save.ts';
-import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImages } from './sent.ts';
+import { rememberImages, returnToComposer, type SendOptions, sentImages, steer } from './sent.ts';
 import { claimUnsent, dropUnsent, keepUnsent, saveSent } from './unsent.ts';
 import { hideQueued, queueTold, takeOff } from './waiting.ts';
 
@@ -69,6 +69,7 @@ export async function claimLeftQueue(key: string, left: QueueItem[]): Promise<bo
 }
 
 const RETRY_PAUSE = 100;
+const QUEUE_DELAY = 500;
 /** By then the main process knows of the turn. */
 const START_LIMIT = 5000;
 
@@ -92,13 +93,6 @@ function removeItem(key: string, id: string): void {
 function changeItem(key: string, id: string, change: Partial<QueueItem>): void {
   const queued = sessionOf(key).queued.map((item) => (item.id === id ? { ...item, ...change } : item));
   setQueue(key, queued);
-}
-
-async function steer(key: string, item: QueueItem, mode: SteerMode): Promise<boolean> {
-  const { id, send, text, auto } = item;
-  const images = await imagesOf(key, id, item);
-  const options = auto ? { auto: true } : send === undefined ? undefined : { typed: text };
-  return platform().agent.steer(key, id, send ?? text, images, mode, options);
 }
 
 /** Queues a message for the running turn. False when the engine never took it; typed text is then back in the composer. */
@@ -133,7 +127,7 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
       .agent.running(key)
       .catch(() => false));
   for (let current = queuedItem(key, item.id); current; current = queuedItem(key, item.id)) {
-    const taken = await steer(key, current, current.mode).catch((error) => (hasCode(error, 'known') ? 'known' : null));
+    const taken = await steer(key, current).catch((error) => (hasCode(error, 'known') ? 'known' : null));
     if (taken === 'known') {
       hideQueued(key, item.id);
       isSent();
@@ -166,6 +160,13 @@ export async function promoteQueued(key: string, id: string): Promise<void> {
   if (queuedItem(key, id)?.promoting) changeItem(key, id, { promoting: undefined, mode: taken ? 'steer' : 'followUp' });
 }
 
+/** Whether a message that is no longer the engine's to give was taken back elsewhere. The queue tells a moment later. */
+async function isTakenBack(key: string, id: string): Promise<boolean> {
+  await new Promise((resolve) => setTimeout(resolve, QUEUE_DELAY));
+  const { messages, engine } = sessionOf(key);
+  return engine !== 'harness' && !queuedItem(key, id) && !messages.some(({ cp }) => cp === id);
+}
+
 /** Takes a message off the queue. With `strict` only when the engine confirms that it has not used it. */
 export async function unqueueMessage(key: string, id: string, strict = false): Promise<boolean> {
   if (isOnPhoneHub(key)) {
@@ -182,7 +183,7 @@ export async function unqueueMessage(key: string, id: string, strict = false): P
     .agent.unqueue(key, id)
     .catch(() => false);
   if (!queuePaused && (strict || engine === 'pro' || engine === 'harness') && !(await withdrawn)) {
-    toast(tx('已发送'));
+    toast((await isTakenBack(key, id)) ? tx('这条消息刚在别处撤回了，没有发送') : tx('已发送'));
     return false;
   }
   const item = queuedItem(key, id);

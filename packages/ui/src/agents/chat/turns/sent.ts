@@ -6,6 +6,7 @@ import {
   joinParagraphs,
   patchSession,
   platform,
+  type QueueItem,
   type RestoredAttachments,
   sessionOf,
   splitKey,
@@ -58,6 +59,14 @@ async function readImage(path: string): Promise<ImageData> {
 export async function imagesOf(key: string, id = '', { images }: Attachments): Promise<ImageData[] | undefined> {
   const { collection } = splitKey(key);
   return sentImages.get(id) ?? (images && Promise.all(images.map((path) => readImage(`${collection}/${path}`))));
+}
+
+/** Hands what waits over to the running turn, which takes it once however often it comes. */
+export async function steer(key: string, item: QueueItem, mode = item.mode): Promise<boolean> {
+  const { id, send, text, auto } = item;
+  const images = await imagesOf(key, id, item);
+  const options = auto ? { auto: true } : send === undefined ? undefined : { typed: text };
+  return platform().agent.steer(key, id, send ?? text, images, mode, options);
 }
 
 function joinLists<T>(first: T[] = [], second: T[] = []): T[] | undefined {

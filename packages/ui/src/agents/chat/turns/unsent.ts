@@ -1,10 +1,10 @@
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
-import { platform, sessionOf, splitKey, toast } from '../state/index.ts';
+import { isHubChat, platform, sessionOf, splitKey, toast } from '../state/index.ts';
 import { onChatFile } from './hooks.ts';
 import { lastSaveFailed, saveChat } from './save.ts';
-import { returnToComposer } from './sent.ts';
+import { returnToComposer, steer } from './sent.ts';
 
 // A message may wait for its pictures, and on a phone for its line: the page can end before the computer has it.
 
@@ -96,7 +96,12 @@ async function giveBackUnsent(key: string): Promise<void> {
     before.delete(id);
     lost.push({ id, text: unsent.text, attached: unsent.attached });
   }
-  for (const { id } of lost) if (hasArrived(id)) dropUnsent(id);
+  for (const { id } of lost) {
+    const waiting = sessionOf(key).queued.find((item) => item.id === id);
+    // Its page may have ended before the running turn had it.
+    if (waiting && !isHubChat(sessionOf(key))) steer(key, waiting).catch(console.warn);
+    if (hasArrived(id)) dropUnsent(id);
+  }
   lost = lost.filter(({ id }) => !hasArrived(id));
   // What another window has taken off the queue meanwhile is in its box.
   const left = lost.map(({ id }) => id);
