@@ -353,7 +353,9 @@ export async function look(key: string, known = knownOf(key)) {
 /** Of the questions that only this page still has, those that went back into a message box elsewhere. */
 async function takenBack(key: string, present: ChatMessage[]): Promise<string[]> {
   const known = exchangesOf(present);
-  const left = [...exchangesOf(sessionOf(key).messages).keys()].filter((id) => !known.has(id));
+  // One whose turn is still being asked for is not said yet, and comes back by itself.
+  const { asking } = turns.get(key) ?? {};
+  const left = [...exchangesOf(sessionOf(key).messages).keys()].filter((id) => !known.has(id) && id !== asking);
   if (left.length === 0) return left;
   const own = await platform().agent.sync.changeQueue(key, { put: [], left });
   return left.filter((id) => !own.includes(id));
