@@ -37,13 +37,12 @@ export function createStorage(items = new Map<string, string>(), changed: Change
 export function createProfile() {
   const stored = new Map<string, string>();
   const pages = new Map<Life, EventTarget>();
-  const held = new Map<string, { life: Life; next: (() => void)[] }>();
+  const held = new Map<string, { life: Life; next: { life: Life; wake(): void }[] }>();
 
   function release(name: string): void {
-    const next = held.get(name)?.next ?? [];
+    const next = (held.get(name)?.next ?? []).filter(({ life }) => !life.isOver());
     held.delete(name);
-    next.shift()?.();
-    for (const waiting of next) held.get(name)?.next.push(waiting);
+    for (const { wake } of next) wake();
   }
 
   return {
@@ -62,7 +61,9 @@ export function createProfile() {
     locksFor: (life: Life) => ({
       async request(name: string, ...rest: unknown[]) {
         const work = rest.at(-1) as (lock: object) => unknown;
-        while (held.has(name)) await new Promise<void>((resolve) => void held.get(name)!.next.push(resolve));
+        while (held.has(name)) await new Promise<void>((wake) => void held.get(name)!.next.push({ life, wake }));
+        // Its page has ended meanwhile.
+        if (life.isOver()) return new Promise(() => {});
         held.set(name, { life, next: [] });
         try {
           return await work({ name });

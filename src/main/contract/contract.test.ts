@@ -34,7 +34,7 @@ it.each([
   ['approve', 'terminal:open', ['/p', null, 80, 24], never],
   ['approve', 'toString', [], never],
   ['view', 'agent:loadFile', ['a::b', '.vibe/a.json'], 'ignored'],
-  ['operate', 'agent:loadFile', ['a::b', '.vibe/a.json'], ['a::b', '.vibe/a.json']],
+  ['operate', 'agent:loadFile', ['a::b', '.vibe/a.json'], ['a::b', '.vibe/a.json', undefined]],
   ['approve', 'win:theme', ['dark'], 'ignored'],
 ] as const)('with the right to %s a phone calls %s with %j: %j', async (perm, channel, args, outcome) => {
   const verdict = await judgePhoneCall({ perm, channel, args });
