@@ -3,7 +3,7 @@ import { chatFileOf } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault } from '../library/index.ts';
-import { forgetChat, hasLeftQueue, provideHistory } from '../open-chats/index.ts';
+import { forgetChat, hasLeftQueue, provideAgents } from '../open-chats/index.ts';
 import { isRestricted, virtualConnected } from '../remote/index.ts';
 import { announceCount } from '../window-list/index.ts';
 import {
@@ -34,7 +34,9 @@ async function withEngine(sid: string) {
 const configured = new Map<string, Promise<void>>();
 
 export function registerTurnRequests(): void {
-  provideHistory(async (sid) => (await withEngine(sid)).transcriptJson(sid));
+  // The hub also runs what no prompt has started: a compaction, a goal, a shell that goes on by itself.
+  const isRunning = (sid: string) => turnOf(sid) !== undefined || !!corvashIfLoaded()?.isRunning(sid);
+  provideAgents({ historyOf: async (sid) => (await withEngine(sid)).transcriptJson(sid), isRunning });
   handle('agent:prompt', async (sender, sid, text, images, options) => {
     const { window } = sender;
     if (!window) throw new Error('A turn needs a window');
@@ -65,8 +67,7 @@ export function registerTurnRequests(): void {
       if (turn && window.role === 'phone' && !virtualConnected(window.id)) announceCount();
     }
   });
-  // The hub also runs what no prompt has started: a compaction, a goal, a shell that goes on by itself.
-  handle('agent:running', (_, sid) => turnOf(sid) !== undefined || !!corvashIfLoaded()?.isRunning(sid));
+  handle('agent:running', (_, sid) => isRunning(sid));
   handle('agent:takeOver', ({ window }, sid) => (window && turnOf(sid)?.takeOver(window)) === true);
   handle('agent:abort', (_, sid) => {
     turnOf(sid)?.stop();

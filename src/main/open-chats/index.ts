@@ -13,11 +13,16 @@ const LEFT_PAUSE = 10_000;
 /** Pages parse a list faster in parts. */
 const PIECE = 100;
 
-let historyOf: HistoryOf = async () => null;
+interface Agents {
+  historyOf: HistoryOf;
+  isRunning(key: string): boolean;
+}
 
-/** Lets the agents add to each chat file what their model remembers. */
-export function provideHistory(read: HistoryOf): void {
-  historyOf = read;
+let agents: Agents = { historyOf: async () => null, isRunning: () => false };
+
+/** Lets the agents add to each chat file what their model remembers, and tell which of them are at work. */
+export function provideAgents(provided: Agents): void {
+  agents = provided;
 }
 
 function contentOf(key: string, { fields, messages }: StoredTalk<StoredMessage>): ChatPart {
@@ -34,7 +39,7 @@ function contentOf(key: string, { fields, messages }: StoredTalk<StoredMessage>)
 const queues = createWaitingLists((key, queue) => broadcast('chat:queue', key, queue));
 
 const talks = createTalks<StoredMessage, Sender>({
-  ...chatFiles((key) => historyOf(key)),
+  ...chatFiles((key) => agents.historyOf(key)),
   queue: queues.list,
   leaveQueue: queues.leave,
   tell(key, change, sayer) {
@@ -99,7 +104,9 @@ export function registerOpenChats(): void {
     tellOthers(sender, 'chat:op', key, action);
   });
   handle('chat:queue', async (sender, key, atRest) => {
-    if (atRest && queues.list(key)?.length && !(await talks.isOwn(sender, key))) queues.clear(key);
+    const mayBeOld = atRest && queues.list(key)?.length && !(await talks.isOwn(sender, key));
+    // A turn may have begun since the page has asked.
+    if (mayBeOld && !agents.isRunning(key)) queues.clear(key);
     return queues.list(key);
   });
   handle('chat:changeQueue', async (sender, key, change) => {
