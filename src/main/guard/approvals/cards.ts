@@ -156,10 +156,10 @@ export function createCards(ports: CardPorts) {
       return counting;
     },
 
-    /** A library window also gets the cards whose own window is gone, or their turns would wait out of sight. */
-    pendingFor(asking: CardWindow): PendingApproval[] {
+    /** A library window also gets the cards whose own window is gone, or their turns would wait out of sight; `ofAll` gives all. */
+    pendingFor(asking: CardWindow, ofAll = false): PendingApproval[] {
       const belongs = ({ window }: Waiting) => {
-        if (asking?.role === 'phone' || window?.id === asking?.id) return true;
+        if (ofAll || asking?.role === 'phone' || window?.id === asking?.id) return true;
         return asking?.role === 'library' && (!window || window.isDestroyed() || window.role === 'phone');
       };
       return [...waiting]

@@ -45,7 +45,7 @@ export function forgetTrust(sid: string): void {
 
 export function registerApprovals(): void {
   handle('agent:approve-result', (_, id, decision, value) => cards.answer(id, decision, value));
-  handle('agent:pending-approvals', ({ window }) => cards.pendingFor(window));
+  handle('agent:pending-approvals', ({ window }, ofAll) => cards.pendingFor(window, ofAll));
   handle('agent:trusted', (_, end) => {
     if (end !== undefined) forgetTrust(end);
     return cards.trustedChats();

@@ -54,7 +54,7 @@ async function completed(
   const asked = live?.findLast(({ lumivane }) => lumivane?.turn)?.lumivane?.turn;
   const isMissing = asked !== undefined && !saved.some(({ cp }) => cp === asked);
   if (running && isHeard && !isMissing) {
-    const pending = await platform().agent.pendingApprovals();
+    const pending = await platform().agent.pendingApprovals(true);
     const waiting = pending.map(({ id }) => id);
     return { messages: withoutStaleCards(saved, true, waiting), isNewer: false };
   }
