@@ -197,6 +197,7 @@ it('gives a message that a kill left unsent to one device alone', { timeout: 180
   await second.page.locator('.vibe-row-open', { hasText: 'Which tulips?' }).click();
   await expect.poll(() => composer(second.page).inputValue()).toBe('And roses?');
   expect(await claim(second.page, 'first')).toEqual(['first']);
+  await expect.poll(() => readFileSync(sandbox.path('data/unsent.json'), 'utf8')).toContain('first');
   await second.kill();
   const { page } = await second.restart();
   line.mend();

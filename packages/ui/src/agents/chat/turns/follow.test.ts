@@ -189,7 +189,7 @@ it.each([
 
 const kept = () => Object.entries(localStorage).flatMap(([name, text]) => (name.startsWith('kq:unsent') ? text : []));
 
-it('keeps what a phone has sent until the computer has saved it', async () => {
+it('keeps what a phone has sent until the computer has saved it, and what waits until it is said', async () => {
   const host = fakeHost();
   const phone = await host.openChat();
   const saving = Promise.withResolvers<void>();
@@ -201,7 +201,8 @@ it('keeps what a phone has sent until the computer has saved it', async () => {
   await phone.sendTurn(KEY, 'a queued one');
   expect(kept().sort()).toEqual([expect.stringContaining('a question'), expect.stringContaining('a queued one')]);
   saving.resolve();
-  await vi.waitUntil(() => kept().length === 0);
+  await vi.waitUntil(() => kept().length === 1);
+  expect(kept()).toEqual([expect.stringContaining('a queued one')]);
   expect(await host.file()).toMatchObject({
     messages: { 2: { text: 'a question' } },
     queued: [{ text: 'a queued one' }],
@@ -249,7 +250,7 @@ async function addFromPhone() {
 
 it('has what a phone adds to a turn of the computer in the file at once', async () => {
   const { host } = await addFromPhone();
-  await vi.waitUntil(() => kept().length === 0);
+  await vi.waitUntil(async () => (await host.file()).queued?.length === 1);
   expect((await host.file()).queued).toMatchObject([{ text: 'and this' }]);
 });
 

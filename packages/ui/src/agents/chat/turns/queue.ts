@@ -10,6 +10,7 @@ import {
   sessionOf,
   toast,
   toastError,
+  useChatStore,
 } from '../state/index.ts';
 import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
 import { saveChat, saveChatSoon } from './save.ts';
@@ -95,6 +96,18 @@ function changeItem(key: string, id: string, change: Partial<QueueItem>): void {
   setQueue(key, queued);
 }
 
+/** A phone keeps what waits for as long as that does, since a computer that is started anew gives it to one device. */
+const hasLeft = (key: string, id: string): Promise<void> =>
+  new Promise((resolve) => {
+    const look = () => {
+      if (platform().viaRemote && queuedItem(key, id)) return;
+      stop();
+      resolve();
+    };
+    const stop = useChatStore.subscribe(look);
+    look();
+  });
+
 /** Queues a message for the running turn. False when the engine never took it; typed text is then back in the composer. */
 export async function enqueue(key: string, text: string, options: QueueOptions): Promise<boolean> {
   const { display = text, images, attach, context, auto, skill, relayed, mode = auto ? 'steer' : 'followUp' } = options;
@@ -134,7 +147,7 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
       return true;
     }
     if (taken) {
-      void saveSent(key, isSent);
+      void saveSent(key, () => void hasLeft(key, item.id).then(isSent));
       return true;
     }
     if (taken === null || !sessionOf(key).running || (await isLost())) break;

@@ -69,6 +69,8 @@ function allUnsent(): [id: string, unsent: Unsent][] {
 let left: Set<string> | undefined;
 const leftBefore = () => (left ??= new Set(allUnsent().map(([id]) => id)));
 
+const tellOfOther = () => toast(tx('有一条没送出的消息，已经放在另一台设备的输入框里'));
+
 /**
  * Those of the messages that are for this device's message box. After a crash several devices come upon the same ones: in
  * the chat's file, and where the phone that wrote them has kept them.
@@ -76,7 +78,7 @@ const leftBefore = () => (left ??= new Set(allUnsent().map(([id]) => id)));
 export async function claimUnsent<Message extends { id: string }>(messages: Message[]): Promise<Message[]> {
   if (messages.length === 0) return messages;
   const own = await platform().agent.sync.claimUnsent(messages.map(({ id }) => id));
-  if (own.length < messages.length) toast(tx('有一条没送出的消息，已经放在另一台设备的输入框里'));
+  if (own.length < messages.length) tellOfOther();
   return messages.filter(({ id }) => own.includes(id));
 }
 
@@ -106,6 +108,7 @@ async function giveBackUnsent(key: string): Promise<void> {
   // What another window has taken off the queue meanwhile is in its box.
   const left = lost.map(({ id }) => id);
   const free = left.length > 0 ? await platform().agent.sync.changeQueue(key, { put: [], left }) : [];
+  if (platform().viaRemote && free.length < left.length) tellOfOther();
   const own = await claimUnsent(lost.filter(({ id }) => free.includes(id)));
   // Meanwhile it may have come back from the chat's file.
   const back = lost.filter(({ id }) => dropUnsent(id)).filter((message) => own.includes(message));
