@@ -23,7 +23,7 @@ const hint = (path: string): string =>
 /** The files of a phone's first screen, which its page loads as soon as it can, with all that they import. */
 function firstScreenFiles(bundle: Rolldown.OutputBundle): string[] {
   const parts = Object.values(bundle).filter((part) => part.type === 'chunk');
-  const chunks = new Set(parts.filter(({ moduleIds }) => moduleIds.some((id) => id === chatScreen)));
+  const chunks = new Set(parts.filter(({ moduleIds }) => moduleIds.includes(chatScreen)));
   for (const { imports } of chunks) for (const part of parts) if (imports.includes(part.fileName)) chunks.add(part);
   return [...chunks].flatMap(({ fileName, viteMetadata }) => [fileName, ...(viteMetadata?.importedCss ?? [])]);
 }

@@ -87,7 +87,7 @@ export function chatFileText(
   ];
 }
 
-const idOf = (key: string): string => key.slice(key.indexOf('::') + 2);
+export const idOf = (key: string): string => key.slice(key.indexOf('::') + 2);
 
 const tellAside = ({ window }: Sender, aside: SetAside): void => {
   if (window) sendTo(window, 'chat:aside', aside);

@@ -5,7 +5,7 @@ import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { currentVaultRoot } from '../library/index.ts';
 import { windowCount } from '../window-list/index.ts';
 import { createEarlierPages } from './earlier-pages.ts';
-import { chatFiles, type HistoryOf, type StoredMessage } from './files.ts';
+import { chatFiles, type HistoryOf, idOf, type StoredMessage } from './files.ts';
 import { createUnsentClaims } from './unsent.ts';
 
 /** A page saves what it says within a few seconds. Later it is gone. */
@@ -26,14 +26,13 @@ export function provideAgents(provided: Agents): void {
 }
 
 function contentOf(key: string, { fields, messages }: StoredTalk<StoredMessage>): ChatPart {
-  const id = key.slice(key.indexOf('::') + 2);
   const pieces: Uint8Array[] = [];
   const comma = Buffer.from(',');
   for (let at = 0; at < messages.length; at += PIECE) {
     const part = messages.slice(at, at + PIECE).flatMap(({ json }) => [comma, json]);
     pieces.push(Buffer.concat(part.slice(1)));
   }
-  return { fields: JSON.stringify({ id, ...fields, messages: [] }), messages: pieces };
+  return { fields: JSON.stringify({ id: idOf(key), ...fields, messages: [] }), messages: pieces };
 }
 
 const queues = createWaitingLists((key, queue) => broadcast('chat:queue', key, queue));

@@ -72,7 +72,7 @@ export interface ApprovalRequests {
    */
   /** Gives the decision that counts, which is another window's where that was faster. */
   'agent:approve-result': (id: number, decision: Decision, value?: string) => Decision;
-  /** The cards that wait for the asking window, oldest first, with those whose own window is gone. */
+  /** The cards that wait for the asking window, oldest first, with those whose own window is gone; `ofAll` gives every one. */
   'agent:pending-approvals': (ofAll?: boolean) => PendingApproval[];
   /** The conversations in which the user has allowed everything; `end` takes one of them out first. */
   'agent:trusted': (end?: string) => string[];

@@ -1,3 +1,4 @@
+import { tx } from '../i18n/index.ts';
 import { type Change, exchangesOf, lastExchange, type Placed, withChange, withoutExchange } from './exchanges.ts';
 import type { Waiting } from './queues.ts';
 import { holdsAll } from './same-talk.ts';
@@ -203,7 +204,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       return true;
     }
     if (!isWanted()) return false;
-    throw new Error(`The file of ${key} changes all the time`);
+    throw new Error(tx('这个文件正在被别处不断改动'));
   }
 
   /** Whoever comes while one save is being made shares the next one. */

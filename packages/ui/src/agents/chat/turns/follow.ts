@@ -13,6 +13,7 @@ import {
   withChange,
   withoutExchange,
 } from '@lumivane/core/conversations';
+import { tx } from '@lumivane/core/i18n';
 import {
   type ChatMessage,
   type ChatSession,
@@ -189,7 +190,7 @@ async function send(key: string, tries = TRIES): Promise<void> {
   }
   if (conversations.get(key) !== state) return;
   if (typeof taken === 'object') return take(key, taken);
-  if (tries === 0) throw new Error(`The conversation ${key} changes all the time`);
+  if (tries === 0) throw new Error(tx('这个文件正在被别处不断改动'));
   await refused(key, taken!);
   return send(key, tries - 1);
 }

@@ -25,12 +25,20 @@ const PAUSES = 10;
 
 /** What no file has, and nobody misses. With any other such field set, a conversation stays. */
 const PASSING: readonly Field[] = [
-  ...(['chatId', 'loaded', 'otherFields', 'mapKey', 'harnessCtx'] as const),
-  ...(['actualModel', 'limits', 'sharedRoot', 'noCheckpoint'] as const),
+  'chatId',
+  'loaded',
+  'otherFields',
+  'mapKey',
+  'harnessCtx',
+  'actualModel',
+  'limits',
+  'sharedRoot',
+  'noCheckpoint',
 ];
 
 const shown = new Map<string, number>();
-const resting = new Map<string, { session: ChatSession; pauses: number }>();
+/** For how many pauses each has rested as it is. */
+const rested = new WeakMap<ChatSession, number>();
 
 const hasWorkUnderWay = ({ tools, approvals, asks }: ChatMessage): boolean =>
   [...(approvals ?? []), ...(asks ?? [])].some(({ status }) => status === 'wait') ||
@@ -63,14 +71,10 @@ export function letChatsGo(pauses = PAUSES): void {
   const { sessions, active } = useChatStore.getState();
   const inFront = new Set(Object.values(active));
   for (const [key, session] of Object.entries(sessions)) {
-    const before = resting.get(key);
     const isResting = session.loaded && !shown.has(key) && !inFront.has(key);
-    if (!isResting) resting.delete(key);
-    else if (before?.session !== session) resting.set(key, { session, pauses: 1 });
-    else before.pauses++;
-    if ((resting.get(key)?.pauses ?? 0) <= pauses || !mayGo(key, session)) continue;
-    resting.delete(key);
-    letGo(key);
+    const count = isResting ? (rested.get(session) ?? 0) + 1 : 0;
+    rested.set(session, count);
+    if (count > pauses && mayGo(key, session)) letGo(key);
   }
 }
 

@@ -1,4 +1,5 @@
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
+import { tx } from '@lumivane/core/i18n';
 import { isChangingLibrary, keepSaving, noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
 import {
   deriveTitle,
@@ -54,7 +55,7 @@ async function saveAllSaid(key: string, maySave: () => boolean, keepsHistory: bo
     if (typeof saved === 'boolean') return saved;
     await refused(key, saved);
   }
-  throw new Error(`The file of ${key} changes all the time`);
+  throw new Error(tx('这个文件正在被别处不断改动'));
 }
 
 async function saveChatFile(key: string): Promise<boolean> {
