@@ -1,4 +1,6 @@
 // For tests: a main process of which nothing is real but the library, and pages that each have their own modules.
+
+import type { ChatEvent } from '@lumivane/ai/chat';
 import { type Message, userMessage, withQuestion } from '@lumivane/ai/messages';
 import type { Approval, Decision, PendingApproval, PromptOptions } from '@lumivane/core/channels';
 import {
@@ -15,7 +17,6 @@ import { codedError } from '@lumivane/core/failures';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { MemoryFS } from '@lumivane/core/library';
 import { vi } from 'vitest';
-import type { ChatEvent } from './events/index.ts';
 
 export const KEY = '.vibe::chat1';
 export const PATH = '.vibe/.ai/chats/chat1.json';

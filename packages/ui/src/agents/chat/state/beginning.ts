@@ -1,4 +1,5 @@
-import { type ChatFile, parseChatFile, shortFields } from './file.ts';
+import { type ChatFile, parseChatFile } from '@lumivane/ai/chat';
+import { shortFields } from './file.ts';
 import { sessionOf, splitKey } from './store.ts';
 
 // Between a first message and the first save only this window knows the conversation, and it may be reloaded.

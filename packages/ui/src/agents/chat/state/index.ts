@@ -1,12 +1,7 @@
+export * from '@lumivane/ai/chat';
 export * from './beginning.ts';
-export * from './fields.ts';
 export * from './file.ts';
-export * from './messages.ts';
-export * from './positions.ts';
 export * from './preferences.ts';
 export * from './recover.ts';
 export * from './row-status.ts';
-export * from './shape.ts';
 export * from './store.ts';
-export * from './tool-calls.ts';
-export type * from './types.ts';

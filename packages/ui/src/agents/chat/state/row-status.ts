@@ -1,4 +1,4 @@
-import type { ChatSession } from './types.ts';
+import type { ChatSession } from '@lumivane/ai/chat';
 export type RowStatus = 'approval' | 'input' | 'working' | 'quota' | 'failed' | 'done-unread';
 
 /** The main process's summary of a conversation; `end` is its last ended turn. */

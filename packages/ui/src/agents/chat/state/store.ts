@@ -1,9 +1,9 @@
+import type { ApprovalCard, ChatSession, TurnNotes } from '@lumivane/ai/chat';
 import type { Harness } from '@lumivane/core/channels';
 import { newId } from '@lumivane/core/formats';
 import { create } from 'zustand';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import type { Platform } from '../../../kit/platform/index.ts';
-import type { ApprovalCard, ChatSession } from './types.ts';
 
 /** The collection of Zarize's conversations; every other collection is the id of a set. */
 export const VIBE = '.vibe';
@@ -33,8 +33,6 @@ export function chatPath(key: string): string {
 
 /** How a key without a session reads. */
 export const EMPTY_SESSION: ChatSession = { chatId: '', messages: [], queued: [], loaded: false, running: false };
-
-export const isHubChat = ({ engine }: { engine?: string }): boolean => engine === 'harness';
 
 /** The same shell and options, for another conversation. */
 export const freshHarness = (harness?: Harness): Harness | undefined => harness && { ...harness, session: undefined };
@@ -92,25 +90,12 @@ export function markCardSeen(id: number, visible: boolean): void {
 }
 
 /** A turn whose events come to this window. The window keeps its messages, saves them and publishes them. */
-export interface Turn {
+export interface Turn extends TurnNotes {
   stopped: boolean;
   /** Between `done` and the end of the save. */
   ending: boolean;
   /** The id of its question while it may still be refused. The main process and the other windows hear of it after that. */
   asking?: string | undefined;
-  /** Events were missed from this user message on; the answers are completed from the model's history at the end. */
-  missedFrom?: string;
-  /** The model request that ended last, until a tool call takes its timing. */
-  request?: { ms: number; ttft: number };
-  thinkingSince?: number;
-  /** The last reply ended at the model's length limit. */
-  cut?: boolean;
-  /** How long cards have waited for the user since the last tool call ended. */
-  userMs: number;
-  /** The user kept its message from going to an outside shell. */
-  withheld?: boolean;
-  /** That message is to go to a local model instead. */
-  routed?: boolean;
   ended: PromiseWithResolvers<void>;
 }
 

@@ -6,7 +6,7 @@ import {
   planOf,
   SAVE_PROGRESS,
   type Step,
-} from '../events/index.ts';
+} from '@lumivane/ai/chat';
 import { liveTurn, patchSession, sessionOf, toast } from '../state/index.ts';
 import { joinTurn } from './join.ts';
 import { saveBeforeClosing, saveChat, saveChatSoon } from './save.ts';

@@ -1,6 +1,6 @@
+import { endedSub, interruptedText, withSummary } from '@lumivane/ai/chat';
 import type { Report, WorkflowStatus } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
-import { endedSub, interruptedText, withSummary } from '../events/index.ts';
 import {
   isHubChat,
   joinParagraphs,

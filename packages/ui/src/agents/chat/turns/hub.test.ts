@@ -1,8 +1,6 @@
+import { type ChatEvent, type ChatMessage, rewindTarget } from '@lumivane/ai/chat';
 import { expect, it, vi } from 'vitest';
-import type { ChatEvent } from '../events/kinds.ts';
 import { fakeHost, KEY, SAVED } from '../fake-host.ts';
-import { rewindTarget } from '../state/positions.ts';
-import type { ChatMessage } from '../state/types.ts';
 
 const HUB = { ...SAVED, engine: 'harness', harness: { shell: 'any', session: 's1' }, transcript: undefined };
 const user = (cp: string, more: Partial<ChatMessage> = {}): ChatMessage => ({

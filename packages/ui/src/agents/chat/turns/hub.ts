@@ -1,6 +1,6 @@
+import { type ChatEvent, endedMeanwhile, newPillKey, planOf } from '@lumivane/ai/chat';
 import { withoutMentions } from '@lumivane/core/text';
 import { cleanErrorText, mayDo } from '../../../frame/app/index.ts';
-import { type ChatEvent, endedMeanwhile, newPillKey, planOf } from '../events/index.ts';
 import {
   addAsk,
   beginTurn,

@@ -1,7 +1,7 @@
+import type { ChatMessage } from '@lumivane/ai/chat';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { fakeHost, KEY, PATH, replied, SAVED, said } from '../fake-host.ts';
 import { recoverAnswers } from '../state/recover.ts';
-import type { ChatMessage } from '../state/types.ts';
 
 const changeFromOutside = () => window.dispatchEvent(new CustomEvent('kq:files-changed', { detail: [PATH] }));
 

@@ -1,8 +1,8 @@
+import { belongsToTurn, type ChatEvent, isPiece } from '@lumivane/ai/chat';
 import type { Approval, Decision, SetAside } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { mayDo, onFilesChanged } from '../../../frame/app/index.ts';
 import { runPageTool } from '../../page-tools/index.ts';
-import { belongsToTurn, type ChatEvent, isPiece } from '../events/index.ts';
 import {
   isHubChat,
   liveTurn,

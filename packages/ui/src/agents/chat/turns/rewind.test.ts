@@ -1,8 +1,7 @@
+import { type ChatMessage, cutTranscript } from '@lumivane/ai/chat';
 import { type Message, textOf } from '@lumivane/ai/messages';
 import { expect, it, vi } from 'vitest';
 import { fakeHost, KEY, replied, SAVED, said } from '../fake-host.ts';
-import { cutTranscript } from '../state/positions.ts';
-import type { ChatMessage } from '../state/types.ts';
 
 const shown = ['a', 'b', 'c'].flatMap((cp): ChatMessage[] => [
   { role: 'user', text: cp, tools: [], cp },

@@ -1,7 +1,7 @@
+import type { ChatEvent } from '@lumivane/ai/chat';
 import { codedError } from '@lumivane/core/failures';
 import { expect, it, vi } from 'vitest';
 import { createChance } from '../../../../../../tests/harness/chance.ts';
-import type { ChatEvent } from '../events/index.ts';
 import { fakeHost, KEY, replied, SAVED, said } from '../fake-host.ts';
 
 const SEEDS = Number(process.env.SEEDS ?? 40);

@@ -1,8 +1,8 @@
+import { closeHubTurn, takeBack, withFinalAnswer } from '@lumivane/ai/chat';
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
 import { isChangingLibrary } from '../../../frame/app/index.ts';
-import { closeHubTurn, takeBack, withFinalAnswer } from '../events/index.ts';
 import {
   autoApply,
   beginTurn,

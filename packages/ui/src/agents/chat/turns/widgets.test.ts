@@ -1,9 +1,9 @@
+import type { ChatMessage } from '@lumivane/ai/chat';
 import { splitAtWidgetMarkers, stripWidgetMarkers } from '@lumivane/ai/widgets';
 import type { AgentEvent } from '@lumivane/core/channels';
 import { expect, it, vi } from 'vitest';
 import { fakeHost, KEY, PATH, SAVED } from '../fake-host.ts';
 import { recoverAnswers } from '../state/recover.ts';
-import type { ChatMessage } from '../state/types.ts';
 
 const name = 'show_widget';
 const args = { title: 'Rate', fallback: 'f', spec: { v: 1, layout: { type: 'text', md: 'a' } } };

@@ -1,5 +1,3 @@
-import type { Proposal } from '@lumivane/ai/reading-tools';
-import type { WidgetRecord } from '@lumivane/ai/widgets';
 import type {
   Approval,
   AskAnswers,
@@ -27,6 +25,8 @@ import type {
   WorkflowState,
   WorkingCopy,
 } from '@lumivane/core/channels';
+import type { Proposal } from '../reading-tools/index.ts';
+import type { WidgetRecord } from '../widgets/index.ts';
 
 /** Where the time of one tool call went, in ms. */
 export interface ToolTiming {
@@ -372,4 +372,21 @@ export interface ChatSession extends ChatOptions, FeatureFields, HubFields, Chat
   restoreAttachments?: RestoredAttachments;
   /** The mind map that was open when the last turn was sent. */
   mapKey?: string;
+}
+
+/** What the events of a running turn tell beside its messages. */
+export interface TurnNotes {
+  /** Events were missed from this user message on; the answers are completed from the model's history at the end. */
+  missedFrom?: string;
+  /** The model request that ended last, until a tool call takes its timing. */
+  request?: { ms: number; ttft: number };
+  thinkingSince?: number;
+  /** The last reply ended at the model's length limit. */
+  cut?: boolean;
+  /** How long cards have waited for the user since the last tool call ended. */
+  userMs: number;
+  /** The user kept its message from going to an outside shell. */
+  withheld?: boolean;
+  /** That message is to go to a local model instead. */
+  routed?: boolean;
 }

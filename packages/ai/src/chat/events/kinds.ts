@@ -1,5 +1,5 @@
 import type { AgentEvent, KvBody, Report, WorkflowStatus } from '@lumivane/core/channels';
-import type { ChatSession, Turn } from '../state/index.ts';
+import type { ChatSession, TurnNotes } from '../types.ts';
 
 /** The hub adds kinds of its own, a few fields to the common ones, and a number to each. */
 export type ChatEvent = (AgentEvent | Exclude<KvBody, { type: AgentEvent['type'] }>) & {
@@ -21,12 +21,12 @@ export type Step =
   | { do: 'endTurn' };
 
 /** What an event means for its conversation: the fields that change, those of the running turn, and the next step. */
-export type Plan = Partial<ChatSession> & { turn?: Partial<Turn>; next?: Step };
+export type Plan = Partial<ChatSession> & { turn?: Partial<TurnNotes>; next?: Step };
 
 /** How the page takes one kind of event. */
 export type EventKind<E extends ChatEvent = ChatEvent> =
   /** It comes only within a turn, so it also tells a reloaded page that one runs. */
-  { inTurn(session: ChatSession, event: E, turn: Turn): Plan } | { anyTime(session: ChatSession, event: E): Plan };
+  { inTurn(session: ChatSession, event: E, turn: TurnNotes): Plan } | { anyTime(session: ChatSession, event: E): Plan };
 
 export type EventKinds = { [E in ChatEvent as E['type']]?: EventKind<E> };
 

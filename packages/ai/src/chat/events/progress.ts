@@ -1,24 +1,23 @@
-import { isShowWidget, partialWidgetRecord, SHOW_WIDGET } from '@lumivane/ai/widgets';
 import { tx } from '@lumivane/core/i18n';
+import { isShowWidget, partialWidgetRecord, SHOW_WIDGET } from '../../widgets/index.ts';
 import {
-  applyToolOutput,
-  type ChatMessage,
-  type ChatSession,
   finishAnswer,
   isEmptyAnswer,
   joinParagraphs,
   lastQuestionId,
   openAnswer,
+  withAssistantMessage,
+  withToolCall,
+} from '../messages.ts';
+import {
+  applyToolOutput,
   placeCall,
   startedCall,
-  type ToolCall,
-  type Turn,
   unusedWidgetId,
-  withAssistantMessage,
   withFailedWidget,
-  withToolCall,
   withWidget,
-} from '../state/index.ts';
+} from '../tool-calls.ts';
+import type { ChatMessage, ChatSession, ToolCall, TurnNotes } from '../types.ts';
 import { type EventKinds, type Plan, SAVE_SOON } from './kinds.ts';
 
 const halfWritten = (messages: ChatMessage[], id: string) =>
@@ -28,7 +27,7 @@ const widgetIdFor = (messages: ChatMessage[], id: string) =>
   halfWritten(messages, id)?.id ?? unusedWidgetId(messages, id);
 
 /** An answer that was recovered from the history may hold the call already. */
-const isRecovered = (messages: ChatMessage[], id: string, { missedFrom }: Turn) =>
+const isRecovered = (messages: ChatMessage[], id: string, { missedFrom }: TurnNotes) =>
   missedFrom && messages.at(-1)?.tools.some((call) => call.id === id && !call.widget?.partial);
 
 /** Claude Code tells of a call before it sends the last piece of its arguments. */

@@ -1,15 +1,9 @@
-import { addUsage } from '@lumivane/ai/metrics';
 import type { SubEvent, WorkflowEvent, WorkflowStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import {
-  applyToolOutput,
-  type ChatMessage,
-  type SubagentProgress,
-  startedCall,
-  type ToolCall,
-  type WorkflowCard,
-  withToolCall,
-} from '../state/index.ts';
+import { addUsage } from '../../metrics/index.ts';
+import { withToolCall } from '../messages.ts';
+import { applyToolOutput, startedCall } from '../tool-calls.ts';
+import type { ChatMessage, SubagentProgress, ToolCall, WorkflowCard } from '../types.ts';
 import { type EventKinds, SAVE_NOW, SAVE_PROGRESS, SAVE_SOON, type Step } from './kinds.ts';
 
 const KEPT_LOG_LINES = 30;

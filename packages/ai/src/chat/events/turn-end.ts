@@ -1,16 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
-import {
-  type ChatMessage,
-  type ChatSession,
-  closeAnswer,
-  deriveTitle,
-  finishAnswer,
-  hasBackgroundSubs,
-  isEmptyAnswer,
-  isHubChat,
-  withAsks,
-  withoutStaleCards,
-} from '../state/index.ts';
+import { deriveTitle } from '../file.ts';
+import { closeAnswer, finishAnswer, hasBackgroundSubs, isEmptyAnswer, isHubChat, withAsks } from '../messages.ts';
+import { withoutStaleCards } from '../settle.ts';
+import type { ChatMessage, ChatSession } from '../types.ts';
 
 const noReplyText = ({ vibeMode = 'full', engine }: ChatSession): string =>
   vibeMode !== 'full' && engine !== 'harness'

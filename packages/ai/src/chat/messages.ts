@@ -2,6 +2,9 @@ import { tx } from '@lumivane/core/i18n';
 import { withFailedWidget } from './tool-calls.ts';
 import type { AskEntry, ChatMessage, ToolCall } from './types.ts';
 
+/** On an outside shell. */
+export const isHubChat = ({ engine }: { engine?: string }): boolean => engine === 'harness';
+
 /** The answer to a message that was just sent. */
 export const openAnswer = (): ChatMessage => ({
   role: 'assistant',

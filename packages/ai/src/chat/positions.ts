@@ -1,6 +1,6 @@
-import { blocksOf, isUserTurn, type Message, summarizedTurns, userMessage } from '@lumivane/ai/messages';
 import type { PiTarget } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
+import { blocksOf, isUserTurn, type Message, summarizedTurns, userMessage } from '../messages/index.ts';
 import type { ChatMessage, ChatSession } from './types.ts';
 
 // A conversation exists twice: here, and in the memory of its engine, which is our history, Pi's session or a shell's.

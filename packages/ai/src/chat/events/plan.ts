@@ -1,11 +1,6 @@
-import {
-  type ChatMessage,
-  type ChatSession,
-  hasBackgroundSubs,
-  opensTurn,
-  type Turn,
-  withoutHeads,
-} from '../state/index.ts';
+import { hasBackgroundSubs } from '../messages.ts';
+import { opensTurn, withoutHeads } from '../positions.ts';
+import type { ChatMessage, ChatSession, TurnNotes } from '../types.ts';
 import { answerKinds } from './answer.ts';
 import { delegationKinds } from './delegation.ts';
 import { hubKinds } from './hub.ts';
@@ -54,7 +49,7 @@ function hubEventOnMessages(
 }
 
 /** What an event means for its conversation; nothing for a kind that is not known. `turn` is needed for those that belong to one. */
-export function planOf(session: ChatSession, event: ChatEvent, turn?: Turn): Plan {
+export function planOf(session: ChatSession, event: ChatEvent, turn?: TurnNotes): Plan {
   const kind = kindOf(event);
   if (!kind) return {};
   const plan =

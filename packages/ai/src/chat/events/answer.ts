@@ -1,12 +1,7 @@
-import { addUsage } from '@lumivane/ai/metrics';
-import {
-  type ChatMessage,
-  type ChatSession,
-  lastQuestionId,
-  withAssistantMessage,
-  withMarkers,
-  withoutPartialWidgets,
-} from '../state/index.ts';
+import { addUsage } from '../../metrics/index.ts';
+import { lastQuestionId, withAssistantMessage } from '../messages.ts';
+import { withMarkers, withoutPartialWidgets } from '../tool-calls.ts';
+import type { ChatMessage, ChatSession } from '../types.ts';
 import type { EventKinds, Plan } from './kinds.ts';
 
 const answer = ({ messages }: ChatSession, update: (message: ChatMessage) => Partial<ChatMessage>): Plan => ({

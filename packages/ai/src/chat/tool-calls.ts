@@ -1,6 +1,6 @@
-import { appToolDecl } from '@lumivane/ai/library-tools';
-import { musicCallSummary } from '@lumivane/ai/music';
-import { isShowWidget, type WidgetRecord, widgetIdOf, widgetMarker, widgetRecordOf } from '@lumivane/ai/widgets';
+import { appToolDecl } from '../library-tools/index.ts';
+import { musicCallSummary } from '../music/index.ts';
+import { isShowWidget, type WidgetRecord, widgetIdOf, widgetMarker, widgetRecordOf } from '../widgets/index.ts';
 import type { ChatMessage, ToolCall, ToolOutput } from './types.ts';
 
 const DETAIL_LENGTH = 500;

@@ -1,17 +1,7 @@
 import type { KvBody } from '@lumivane/core/channels';
-import {
-  addAsk,
-  applyToolOutput,
-  type ChatMessage,
-  type ChatSession,
-  isEmptyAnswer,
-  openAnswer,
-  type PlanEntry,
-  type PrivacyPill,
-  withAsks,
-  withAssistantMessage,
-  withToolCall,
-} from '../state/index.ts';
+import { addAsk, isEmptyAnswer, openAnswer, withAsks, withAssistantMessage, withToolCall } from '../messages.ts';
+import { applyToolOutput } from '../tool-calls.ts';
+import type { ChatMessage, ChatSession, PlanEntry, PrivacyPill } from '../types.ts';
 import { type EventKinds, type Plan, SAVE_NOW, SAVE_SOON } from './kinds.ts';
 
 const LIVE_TAIL = 8000;

@@ -1,0 +1,13 @@
+export { endedSub, interruptedText, withSummary } from './events/delegation.ts';
+export { newPillKey } from './events/hub.ts';
+export { type ChatEvent, SAVE_PROGRESS, type Step } from './events/kinds.ts';
+export { belongsToTurn, isPiece, type Piece, planOf } from './events/plan.ts';
+export { closeHubTurn, endedMeanwhile, takeBack, withFinalAnswer } from './events/turn-end.ts';
+export * from './fields.ts';
+export * from './file.ts';
+export * from './messages.ts';
+export * from './positions.ts';
+export * from './settle.ts';
+export { isRecord, mendChat } from './shape.ts';
+export * from './tool-calls.ts';
+export type * from './types.ts';

@@ -1,0 +1,42 @@
+import { tx } from '@lumivane/core/i18n';
+import type { Message } from '../messages/index.ts';
+import { closeAnswer, isEmptyAnswer, withAsks } from './messages.ts';
+import type { ApprovalCard, AskEntry, ChatMessage } from './types.ts';
+
+/**
+ * A saved card that waits says nothing of now. Within a running turn it goes, since the main process sends those again
+ * that still wait, unless it is known to be `waiting`; otherwise it ended with its turn.
+ */
+export function withoutStaleCards(
+  messages: ChatMessage[],
+  running: boolean,
+  waiting: readonly number[] = [],
+): ChatMessage[] {
+  const settle = (card: ApprovalCard): ApprovalCard[] => {
+    if (card.status !== 'wait' || waiting.includes(card.id)) return [card];
+    return running ? [] : [{ ...card, status: 'deny', stopped: true }];
+  };
+  // An asynchronous question outlives its turn: the answer is the next message.
+  const isOver = ({ status, async }: AskEntry) => status === 'wait' && !async;
+  return (running ? messages : withAsks(messages, isOver, { status: 'cancelled' })).map((message) =>
+    message.approvals?.some(({ status }) => status === 'wait')
+      ? { ...message, approvals: message.approvals.flatMap(settle) }
+      : message,
+  );
+}
+
+function settleAnswer(answer: ChatMessage, last: Message | undefined): ChatMessage {
+  const closed = closeAnswer(answer);
+  const reply = last?.role === 'assistant' ? last : undefined;
+  if (closed.error) return closed;
+  if (reply?.stopReason === 'aborted') return { ...closed, note: tx('已停止') };
+  if ((reply?.stopReason === 'stop' || reply?.stopReason === 'length') && !isEmptyAnswer(closed)) return closed;
+  return { ...closed, error: tx('这一轮被中断了，没有做完。') };
+}
+
+/** Saved messages as they stand when no turn runs. `last` is the last entry of a history that is newer than they are. */
+export function settleMessages(saved: ChatMessage[], last?: Message): ChatMessage[] {
+  const messages = withoutStaleCards(saved, false);
+  const answer = messages.at(-1);
+  return answer?.unfinished ? messages.with(-1, settleAnswer(answer, last)) : messages;
+}
