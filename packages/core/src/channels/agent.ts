@@ -63,7 +63,7 @@ export interface PromptOptions {
   wish?: string;
   /** The user's own words, where the message also tells what the page shows. */
   typed?: string;
-  /** The user's messages as the window shows them, by their ids. */
+  /** The user's messages as the window shows them, by their ids. Wanted only after an `unseen` failure. */
   shown?: Record<string, string>;
   /** By this id the hub knows a command that is sent again after a reconnect. */
   cid?: string;

@@ -43,6 +43,7 @@ it('judges what a device that may not approve has begun as at "manual", and all 
   const windows: Record<string, string>[] = [{ m: 'Run it' }, {}, { m: 'Hello' }];
   const shown = windows.map((words) => after(SID, 'n', { ...own, shown: words }));
   expect(shown).toEqual(['auto', 'manual', 'manual']);
+  expect(() => after(SID, 'n', own)).toThrow(expect.objectContaining({ code: 'unseen' }));
 
   noteRestricted(SID, { history: true });
   expect([after(SID, 'k', own), after(SID, 'l', own)]).toEqual(['manual', 'manual']);

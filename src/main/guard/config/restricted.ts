@@ -2,6 +2,7 @@
 // whatever the user has allowed in the conversation.
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { hash } from 'node:crypto';
+import { codedError } from '@lumivane/core/failures';
 import { isRecord } from '@lumivane/core/formats';
 import { distrustBy } from '../approvals/index.ts';
 import { deviceMemory } from './device-memory.ts';
@@ -69,8 +70,11 @@ export function noteRestricted(
 const digestOf = (text: string) => hash('sha256', text, 'base64url').slice(0, 16);
 
 /** Whether the user's window lacks a message of such a device, or shows it otherwise than it was sent. */
-const hidesWords = (sid: string, shown: Record<string, string> = {}): boolean =>
-  Object.entries(memory.current().messages[sid] ?? {}).some(([id, digest]) => digestOf(shown[id] ?? '') !== digest);
+function hidesWords(sid: string, shown?: Record<string, string>): boolean {
+  const sent = Object.entries(memory.current().messages[sid] ?? {});
+  if (sent.length > 0 && !shown) throw codedError('unseen', 'The window has to tell which messages it shows');
+  return sent.some(([id, digest]) => digestOf(shown?.[id] ?? '') !== digest);
+}
 
 /** A message has come, which begins a turn unless it is put into the one at work. */
 export function judgeMessage(
@@ -82,8 +86,8 @@ export function judgeMessage(
   const isTheirs = restricted || relayed.has(id ?? '');
   if (isTheirs) noteRestricted(sid, { ...(id && text !== undefined && { message: { id, text } }) });
   const { chats, histories } = memory.current();
-  const isLed = histories.includes(sid) || (auto && chats.includes(sid)) || (!into && hidesWords(sid, shown));
-  if (isTheirs || isLed) atWork.add(sid);
+  const isLed = isTheirs || histories.includes(sid) || (auto && chats.includes(sid));
+  if (isLed || (!into && hidesWords(sid, auto ? {} : shown))) atWork.add(sid);
   else if (!into) atWork.delete(sid);
 }
 

@@ -97,14 +97,17 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   const { agent, viaRemote } = platform();
   // Full auto makes a plan of the user's own words, not of what goes with them.
   const wish = auto ? options.wish : session.auto && display;
+  const promptOptions = {
+    turn: cp,
+    ...(auto && { auto: true }),
+    ...(wish && { wish }),
+    ...(!auto && sent !== display && { typed: display }),
+    ...(resume && { resume }),
+  };
   const prompt = async () =>
-    agent.prompt(key, sent, images, {
-      turn: cp,
-      ...(auto && { auto: true }),
-      ...(wish && { wish }),
-      ...(!auto && sent !== display && { typed: display }),
-      ...(resume && { resume }),
-      ...(!auto && { shown: shownWords(session.messages) }),
+    agent.prompt(key, sent, images, promptOptions).catch((error) => {
+      if (!hasCode(error, 'unseen')) throw error;
+      return agent.prompt(key, sent, images, { ...promptOptions, shown: shownWords(session.messages) });
     });
   let prompted: Promise<void> | undefined;
   // Before the question is drawn, which takes longer than the way to the model. If the first fails, so does the second.

@@ -1,4 +1,5 @@
 import type { AgentEvent } from '@lumivane/core/channels';
+import { codedError } from '@lumivane/core/failures';
 import { expect, it, vi } from 'vitest';
 import { fakeHost, KEY, replied, SAVED } from '../fake-host.ts';
 
@@ -117,6 +118,17 @@ it('ends a refused turn with its reason, and retries it without doubling the que
   expect(page.texts()).toEqual(['one', 'first', 'two', '']);
   expect(host.agent.prompt).toHaveBeenLastCalledWith(KEY, 'Note\n\ntwo', [picture], expect.anything());
   expect(host.state.history).toHaveLength(3);
+});
+
+it('tells which messages it shows only where the main process wants to know', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  host.agent.prompt.mockRejectedValueOnce(codedError('unseen', ''));
+  void page.sendTurn(KEY, 'two');
+  await vi.waitUntil(() => host.state.running);
+  const shown = host.agent.prompt.mock.calls.map(([, , , options]) => Object.values(options?.shown ?? {}));
+  expect(shown).toEqual([[], ['one']]);
+  expect(page.texts()).toEqual(['one', 'first', 'two', '']);
 });
 
 it('continues a failed turn whose tools ran, instead of forgetting what they did', async () => {
