@@ -141,7 +141,7 @@ it('offers a phone that may only look no writing, and lets it discard what it ha
   await phone.getByRole('button', { name: '只看原文' }).tap();
   await phone.locator('.pdf-sheet[data-drawn]').first().waitFor();
   expect(await phone.getByRole('button', { name: '手写' }).count()).toBe(0);
-  await phone.getByRole('button', { name: /^侧边栏/ }).tap();
+  await phone.getByRole('button', { name: /^左侧栏/ }).tap();
   await phone.locator('[data-source="sources/z.inkbook"]').tap();
   await phone.locator('.ink-paper').waitFor();
   expect(await phone.getByRole('button', { name: /加一页|换纸|这一页的操作/ }).count()).toBe(0);

@@ -35,7 +35,7 @@ it('gives a shortcut new keys in every window at once, but none that another one
   await page.keyboard.press('Control+KeyN');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Control+Backslash');
-  await page.getByText('Ctrl+\\ 已经是「侧边栏」的快捷键，换一个，或者先改掉那一个。').waitFor();
+  await page.getByText('Ctrl+\\ 已经是「左侧栏」的快捷键，换一个，或者先改掉那一个。').waitFor();
   await page.keyboard.press('Enter');
   await page.keyboard.press('Control+KeyV');
   await page.getByText('编辑文字要用到 Ctrl+V，请换一个。').waitFor();

@@ -47,7 +47,7 @@ export const featureNames: Record<string, () => string> = {
   'agents/outside-agents': () => tx('外部智能体'),
   'agents/hub': () => 'Corvash',
   'agents/hub-chat': () => tx('Corvash 对话'),
-  'agents/side-pane': () => tx('侧面板'),
+  'agents/side-pane': () => tx('侧边栏'),
   'agents/boards': () => tx('对话里的白板'),
   'agents/widgets': () => tx('组件'),
   'agents/coding': () => tx('编程'),

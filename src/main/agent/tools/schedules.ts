@@ -53,7 +53,7 @@ const scheduleTask = () =>
     name: 'schedule_task',
     label: tx('新建定时任务'),
     description: mt(
-      '建一个长期的定时任务或提醒，只在用户要求时使用。它沿用这段对话的项目、权限和模型，应用开着（也包括在后台）时按时运行。用户在侧栏的「定时任务」里修改或删除。不知道现在几点就先查。',
+      '建一个长期的定时任务或提醒，只在用户要求时使用。它沿用这段对话的项目、权限和模型，应用开着（也包括在后台）时按时运行。用户在左侧栏的「定时任务」里修改或删除。不知道现在几点就先查。',
       'Create a lasting scheduled task or reminder, only when the user asks for one. It takes the project, permission level and model of this conversation, and runs while the application is open, also in the background. The user edits or deletes it under Scheduled Tasks in the sidebar. Look up the present time first if you need it.',
     ),
     parameters: parameters(

@@ -38,7 +38,7 @@ export function TitleBar() {
       <AppMenu />
       {sidebar ? (
         <IconButton
-          label={withKeys(tx('侧边栏（⌘\\）'), 'sidebar')}
+          label={withKeys(tx('左侧栏（⌘\\）'), 'sidebar')}
           pressed={sidebarOpen}
           onClick={() => patch({ sidebarOpen: !sidebarOpen })}
         >
