@@ -54,6 +54,9 @@ it('builds a song from tracks and clips, plays it and takes steps back', async (
   // Alt copies; the keys repeat, split and delete what the arrows choose.
   await drag(page, 0, 0.1, 0.6, 'Alt');
   await bass(2);
+  await drag(page, 0, 0.1, 0.6, 'Alt');
+  await page.getByText('这里放不下，会压到别的片段').waitFor();
+  await bass(2);
   await page.getByRole('listbox', { name: '轨道' }).focus();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('ArrowRight');

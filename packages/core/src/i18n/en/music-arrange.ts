@@ -51,6 +51,7 @@ export default {
   复制到后面: 'Repeat after',
   '切不了：最近的小节线在片段边上': 'Can’t split: the nearest bar line is at the clip’s edge',
   '和弦属于段落：先双击下面一行，加一个段落': 'Chords belong to a section: double-click the row below to add one',
+  '这里放不下，会压到别的片段': 'No room here: it would cover another clip',
   '后面放不下，会压到别的片段': 'No room after it: it would cover another clip',
   右边没有能合并的片段: 'No clip to the right to join with',
   加变速点: 'Add tempo change',

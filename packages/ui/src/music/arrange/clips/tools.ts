@@ -19,6 +19,8 @@ import {
 import { drawnRange } from './ranges.ts';
 import { clipsOf, editing } from './selection.ts';
 
+const sayCovered = () => useAppStore.getState().showToast(tx('这里放不下，会压到别的片段'));
+
 export interface Hit {
   trackId: string;
   clipId: string | null;
@@ -149,7 +151,8 @@ export class ClipToolHandler {
         this.#host.setGhosts([{ row, a, b, kind: range ? 'new' : 'bad' }]);
       },
       done: () => {
-        if (range && scene.layout.order[row] === trackId) void newClip(trackId, range);
+        if (!range) sayCovered();
+        else if (scene.layout.order[row] === trackId) void newClip(trackId, range);
       },
     });
   }
@@ -166,6 +169,7 @@ export class ClipToolHandler {
     const fromRow = this.rowOfTrack(hit.trackId);
     const oneTrack = placed.every(({ trackId }) => trackId === hit.trackId);
     let request: MoveRequest | null = null;
+    let isCovering = false;
 
     this.#drag(event, {
       threshold: DRAG_START,
@@ -177,6 +181,7 @@ export class ClipToolHandler {
         const copy = at.altKey;
         const target = toTrackId === undefined ? {} : { toTrackId };
         const bad = midi.length > 0 && wouldOverlap(song, midi, shift.deltaBars, { ...target, copy });
+        isCovering = bad && (shift.deltaBars !== 0 || toTrackId !== undefined);
         request = bad || audio.length + midi.length === 0 ? null : { ...shift, ...target, copy };
         const rows = toTrackId === undefined ? 0 : this.rowOfTrack(toTrackId) - fromRow;
         this.#host.setGhosts(
@@ -190,6 +195,7 @@ export class ClipToolHandler {
       },
       done: () => {
         if (request) void moveSelectedClips(selected, request);
+        else if (isCovering) sayCovered();
       },
     });
   }
