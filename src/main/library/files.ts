@@ -32,7 +32,7 @@ export interface FilePorts<A extends PageLoad> {
   /** Copies a file aside. */
   setAside(path: string): void;
   /** Keeps what the application does itself from being reported as done outside. */
-  markOwn(paths: string[], withContents?: boolean): void;
+  markOwn(paths: string[], isMade?: boolean): void;
 }
 
 const batch = 32;
@@ -233,7 +233,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
     async makeFolder(asker: A, path: string) {
       const folder = roots.place(path, asker);
       requireRoot(asker);
-      ports.markOwn([path], false);
+      ports.markOwn([path], true);
       await makeFolder(folder);
     },
 

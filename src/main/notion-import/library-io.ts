@@ -35,9 +35,9 @@ export function libraryIO(root: string, markOwn: (paths: string[]) => void): Fil
         .map((name) => `${set}/sources/${name.split(sep).map(fromDiskName).join('/')}`);
     },
     async write(rel, data) {
-      markOwn([rel]);
       await makeFolder(dirname(place(rel)));
       await saveFile(place(rel), data);
+      markOwn([rel]);
     },
     remove: (rel) =>
       inOrder([place(rel)], () => patiently(() => rm(place(rel), { recursive: true, force: true, maxRetries: 2 }))),

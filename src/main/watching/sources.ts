@@ -16,29 +16,45 @@ function isSource(path: string): boolean {
 
 interface Mark {
   at: number;
-  /** Whether what lies in the folder is the application's doing too. */
-  withContents: boolean;
+  /** When the application's change was made, by the disk's clock; null where nothing is left. */
+  left: Promise<number | null>;
+}
+
+interface Ports {
+  start: Start;
+  toLibraryPath(path: string): string;
+  /** When the file or folder was changed last, by the disk's clock; null where there is none. */
+  changedAt(root: string, path: string): Promise<number | null>;
+}
+
+function foldersAbove(path: string): string[] {
+  const folder = parentOf(path);
+  return folder === '' ? [] : [folder, ...foldersAbove(folder)];
 }
 
 /**
  * Notices changes of set sources that other programs make. Cards and maps are left out: only the application and sync
  * write them, and a window may hold unsaved edits.
  */
-export function createSourceWatch(start: Start, toLibraryPath: (path: string) => string) {
+export function createSourceWatch({ start, toLibraryPath, changedAt }: Ports) {
+  /** What the application has written, moved or removed, folders with all that they held. */
   const own = new Map<string, Mark>();
+  /** Folders that it may have made for that. */
+  const made = new Map<string, number>();
   let watched: { root: string; watch: Watch } | null = null;
   let pending = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
 
-  /** Also what lies in a folder that was just moved, and a folder that was just made for something written. */
-  function isOwn(path: string): boolean {
+  /** Whether the path is as the application has left it. Another program may have come right after. */
+  async function isOwn(root: string, path: string): Promise<boolean> {
     const since = Date.now() - OWN_MS;
-    for (const [marked, { at, withContents }] of own) {
-      if (at <= since) continue;
-      if (marked === path || marked.startsWith(`${path}/`)) return true;
-      if (withContents && path.startsWith(`${marked}/`)) return true;
-    }
-    return false;
+    const marks = [path, ...foldersAbove(path)].flatMap((each) => own.get(each) ?? []).filter(({ at }) => at > since);
+    const isMade = (made.get(path) ?? 0) > since;
+    if (!isMade && marks.length === 0) return false;
+    const now = await changedAt(root, path);
+    if (isMade && now !== null) return true;
+    const left = await Promise.all(marks.map((mark) => mark.left));
+    return left.some((then) => (now === null || then === null ? now === then : now <= then));
   }
 
   function stop(): void {
@@ -50,29 +66,35 @@ export function createSourceWatch(start: Start, toLibraryPath: (path: string) =>
   }
 
   return {
-    /**
-     * Keeps what the application itself is writing out of the reports. Into a folder that is only made, others may copy
-     * their files at once: those are not its `withContents`.
-     */
-    markOwn(paths: string[], withContents = true): void {
+    /** Keeps what the application itself has just changed out of the reports; `isMade` for folders that it only makes. */
+    markOwn(paths: string[], isMade = false): void {
+      if (!watched) return;
+      const { root } = watched;
       const now = Date.now();
-      for (const path of paths) own.set(path, { at: now, withContents });
+      for (const path of paths) {
+        if (path.includes('/') && !isSource(path)) continue;
+        if (!isMade) own.set(path, { at: now, left: changedAt(root, path) });
+        for (const folder of [...(isMade ? [path] : []), ...foldersAbove(path)]) made.set(folder, now);
+      }
       if (own.size > 2000) for (const [path, { at }] of own) if (now - at > OWN_MS) own.delete(path);
+      if (made.size > 2000) for (const [path, at] of made) if (now - at > OWN_MS) made.delete(path);
     },
 
     /** Follows one library; another root takes its place. */
     watchSources(root: string, changed: (paths: string[]) => void): void {
       if (watched?.root === root) return;
       stop();
-      const flush = () => {
-        const paths = [...pending].filter((path) => !isOwn(path));
+      const flush = async () => {
+        const paths = [...pending];
         pending = new Set();
         timer = undefined;
-        if (paths.length > 0) changed(paths);
+        const areOwn = await Promise.all(paths.map((path) => isOwn(root, path)));
+        const others = paths.filter((_, at) => !areOwn[at]);
+        if (others.length > 0 && watched?.root === root) changed(others);
       };
       const note = (name: string) => {
         const path = toLibraryPath(name);
-        if (!isSource(path) || isOwn(path)) return;
+        if (!isSource(path)) return;
         pending.add(path);
         timer ??= setTimeout(flush, batchAfter);
       };
