@@ -13,4 +13,5 @@ export default {
   '（{text}）': ' ({text})',
 
   '{label}出了点问题': 'Something went wrong in: {label}',
+  '正在等电脑传来这一页…': 'Waiting for the computer to send this view…',
 } satisfies Record<string, string>;

@@ -1,4 +1,5 @@
-import { type ComponentType, useEffect, useReducer } from 'react';
+import { tx } from '@lumivane/core/i18n';
+import { type ComponentType, useEffect, useReducer, useState } from 'react';
 
 /** Milliseconds between the tries. On a phone the line may break while code is on its way. */
 const PAUSES = [500, 1000, 2000, 4000, 8000];
@@ -99,5 +100,23 @@ export function lazy<P extends object>(
   return Object.assign(Lazy, { load: loadOnce });
 }
 
-/** Fills a pane while its view is on the way. */
-export const PaneWaiting = () => <div className="pane-waiting" aria-busy="true" />;
+/** Milliseconds after which a phone says why a pane is empty. */
+const WORDLESS = 2000;
+
+/** Fills a pane while its view is on the way, which on a phone may wait for the line. */
+export function PaneWaiting() {
+  const [isLong, setLong] = useState(false);
+  useEffect(() => {
+    const timer = isPhoneBrowser() && setTimeout(() => setLong(true), WORDLESS);
+    return () => void (timer && clearTimeout(timer));
+  }, []);
+  return (
+    <div className="pane-waiting" aria-busy="true">
+      {isLong && (
+        <p className="empty" role="status">
+          {tx('正在等电脑传来这一页…')}
+        </p>
+      )}
+    </div>
+  );
+}
