@@ -39,8 +39,8 @@ export async function restoreScreen(vault: Vault, prepareOnly = false): Promise<
     app.patch({ set: last.set, ...lastPlaceIn(vault, last.set), view });
     return;
   }
-  app.openSet(last.set);
   app.patch({ view: last.view });
+  app.openSet(last.set);
   if (app.mode !== 'reading') {
     rememberReadingScreen('set');
     app.patch({ screen: 'library', ...(!isNarrow() && { sidebarOpen: true }) });
