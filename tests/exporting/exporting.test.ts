@@ -149,18 +149,25 @@ it('exports the whole of a large map on one page, with long lines of code and wh
   cards[2]!.note = `$$${'a_1 + '.repeat(60)}\\omega$$`;
   cards[1]!.fields = 'source: sources/book.pdf\nanchor: { type: pdf, page: 28, rects: [] }';
   cards[3]!.note = '![](../assets/red.svg)';
+  cards[4] = {
+    title: 'سماء',
+    note: '',
+    fields: 'source: sources/كتاب.pdf\nanchor: { type: pdf, page: 31, rects: [] }',
+  };
   const { page, file } = await start(test, bookWith({ 'sources/a.md': '# A', 'assets/red.svg': red }, cards), 'a.md');
   await page.getByTitle('导出节点').click();
   await page.getByRole('menuitem', { name: 'PDF 图片' }).click();
   await saved(page);
   const pages = pagesOf(file);
   expect(pages).toHaveLength(1);
-  expect(new Set(pages[0]!.match(/Card\d+x/g)).size).toBe(500);
+  expect(new Set(pages[0]!.match(/Card\d+x/g)).size).toBe(499);
   expect(coloursOf(file).light).toBeGreaterThan(0.7);
   expect(coloursOf(file).red).toBeGreaterThan(0.01);
   expect(pages[0]).toContain('book.pdf，第 28 页');
-  const places = execFileSync('pdftotext', ['-bbox', file, '-'], { encoding: 'utf8' });
-  const leftOf = (word: string) => Number(new RegExp(`xMin="([\\d.]+)"[^>]*>${word}<`).exec(places)?.[1]);
+  const leftOf = (word: string) => {
+    const places = execFileSync('pdftotext', ['-bbox', file, '-'], { encoding: 'utf8' });
+    return Number(new RegExp(`xMin="([\\d.]+)"[^>]*>${word}<`).exec(places)?.[1]);
+  };
   expect(leftOf('farend') - leftOf('nearend')).toBeLessThan(300);
 
   await page.getByTitle('导出节点').click();
@@ -168,6 +175,8 @@ it('exports the whole of a large map on one page, with long lines of code and wh
   await saved(page);
   const outline = pagesOf(file).join();
   expect(['farend', 'ω', 'Card499x'].filter((words) => !outline.includes(words))).toEqual([]);
+  // It gives the letters as they stand, from the left.
+  expect(leftOf('31')).toBeGreaterThan(leftOf(`[^<]*${[...'كتاب'].reverse().join('')}[^<]*`));
 
   await page.getByTitle('导出节点').click();
   await page.getByRole('menuitem', { name: 'Markdown' }).click();

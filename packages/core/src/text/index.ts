@@ -14,7 +14,7 @@ export { isPictureName, mdImageRefs, normalizeRel } from './note-pictures.ts';
 export { plainName } from './plain-name.ts';
 export { plainText } from './plain-text.ts';
 export { FORMULA, readableText } from './readable-text.ts';
-export { pointedLetter, RIGHT_TO_LEFT } from './right-to-left.ts';
+export { isolated, pointedLetter, RIGHT_TO_LEFT } from './right-to-left.ts';
 export { sharedEnds } from './shared-ends.ts';
 export { germanSpellings, isInName } from './spellings.ts';
 export { plainTerminalText, tailOf, withoutEscapes } from './terminal-text.ts';

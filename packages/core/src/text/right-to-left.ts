@@ -1,6 +1,9 @@
 /** Finds a letter of Hebrew, Arabic or their neighbours, also in the forms in which fonts keep them. */
 export const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc](?<=\p{L})/u;
 
+/** A name as a part of a line: one that is read from the right would change places with the numbers beside it. */
+export const isolated = (name: string): string => (RIGHT_TO_LEFT.test(name) ? `\u2068${name}\u2069` : name);
+
 /** Hebrew and Arabic letters, and the points and vowel signs on them, which most texts and queries do without. */
 const POINTED = /[\u05d0-\u05ea\u0620-\u064a\u0671-\u06d3]/;
 const POINTS = '[\\u0591-\\u05bd\\u05bf-\\u05c7\\u0610-\\u061a\\u064b-\\u065f\\u0670]*';

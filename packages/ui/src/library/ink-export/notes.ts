@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
 import { stemOf } from '@lumivane/core/media';
+import { isolated } from '@lumivane/core/text';
 import { CARD_COLORS } from '../../kit/appearance/index.ts';
 import { cardMdToHtml, finishMarkdown } from '../../text/markdown/index.ts';
 import { type AnchoredCard, resolveImages } from '../exporting/index.ts';
@@ -52,7 +53,9 @@ export async function noteList(set: string, marked: Marked[]): Promise<HTMLEleme
     const note = add(list, 'div', { className: 'annot-note' });
     const page = anchor.type === 'pdf' && !isGone && tx('第 {n} 页', { n: anchor.page });
     const place = isGone ? tx('文件里已经没有这段文字') : page;
-    add(note, 'strong', { textContent: `[${number}] ${[place, card.title].filter(Boolean).join(' · ')}` });
+    add(note, 'strong', {
+      textContent: `[${number}] ${[place, isolated(card.title ?? '')].filter(Boolean).join(' · ')}`,
+    });
     if (excerpt)
       add(note, 'blockquote', { className: 'md-card', innerHTML: cardMdToHtml(excerpt) }).style.borderColor =
         cardColor(color).swatch;

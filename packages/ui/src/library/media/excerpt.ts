@@ -1,5 +1,6 @@
 import type { SourceEntry } from '@lumivane/core/library';
 import { type Cue, cueTextAt, cueTextBetween, formatClock, stemOf } from '@lumivane/core/media';
+import { isolated } from '@lumivane/core/text';
 import { useRef, useState } from 'react';
 import { escapeMarkdown } from '../../text/markdown/index.ts';
 import { addExcerptCard } from '../cards/index.ts';
@@ -77,7 +78,9 @@ export function useExcerpts(
     const [t, t2] = [tenths(time), end === undefined ? undefined : tenths(end)];
     const times = t2 === undefined ? formatClock(t) : `${formatClock(t)} – ${formatClock(t2)}`;
     const words = t2 === undefined ? cueTextAt(cues, time) : cueTextBetween(cues, t, t2);
-    const texts = [words, image ? '' : `${stemOf(source.name)} · ${times}`].filter(Boolean).map(escapeMarkdown);
+    const texts = [words, image ? '' : `${isolated(stemOf(source.name))} · ${times}`]
+      .filter(Boolean)
+      .map(escapeMarkdown);
     await addExcerptCard({
       set,
       source: source.path,

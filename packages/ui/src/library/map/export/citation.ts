@@ -2,6 +2,7 @@ import type { Card, CardPart } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { baseName } from '@lumivane/core/library';
 import { formatClock } from '@lumivane/core/media';
+import { isolated } from '@lumivane/core/text';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { parseWebLink } from '../../source-view/index.ts';
 import { sourceName } from '../../sources/index.ts';
@@ -17,7 +18,7 @@ async function citationOf(card: Card, part: Card | CardPart): Promise<string> {
   const isCopy = part === card && card.source === undefined && card.origin;
   const { set, source, anchor } = isCopy ? isCopy : { ...part, set: card.set };
   if (source === undefined) return '';
-  const name = sourceName({ name: baseName(source) });
+  const name = isolated(sourceName({ name: baseName(source) }));
   const place = (anchor?.type === 'doc' && anchor.url) || (await addressOf(set, source));
   if (place) return tx('—— {name}，{place}', { name, place });
   if (anchor?.type === 'pdf') return tx('—— {name}，第 {page} 页', { name, page: anchor.page });

@@ -21,7 +21,7 @@ export async function outlineHtml(title: string, entries: readonly OutlineEntry[
     const level = Math.min(depth, DEEPEST);
     const inside = pieces.map((piece) => {
       if ('picture' in piece) return `<img src="${piece.picture}" alt="">`;
-      if ('source' in piece) return `<div class="source">${escapeHtml(piece.source)}</div>`;
+      if ('source' in piece) return `<div class="source"><bdi dir="ltr">${escapeHtml(piece.source)}</bdi></div>`;
       return `<div class="${piece.note ? 'note' : 'excerpt'}">${cardMdToHtml(piece.text)}</div>`;
     });
     const heading = name ? `<h${Math.min(level + 1, 6)}>${liteMarkdown(name, true)}</h${Math.min(level + 1, 6)}>` : '';
