@@ -299,3 +299,33 @@ it('shows an answer that ended while its phone was away, also when that comes ba
   await phone.reload();
   await phone.getByText('It took a while.').waitFor({ timeout: 40_000 });
 });
+
+it('saves what was typed about a bot in a page that is gone, once there is a line', { timeout: 180_000 }, async () => {
+  const { app, port } = await renewForPhones();
+  onTestFinished(app.kill);
+  const { bot } = await rpc<{ bot: { id: string } }>(app.page, 'bots.create', { name: 'Ada' });
+  const line = await createLine(port);
+  const phone = await pairedPhone(app, line.port, 'approve');
+  await phone.locator('.phone-modes button').nth(2).tap();
+  await phone.getByRole('button', { name: 'Bot 列表' }).tap();
+  await phone.getByRole('button', { name: /^Ada/ }).first().tap();
+  await phone.getByRole('button', { name: '详情、例行任务和设置' }).tap();
+  await phone.getByRole('button', { name: '记一条' }).waitFor();
+  line.cut();
+  await phone.getByRole('textbox', { name: '职责说明' }).fill('Feed the cat');
+  await phone.getByRole('button', { name: '记一条' }).tap();
+  await phone.getByRole('textbox', { name: '一条记忆' }).fill('Likes tea');
+  const address = phone.url();
+  await phone.goto('about:blank');
+  line.mend();
+  await phone.goto(address);
+  const known = async () => {
+    const { bots } = await rpc<{ bots: { bot: { instructions: string } }[] }>(app.page, 'host.snapshot');
+    const { entries } = await rpc<{ entries: { text: string }[] }>(app.page, 'memory.get', { botId: bot.id });
+    return [bots[0]?.bot.instructions, ...entries.map(({ text }) => text)];
+  };
+  await expect.poll(known, { timeout: 60_000 }).toEqual(['Feed the cat', 'Likes tea']);
+  expect(await phone.evaluate(() => Object.keys(localStorage).filter((name) => name.includes('typed-call')))).toEqual(
+    [],
+  );
+});

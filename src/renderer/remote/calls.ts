@@ -1,6 +1,8 @@
-import { tx } from '@lumivane/core/i18n';
+import { retold, tx } from '@lumivane/core/i18n';
+import { failureIn, withFailure } from '@lumivane/core/remote';
 import { encode } from './frames.ts';
 import { createOutgoing } from './outgoing.ts';
+import { keepsWords, type TypedCalls } from './typed-calls.ts';
 
 const TURN_ACK_TIMEOUT_MS = 20_000;
 
@@ -20,20 +22,22 @@ const isRepeatable = (channel: string, args: unknown[]): boolean =>
   /^(chat:(change|look|save)|agent:(loadFile|running|transcript))$/.test(channel) ||
   (channel === 'fs:writeText' && args[2] !== undefined) ||
   // Pictures of cards have names of their own.
-  (channel === 'fs:writeBinary' && /^[^/]+\/assets\//.test(String(args[0])));
+  (channel === 'fs:writeBinary' && /^[^/]+\/assets\//.test(String(args[0]))) ||
+  keepsWords(channel, args);
 
 interface PendingCall {
   channel: string;
   text: string;
   isTurn: boolean;
   isRepeatable: boolean;
+  isWriting: boolean;
   resolve(value: unknown): void;
   reject(error: Error): void;
   timer?: ReturnType<typeof setTimeout>;
 }
 
 /** What this page has asked of the computer and has no answer to. */
-export function createCalls(isOpen: () => boolean) {
+export function createCalls(isOpen: () => boolean, typed?: TypedCalls) {
   const pending = new Map<number, PendingCall>();
   const outgoing = createOutgoing();
   let count = 0;
@@ -41,7 +45,7 @@ export function createCalls(isOpen: () => boolean) {
   return {
     newId: (): number => ++count,
     isWaiting: (id?: number): boolean => (id === undefined ? pending.size > 0 : pending.has(id)),
-    isWriting: (): boolean => [...pending.values()].some(({ channel }) => WRITING.test(channel)),
+    isWriting: (): boolean => [...pending.values()].some((call) => call.isWriting),
 
     ask(ch: string, a: unknown[]): Promise<unknown> {
       const id = ++count;
@@ -53,6 +57,7 @@ export function createCalls(isOpen: () => boolean) {
           text,
           isTurn,
           isRepeatable: isRepeatable(ch, a),
+          isWriting: WRITING.test(ch) || keepsWords(ch, a),
           resolve,
           reject,
         };
@@ -62,6 +67,7 @@ export function createCalls(isOpen: () => boolean) {
             reject(new Error(tx('电脑还未确认收到。消息已保留，可以重试。')));
           }, TURN_ACK_TIMEOUT_MS);
         pending.set(id, call);
+        typed?.keep(id, ch, a);
         if (isOpen()) outgoing.add({ id, text });
       });
     },
@@ -71,9 +77,12 @@ export function createCalls(isOpen: () => boolean) {
       if (!call) return;
       pending.delete(id);
       outgoing.forget(id);
+      typed?.answered(id, frame.v);
       clearTimeout(call.timer);
-      if (!('e' in frame)) return void call.resolve(frame.v);
-      const text = call.isTurn ? String(frame.e) : `Error invoking remote method: ${frame.e}`;
+      const failed = 'e' in frame ? String(frame.e) : failureIn(frame.v);
+      const said = failed && retold(failed, frame.source);
+      if (!('e' in frame)) return void call.resolve(said === failed ? frame.v : withFailure(frame.v, said!));
+      const text = call.isTurn ? said! : `Error invoking remote method: ${said}`;
       const code = typeof frame.code === 'string' && { code: frame.code };
       call.reject(Object.assign(new Error(text), { channel: call.channel, ...code }));
     },

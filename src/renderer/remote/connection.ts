@@ -9,6 +9,7 @@ import { watchLine } from './line-watch.ts';
 import { HANDSHAKE_TIMEOUT_MS, isRefused, type PageLogin } from './login.ts';
 import { createPageEvents } from './page-events.ts';
 import { createReceipts } from './receipts.ts';
+import { createTypedCalls } from './typed-calls.ts';
 import { createUnsaved } from './unsaved.ts';
 import { wait, waitUnlessWoken } from './wait.ts';
 
@@ -43,7 +44,8 @@ export function createConnection(ports: ConnectionPorts) {
   let retrying = false;
 
   const isOpen = () => sock?.readyState === WebSocket.OPEN;
-  const calls = createCalls(isOpen);
+  const typed = createTypedCalls(cid, () => hello?.library);
+  const calls = createCalls(isOpen, typed);
   const events = createPageEvents();
   const receipts = createReceipts();
   const unsaved = createUnsaved(calls, () => events.dispatch('menu:command', ['save-all']));
@@ -243,6 +245,7 @@ export function createConnection(ports: ConnectionPorts) {
     isOver: () => isOver,
     /** Notes whether something in this page is in no file yet. */
     reportUnsaved: unsaved.report,
+    takeTyped: typed.takeLeft,
     /** Closes the line as a network would, for tests. */
     drop: () => sock?.close(4000),
     /** Tries until the computer answers. After each attempt in vain `onFailure` runs. */

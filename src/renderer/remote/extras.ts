@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { ListEntry } from '@lumivane/core/library';
 import { sha256Hex } from '@lumivane/core/remote';
 import type { PhoneExtras } from '@lumivane/ui/kit/platform';
+import { resultOf } from '../../bridge/bots.ts';
 import type { Connection, Hello } from './connection.ts';
 import { createInkPush } from './live-ink.ts';
 import type { PageLogin } from './login.ts';
@@ -24,7 +25,13 @@ const phoneNav = (hash: URLSearchParams) => ({
 
 /** What only a phone's page has, beside the capabilities of every window. */
 export function phoneExtras(
-  { ipc, cid, reportUnsaved, isOver }: Pick<Connection, 'ipc' | 'cid' | 'reportUnsaved' | 'isOver'>,
+  {
+    ipc,
+    cid,
+    reportUnsaved,
+    takeTyped,
+    isOver,
+  }: Pick<Connection, 'ipc' | 'cid' | 'reportUnsaved' | 'takeTyped' | 'isOver'>,
   first: Hello,
   now: () => Hello,
   { hash, place, renewed }: { hash: URLSearchParams; place: string | undefined; renewed: boolean },
@@ -82,6 +89,11 @@ export function phoneExtras(
       pushInk: createInkPush(cid, async (body) => (isOver() ? null : post('/live/push', body)), isThere),
     }),
     reportUnsaved,
+    takeTyped: (open) =>
+      takeTyped(open).map(({ channel, args, words }) => ({
+        words,
+        save: () => resultOf(ipc.invoke(channel, ...args)),
+      })),
     isOver,
     openNtfy: (link: string) => tellApp('remote-open-ntfy', { link }),
     place,

@@ -58,7 +58,8 @@ export interface BotRequests {
   'host.stopAll': () => void;
   'host.resumeAll': () => void;
   'bots.create': (params: BotCardPatch & { name: string; config?: Partial<BotConfig> }) => BotListEntry;
-  'bots.update': (params: { id: BotId; patch: BotCardPatch }) => BotListEntry;
+  /** `former` are the duties that the new ones were written over. What others have changed there since then stays. */
+  'bots.update': (params: { id: BotId; patch: BotCardPatch; former?: string }) => BotListEntry;
   'bots.remove': (params: { id: BotId }) => void;
   'bots.setPrimary': (params: { id: BotId | null }) => void;
   'bots.config.get': (params: { id: BotId }) => BotConfig;

@@ -121,6 +121,17 @@ it('asks its owner where a computer of an earlier version wants that', async () 
   expect(permissionsOf({ ...early, perm: 'bypass' } as unknown as BotConfig)).toBe('bypass');
 });
 
+it('keeps what others have written into a bot’s duties since the owner began to', async () => {
+  const process = await world.start();
+  const { botId: id } = await newBot(process);
+  const write = (instructions: string, former?: string) =>
+    process.ask('bots.update', { id, patch: { instructions }, former });
+  await write('Read my mail.\n\nWater the roses.');
+  await write('Read my mail.\n\nWater the lilies.');
+  const { bot } = await write('Read all my mail.\n\nWater the roses.', 'Read my mail.\n\nWater the roses.');
+  expect(bot.instructions).toBe('Read all my mail.\n\nWater the lilies.');
+});
+
 it('notices what others change in a bot’s files, also while it was away, until the owner has seen it', async () => {
   const before = await world.start();
   const { botId, chatId } = await newBot(before);

@@ -4,7 +4,7 @@ import type { ScheduledTask, TaskFields } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { folderName } from '@lumivane/core/projects';
 import { type FormEvent, useState } from 'react';
-import { ApproversNote, cleanErrorText, useMayDo } from '../../frame/app/index.ts';
+import { ApproversNote, cleanErrorText, forgetTypedWords, useMayDo, useTypedWords } from '../../frame/app/index.ts';
 import { ConfirmDialog, FormActions, Modal, PickerRow, SwitchRow } from '../../kit/controls/index.ts';
 import { defaultPerm } from '../chat/index.ts';
 import { permLevels } from '../composer/index.ts';
@@ -12,7 +12,7 @@ import { useAiStatus } from '../models/index.ts';
 import type { Project } from '../zarize/index.ts';
 import { elsewhereText, showTaskChat } from './notices.ts';
 import { schedules } from './platform.ts';
-import { specOf, WhenFields, whenOf } from './WhenFields.tsx';
+import { specOf, type When, WhenFields, whenOf } from './WhenFields.tsx';
 
 const NAME_FROM_PROMPT = 30;
 
@@ -109,19 +109,26 @@ interface TaskEditorProps {
   onClose: () => void;
 }
 
-export function TaskEditor({ task, projects, project, onClose }: TaskEditorProps) {
+export function TaskEditor({ task, projects, project, onClose: onDone }: TaskEditorProps) {
   const [first] = useState(() => ({
     draft: draftOf(task ?? { project, perm: defaultPerm.get() }),
     when: whenOf(task?.spec),
   }));
-  const [draft, setDraft] = useState(first.draft);
-  const [when, setWhen] = useState(first.when);
+  const typedId = `task ${task?.id ?? ''}`;
+  const [typed, setTyped] = useTypedWords<{ draft?: Partial<Draft>; when?: When }>(typedId, {});
+  const draft = { ...first.draft, ...typed.draft };
+  const when = typed.when ?? first.when;
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
   const maySave = useMayDo('approve');
   const mayDelete = useMayDo('operate');
   const [asking, setAsking] = useState<'delete' | 'discard'>();
-  const change = (patch: Partial<Draft>) => setDraft({ ...draft, ...patch });
+  const change = (patch: Partial<Draft>, changed = typed.when) =>
+    setTyped({ draft: { ...typed.draft, ...patch }, ...(changed && { when: changed }) });
+  const onClose = () => {
+    forgetTypedWords(typedId);
+    onDone();
+  };
 
   async function finish(action: () => Promise<unknown>): Promise<void> {
     setBusy(true);
@@ -174,11 +181,8 @@ export function TaskEditor({ task, projects, project, onClose }: TaskEditorProps
         />
         <WhenFields
           when={when}
-          onChange={(changed) => {
-            setWhen(changed);
-            // Who gives a spent task a new time wants it to run.
-            if (task && !task.next) change({ enabled: true });
-          }}
+          // Who gives a spent task a new time wants it to run.
+          onChange={(changed) => change(task && !task.next ? { enabled: true } : {}, changed)}
         />
         <div className="rows">
           <SwitchRow label={tx('只提醒，不运行')} checked={draft.remind} onChange={(remind) => change({ remind })} />

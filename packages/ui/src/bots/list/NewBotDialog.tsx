@@ -2,19 +2,26 @@ import { AVATAR_COLORS, AVATAR_SHAPES } from '@lumivane/ai/bots/files';
 import { BOT_MAX } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { type FormEvent, useState } from 'react';
+import { forgetTypedWords, useTypedWords } from '../../frame/app/index.ts';
 import { FormActions, isComposing, Modal } from '../../kit/controls/index.ts';
 import { selectBot, tryBots } from '../store/index.ts';
 import { AvatarPicker } from './BotAvatar.tsx';
 
 const oneOf = <Item,>(items: readonly Item[]): Item => items[Math.floor(Math.random() * items.length)]!;
 
+const TYPED = 'new bot';
+
 /** Makes a bot, and shows its chat. */
-export function NewBotDialog({ onClose }: { onClose: () => void }) {
-  const [name, setName] = useState('');
-  const [duties, setDuties] = useState('');
+export function NewBotDialog({ onClose: onDone }: { onClose: () => void }) {
+  const [typed, setTyped] = useTypedWords(TYPED, { name: '', duties: '' });
+  const { name, duties } = typed;
   const [shape, setShape] = useState<string>(() => oneOf(AVATAR_SHAPES));
   const [color, setColor] = useState<string>(() => oneOf(AVATAR_COLORS));
   const [busy, setBusy] = useState(false);
+  const onClose = () => {
+    forgetTypedWords(TYPED);
+    onDone();
+  };
 
   async function submit(event: FormEvent) {
     event.preventDefault();
@@ -43,7 +50,7 @@ export function NewBotDialog({ onClose }: { onClose: () => void }) {
           aria-label={tx('名字')}
           placeholder={tx('名字')}
           value={name}
-          onChange={(event) => setName(event.currentTarget.value)}
+          onChange={(event) => setTyped({ ...typed, name: event.currentTarget.value })}
           onKeyDown={(event) => event.key === 'Enter' && isComposing(event) && event.preventDefault()}
         />
         <AvatarPicker shape={shape} color={color} onShape={setShape} onColor={setColor} />
@@ -53,7 +60,7 @@ export function NewBotDialog({ onClose }: { onClose: () => void }) {
           aria-label={tx('职责说明')}
           placeholder={tx('它负责什么…')}
           value={duties}
-          onChange={(event) => setDuties(event.currentTarget.value)}
+          onChange={(event) => setTyped({ ...typed, duties: event.currentTarget.value })}
         />
         <p className="note">
           {tx('它在自己的文件夹里干活，也能读写书库里的卡片。要紧的事它会先问你。职责以后随时能改。')}

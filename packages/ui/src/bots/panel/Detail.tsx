@@ -46,10 +46,10 @@ export function EditedElsewhere({ entry: { bot }, onLook }: { entry: BotListEntr
 }
 
 /** Saves a bot's duties, and keeps them while that fails. */
-const saveDuties = (id: string, instructions: string): Promise<void> =>
+const saveDuties = (id: string, instructions: string, former: string): Promise<void> =>
   keepSaving(`duties of ${id}`, {
     save: () =>
-      askBots('bots.update', { id, patch: { instructions } }).catch((error) => {
+      askBots('bots.update', { id, patch: { instructions }, former }).catch((error) => {
         throw new Error(botErrorText(error));
       }),
     text: () => instructions,
@@ -72,8 +72,9 @@ function DutySection({ entry: { bot }, readOnly }: PartProps) {
     .join('\n');
   const save = () => {
     if (text === stored.current) return;
+    const former = stored.current;
     stored.current = text;
-    void saveDuties(bot.id, text);
+    void saveDuties(bot.id, text, former);
   };
   const typed = useSaveOnLeaving(save);
   return (

@@ -50,13 +50,15 @@ beforeEach(() => {
   useBotsStore.setState({ bots: { b: entry }, memory: {} });
 });
 
+const duties = { id: 'b', patch: { instructions: 'Water the lilies.' }, former: bot.instructions };
+
 it('saves what is being written about a bot when its panel closes', async () => {
   const { find, type, close } = await open();
   await type('职责说明', 'Water the lilies.');
   await act(async () => find('记一条').click());
   await type('一条记忆', 'Likes cake');
   await close();
-  expect(asked).toContainEqual(['bots.update', { id: 'b', patch: { instructions: 'Water the lilies.' } }]);
+  expect(asked).toContainEqual(['bots.update', duties]);
   const entries = [expect.objectContaining({ text: 'Likes tea' }), expect.objectContaining({ text: 'Likes cake' })];
   expect(asked).toContainEqual(['memory.put', { botId: 'b', entries, before: [entries[0]] }]);
 });
@@ -75,7 +77,7 @@ it('keeps words that could not be saved', async () => {
   expect(find<HTMLInputElement>('一条记忆').value).toBe('Likes cake');
   isFull = false;
   expect(await saveAll()).toBe(true);
-  expect(asked).toEqual([['bots.update', { id: 'b', patch: { instructions: 'Water the lilies.' } }]]);
+  expect(asked).toEqual([['bots.update', duties]]);
 });
 
 it('keeps a half-written routine until it is created, and of one that exists only what was changed', async () => {

@@ -29,6 +29,8 @@ export interface PhoneExtras {
   readonly pushInk?: (path: string, text: string, expected: string) => Promise<boolean | undefined>;
   /** The page is loaded anew after a long absence, and saves first what it holds. */
   readonly reportUnsaved: (holdsWords: boolean) => void;
+  /** What was typed in pages that are gone and has had no answer, for this one to save; `open` are the locks of the others. */
+  readonly takeTyped?: (open: ReadonlySet<string | undefined>) => { words: string; save(): Promise<unknown> }[];
   /** Whether the page has lost its computer, or its library there, for good: it can save nothing more. */
   readonly isOver: () => boolean;
   readonly listDir: (path?: string, hidden?: boolean) => Promise<FolderListing>;

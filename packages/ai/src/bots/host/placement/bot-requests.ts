@@ -1,6 +1,7 @@
 import { BOT_MAX, type BotMemory, type MemoryTier, readConfig, SHARED_MEMORY } from '@lumivane/core/bots';
 import { isRecord, recordOf } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { mergeTexts } from '@lumivane/core/text';
 import { memoryProblem, numbered, restoreMemoryEntry, withoutFormer } from '../../files/index.ts';
 import { dayKey } from '../../usage/index.ts';
 import { changedConfig, saveBotConfig, unlockConfigs } from '../config.ts';
@@ -30,9 +31,14 @@ function fitting(memory: BotMemory): BotMemory {
 export const botRequests: Handlers = {
   'bots.create': (host, params, { device }) => createBot(currentLibrary(host), params, device),
 
-  'bots.update'(host, { id, patch }) {
+  'bots.update'(host, { id, patch, former }) {
     const card = checkBotCard(recordOf(patch));
-    return updateBot(currentLibrary(host), idOf(id), () => card);
+    const { instructions } = card;
+    return updateBot(currentLibrary(host), idOf(id), (now) =>
+      instructions === undefined || typeof former !== 'string'
+        ? card
+        : { ...card, ...checkBotCard({ instructions: mergeTexts(former, instructions, now.instructions) }) },
+    );
   },
 
   'bots.remove': (host, { id }) => deleteBot(currentLibrary(host), idOf(id)),

@@ -25,7 +25,8 @@ export interface Unsaved {
   file?(): { name: string; bytes: Uint8Array };
   /**
    * Their card with them in it; `now` gives cards as they are. A phone that ends its page without a line loses all words but
-   * these, the library's own edits, and what `unwritten-ink`, `unwritten-events` and the unsent messages keep.
+   * these, the library's own edits, what its calls to the bots save, and what `unwritten-ink`, `unwritten-events` and the
+   * unsent messages keep.
    */
   inCard?(vault: Vault, now: (key: string) => Card | undefined): Card | undefined;
   /** The same for words in a text file. */
@@ -187,7 +188,13 @@ export function followTyping(): () => void {
   return () => end.abort();
 }
 
+const FIELD = 'field ';
 let fields = 0;
+
+/** Has all fields hand over what is typed into them, while they stay as they are. */
+export function saveFields(): void {
+  for (const [id, { save }] of useUnsaved.getState()) if (id.startsWith(FIELD)) void save();
+}
 
 /**
  * For a field that saves when it is left: `save` is also called when the field or its window goes, since neither takes
@@ -199,7 +206,7 @@ export function useSaveOnLeaving(save: () => void): () => void {
   const typed = useRef(() => {});
   // Its cleanup still finds the field.
   useLayoutEffect(() => {
-    const id = `field ${++fields}`;
+    const id = `${FIELD}${++fields}`;
     const leave = () => {
       if (!useUnsaved.getState().has(id)) return;
       latest.current();

@@ -4,7 +4,8 @@ import { tx } from '@lumivane/core/i18n';
 import { extOf, setOf, type Vault, type VaultPatch } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
-import { keepSaving, type TypedFile, useUnsaved } from './unsaved.ts';
+import { useAppStore } from '../app-store.ts';
+import { keepSaving, saveFields, type TypedFile, useUnsaved } from './unsaved.ts';
 
 const PREFIX = 'kq:unwritten:';
 const PAUSE = 1000;
@@ -59,8 +60,11 @@ function keepUnwritten(vault: Vault, library: string): () => void {
       localStorage.removeItem(name);
     }
   };
-  // After the fields that save what is typed into them at this moment.
-  const leave = () => queueMicrotask(keep);
+  const leave = () => {
+    if (document.hidden) saveFields();
+    // After the fields that save what is typed into them at this moment.
+    queueMicrotask(keep);
+  };
   const timer = setInterval(keep, PAUSE);
   const end = new AbortController();
   window.addEventListener('pagehide', leave, { signal: end.signal });
@@ -142,6 +146,9 @@ export function followUnwritten(vault: Vault, library: string): () => void {
       for (const file of kept.files ?? []) await typeAgain(vault, file);
       localStorage.removeItem(name);
     }
+    const typed = useAppStore.getState().platform?.viaRemote?.takeTyped?.(open) ?? [];
+    for (const [at, { words, save }] of typed.entries())
+      await keepSaving(`typed before ${at}`, { save, text: () => words, isHomeless: () => true });
   };
   restore().catch(console.warn);
   return keepUnwritten(vault, library);
