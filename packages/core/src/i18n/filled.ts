@@ -1,9 +1,12 @@
 import { english } from '#english';
-import { type Dictionary, dictionaries, getLang, tx } from './translate.ts';
+import { type Dictionary, dictionaries, getLang, inChinese, tx } from './translate.ts';
 
 /** Recognises one source text whose placeholders were already filled; its captures are the values of `names`. */
 interface FilledKey {
   re: RegExp;
+  /** A quick look, since few of thousands fit. */
+  begins: string;
+  ends: string;
   key: string;
   names: string[];
 }
@@ -11,14 +14,27 @@ interface FilledKey {
 const shortest = 4;
 let built: { tables: Dictionary[]; lang: string; patterns: FilledKey[] } | undefined;
 
+/** Words that a number chooses, as in `{n} {n|card|cards}`. */
+const FORMS = /\{\w+\|([^{}]*)\}/;
+
+const escaped = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&');
+
+/** A part between placeholders: its text, and after it words of which one stands there. */
+const literalOf = (text: string): string =>
+  text
+    .split(FORMS)
+    .map((part, index) => (index % 2 === 0 ? escaped(part) : `(?:${part.split('|').map(escaped).join('|')})`))
+    .join('');
+
 function patternOf(key: string): FilledKey | null {
   const pieces = key.split(/\{(\w+)\}/);
   const names = pieces.filter((_, index) => index % 2 === 1);
   const literals = pieces.filter((_, index) => index % 2 === 0);
   if (names.length === 0 || literals.join('').length < shortest) return null;
-  const escaped = literals.map((text) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&'));
+  const begins = literals[0]!.split(FORMS)[0]!;
+  const ends = literals.at(-1)!.split(FORMS).at(-1)!;
   try {
-    return { re: new RegExp(`^${escaped.join('([\\s\\S]*?)')}$`), key, names };
+    return { re: new RegExp(`^${literals.map(literalOf).join('([\\s\\S]*?)')}$`), begins, ends, key, names };
   } catch {
     return null;
   }
@@ -35,33 +51,70 @@ export function filledKeyPatterns(): FilledKey[] {
   return built.patterns;
 }
 
-/** The text in the current language by the pattern that leaves least to its placeholders. */
-function refilled(patterns: readonly FilledKey[], text: string): string | null {
-  const matches = patterns.flatMap(({ re, key, names }) => {
-    const values = re.exec(text)?.slice(1);
-    return values ? [{ key, names, values, filled: values.join('').length }] : [];
+/**
+ * The text as `say` gives it, by the pattern that leaves least to its placeholders. A reason often stands at its end,
+ * which `retell` is for.
+ */
+function refilled(
+  patterns: readonly FilledKey[],
+  text: string,
+  retell: (reason: string) => string,
+  say = tx,
+): string | null {
+  const matches = patterns.flatMap(({ re, begins, ends, key, names }) => {
+    const values = text.startsWith(begins) && text.endsWith(ends) && re.exec(text)?.slice(1);
+    return values ? [{ key, names, values, ends, filled: values.join('').length }] : [];
   });
   const [best] = matches.sort((a, b) => a.filled - b.filled);
-  return best ? tx(best.key, Object.fromEntries(best.names.map((name, at) => [name, best.values[at] ?? '']))) : null;
+  if (!best) return null;
+  const { key, names, values, ends } = best;
+  const last = ends === '' ? names.length - 1 : -1;
+  const given = names.map((name, at) => [name, at === last ? retell(values[at]!) : values[at]!] as const);
+  return say(key, Object.fromEntries(given));
 }
 
-let spoken: { own: Dictionary | undefined; whole: Map<string, string>; patterns: FilledKey[] } | undefined;
+/** Source texts by what a language says for them. */
+interface Spoken {
+  own: Dictionary | undefined;
+  whole: Map<string, string>;
+  patterns: FilledKey[];
+}
 
-/** By their English, the source texts; also those that the language's pack names beside the Chinese: see `translated`. */
-function spokenEnglish(own: Dictionary | undefined) {
+function spokenIn(own: Dictionary | undefined, texts: [key: string, said: string][]): Spoken {
   const whole = new Map<string, string>();
   const patterns: FilledKey[] = [];
-  const add = (said: string, key: string) => {
+  for (const [key, said] of texts) {
     const pattern = patternOf(said);
     if (pattern) patterns.push({ ...pattern, key });
     else whole.set(said, key);
-  };
-  for (const [key, said] of Object.entries(english)) add(said, key);
-  for (const key of Object.keys(own ?? {})) {
-    const note = /⟨([^⟨]*)⟩$/.exec(key)?.[1];
-    if (note) add(note, key);
   }
   return { own, whole, patterns };
+}
+
+let spoken: Spoken | undefined;
+
+/** By their English, the source texts; also those that the language's pack names beside the Chinese: see `translated`. */
+function spokenEnglish(own: Dictionary | undefined): Spoken {
+  const noted = Object.keys(own ?? {}).flatMap((key): [string, string][] => {
+    const note = /⟨([^⟨]*)⟩$/.exec(key)?.[1];
+    return note ? [[key, note]] : [];
+  });
+  return spokenIn(own, [...Object.entries(english), ...noted]);
+}
+
+let ownWords: Spoken | undefined;
+
+/**
+ * The Chinese source of what this program says in its own language, from which each device can tell it in another one;
+ * undefined where that is not known, and where it is Chinese already.
+ */
+export function sourceText(text: string): string | undefined {
+  const [own] = dictionaries();
+  if (!own) return undefined;
+  if (ownWords?.own !== own) ownWords = spokenIn(own, Object.entries({ ...english, ...own }));
+  const key = ownWords.whole.get(text);
+  if (key !== undefined) return inChinese(key);
+  return refilled(ownWords.patterns, text, (reason) => sourceText(reason) ?? reason, inChinese) ?? undefined;
 }
 
 /**
@@ -73,13 +126,20 @@ export function fromEnglish(text: string): string {
   const own = dictionaries().find((table) => table !== english);
   if (!spoken || spoken.own !== own) spoken = spokenEnglish(own);
   const key = spoken.whole.get(text);
-  return key === undefined ? (refilled(spoken.patterns, text) ?? text) : tx(key);
+  return key === undefined ? (refilled(spoken.patterns, text, fromEnglish) ?? text) : tx(key);
 }
 
 /** A text of a computer that speaks Chinese or English, in this page's own language. */
 export function inOwnLanguage(text: string): string {
   if (getLang() === 'zh') return text;
   if (!/\p{Script=Han}/u.test(text)) return fromEnglish(text);
-  const known = refilled(filledKeyPatterns(), text) ?? tx(text);
+  const known = refilled(filledKeyPatterns(), text, inOwnLanguage) ?? tx(text);
   return known === text ? fromEnglish(text) : known;
+}
+
+/** What a computer says in its own language, in this page's own; `source` is the Chinese that its `sourceText` gives. */
+export function retold(text: string, source: unknown): string {
+  if (typeof source !== 'string') return text;
+  const own = inOwnLanguage(source);
+  return getLang() === 'zh' || own !== source ? own : text;
 }

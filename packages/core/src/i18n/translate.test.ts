@@ -7,9 +7,11 @@ import {
   langForLocale,
   mt,
   parsePack,
+  retold,
   setKeySigns,
   setLang,
   setPack,
+  sourceText,
   translated,
   tx,
   webLanguages,
@@ -129,4 +131,29 @@ it('asks for web pages in the language of the interface first', () => {
     return webLanguages();
   });
   expect(asked).toEqual(['zh-CN,zh,en', 'en-US,en', 'de,en']);
+});
+
+it('has a device tell in its own language what a computer says in another one', () => {
+  const say = () => [
+    tx('书库没能打开'),
+    tx('「{name}」没下载完：{reason}', { name: 'a.pdf', reason: tx('密码不对，再试一次') }),
+    tx('已导入 {n} 份原文', { n: 1 }),
+    'Nobody knows this',
+  ];
+  setPack('fr', {
+    书库没能打开: 'Impossible d’ouvrir',
+    '已导入 {n} 份原文': '{n} {n|carte importée|cartes importées}',
+  });
+  const heard = (lang: 'zh' | 'en' | 'fr', from: 'zh' | 'en' | 'fr') => {
+    setLang(from);
+    const said = say().map((text) => [text, sourceText(text)] as const);
+    setLang(lang);
+    return said.map(([text, source]) => inOwnLanguage(retold(text, source)));
+  };
+  const langs = ['zh', 'en', 'fr'] as const;
+  for (const lang of langs) {
+    setLang(lang);
+    const own = say();
+    for (const from of langs) expect(heard(lang, from), `${from} to ${lang}`).toEqual(own);
+  }
 });

@@ -68,14 +68,20 @@ function lookUp(source: string): [text: string, lang: Lang] {
   return Object.hasOwn(english, source) ? [english[source] as string, 'en'] : [plain(source), 'zh'];
 }
 
+type Values = Readonly<Record<string, string | number>>;
+
 const PLACEHOLDER = /\{(\w+)(?:\|([^{}|]*(?:\|[^{}|]*)+))?\}/g;
 
 /**
  * The Chinese source text in the interface language, with `{name}` placeholders filled from the record. A text that
  * a language pack lacks comes in English. A translation picks a word by number: `{n} {n|card|cards}`.
  */
-export function tx(source: string, values?: Readonly<Record<string, string | number>>): string {
-  const [text, lang] = lookUp(source);
+export const tx = (source: string, values?: Values): string => filled(lookUp(source), values);
+
+/** The same in Chinese, whatever the interface speaks. */
+export const inChinese = (source: string, values?: Values): string => filled([plain(source), 'zh'], values);
+
+function filled([text, lang]: [string, Lang], values?: Values): string {
   if (!values) return text;
   return text.replace(PLACEHOLDER, (whole, name, forms?: string) => {
     if (!Object.hasOwn(values, name)) return whole;

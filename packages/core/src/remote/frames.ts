@@ -52,7 +52,8 @@ export interface HelloFrame {
   };
 }
 
-export type ReplyFrame = { id: number; v: unknown } | { id: number; e: string; code?: string };
+/** `source` is the failure's text in Chinese, where the computer speaks another language: the phone may have its own. */
+export type ReplyFrame = ({ id: number; v: unknown } | { id: number; e: string; code?: string }) & { source?: string };
 
 export interface EventFrame {
   ev: string;

@@ -1,3 +1,4 @@
+export { failureIn, withFailure } from './answers.ts';
 export { botSealing, pushTopic } from './bots.ts';
 export { createHostClient, type HostAddr, type HostClient } from './client.ts';
 export { type AgreedKey, exchangeByCode } from './code-exchange.ts';

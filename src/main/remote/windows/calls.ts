@@ -1,7 +1,7 @@
 import type { DevicePerm } from '@lumivane/core/device-rights';
 import { isRecord } from '@lumivane/core/formats';
-import { tx } from '@lumivane/core/i18n';
-import type { CallFrame, ReplyFrame } from '@lumivane/core/remote';
+import { sourceText, tx } from '@lumivane/core/i18n';
+import { type CallFrame, failureIn, type ReplyFrame } from '@lumivane/core/remote';
 import type { RequestHandler, Sender } from '@lumivane/runtime';
 import type { PhoneCall, Verdict } from '../../contract/index.ts';
 import { type Device, permOfDevice } from '../settings/index.ts';
@@ -40,6 +40,11 @@ export interface CallPorts {
 
 const DECISIONS: readonly unknown[] = ['allow', 'deny', 'allowAll', 'allowRule'] satisfies AuditDecision[];
 const isDecision = (answer: unknown): answer is AuditDecision => DECISIONS.includes(answer);
+
+function sourceOf(text: string | undefined): { source?: string } {
+  const source = text && sourceText(text.replace(/^Error: /, ''));
+  return source ? { source } : {};
+}
 
 /** The system's own messages end with places on this computer, which are nothing for phones. */
 function messageOf(error: unknown): string {
@@ -86,10 +91,12 @@ export function createCalls(ports: CallPorts) {
 
   return async (sender: Sender, device: Device, call: CallFrame): Promise<ReplyFrame> => {
     try {
-      return { id: call.id, v: await run(sender, device, call) };
+      const v = await run(sender, device, call);
+      return { id: call.id, v, ...sourceOf(failureIn(v)) };
     } catch (error) {
       const code = error instanceof Error && 'code' in error ? error.code : undefined;
-      return { id: call.id, e: messageOf(error), ...(typeof code === 'string' && { code }) };
+      const e = messageOf(error);
+      return { id: call.id, e, ...(typeof code === 'string' && { code }), ...sourceOf(e) };
     }
   };
 }
