@@ -26,22 +26,44 @@ it.skipIf(process.platform === 'win32')(
   10_000,
 );
 
+/** What a browser's program sees that this shell command writes. */
+async function seenBy(command: string): Promise<(variables: Record<string, string | undefined>) => Promise<string>> {
+  const folder = mkdtempSync(join(tmpdir(), 'browser-'));
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  });
+  const wrapper = join(folder, 'wrapper');
+  writeFileSync(wrapper, `#!/bin/sh\n${command} >&2\n`, { mode: 0o755 });
+  vi.stubEnv('KQ_CHROMIUM', wrapper);
+  return async (variables) => {
+    for (const [name, value] of Object.entries(variables)) vi.stubEnv(name, value);
+    return (await launchWith(join(folder, 'profile'), []).ended).said;
+  };
+}
+
 it.runIf(process.platform === 'linux')(
   'gives a browser a locale that knows all names where the user has none',
   async () => {
-    const folder = mkdtempSync(join(tmpdir(), 'browser-'));
-    onTestFinished(() => {
-      vi.unstubAllEnvs();
-      rmSync(folder, { recursive: true });
-    });
-    const wrapper = join(folder, 'wrapper');
-    writeFileSync(wrapper, '#!/bin/sh\nlocale charmap >&2\n', { mode: 0o755 });
-    vi.stubEnv('KQ_CHROMIUM', wrapper);
-    vi.stubEnv('LC_ALL', undefined);
-    for (const language of [undefined, 'C', 'xx_XX.UTF-8', 'C.UTF-8']) {
-      vi.stubEnv('LANG', language);
-      expect((await launchWith(join(folder, 'profile'), []).ended).said, language).toBe('UTF-8');
-    }
+    const charmap = await seenBy('locale charmap');
+    for (const LANG of [undefined, 'C', 'xx_XX.UTF-8', 'C.UTF-8'])
+      expect(await charmap({ LC_ALL: undefined, LANG }), LANG).toBe('UTF-8');
+  },
+);
+
+it.runIf(process.platform === 'linux')(
+  'tells a browser what shows its windows, whatever the session calls itself',
+  async () => {
+    const type = await seenBy('echo "$XDG_SESSION_TYPE"');
+    for (const [DISPLAY, WAYLAND_DISPLAY, XDG_SESSION_TYPE, seen] of [
+      // Begun in a text terminal, a desktop is none by its session.
+      [undefined, 'wayland-1', 'tty', 'wayland'],
+      [':0', 'wayland-1', undefined, 'wayland'],
+      [':0', undefined, 'wayland', 'x11'],
+      // The second name is a former session's.
+      [':0', 'wayland-0', 'x11', 'x11'],
+    ])
+      expect(await type({ DISPLAY, WAYLAND_DISPLAY, XDG_SESSION_TYPE })).toBe(seen);
   },
 );
 

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { commandFor, profileFor, reachableFor } from './boxed.ts';
+import { sessionType } from './display.ts';
 import { findBrowser } from './find.ts';
 import { browserFlags, type LaunchOptions } from './flags.ts';
 import { withoutMenuEntries } from './menu-entries.ts';
@@ -117,7 +118,7 @@ export function launchWith(
 ): Instance {
   prepareProfile(profile);
   const child = spawn(...commandFor(from, flags), {
-    env: { ...process.env, ...readableNames(), ...env },
+    env: { ...process.env, ...readableNames(), ...sessionType(), ...env },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is for this process, which then ends the browser in good order.
     detached: process.platform !== 'win32',

@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { getFolder } from '../application/index.ts';
 import { createEncryption, type KeyStorage } from './encryption.ts';
-import { canAskKeychain, hasKeychain, keyInFile, keyInKeychain } from './key-stores.ts';
+import { canAskKeychain, keyInFile, keyInKeychain } from './key-stores.ts';
+import { hasKeychain, needKeyring } from './secret-service.ts';
 import { keyInProtectedFile, readCredential } from './windows.ts';
 
 export { KeychainRefused } from './encryption.ts';
@@ -30,7 +31,11 @@ export const keyStorage = async (): Promise<'keychain' | 'file'> =>
 
 export const { encryptString, decryptStored } = createEncryption(
   {
-    keychain: keyInKeychain('Lumivane', { isThere, ...(isWindows && { readOtherwise: readCredential }) }),
+    keychain: keyInKeychain('Lumivane', {
+      isThere,
+      ...(process.platform === 'linux' && { prepare: needKeyring }),
+      ...(isWindows && { readOtherwise: readCredential }),
+    }),
     // Elsewhere it holds no key: it was copied from a Windows.
     protected: (isWindows ? keyInProtectedFile : keyInFile)(inData('storage-protected.key')),
     file: keyInFile(inData('storage.key')),

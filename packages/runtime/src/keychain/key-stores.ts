@@ -1,36 +1,12 @@
-import type { EventEmitter } from 'node:events';
 import { copyFile, readFile } from 'node:fs/promises';
 import type { AsyncEntry } from '@napi-rs/keyring';
 import { savePrivately } from '../application/index.ts';
 import { KEY_BYTES, KeychainRefused, type KeyStore } from './encryption.ts';
 
-const SECRET_SERVICE = 'org.freedesktop.secrets';
-
 export const decodeKey = (text: string | null) => {
   const key = Buffer.from(text ?? '', 'base64');
   return key.length === KEY_BYTES ? key : null;
 };
-
-/** On Linux: whether the session has a Secret Service, running or ready to be started. */
-export async function hasKeychain(): Promise<boolean> {
-  if (process.platform !== 'linux') return true;
-  const { Message, sessionBus } = await import('@jellybrick/dbus-next');
-  let bus: ReturnType<typeof sessionBus> | undefined;
-  try {
-    const session = sessionBus();
-    bus = session;
-    const broken = new Promise<never>((_, reject) => (session as EventEmitter).on('error', reject));
-    const broker = 'org.freedesktop.DBus';
-    const ask = (member: string) =>
-      session.call(new Message({ destination: broker, interface: broker, path: '/org/freedesktop/DBus', member }));
-    const lists = await Promise.race([Promise.all([ask('ListNames'), ask('ListActivatableNames')]), broken]);
-    return lists.some((reply) => (reply?.body[0] as string[] | undefined)?.includes(SECRET_SERVICE));
-  } catch {
-    return false;
-  } finally {
-    bus?.disconnect();
-  }
-}
 
 const loadLibrary = () => import('@napi-rs/keyring');
 
@@ -44,13 +20,15 @@ export const canAskKeychain = (load = loadLibrary): Promise<boolean> =>
 interface KeychainPorts {
   isThere(): Promise<boolean>;
   load?: typeof loadLibrary;
+  /** Makes a place for the first key. */
+  prepare?(): Promise<void>;
   /** Reads what the library has stored where it can't be loaded. */
   readOtherwise?(service: string, user: string): Promise<string>;
 }
 
 export function keyInKeychain(
   service: string,
-  { isThere, load = loadLibrary, readOtherwise }: KeychainPorts,
+  { isThere, load = loadLibrary, prepare, readOtherwise }: KeychainPorts,
 ): KeyStore {
   const user = 'storage-key';
 
@@ -71,7 +49,11 @@ export function keyInKeychain(
   return {
     read: async () =>
       decodeKey(await ask((entry) => entry.getPassword(), readOtherwise && (() => readOtherwise(service, user)))),
-    write: (key) => ask((entry) => entry.setPassword(key.toString('base64'))),
+    write: (key) =>
+      ask(async (entry) => {
+        await prepare?.();
+        await entry.setPassword(key.toString('base64'));
+      }),
   };
 }
 

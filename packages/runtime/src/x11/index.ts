@@ -1,3 +1,4 @@
+import { windowSystem } from '../browser/index.ts';
 import { connectX11, type X11 } from './connection.ts';
 import { findWindow, numbers, request, withdraw } from './windows.ts';
 
@@ -5,8 +6,7 @@ export { connectX11 } from './connection.ts';
 export * from './windows.ts';
 
 /** Only X11 lets a program move another's window. */
-export const onX11 = (): boolean =>
-  process.platform === 'linux' && Boolean(process.env.DISPLAY) && !process.env.WAYLAND_DISPLAY;
+export const onX11 = (): boolean => process.platform === 'linux' && windowSystem() === 'x11';
 
 export async function withX11<T>(work: (x11: X11) => Promise<T>): Promise<T> {
   const x11 = await connectX11();
