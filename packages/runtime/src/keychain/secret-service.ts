@@ -12,15 +12,13 @@ const BROKER = {
 /** In place of an object's path. */
 const NONE = '/';
 
-type Fields = ConstructorParameters<typeof Message>[0];
+type Call = (fields: ConstructorParameters<typeof Message>[0]) => Promise<unknown[]>;
 
-async function onBus<T>(
-  work: (call: (fields: Fields) => Promise<unknown[]>, bus: MessageBus) => Promise<T>,
-): Promise<T> {
+async function onBus<T>(work: (call: Call, bus: MessageBus) => Promise<T>): Promise<T> {
   const { Message, sessionBus } = await import('@jellybrick/dbus-next');
   const bus = sessionBus();
   const broken = new Promise<never>((_, reject) => (bus as EventEmitter).on('error', reject));
-  const call = async (fields: Fields) => (await bus.call(new Message(fields)))?.body ?? [];
+  const call: Call = async (fields) => (await bus.call(new Message(fields)))?.body ?? [];
   try {
     return await Promise.race([work(call, bus), broken]);
   } finally {
@@ -28,13 +26,30 @@ async function onBus<T>(
   }
 }
 
+/**
+ * KDE's keychain starts by names of its own only. Asked for by the common one, another desktop's would come in its place,
+ * and know none of its keys.
+ */
+async function startWallet(call: Call, names: string[]): Promise<void> {
+  const wallet = names
+    .filter((name) => /^org\.kde\.kwalletd\d$/.test(name))
+    .sort()
+    .at(-1);
+  if (!wallet || !process.env.XDG_CURRENT_DESKTOP?.includes('KDE')) return;
+  const path = `/modules/${wallet.split('.').at(-1)}`;
+  await call({ destination: wallet, path, interface: 'org.kde.KWallet', member: 'isEnabled' }).catch(() => {});
+}
+
 /** On Linux: whether the session has a keychain, running or ready to be started. */
 export async function hasKeychain(): Promise<boolean> {
   if (process.platform !== 'linux') return true;
-  const names = ['ListNames', 'ListActivatableNames'];
   return onBus(async (call) => {
-    const lists = await Promise.all(names.map((member) => call({ ...BROKER, member })));
-    return lists.some(([list]) => (list as string[]).includes(SERVICE));
+    const list = async (member: string) => (await call({ ...BROKER, member }))[0] as string[];
+    const running = await list('ListNames');
+    if (running.includes(SERVICE)) return true;
+    const ready = await list('ListActivatableNames');
+    await startWallet(call, [...running, ...ready]);
+    return [...ready, ...(await list('ListNames'))].includes(SERVICE);
   }).catch(() => false);
 }
 

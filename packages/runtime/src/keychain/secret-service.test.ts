@@ -1,0 +1,77 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { Message, sessionBus, Variant } from '@jellybrick/dbus-next';
+import { expect, it, onTestFinished, type TestContext, vi } from 'vitest';
+import { needPeer } from '../../../../tests/harness/peers.ts';
+import { offer } from '../tray/service.ts';
+import { hasKeychain, needKeyring } from './secret-service.ts';
+
+const SECRETS = 'org.freedesktop.secrets';
+const PROMPT = '/prompt';
+
+/** A session's bus with one program on it, the desktop's keychain. */
+async function desktop(test: TestContext, name: string) {
+  const daemon = spawn(needPeer(test, 'dbus-daemon'), ['--session', '--nofork', '--print-address']);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    daemon.kill();
+  });
+  const [address] = await once(daemon.stdout, 'data');
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', String(address).trim());
+  const bus = sessionBus();
+  await bus.requestName(name, 0);
+  const keyring = { path: '/', dismisses: false, asked: 0 };
+  const answer = () => {
+    keyring.asked++;
+    if (!keyring.dismisses) keyring.path = '/made';
+    const result = new Variant('o', keyring.path);
+    bus.send(
+      Message.newSignal(PROMPT, 'org.freedesktop.Secret.Prompt', 'Completed', 'bv', [keyring.dismisses, result]),
+    );
+    return [];
+  };
+  offer(bus, {
+    '/org/freedesktop/secrets': {
+      name: 'org.freedesktop.Secret.Service',
+      properties: {},
+      methods: { ReadAlias: ['o', () => [keyring.path]], CreateCollection: ['oo', () => ['/', PROMPT]] },
+    },
+    [PROMPT]: { name: 'org.freedesktop.Secret.Prompt', properties: {}, methods: { Prompt: ['', answer] } },
+    '/modules/kwalletd6': {
+      name: 'org.kde.KWallet',
+      properties: {},
+      methods: {
+        isEnabled: [
+          'b',
+          () => {
+            void bus.requestName(SECRETS, 0);
+            return [true];
+          },
+        ],
+      },
+    },
+  });
+  return keyring;
+}
+
+it.runIf(process.platform === 'linux')(
+  'has the desktop make a keyring where there is none, and only there',
+  async (test) => {
+    const keyring = await desktop(test, SECRETS);
+    expect(await hasKeychain()).toBe(true);
+    keyring.dismisses = true;
+    await expect(needKeyring()).rejects.toThrow('dismissed');
+    keyring.dismisses = false;
+    await needKeyring();
+    await needKeyring();
+    expect(keyring).toMatchObject({ path: '/made', asked: 2 });
+  },
+);
+
+it.runIf(process.platform === 'linux')('starts KDE’s keychain on KDE alone', async (test) => {
+  await desktop(test, 'org.kde.kwalletd6');
+  vi.stubEnv('XDG_CURRENT_DESKTOP', 'GNOME');
+  expect(await hasKeychain()).toBe(false);
+  vi.stubEnv('XDG_CURRENT_DESKTOP', 'KDE');
+  expect(await hasKeychain()).toBe(true);
+});
