@@ -6,7 +6,7 @@ import { useEffect, useState } from 'react';
 import { NoModelWelcome, useAiStatus } from '../agents/models/index.ts';
 import { useChatLayoutStyle } from '../agents/thread/index.ts';
 import { useAppStore, useMayDo } from '../frame/app/index.ts';
-import { endTypingAhead, IconButton, PopupMenu } from '../kit/controls/index.ts';
+import { endTypingAhead, IconButton, isPhoneBrowser, PaneWaiting, PopupMenu } from '../kit/controls/index.ts';
 import { ChatMenu } from './ChatMenu.tsx';
 import { BotComposer, BotThread, isRunning, useDropForBot } from './chat/index.ts';
 import { BotsDrawer } from './drawer/index.ts';
@@ -148,6 +148,7 @@ function Nobody() {
   const mayCreate = useMayDo('approve');
   const isListOpen = useAppStore((app) => app.sidebarOpen);
   const none = Object.keys(bots).length === 0;
+  if (none && !ready && !error && isPhoneBrowser()) return <PaneWaiting />;
   const text = none
     ? tx('Bot 记得你交代的事，能定时干活，也能读写书库里的卡片。每一步都留有记录，要紧的事先问你。')
     : tx('从左边的列表里选一个。');

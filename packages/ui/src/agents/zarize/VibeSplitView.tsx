@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Fragment, type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { PaneWaiting } from '../../kit/controls/index.ts';
 import { followDrag } from '../../kit/drag/index.ts';
 import { setActiveChat, useChatEnd, useChatStore, VIBE } from '../chat/index.ts';
 import { collapsePane, paneOf } from '../pane-tabs/index.ts';
@@ -127,12 +128,13 @@ export function VibeSplitView() {
   }, [active, layout, splitOk]);
   return (
     <div ref={area} className="vibe-area">
-      {active &&
-        (layout !== 'one' && splitOk ? (
-          <Split node={LAYOUTS[layout].tree} place={layout} />
-        ) : (
-          <Chat sessionKey={active} focused splitOk={splitOk} />
-        ))}
+      {!active ? (
+        <PaneWaiting />
+      ) : layout !== 'one' && splitOk ? (
+        <Split node={LAYOUTS[layout].tree} place={layout} />
+      ) : (
+        <Chat sessionKey={active} focused splitOk={splitOk} />
+      )}
     </div>
   );
 }

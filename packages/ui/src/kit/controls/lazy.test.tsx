@@ -1,7 +1,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { lazy, loadPatiently } from './index.ts';
+import { lazy, loadPatiently, PaneWaiting } from './index.ts';
 
 it('shows a view also when a file of it fails to load at first', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
@@ -40,4 +40,24 @@ it('lets a phone wait for its line, however often a file fails meanwhile', async
   isDown = false;
   await vi.advanceTimersByTimeAsync(3000);
   expect(await loaded).toBe('here');
+});
+
+it.each([
+  ['a phone, which may have no line,', ['remote'], '正在等电脑传来这一页…'],
+  ['a window', [], ''],
+])('says why a pane stays empty on %s', async (_, classes, expected) => {
+  vi.useFakeTimers();
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  document.documentElement.classList.add(...classes);
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  onTestFinished(() => {
+    act(() => root.unmount());
+    vi.useRealTimers();
+    document.documentElement.classList.remove('remote');
+  });
+  act(() => root.render(<PaneWaiting />));
+  expect(place.textContent).toBe('');
+  await act(() => vi.advanceTimersByTimeAsync(3000));
+  expect(place.textContent).toBe(expected);
 });

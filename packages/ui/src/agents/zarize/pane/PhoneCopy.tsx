@@ -1,11 +1,17 @@
 import { tx } from '@lumivane/core/i18n';
+import { PaneWaiting } from '../../../kit/controls/index.ts';
 import { usePhoneCopies } from '../../chat/index.ts';
 import { ChatMarkdown } from '../../thread/index.ts';
 
 /** In place of a conversation that is on its way: the phone's copy of it, to read only. */
 export function PhoneCopy({ sessionKey }: { sessionKey: string }) {
   const copy = usePhoneCopies((copies) => copies[sessionKey]);
-  if (!copy) return <div className="vibe-pane" aria-busy="true" />;
+  if (!copy)
+    return (
+      <div className="vibe-pane">
+        <PaneWaiting />
+      </div>
+    );
   return (
     <div className="vibe-pane phone-copy" aria-busy="true">
       <div className="chat-thread">

@@ -1,11 +1,19 @@
 // What only messages need, such as markdown and the tools' cards. A phone fetches it after its composer.
-import { lazy } from '../../../kit/controls/index.ts';
+import { lazy, PaneWaiting } from '../../../kit/controls/index.ts';
 
 export const messageParts = () => import('./messages.ts');
 
-const Waiting = () => <div className="vibe-pane" aria-busy="true" />;
+const Waiting = () => (
+  <div className="vibe-pane">
+    <PaneWaiting />
+  </div>
+);
 /** Keeps the composer in its place. */
-const ThreadWaiting = () => <div className="chat-thread" aria-busy="true" />;
+const ThreadWaiting = () => (
+  <div className="chat-thread">
+    <PaneWaiting />
+  </div>
+);
 
 export const ChatThread = lazy(async () => ({ default: (await messageParts()).ChatThread }), ThreadWaiting);
 export const ChatEndPane = lazy(async () => ({ default: (await messageParts()).ChatEndPane }), Waiting);

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { isInName } from '@lumivane/core/text';
 import { Search } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { PaneWaiting } from '../../../kit/controls/index.ts';
 import { UnreadableFiles, useUnreadable } from '../../reading/index.ts';
 import { CopiesNotice } from '../../versions/index.ts';
 import { useSetDeleteUndo } from '../deletion/undo-scope.ts';
@@ -33,7 +34,7 @@ export function ShelfScreen() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is found begins at the top
   useEffect(() => void box.current?.scrollIntoView({ block: 'start' }), [at, filter]);
   // Until the nesting is known, everything would stand at the top level for a moment.
-  if (!shelf || !loaded) return null;
+  if (!shelf || !loaded) return <PaneWaiting />;
   if (shelf.vault.sets.size === 0 && shelf.tree.groups.size === 0 && unreadable.length === 0) return <FirstStart />;
 
   const wanted = filter.trim();
