@@ -1,6 +1,8 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
+import { startFakeModel } from '../harness/fake-model.ts';
 import { openPhone } from '../harness/phone.ts';
-import { pairingCode, startForPhones } from './steps.ts';
+import { say } from '../zarize/steps.ts';
+import { pairingCode, startForPhones, typeCode } from './steps.ts';
 
 it('speaks English to a phone that does, though the computer speaks Chinese', async () => {
   const { app, port } = await startForPhones({ 'data/Library/note.md': 'words' });
@@ -20,4 +22,27 @@ it('speaks English to a phone that does, though the computer speaks Chinese', as
   expect(await phone.evaluate(ask)).toBe('no-model');
   await phone.evaluate(() => void window.kq.fs.writeText('note.md/inside.md', 'more words'));
   await phone.getByText(/^Not saved/).waitFor();
+});
+
+it('tells a phone in Chinese what went wrong on a computer that speaks English', async () => {
+  const model = await startFakeModel();
+  onTestFinished(model.close);
+  const { app, port } = await startForPhones({}, { language: 'en', env: model.env });
+  const code = await app.page.evaluate(async () => {
+    await window.kq.remote.set({ enabled: true });
+    return (await window.kq.remote.newCode('approve')).code;
+  });
+  const phone = await openPhone(port);
+  await typeCode(phone, code!);
+  const failed = await phone.evaluate(async () => {
+    const answers = await Promise.allSettled([
+      window.kq.agent.prompt('.vibe::x', 'hello', [], { requireSession: 'x' }),
+      window.kq.bots!.rpc('bots.create', { name: '' }),
+    ]);
+    return answers.map((answer) => answer.status === 'rejected' && answer.reason.message);
+  });
+  expect(failed).toEqual([expect.stringContaining('找不到这段会话'), expect.stringContaining('名字不能空')]);
+  model.always({ error: { status: 401 } });
+  await say(phone, 'hello');
+  expect(await phone.locator('.message-error p').innerText()).toContain('登录已失效');
 });

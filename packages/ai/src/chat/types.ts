@@ -230,7 +230,13 @@ export interface ChatMessage extends Attachments {
   thinkText?: string;
   thinkMs?: number;
   error?: string;
-  errInfo?: { kind?: string; action?: { type: string; command?: string }; resetsAt?: number; at?: number };
+  errInfo?: {
+    kind?: string;
+    source?: string;
+    action?: { type: string; command?: string };
+    resetsAt?: number;
+    at?: number;
+  };
   errorRaw?: string;
   /** A short remark under the answer, such as that it was stopped. */
   note?: string;

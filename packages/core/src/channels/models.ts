@@ -81,6 +81,8 @@ export interface CompletionRequest {
 /** A failed model request, as the user is told of it. */
 export interface ModelFailure {
   message: string;
+  /** The message in Chinese, where this computer speaks another language: see `retold`. */
+  source?: string;
   /** `limit` is what the account can't do at all, `quota` what it has used up. */
   kind?:
     | ('version' | 'auth' | 'region' | 'quota' | 'limit' | 'rate' | 'network')

@@ -137,6 +137,12 @@ export function inOwnLanguage(text: string): string {
   return known === text ? fromEnglish(text) : known;
 }
 
+/** A failure with what each device needs to tell it in its own language. */
+export function withSource<Failure extends { message: string }>(failure: Failure): Failure & { source?: string } {
+  const source = sourceText(failure.message);
+  return source === undefined ? failure : { ...failure, source };
+}
+
 /** What a computer says in its own language, in this page's own; `source` is the Chinese that its `sourceText` gives. */
 export function retold(text: string, source: unknown): string {
   if (typeof source !== 'string') return text;

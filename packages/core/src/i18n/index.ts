@@ -1,5 +1,5 @@
 export { loadEnglish } from '#english';
-export { filledKeyPatterns, fromEnglish, inOwnLanguage, retold, sourceText } from './filled.ts';
+export { filledKeyPatterns, fromEnglish, inOwnLanguage, retold, sourceText, withSource } from './filled.ts';
 export { glyphShortcuts, keepKeyGlyphs } from './glyphs.ts';
 export { keyName, setKeySigns } from './key-names.ts';
 export { isLang, LANGS, type Lang, langForLocale } from './languages.ts';

@@ -1,6 +1,6 @@
 import type { AgentEvent } from '@lumivane/core/channels';
 import { codedError } from '@lumivane/core/failures';
-import { tx } from '@lumivane/core/i18n';
+import { tx, withSource } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { broadcast, sendTo } from '../../channels/index.ts';
 import { orAnotherWindow } from '../../window-list/index.ts';
@@ -146,7 +146,8 @@ export function beginTurn(sid: string, window: AppWindow): Turn {
     window,
     arrivedAt: Date.now(),
     signal: stopping.signal,
-    emit(event) {
+    emit(emitted) {
+      const event = emitted.type === 'error' ? withSource(emitted) : emitted;
       answer = follow(answer, event);
       if (event.type === 'delta' || event.type === 'tool_start') turn.asked = undefined;
       if (QUESTION_EVENTS.includes(event.type)) questions.push(event);

@@ -1,5 +1,6 @@
 // The event hub of this application: its targets are windows, and status, media and reminders listen in.
 import type { AgentEvent, KvEvent } from '@lumivane/core/channels';
+import { withSource } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { sendTo } from '../../channels/index.ts';
 import { realWindows } from '../../window-list/index.ts';
@@ -18,7 +19,7 @@ export const media = createMediaTracker();
 export const startedAt = new Map<string, number>();
 
 export const sendEvent = (window: AppWindow, sid: string, event: KvEvent): void =>
-  sendTo(window, 'agent:event', sid, event as AgentEvent);
+  sendTo(window, 'agent:event', sid, (event.type === 'error' ? withSource(event) : event) as AgentEvent);
 
 export const waitingCards = (sid: string): number => kvrHub.pendingCount(sid) + asks.count(sid);
 

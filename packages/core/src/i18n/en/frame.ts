@@ -56,6 +56,7 @@ export default {
   '磁盘满了，请腾出一些空间': 'The disk is full. Please make some room',
   '没有访问的权限，请检查文件和文件夹的权限':
     'Access is denied. Please check the permissions of the file and its folder',
+  已经有同名的文件或文件夹: 'There is already a file or folder of that name',
   '磁盘是只读的，请检查它是否被写保护或需要修复':
     'The disk is read-only. Please check whether it is write-protected or needs repair',
   '磁盘读写出错，请检查它是否还连着': 'The disk reports an error. Please check that it is still connected',

@@ -17,6 +17,17 @@ const faults: Record<string, () => string> = {
   ENAMETOOLONG: () => tx('名字太长了，请换一个短一些的'),
 };
 
+/** The same where it matters which file it is. */
+const faultsOf: Record<string, () => string> = {
+  ENOENT: () => tx('文件不在了（可能被移动或删除）'),
+  EEXIST: () => tx('已经有同名的文件或文件夹'),
+};
+
+function explainFault(raw: string, code: string, path?: string): string {
+  const fault = faultsOf[code]?.();
+  return faults[code]?.() ?? (fault ? [fault, path].filter(Boolean).join(tx('：')) : raw);
+}
+
 const offline = () => tx('没有网络，请检查网络连接');
 const silent = () => tx('对方没有回应，请检查地址和网络');
 
@@ -43,6 +54,6 @@ export function cleanErrorText(error: unknown): string {
   const said = text.replace(/^Error invoking remote method(?: '[^']*')?: /, '').replace(/^Error: /, '');
   return inOwnLanguage(said)
     .replace(/^No handler for [\w:-]+\.$/, () => tx('这个功能没能启动'))
-    .replace(/\b(E[A-Z]+): [a-z /-]+, \w+(?: '.*')?/, (raw, code) => faults[code]?.() ?? raw)
+    .replace(/\b(E[A-Z]+): [a-z /-]+, \w+(?: '(.*)')?/, explainFault)
     .replace(/\bE[A-Z_]+$/, explainCode);
 }

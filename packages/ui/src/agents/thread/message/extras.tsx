@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { retold, tx } from '@lumivane/core/i18n';
 import { AArrowDown, AArrowUp, CircleAlert, LayoutGrid } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useState } from 'react';
 import { cleanErrorText, isPhoneShell, openSettings } from '../../../frame/app/index.ts';
@@ -46,7 +46,7 @@ export function MessageError({ message: { error, errInfo, errorRaw }, sessionKey
     <div className="message-error" role="alert">
       <CircleAlert size={16} aria-hidden />
       <div>
-        <p>{cleanErrorText(error)}</p>
+        <p>{cleanErrorText(retold(error, errInfo?.source))}</p>
         {errorRaw && (
           <details>
             <summary>{tx('原始报错')}</summary>
