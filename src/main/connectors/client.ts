@@ -205,7 +205,8 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
         ' (Nobody knows whether this call took effect: find out before you make it again)',
       );
       const mayRepeat = closed && !signal.aborted && isHarmless;
-      throw new CallFailure(isHarmless ? failure.error : failure.error + unknown, mayRepeat, error);
+      const text = isHarmless ? failure.error : failure.error + unknown;
+      throw new CallFailure(text, { mayRepeat, unsure: !isHarmless }, error);
     } finally {
       stop?.removeEventListener('abort', abort);
     }

@@ -19,10 +19,13 @@ export type ElicitResult = {
 export class CallFailure extends Error {
   /** Asking the server anew can do no harm. */
   readonly mayRepeat: boolean;
+  /** The call may have taken effect. */
+  readonly unsure: boolean;
 
-  constructor(message: string, mayRepeat: boolean, cause: unknown) {
+  constructor(message: string, { mayRepeat, unsure }: { mayRepeat: boolean; unsure: boolean }, cause: unknown) {
     super(message, { cause });
     this.mayRepeat = mayRepeat;
+    this.unsure = unsure;
   }
 }
 

@@ -85,6 +85,7 @@ export interface McpPort {
   tools(servers?: string[]): Promise<BotMcpTool[]>;
   /** Which of them could not be reached for it. */
   unreached?(servers?: string[]): Promise<string[]>;
+  /** Rejects with an error whose `unsure` is true where the call may have taken effect all the same. */
   call(
     session: string,
     callId: string,

@@ -4,6 +4,7 @@ import {
   type BotConfig,
   type BotRun,
   type BotUsage,
+  type ChatGrants,
   type NewBotLine,
   sessionKey,
   type TaintEntry,
@@ -17,7 +18,7 @@ import { createLoop, withUniqueCallIds } from '../../turn/index.ts';
 import type { RunFile } from '../ports/index.ts';
 import { memoryTaint, mergeTaint } from '../taint/index.ts';
 import { createCallJudge } from './call-judge.ts';
-import { emptyGrants, isCurrent, isEnding, type RunContext } from './context.ts';
+import { emptyGrants, isCurrent, isEnding, type RunContext, withDoubts } from './context.ts';
 import { createFound } from './found.ts';
 import { holdsCards } from './history.ts';
 import { onAgentEvent, onSubEvent } from './lines.ts';
@@ -139,6 +140,12 @@ export function createBuilder({ options, records, say }: RunState, save: (contex
         return written;
       },
       save: () => save(context),
+      async doubt(deeds) {
+        const now = clock.now();
+        const change = (old: ChatGrants | null) => withDoubts(old ?? emptyGrants(run.chatId, now), deeds, now);
+        context.grants = change(context.grants);
+        context.grants = await records.changeGrants(run.chatId, change, 'always');
+      },
       draft: options.draft,
       decide: (call) =>
         options.decide(call, {

@@ -23,7 +23,18 @@ export interface LedgerServices {
   append(record: EffectRecord): Promise<void>;
   /** Stores the run with its conversation, after every outcome that was noted before. */
   save(): Promise<void>;
+  /** These may have taken effect, and nobody knows. */
+  doubt(deeds: string[]): Promise<void>;
 }
+
+interface Act {
+  draft?: true;
+  signal?: AbortSignal;
+  /** Marks by which the same act is known again. */
+  deeds?: string[];
+}
+
+const mayHaveActed = (error: unknown): boolean => (error as { unsure?: unknown } | undefined)?.unsure === true;
 
 /** Some tools go on after they were stopped. Nobody waits for them. */
 async function untilStopped<Result>(
@@ -85,7 +96,7 @@ export function createCallLedger(context: RunContext, services: LedgerServices, 
     callId: string,
     action: PermAction,
     act: () => Promise<Result>,
-    { succeeded, draft, signal }: { succeeded(result: Result): boolean; draft?: true; signal?: AbortSignal },
+    { succeeded, draft, signal, deeds = [] }: Act & { succeeded(result: Result): boolean },
   ): Promise<Result> {
     const runId = context.run.id;
     const { key, tool } = action;
@@ -116,6 +127,8 @@ export function createCallLedger(context: RunContext, services: LedgerServices, 
         .append({ k: 'outcome', runId, callId, ok, at: now() })
         .catch((error) => log('bot-ledger', callId, String(error).slice(0, 200)));
     }
+    const isFinal = !draft && !action.reversible && action.leavesComputer;
+    const doubt = () => services.doubt(deeds).catch((error) => log('bot-doubt', callId, String(error).slice(0, 200)));
     async function work(): Promise<Result> {
       try {
         const result = await act();
@@ -124,12 +137,17 @@ export function createCallLedger(context: RunContext, services: LedgerServices, 
         return result;
       } catch (error) {
         void note(false);
-        if (!draft && !action.reversible && action.leavesComputer) context.remarks.set(callId, 'unsure');
+        if (isFinal) context.remarks.set(callId, 'unsure');
+        if (isFinal && mayHaveActed(error)) await doubt();
         throw error;
       }
     }
     // The outcome is noted whenever it comes.
-    return untilStopped(work(), signal, () => ownError(context, callId, callTexts.uncertain()));
+    return untilStopped(work(), signal, () => {
+      // Unless its owner has ended it, the run may go on and do it again.
+      if (isFinal && context.stop !== 'cancel') context.noted = Promise.all([context.noted, doubt()]);
+      return ownError(context, callId, callTexts.uncertain());
+    });
   }
 
   /** Carries a permitted call out, with records only where it acts. */
@@ -137,11 +155,11 @@ export function createCallLedger(context: RunContext, services: LedgerServices, 
     callId: string,
     action: PermAction,
     act: () => Promise<Result>,
-    signal?: AbortSignal,
+    { signal, deeds }: Pick<Act, 'signal' | 'deeds'>,
   ): Promise<Result> {
     if (PURE_READS.has(action.effect))
       return untilStopped(act(), signal, () => ownError(context, callId, stoppedText(context)));
-    return recorded(callId, action, act, { succeeded: (result) => !result.isError, signal });
+    return recorded(callId, action, act, { succeeded: (result) => !result.isError, signal, deeds });
   }
 
   return { permit, recorded, carryOut };

@@ -59,6 +59,15 @@ export const isCurrent = ({ dead, run, fence }: RunContext): boolean => !dead &&
 export const isEnding = (context: RunContext): boolean =>
   !isCurrent(context) || Boolean(context.stop || context.halt || context.pause);
 
+const MOST_DOUBTS = 100;
+
+/** Before any of these is done again, its owner is asked. */
+export const withDoubts = (grants: ChatGrants, deeds: readonly string[], at: number): ChatGrants => ({
+  ...grants,
+  doubtful: [...(grants.doubtful ?? []), ...deeds].slice(-MOST_DOUBTS),
+  at,
+});
+
 export const emptyGrants = (chatId: string, at: number): ChatGrants => ({
   chatId,
   grants: [],

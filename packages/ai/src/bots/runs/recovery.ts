@@ -15,7 +15,7 @@ import { headOf, isFinalRun, openCards } from '../lines/index.ts';
 import type { RunFile, RunHead } from '../ports/index.ts';
 import { deedsOf } from '../rules/index.ts';
 import { withPause } from './answers.ts';
-import { emptyGrants } from './context.ts';
+import { emptyGrants, withDoubts } from './context.ts';
 import type { Engine } from './engine.ts';
 import type { Ledger } from './history.ts';
 import type { BotRuns } from './types.ts';
@@ -33,8 +33,6 @@ function doubtful(
   const call = messages.flatMap(toolCallsOf).findLast(({ id }) => !results.has(id));
   return call && { callId: call.id, tool: call.name, key: keyOfCall(call.name, call.arguments) };
 }
-
-const MOST_DOUBTS = 100;
 
 /**
  * Settles what the last process left. A run's file is the truth; its chat's lines, cards and conversation are copies, which
@@ -80,11 +78,10 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
       // Of a connected server's tool the target is its name, which the card shows already.
       const place = tool.startsWith('mcp__') ? '' : doubt.target;
       const target = [place, to.join(', '), subject].filter(Boolean).join(' · ');
-      await records.changeGrants(run.chatId, (old) => {
-        const grants = old ?? emptyGrants(run.chatId, clock.now());
-        const doubtful = [...(grants.doubtful ?? []), ...deedsOf(key, args)].slice(-MOST_DOUBTS);
-        return { ...grants, doubtful, at: clock.now() };
-      });
+      const now = clock.now();
+      await records.changeGrants(run.chatId, (old) =>
+        withDoubts(old ?? emptyGrants(run.chatId, now), deedsOf(key, args), now),
+      );
       const id = `c${newId()}`;
       const detail = argumentLines(args).join('\n').slice(0, BOT_MAX.approvalDetail);
       const about = { tool, ...(target && { target }), ...(detail && { detail }) };

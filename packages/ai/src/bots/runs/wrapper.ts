@@ -2,6 +2,7 @@ import { type AgentTool, runToolCall } from '@earendil-works/pi-agent-core';
 import type { PermAction } from '../../guard/index.ts';
 import type { AssistantMessage, ToolCall, ToolResultMessage } from '../../messages/index.ts';
 import type { ToolHooks } from '../ports/index.ts';
+import { deedsOf } from '../rules/index.ts';
 import { type AuditServices, createCallAudit } from './call-audit.ts';
 import { askedKey } from './call-card.ts';
 import { createRefusal, type DecisionServices } from './call-decision.ts';
@@ -40,7 +41,9 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
         const action = await factsOf(tool.name, args, sub);
         if (action?.key !== permitted) throw ownError(context, callId, callTexts.changed());
         context.facts.set(callId, action);
-        return ledger.carryOut(callId, action, () => tool.execute(callId, args, signal, onUpdate), signal);
+        const given = (args ?? {}) as Record<string, unknown>;
+        const deeds = deedsOf(action.key, context.toolset.meant?.(tool.name, given)?.args ?? given);
+        return ledger.carryOut(callId, action, () => tool.execute(callId, args, signal, onUpdate), { signal, deeds });
       },
     }));
 
