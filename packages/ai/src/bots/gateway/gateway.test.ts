@@ -1,4 +1,4 @@
-import type { BotCard, BotConfig, BotRule, BotRun, TaintEntry } from '@lumivane/core/bots';
+import type { BotCard, BotConfig, BotRule, BotRun, BotTools, TaintEntry } from '@lumivane/core/bots';
 import { expect, it, vi } from 'vitest';
 import { type ClassifyContext, classifyAction, type PermAction, type ToolBinding } from '../../guard/index.ts';
 import type { JudgeVerdict } from '../ports/index.ts';
@@ -20,6 +20,7 @@ interface Situation {
   restricted?: true;
   isAnybodyThere?: boolean;
   doubtful?: string[];
+  tools?: BotTools;
 }
 
 type Call = [tool: string, args: Record<string, unknown>, binding: ToolBinding];
@@ -45,6 +46,7 @@ async function decide([tool, args, binding]: Call, situation: Situation = {}) {
     origin = 'owner',
     restricted,
     isAnybodyThere = false,
+    tools = {},
   } = situation;
   const context: ClassifyContext = {
     caps: { confineWrites: false, blockNetwork: false },
@@ -85,7 +87,7 @@ async function decide([tool, args, binding]: Call, situation: Situation = {}) {
     {
       run: run as unknown as BotRun,
       bot: {} as BotCard,
-      config: { permissions: perm } as BotConfig,
+      config: { permissions: perm, tools } as BotConfig,
       grants: { chatId: 'c', grants, okHosts: [], doubtful, taint: [], at: 1 },
       judge: asked,
     },
@@ -110,6 +112,14 @@ it.each<[string, Call, Situation, string]>([
     { perm: 'bypass', doubtful: deedsOf('', { bcc: 'eve@x.example', text: 'Hello' }) },
     'ask again',
   ],
+  [
+    'a connector that its owner has taken away meanwhile',
+    mail('send'),
+    { perm: 'bypass', tools: { mcp: ['shop'] } },
+    'refuse taken-away',
+  ],
+  ['another one that is left', mail('send'), { perm: 'bypass', tools: { mcp: ['mail'], web: false } }, 'allow bypass'],
+  ['the web after it was switched off', fetch('https://a.example'), { tools: { web: false } }, 'refuse taken-away'],
   ['what was refused before', bash('git push'), { denied: ['git'] }, 'refuse denied'],
   ['a call without a command', bash(' '), {}, 'refuse invalid'],
   ['a command that a rule asks about', bash('git push'), { rules: [allowGit, askAll], perm: 'bypass' }, 'ask ask-rule'],

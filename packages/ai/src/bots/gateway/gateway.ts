@@ -5,6 +5,7 @@ import type { AskReason, Gateway, GatewayCall, GatewayContext, GatewayDecision }
 import { deedsOf, grantFor, ownerRuleMatches, type Roots } from '../rules/index.ts';
 import { readOutside } from '../taint/index.ts';
 import { ownerNamedTarget } from './named-target.ts';
+import { isTakenAway } from './taken-away.ts';
 
 export interface GatewayOptions {
   /** The owner's rules as they may be used: none that allows anything while the book is broken. */
@@ -34,6 +35,14 @@ export function createGateway({ rules, roots, secretCard, isAnybodyThere, hit, n
         mt(
           '主人在这一轮里已经拒绝过同类的操作，别再试，换个办法或者说明做不了',
           'Your owner has refused this kind of action in this turn. Do not try it again; find another way or say that it cannot be done',
+        ),
+      );
+    if (isTakenAway(config.tools ?? {}, call))
+      return refuse(
+        'taken-away',
+        mt(
+          '主人刚刚不让你用这个工具了。不用它能做的接着做，做不了的在回复里写清楚',
+          'Your owner has just taken this tool away from you. Do what you can without it, and say clearly in your reply what you could not do',
         ),
       );
     // None of its tools goes there, whatever its owner says. A connector may.
