@@ -7,6 +7,16 @@ import { summaryChanged } from './status.ts';
 /** When to look again at a wait that should have ended. */
 const AGAIN = 60_000;
 
+/** Whether the wait of a run was over, so that it works on. */
+async function goOnAlone(library: VaultState, runId: RunId, chatId: string, hasWaited = false): Promise<boolean> {
+  const going = await library.rt.expire(runId, hasWaited).catch((error) => {
+    library.host.ports.log('bot-expiry', runId, String(error).slice(0, 300));
+    return undefined;
+  });
+  if (going) followRun(library, chatId, going);
+  return going !== undefined;
+}
+
 /** Lets a paused run go on without its owner once the time for that has come. */
 export async function armExpiry(library: VaultState, runId: RunId, least = 0): Promise<void> {
   const { clock, log } = library.host.ports;
@@ -23,12 +33,7 @@ export async function armExpiry(library: VaultState, runId: RunId, least = 0): P
   async function expire(): Promise<void> {
     library.timers.delete(runId);
     if (!isWorking(library)) return;
-    const going = await library.rt.expire(runId, true).catch((error) => {
-      log('bot-expiry', runId, String(error).slice(0, 300));
-      return undefined;
-    });
-    if (going) followRun(library, chatId, going);
-    else await armExpiry(library, runId, AGAIN);
+    if (!(await goOnAlone(library, runId, chatId, true))) await armExpiry(library, runId, AGAIN);
     summaryChanged(library.host);
   }
   library.timers.get(runId)?.();
@@ -39,6 +44,12 @@ export async function armExpiry(library: VaultState, runId: RunId, least = 0): P
   });
   library.timers.set(runId, cancel);
   summaryChanged(library.host);
+}
+
+/** Ends the waits that are over by the clock: after a sleep, which no timer has counted. */
+export async function expireSlept(library: VaultState): Promise<void> {
+  for (const [runId, { chatId }] of [...library.runs])
+    if (library.timers.has(runId)) await goOnAlone(library, runId, chatId);
 }
 
 /** Tells the owner once more of what has waited for a long time. */

@@ -16,7 +16,7 @@ import { delegationOwnerChanged } from './chats/delegations.ts';
 import { jobDone } from './chats/wakes.ts';
 import { createClients, type HostClient } from './clients.ts';
 import type { Engine } from './engine.ts';
-import { remindOwner } from './expiry.ts';
+import { expireSlept, remindOwner } from './expiry.ts';
 import { leaveLibrary, mountLibrary, quitLibrary } from './mount.ts';
 import { createNotices } from './notices.ts';
 import type { HostOptions } from './options.ts';
@@ -91,10 +91,15 @@ export function createBotHost(options: HostOptions): BotHost {
     wasSoon = dueSoon;
   }
 
+  let ticked = clock.now();
   const tick = () =>
     ticking(async () => {
       watchDue();
+      const now = clock.now();
+      const hasSlept = now - ticked > 2 * TICK;
+      ticked = now;
       if (!host.current) return;
+      if (hasSlept) await expireSlept(host.current);
       remindOwner(host.current);
       await runDueRoutines(host.current);
     }).catch((error) => log('bot-tick', String(error).slice(0, 300)));
