@@ -5,7 +5,7 @@ import type { RunFile } from '../ports/index.ts';
 import { createBuilder, type Owner, type Working } from './building.ts';
 import { createClosing, endOf } from './closing.ts';
 import { isCurrent, isEnding, type RunContext } from './context.ts';
-import { answerable } from './history.ts';
+import { answerable, isCut, isMute } from './history.ts';
 import { createSaving } from './saving.ts';
 import { createRunState } from './state.ts';
 import { failureText } from './texts.ts';
@@ -109,6 +109,12 @@ export function createEngine(options: BotRunsOptions) {
     if (status === 'paused' || status === 'interrupted') return settlePaused(file);
     if (reason === 'loop') await say(run, { t: 'line', text: tx('在重复同一个操作，已停止') });
     if (reason === 'stuck') await say(run, { t: 'line', text: tx('卡住了，已停止') });
+    if (status === 'done' && isMute(messages)) {
+      await say(run, { t: 'error', message: tx('模型什么都没返回。再试一次，或换个模型') });
+      return closeStored(file, 'failed', 'error');
+    }
+    if (status === 'done' && isCut(messages))
+      await say(run, { t: 'line', text: tx('回答到了长度上限，还没有写完。说「继续」就会接着写。') });
     return closeStored(file, status, reason);
   }
 

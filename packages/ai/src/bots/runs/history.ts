@@ -202,6 +202,19 @@ export function meanwhile({ run, checkpoint }: RunFile, ledger: Ledger): Message
   return repairBatch(messages, ledger, waiting && toolResult(waiting.call, text));
 }
 
+/** Whether the model has neither said nor done anything since it was last told something, reminders aside. */
+export function isMute(messages: readonly Message[]): boolean {
+  const told = messages.findLastIndex((message) => message.role === 'user' && !message.lumivane?.nudge);
+  const replies = messages.slice(told + 1).filter(({ role }) => role === 'assistant');
+  return replies.length > 0 && replies.every((reply) => !textOf(reply).trim() && toolCallsOf(reply).length === 0);
+}
+
+/** Whether the last reply has reached its length limit, also after the model was told to go on. */
+export const isCut = (messages: readonly Message[]): boolean => {
+  const last = messages.at(-1);
+  return last?.role === 'assistant' && last.stopReason === 'length' && toolCallsOf(last).length === 0;
+};
+
 /** Ends a conversation with something that a model can answer. Nothing when its last reply was complete. */
 export function answerable(messages: Message[]): Message[] | null {
   const last = messages.at(-1);

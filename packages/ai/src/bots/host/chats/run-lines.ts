@@ -16,12 +16,12 @@ export function hasExpired(lines: readonly BotEvent[]): boolean {
 }
 
 /** Why it failed, as the chat tells its owner. Errors of a model begin with the bot's name, which stands beside this. */
-export function failureIn(lines: readonly BotEvent[], { reason }: RunEnd, name: string): string {
+export function failureIn(lines: readonly BotEvent[], { status, reason }: RunEnd, name: string): string {
   const told = lines.findLast(({ t }) => t === 'error');
   if (told?.t === 'error') {
     const rest = told.message.startsWith(name) ? told.message.slice(name.length) : '';
     return /^\s*[:：]/.test(rest) ? rest.replace(/^\s*[:：]\s*/, '') : told.message;
   }
   const last = lines.findLast(({ t }) => t === 'line');
-  return last?.t === 'line' && (reason === 'loop' || reason === 'stuck') ? last.text : '';
+  return last?.t === 'line' && (status === 'done' || reason === 'loop' || reason === 'stuck') ? last.text : '';
 }

@@ -13,7 +13,7 @@ import {
   routineStatus,
   skipText,
 } from '../../routines/index.ts';
-import type { RunEnd } from '../../runs/index.ts';
+import { isCut, isMute, type RunEnd } from '../../runs/index.ts';
 import { oneLine } from '../../texts/index.ts';
 import { emitLine } from '../chats/chat-log.ts';
 import { mainChat } from '../chats/chats.ts';
@@ -163,10 +163,11 @@ const lastWords = (messages: Message[]): string =>
   textOf(messages.findLast((message) => message.role === 'assistant' && textOf(message).trim()) ?? {});
 
 /** Whether the model couldn't be reached, or not for now. */
-const isPassingFailure = (last: Message | undefined): boolean =>
-  last?.role === 'assistant' &&
-  last.stopReason === 'error' &&
-  (last.lumivane?.retry !== undefined || isPassing(last.errorMessage));
+function isPassingFailure(messages: readonly Message[]): boolean {
+  const last = messages.at(-1);
+  if (last?.role !== 'assistant' || last.stopReason !== 'error') return isMute(messages);
+  return last.lumivane?.retry !== undefined || isPassing(last.errorMessage);
+}
 
 /** When a failed run is tried again. Never one that has acted, nor shortly before its routine's next time. */
 async function retryTime(
@@ -180,7 +181,7 @@ async function retryTime(
   const isDue = enabled && !paused && scheduledAt !== undefined && runs.at(-1)?.chatId === chatId;
   if (!isDue || delay === undefined) return undefined;
   const again = library.host.ports.clock.now() + delay;
-  if ((next > 0 && next <= again) || !isPassingFailure(messages.at(-1))) return undefined;
+  if ((next > 0 && next <= again) || !isPassingFailure(messages)) return undefined;
   const own = (await library.rt.list({ botId })).filter(({ run }) => run.chatId === chatId);
   return own.some(({ run }) => run.recorded) ? undefined : again;
 }
@@ -200,7 +201,9 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
     if (end.status === 'done') throw error;
     return [];
   });
-  const ended = end.status === 'done' && hasExpired(lines) ? 'expired' : routineStatus(end.status, report);
+  const isUnfinished = end.status === 'done' && !report && isCut(messages);
+  const settledAs = isUnfinished ? 'error' : routineStatus(end.status, report);
+  const ended = end.status === 'done' && hasExpired(lines) ? 'expired' : settledAs;
   // As a history tells it, whoever stopped the run.
   const status = ended === 'cancelled' ? 'interrupted' : (ended as BotRoutineRun['status']);
   const usd = (usage?.subscription ? 0 : (usage?.cost ?? 0)) + entry.usd;
@@ -226,7 +229,8 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const stopped = paused ?? (end.reason === 'crash' && routine.paused?.why === 'crash' ? routine.paused : undefined);
   const broken = stopped ? pauseText(routine.name, stopped.why) : breakText(routine.name, status, end);
   const error = status === 'error' ? failureIn(lines, end, bot?.bot.name ?? '') : '';
-  const words = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(messages)).trim();
+  const said = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(messages)).trim();
+  const words = said || (status === 'ok' ? tx('跑完了，但没有说结果') : '');
   const summary = [broken, words].filter(Boolean).join('\n\n');
   const isNews = status === 'ok' || broken !== '' || notices.length > 0;
   const primary = bot && isNews ? await mainChat(library, bot) : '';

@@ -1,0 +1,112 @@
+import { fauxAssistantMessage } from '@earendil-works/pi-ai';
+import type { BotListEntry, HostSnapshot } from '@lumivane/core/bots';
+import { setLang } from '@lumivane/core/i18n';
+import { beforeEach, expect, it } from 'vitest';
+import type { Computer, McpPort } from '../ports/index.ts';
+import { calls, createWorld, newBot, says, settle, type World } from './fake-world.ts';
+
+const MINUTE = 60_000;
+
+beforeEach(() => setLang('en'));
+
+let world: World;
+beforeEach(() => {
+  world = createWorld();
+});
+
+const computer = {
+  info: async () => ({ name: 'Desk', os: 'linux', arch: 'x64', caps: {} }),
+  fs: { roots: async (bot: string) => ({ own: `/bots/${bot}`, shared: '/bots/shared', windows: false }) },
+} as unknown as Computer;
+
+const toAnn = calls('mcp__mail__send', { to: ['ann@x.example'], subject: 'Hi', body: 'Hello' });
+
+/** A bot that may do all by itself, with a connector for mail. */
+async function startPostman(replies: Parameters<World['start']>[0] & object, act: () => Promise<unknown>) {
+  const sent: unknown[] = [];
+  const mcp = {
+    tools: async () => [
+      {
+        ...{ name: 'mcp__mail__send', server: 'mail', tool: 'send', description: '' },
+        inputSchema: {},
+        readOnly: false,
+      },
+    ],
+    async call(...[, , , , args]: Parameters<McpPort['call']>) {
+      sent.push(args);
+      return act();
+    },
+    endTurn: async () => {},
+  } as McpPort;
+  const process = await world.start({
+    ...{ toolset: undefined, gateway: undefined, computer: () => computer, mcp },
+    ...replies,
+  });
+  const { bot, config } = (await process.ask('bots.create', {
+    name: 'Ada',
+    config: { permissions: 'bypass' },
+  })) as BotListEntry;
+  await process.ask('chat.send', { chatId: config!.primaryChat!, text: 'Write to Ann' });
+  await settle();
+  return {
+    ...process,
+    sent,
+    botId: bot.id,
+    pending: async () => ((await process.ask('host.snapshot')) as HostSnapshot).pending,
+  };
+}
+
+it.each([
+  ['asks before it sends a mail again that may have gone out', { unsure: true }, 1, [{ card: { tags: ['again'] } }]],
+  ['tries again by itself what its connector has refused', {}, 2, []],
+])('%s', async (_, failure, times, cards) => {
+  const act = async () => Promise.reject(Object.assign(new Error('Request timed out'), failure));
+  const { sent, pending } = await startPostman({ replies: [toAnn, toAnn, says('Done')] }, act);
+  expect(sent).toHaveLength(times);
+  expect(await pending()).toMatchObject(
+    cards.map(({ card }) => ({ card: { tags: expect.arrayContaining(card.tags) } })),
+  );
+});
+
+it('no longer uses a connector that its owner takes away while it works', async () => {
+  const thought = Promise.withResolvers<typeof toAnn>();
+  const { sent, ask, botId } = await startPostman({ replies: [() => thought.promise, says('Done')] }, async () => ({}));
+  await ask('bots.config.set', { id: botId, patch: { tools: { mcp: 'none' } } });
+  thought.resolve(toAnn);
+  await settle();
+  expect(sent).toEqual([]);
+});
+
+it.each([
+  ['nothing', fauxAssistantMessage(''), 'The model returned nothing. Try again, or choose another model'],
+  [
+    'half an answer',
+    fauxAssistantMessage('I have read two', { stopReason: 'length' }),
+    expect.stringContaining('limit'),
+  ],
+])('never tells as a success that the model gave %s', async (_, reply, error) => {
+  const process = await world.start({ replies: Array(20).fill(reply) });
+  const { botId, chatId } = await newBot(process);
+  const spec = { kind: 'once', at: world.clock.now() + MINUTE } as const;
+  await process.ask('routines.create', { botId, name: 'Mail', prompt: 'Read my mail', spec });
+  for (let minutes = 0; minutes < 6 * 60; minutes += 5) {
+    world.clock.advance(5 * MINUTE);
+    await settle();
+  }
+  const { events } = await process.ask('chats.tail', { chatId });
+  expect(events).toMatchObject([{ card: { kind: 'routine', status: 'error', error } }]);
+});
+
+it('no longer waits, after the computer has slept, for an answer whose time is over', async () => {
+  const process = await world.start({ replies: [calls('ask_owner'), says('Nobody came.')] });
+  const { botId } = await newBot(process);
+  await process.ask('routines.create', { botId, name: 'Mail', prompt: 'x', spec: { kind: 'every', minutes: 60 } });
+  world.clock.advance(60 * MINUTE);
+  await settle();
+  // Timers stand still meanwhile.
+  world.clock.set(world.clock.now() + 40 * MINUTE);
+  world.clock.advance(MINUTE);
+  await settle();
+  const [routine] = await process.ask('routines.list');
+  expect(routine?.runs).toMatchObject([{ status: 'ok' }]);
+});
