@@ -315,6 +315,13 @@ it('saves what was typed about a bot in a page that is gone, once there is a lin
   await phone.getByRole('textbox', { name: '职责说明' }).fill('Feed the cat');
   await phone.getByRole('button', { name: '记一条' }).tap();
   await phone.getByRole('textbox', { name: '一条记忆' }).fill('Likes tea');
+  // A phone may say no more than this before it ends a page.
+  const kept = await phone.evaluate(() => {
+    Object.defineProperty(document, 'hidden', { value: true });
+    document.dispatchEvent(new Event('visibilitychange'));
+    return JSON.stringify(localStorage);
+  });
+  expect(['Feed the cat', 'Likes tea'].filter((words) => !kept.includes(words))).toEqual([]);
   const address = phone.url();
   await phone.goto('about:blank');
   line.mend();
@@ -325,7 +332,6 @@ it('saves what was typed about a bot in a page that is gone, once there is a lin
     return [bots[0]?.bot.instructions, ...entries.map(({ text }) => text)];
   };
   await expect.poll(known, { timeout: 60_000 }).toEqual(['Feed the cat', 'Likes tea']);
-  expect(await phone.evaluate(() => Object.keys(localStorage).filter((name) => name.includes('typed-call')))).toEqual(
-    [],
-  );
+  const left = () => Object.keys(localStorage).filter((name) => name.includes('typed-call'));
+  await expect.poll(() => phone.evaluate(left), { timeout: 20_000 }).toEqual([]);
 });

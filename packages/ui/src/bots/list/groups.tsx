@@ -4,7 +4,7 @@ import { Pencil, Trash2, Users } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { timeAgo } from '../../agents/composer/index.ts';
-import { useMayDo } from '../../frame/app/index.ts';
+import { forgetTypedWords, useMayDo, useTypedWords } from '../../frame/app/index.ts';
 import { ConfirmDialog, FormActions, type MenuItem, Modal, PromptDialog } from '../../kit/controls/index.ts';
 import { selectBot, tryBots, useBotsStore } from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
@@ -72,13 +72,27 @@ export function GroupChatRow({ chat, selected, now }: GroupRowProps) {
   );
 }
 
+const TYPED = 'new group';
+
 /** Chooses who is in a group, of a new one also its name. */
-export function MembersDialog({ chat, first, onClose }: { chat?: BotChat; first?: string; onClose: () => void }) {
+export function MembersDialog({
+  chat,
+  first,
+  onClose: onDone,
+}: {
+  chat?: BotChat;
+  first?: string;
+  onClose: () => void;
+}) {
   const bots = useBotsStore((state) => state.bots);
   const via = useBotsStore((state) => state.via);
   const [members, setMembers] = useState(() => chat?.members ?? (first ? [first] : []));
-  const [title, setTitle] = useState('');
+  const [title, setTitle] = useTypedWords(TYPED, '');
   const [busy, setBusy] = useState(false);
+  const onClose = () => {
+    if (!chat) forgetTypedWords(TYPED);
+    onDone();
+  };
   // A group lives on one computer.
   const home = via[members[0] ?? ''];
   const offered = Object.values(bots).filter(

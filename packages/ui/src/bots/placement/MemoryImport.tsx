@@ -2,7 +2,7 @@ import { memoryProblem, readMemoryFile } from '@lumivane/ai/bots/files';
 import { BOT_MAX, type BotId, type MemoryEntry, SHARED_MEMORY } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useState } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { forgetTypedWords, useAppStore, useTypedWords } from '../../frame/app/index.ts';
 import { copyText, Modal, Picker } from '../../kit/controls/index.ts';
 import { askBots, botErrorText, useBotsStore } from '../store/index.ts';
 
@@ -17,13 +17,19 @@ const problemText = (problem: ReturnType<typeof memoryProblem>): string => {
   return problem ? tx('记忆太长了') : '';
 };
 
+const TYPED = 'memory import';
+
 /** Takes over what another assistant knows: its owner asks it, and pastes the answer here. */
-export function MemoryImport({ memory, onClose }: { memory: BotId; onClose: () => void }) {
+export function MemoryImport({ memory, onClose: onDone }: { memory: BotId; onClose: () => void }) {
   const bots = useBotsStore((state) => state.bots);
   const [owner, setOwner] = useState(memory);
-  const [text, setText] = useState('');
+  const [text, setText] = useTypedWords(TYPED, '');
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
+  const onClose = () => {
+    forgetTypedWords(TYPED);
+    onDone();
+  };
   const found = newEntries(text, []);
   const question = tx(
     '把你记得的关于我的事都列出来：我是谁、在做什么、喜欢和不喜欢什么、希望你怎么做事。每行一条，每条一句话，不要标题，也不要别的说明。',
