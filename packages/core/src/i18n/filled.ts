@@ -9,13 +9,24 @@ interface FilledKey {
   ends: string;
   key: string;
   names: string[];
+  /** Whether its own words tell it from what others say. */
+  isTelling: boolean;
 }
 
 const shortest = 4;
+const TELLING = 10;
 let built: { tables: Dictionary[]; lang: string; patterns: FilledKey[] } | undefined;
 
 /** Words that a number chooses, as in `{n} {n|card|cards}`. */
 const FORMS = /\{\w+\|([^{}]*)\}/;
+
+const WIDE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/gu;
+
+/** Of a few common words, as in "{a} to {b}", nobody knows whose they are, nor whether they are a name. */
+function isTelling(text: string): boolean {
+  const count = (letters: RegExp) => text.match(letters)?.length ?? 0;
+  return count(/\p{L}/gu) + 2 * count(WIDE) >= TELLING;
+}
 
 const escaped = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&');
 
@@ -34,7 +45,9 @@ function patternOf(key: string): FilledKey | null {
   const begins = literals[0]!.split(FORMS)[0]!;
   const ends = literals.at(-1)!.split(FORMS).at(-1)!;
   try {
-    return { re: new RegExp(`^${literals.map(literalOf).join('([\\s\\S]*?)')}$`), begins, ends, key, names };
+    const re = new RegExp(`^${literals.map(literalOf).join('([\\s\\S]*?)')}$`);
+    const words = literals.flatMap((literal) => literal.split(FORMS).map((part) => part.split('|')[0]));
+    return { re, begins, ends, key, names, isTelling: isTelling(words.join(' ')) };
   } catch {
     return null;
   }
@@ -69,7 +82,8 @@ function refilled(
   if (!best) return null;
   const { key, names, values, ends } = best;
   const last = ends === '' ? names.length - 1 : -1;
-  const given = names.map((name, at) => [name, at === last ? retell(values[at]!) : values[at]!] as const);
+  const told = (value: string, at: number) => (at === last && isTelling(value) ? retell(value) : value);
+  const given = names.map((name, at) => [name, told(values[at]!, at)] as const);
   return say(key, Object.fromEntries(given));
 }
 
@@ -114,27 +128,32 @@ export function sourceText(text: string): string | undefined {
   if (ownWords?.own !== own) ownWords = spokenIn(own, Object.entries({ ...english, ...own }));
   const key = ownWords.whole.get(text);
   if (key !== undefined) return inChinese(key);
-  return refilled(ownWords.patterns, text, (reason) => sourceText(reason) ?? reason, inChinese) ?? undefined;
+  const patterns = ownWords.patterns.filter((pattern) => pattern.isTelling);
+  return refilled(patterns, text, (reason) => sourceText(reason) ?? reason, inChinese) ?? undefined;
 }
 
-/**
- * What an engine or another computer says in English, in this page's own language where that is known. Chinese pages
- * have no English texts to find it by.
- */
-export function fromEnglish(text: string): string {
+function translatedEnglish(text: string, isOurs: boolean): string {
   if (getLang() === 'en' || getLang() === 'zh') return text;
   const own = dictionaries().find((table) => table !== english);
   if (!spoken || spoken.own !== own) spoken = spokenEnglish(own);
   const key = spoken.whole.get(text);
-  return key === undefined ? (refilled(spoken.patterns, text, fromEnglish) ?? text) : tx(key);
+  if (key !== undefined) return tx(key);
+  const patterns = spoken.patterns.filter((pattern) => isOurs || pattern.isTelling);
+  return refilled(patterns, text, (reason) => translatedEnglish(reason, false)) ?? text;
 }
 
-/** A text of a computer that speaks Chinese or English, in this page's own language. */
+/**
+ * What the music engine says in English, in this page's own language where that is known. Chinese pages have no English
+ * texts to find it by.
+ */
+export const fromEnglish = (text: string): string => translatedEnglish(text, true);
+
+/** A text of a computer that speaks Chinese or English, in this page's own language. Others' words stay as they are. */
 export function inOwnLanguage(text: string): string {
   if (getLang() === 'zh') return text;
-  if (!/\p{Script=Han}/u.test(text)) return fromEnglish(text);
+  if (!/\p{Script=Han}/u.test(text)) return translatedEnglish(text, false);
   const known = refilled(filledKeyPatterns(), text, inOwnLanguage) ?? tx(text);
-  return known === text ? fromEnglish(text) : known;
+  return known === text ? translatedEnglish(text, false) : known;
 }
 
 /** A failure with what each device needs to tell it in its own language. */

@@ -157,3 +157,24 @@ it('has a device tell in its own language what a computer says in another one', 
     for (const from of langs) expect(heard(lang, from), `${from} to ${lang}`).toEqual(own);
   }
 });
+
+it.each([
+  'Failed to connect to server',
+  'fetch failed',
+  'Must be connected to network',
+  'Version not supported',
+  'Error: foo: Bar',
+])('leaves "%s", which others have said, as it is', (text) => {
+  setPack('fr', { '范围 {a}–{b}': 'De {a} à {b}' });
+  setLang('en');
+  expect(sourceText(text)).toBeUndefined();
+  setLang('fr');
+  expect(inOwnLanguage(text)).toBe(text);
+});
+
+it('translates no name of a file', () => {
+  expect(inOwnLanguage(tx('找不到原文：{path}', { path: '笔记' }))).toBe('找不到原文：笔记');
+  setLang('en');
+  expect(inOwnLanguage('找不到原文：笔记')).toBe('Source not found: 笔记');
+  expect(sourceText('Source not found: Notes')).toBe('找不到原文：Notes');
+});
