@@ -31,8 +31,8 @@ export const withCircles = ['packages/ui/src/agents/thread/message', 'packages/u
 
 /** What `useAppStore` holds, and no more: a new feature keeps its state in a store of its own. */
 export const appState = `
-  platform vault vaultName rev localReadingDeferred loadError mode screen set source page pageCount map view
-  navTarget node card editing reveal multi tagFilter colorFilter ocrPending practice feedAll sidebarOpen
+  platform vault vaultName rev loadError mode screen set source page pageCount map view navTarget
+  node card editing reveal multi tagFilter colorFilter ocrPending practice feedAll sidebarOpen
   inspectorOpen inspectorTab searchOpen settingsOpen settingsPage botSettings immersive undoConflict toast
   codingOn musicOn musicOk init patch openSet openSource goLibrary selectCard selectNode focusCard jumpTo
   jumpToPlace showToast edit chooseVault resolveUndoConflict

@@ -246,3 +246,31 @@ it('shows its copy of a chat while the computer is out of reach, and then the ch
   await phone.locator('.chat-thread').getByText('The first chat').waitFor();
   expect(await phone.getByText('这是手机上存的副本').count()).toBe(0);
 });
+
+it('says of a collection that it no longer has in memory that it needs the line, and then opens it', {
+  timeout: 180_000,
+}, async () => {
+  const created = '2026-01-02T03:04:05.000Z';
+  const names = ['A', 'B', 'C', 'D'];
+  const files = names.map((name) => ({
+    [`data/Library/${name}/.set.json`]: JSON.stringify({ name, created, opened: created }),
+    [`data/Library/${name}/cards/top.md`]: `---\nid: top\nkind: topic\ntitle: Top\ncreated: ${created}\n---\n\n${'words '.repeat(1_500_000)}\n`,
+    [`data/Library/${name}/maps/m.map.json`]: JSON.stringify({
+      id: 'm',
+      title: 'Map',
+      root: { node: 'r', card: 'top', children: [] },
+    }),
+  }));
+  const { app, port } = await renewForPhones(Object.assign({}, ...files));
+  const line = await createLine(port);
+  const phone = await pairedPhone(app, line.port, 'operate');
+  await phone.locator('.phone-modes button').first().tap();
+  await phone.locator('.shelf:not([aria-busy])').waitFor();
+  line.cut();
+  await phone.getByText('和电脑的连接断了').waitFor();
+  await phone.locator('.tile-open', { hasText: 'D' }).tap();
+  await phone.getByText('要连上电脑才能读到').waitFor();
+  line.mend();
+  await phone.getByRole('button', { name: '只看脑图' }).tap();
+  await phone.locator('.map-node', { hasText: 'Top' }).first().waitFor();
+});

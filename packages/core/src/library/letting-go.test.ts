@@ -126,6 +126,20 @@ it('a set’s maps keep their order while their cards are away, and what was ope
   expect(next.mapsOf('Birds').map(({ id }) => id)).toEqual(order);
 });
 
+it('the first reading keeps what was opened last while there is room, and of all others what is known', async () => {
+  await vault.writeMeta('Herbs', { ...vault.sets.get('Herbs')!.meta, opened: '2100-01-01T00:00:00.000Z' });
+  const next = new Vault(fs, true);
+  next.parts.room = 5000;
+  await next.load();
+  expect(next.card(cardKey(cards.Herbs!))).toEqual(cards.Herbs);
+  expect([next.isRead(), next.isRead('Birds'), next.isRead('Trees')]).toEqual([true, false, false]);
+  expect(next.known.allCards()).toHaveLength(6);
+  await next.edit('', write('Birds', { title: 'Named' }));
+  expect(textOf('Birds')).toMatch(/Named[\s\S]*Birds Birds/);
+  await next.load();
+  expect(next.known.allCards()).toHaveLength(6);
+});
+
 it('a card that is asked for by itself comes a moment later', async () => {
   await vault.letGo(NONE, ALL);
   const key = cardKey(cards.Herbs!);

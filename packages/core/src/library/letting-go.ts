@@ -1,8 +1,9 @@
-import { type Card, textsOfCard } from '../formats/index.ts';
+import { type Card, cardPath, textsOfCard } from '../formats/index.ts';
 import { letTextGo } from './items.ts';
 import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
 import { setOf } from './paths.ts';
+import { MOST_TEXTS } from './read-parts.ts';
 import { allPatches, setsOf } from './steps-aside.ts';
 import type { VaultPatch } from './types.ts';
 
@@ -15,7 +16,7 @@ export interface Limits {
   history: boolean;
 }
 
-const USUAL: Limits = { texts: 16_000_000, rest: 5 * 60_000, history: true };
+const USUAL: Limits = { texts: MOST_TEXTS, rest: 5 * 60_000, history: true };
 /** A window can't answer while they go. */
 const CARDS_AT_ONCE = 1000;
 
@@ -76,6 +77,18 @@ export function letGo(
     size -= own;
   }
   return false;
+}
+
+/** Lets go of a card that was only just read, where nobody has asked for its set and others have taken up the room. */
+export function letNewGo(vault: LibraryState, key: string): void {
+  const card = vault.cards.get(key);
+  if (!card) return;
+  const { parts } = vault;
+  const isWanted = parts.usedAt(card.set) > 0 || vault.isRead(card.set) || vault.missed.has(cardPath(card));
+  if (parts.room <= 0 && !isWanted) {
+    parts.noteAway(card.set);
+    letTextGo(vault, key);
+  } else parts.room -= lengthOf(card);
 }
 
 /** The sets that the next undo (or redo) needs: those of a source that moves with all that names it. */

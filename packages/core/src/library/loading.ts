@@ -2,6 +2,7 @@ import { cardKey, SET_FILE, type SetMeta, setMetaToJson } from '../formats/index
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { citeSourcesNow, forget, type ItemRef, itemAt, itemOf, letGo, reloadItem, reviveShown } from './items.ts';
+import { letNewGo } from './letting-go.ts';
 import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
 import { joinPath, setOf } from './paths.ts';
@@ -26,9 +27,22 @@ export async function load(vault: LibraryState, outlined: () => Promise<unknown>
   await Promise.all([...new Set([...sets, ...vault.sets.keys()])].map((set) => loadOutline(vault, set)));
   await outlined();
   const itemsOf = async (set: string) => [...(await listItems(vault, set)), ...heldItems(vault, set)];
-  const items = await Promise.all(sets.filter((set) => vault.sets.has(set)).map(itemsOf));
+  const opened = (set: string) => vault.sets.get(set)?.meta.opened ?? '';
+  // What was open lately comes first, and so stays in memory.
+  const latestFirst = sets.filter((set) => vault.sets.has(set)).sort((a, b) => opened(b).localeCompare(opened(a)));
+  const items = await Promise.all(latestFirst.map(itemsOf));
   await reloadItems(vault, items.flat(), mapsRead);
-  for (const set of vault.parts.setsAway) vault.parts.noteSet(set);
+  const away = new Set(Array.from(vault.heads.values(), ({ set }) => set));
+  for (const set of vault.parts.setsAway.difference(away)) vault.parts.noteSet(set);
+}
+
+/** Reads the cards again of those sets that were let go. */
+export async function loadAgain(vault: LibraryState, sets: Iterable<string>): Promise<void> {
+  for (const set of [...sets]) {
+    if (vault.isRead(set)) continue;
+    await loadCards(vault, set);
+    vault.parts.noteSet(set);
+  }
 }
 
 async function loadOutline(vault: LibraryState, set: string): Promise<void> {
@@ -71,7 +85,7 @@ export async function loadCards(vault: LibraryState, set: string): Promise<void>
   const heads = [...vault.heads.values()].filter((card) => card.set === set);
   const known = heads.map((card) => itemOf('card', cardKey(card)));
   // Of a set that was let go, the window has heard all since.
-  const listed = vault.parts.setsAway.has(set) ? known : await listItems(vault, set);
+  const listed = vault.isRead() && vault.parts.setsAway.has(set) ? known : await listItems(vault, set);
   const own = listed.filter(({ kind }) => kind === 'card');
   const shown = vault.mapsOf(set).flatMap((map) => Array.from(cardsShown(map), (key) => itemOf('card', key).path));
   const lent = shown
@@ -114,7 +128,9 @@ async function reloadItems(vault: LibraryState, refs: readonly ItemRef[], mapsRe
       for (const ref of waiting) {
         // Only the reading of the whole library has others that go before it.
         if (mapsRead && vault.parts.pause) await vault.parts.pause;
+        const isNew = mapsRead !== undefined && !vault.cards.has(ref.key);
         await reloadItem(vault, ref);
+        if (isNew) letNewGo(vault, ref.key);
       }
     };
     await Promise.all(Array.from({ length: Math.min(AT_ONCE, items.length) }, reloadNext));

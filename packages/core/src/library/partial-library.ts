@@ -2,10 +2,19 @@ import type { Card, MindMap } from '../formats/index.ts';
 import { dropLinks } from './card-edits.ts';
 import { NotReadError } from './errors.ts';
 import type { LibraryState } from './library-state.ts';
+import { loadAgain } from './loading.ts';
 import { EditOverlay } from './overlay.ts';
 import { setOf } from './paths.ts';
 import type { VaultPatch } from './types.ts';
 import { goneSet, noSuchSet, type Written, writePatches } from './writing.ts';
+
+/** Of the sets that were let go, those with links to these cards. */
+const setsNaming = ({ heads }: LibraryState, keys: ReadonlySet<string>): Set<string> =>
+  new Set(
+    [...heads.values()].flatMap(({ set, links }) =>
+      links?.some((link) => keys.has(link.to) || keys.has(link.v)) ? set : [],
+    ),
+  );
 
 /** The library while some of its sets have yet to be read: whatever asks for one of these ends. */
 class PartialLibrary extends EditOverlay {
@@ -35,8 +44,7 @@ class PartialLibrary extends EditOverlay {
   }
 
   override cardsLinkedTo(keys: ReadonlySet<string>): Card[] {
-    for (const { set, links } of this.vault.heads.values())
-      if (links?.some((link) => keys.has(link.to) || keys.has(link.v))) this.need(set);
+    for (const set of setsNaming(this.vault, keys)) this.need(set);
     return super.cardsLinkedTo(keys);
   }
 
@@ -103,8 +111,9 @@ export function plan<Result>(
 export async function dropLateLinks(vault: LibraryState): Promise<void> {
   for (const step of vault.undoStack) {
     const deleted = step.patches.flatMap(({ kind, key, after }) => (kind === 'card' && !after ? key : []));
-    const gone = new Set(deleted.filter((key) => !vault.cards.has(key)));
+    const gone = new Set(deleted.filter((key) => !vault.cards.has(key) && !vault.heads.has(key)));
     if (gone.size === 0) continue;
+    await loadAgain(vault, setsNaming(vault, gone)).catch(() => {});
     const overlay = new EditOverlay(vault);
     dropLinks(overlay, gone);
     const written: Written = new Map();

@@ -2,8 +2,13 @@
 const STAGES = ['nothing', 'outline', 'maps', 'whole'] as const;
 type Stage = (typeof STAGES)[number];
 
+/** So many characters may the texts have of cards that nobody looks at. */
+export const MOST_TEXTS = 16_000_000;
+
 /** What has been read of the library. */
 export class ReadParts {
+  /** How much of that the first reading of the library may still take up. */
+  room = MOST_TEXTS;
   /** The reading of the rest goes on when it resolves. */
   pause: Promise<void> | undefined;
   private stage: Stage = 'nothing';

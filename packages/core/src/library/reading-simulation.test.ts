@@ -34,6 +34,7 @@ test.each(seeds)(
     await plant(disk);
     const before = new Map(disk.files.files);
     const { vault } = await disk.open(true);
+    vault.parts.room = dice.pick([0, 20, Infinity]);
     if (dice.chance(0.7)) void vault.load();
 
     const gone = new Set<string>();
@@ -68,6 +69,7 @@ test.each(seeds)(
       for (let ticks = dice.roll() * 20; ticks > 0; ticks--) await disk.tick();
     }
     await disk.until(Promise.all([...edits, vault.read()]));
+    await disk.until(vault.readTexts());
 
     const { vault: next } = await disk.open();
     expect(next.allCards().map(cardKey).sort()).toEqual(vault.allCards().map(cardKey).sort());

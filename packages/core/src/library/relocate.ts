@@ -6,6 +6,7 @@ import { type CardMove, dropMoves, followSource, MOVES_FILE, movesIn, noteMoves 
 import { joinCutOffCards } from './cut-off-cards.ts';
 import { itemAt, itemOf } from './items.ts';
 import type { LibraryState } from './library-state.ts';
+import { loadAgain } from './loading.ts';
 import { insist, moveSourceFile } from './moving.ts';
 import { baseName, joinPath } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
@@ -93,7 +94,11 @@ async function finishCrossing(vault: LibraryState, set: string, [from, to, targe
 
 /** Whether the set lists moves, and has not changed that list since `before`. */
 async function hasBegun(vault: LibraryState, set: string, before = Infinity): Promise<boolean> {
-  const journal = (await listWell(vault.fs, set, { times: true })).find(({ name }) => name === MOVES_FILE);
+  const find = async (options?: { times: boolean }) =>
+    (await listWell(vault.fs, set, options)).find(({ name }) => name === MOVES_FILE);
+  // Hardly any set has one, and times are dear.
+  if (!(await find())) return false;
+  const journal = await find({ times: true });
   return journal !== undefined && (journal.mtime ?? 0) <= before;
 }
 
@@ -132,6 +137,8 @@ async function finishRelocation(vault: LibraryState, set: string): Promise<void>
 export async function finishRelocations(vault: LibraryState, before: number): Promise<void> {
   const sets = [...vault.sets.keys()];
   const begun = await Promise.all(sets.map((set) => hasBegun(vault, set, before).catch(() => false)));
+  // Any card may name what has moved.
+  if (begun.includes(true)) await loadAgain(vault, vault.parts.setsAway).catch(() => {});
   // One by one: a card whose way back was cut off, too, is listed in two sets.
   for (const set of sets.filter((_, at) => begun[at])) await finishRelocation(vault, set).catch(() => {});
 }

@@ -104,12 +104,23 @@ export class Vault extends LibraryState {
 
   /** Resolves when the sets and the names of their sources are there. Their maps and cards follow. */
   readOutline(): Promise<void> {
-    return this.parts.has('outline') ? Promise.resolve() : this.reading.begin().outline.promise;
+    return this.hasOutline ? Promise.resolve() : this.reading.begin().outline.promise;
+  }
+
+  /** Whether `readOutline` has nothing to wait for, for what is drawn meanwhile. */
+  get hasOutline(): boolean {
+    return this.parts.has('outline');
   }
 
   /** Whether no set or source has this library path. Nothing is missing before the outline has been read. */
   lacks(path: string): boolean {
-    return this.parts.has('outline') && !this.sets.has(path) && !this.isSource(path);
+    return this.hasOutline && !this.sets.has(path) && !this.isSource(path);
+  }
+
+  /** Whether there is no such card. None of a set is missing before that has been read. */
+  lacksCard(key: string): boolean {
+    const set = setOf(key);
+    return this.lacks(set) || (!this.known.card(key) && (this.isRead() || this.isRead(set)));
   }
 
   private completeReading(since: number): Promise<void> {

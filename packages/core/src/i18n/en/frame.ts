@@ -4,6 +4,8 @@ export default {
   '撤销了：{label}': 'Undone: {label}',
   '重做了：{label}': 'Redone: {label}',
   '正在打开书库…': 'Opening the library…',
+  '内容在电脑上，要连上电脑才能读到。连上后会自己打开。':
+    'What it holds is on the computer and can only be read while there is a connection. It opens by itself then.',
   '这个书库还是空的。': 'This library is still empty.',
   '书库里有 {sets} 个集合、{cards} 张卡片。':
     'It holds {sets} {sets|collection|collections} and {cards} {cards|card|cards}.',

@@ -9,6 +9,6 @@ it('tells nothing of a phone’s library before it has been read', async () => {
   onTestFinished(() => useAppStore.setState(before, true));
   const fs = new MemoryFS();
   await new Vault(fs).createSet('Birds');
-  useAppStore.setState({ vault: new Vault(fs), localReadingDeferred: true });
+  useAppStore.setState({ vault: new Vault(fs) });
   expect(await runPageTool('', 'app_state', {})).toMatchObject({ ok: true, text: expect.stringContaining('Birds') });
 });

@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { FolderOpen, Library } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
 import { isPlaceRead } from './opening/first-sets.ts';
@@ -19,6 +20,25 @@ export function MainArea() {
   );
 }
 
+/** Milliseconds after which a phone says what it waits for. */
+const LONG = 3000;
+
+/** A phone has only what was read over its line, which may be down. */
+function Opening() {
+  const isPhone = useAppStore((app) => app.platform?.viaRemote !== undefined);
+  const [isLong, setIsLong] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsLong(true), LONG);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    <div className="empty" role="status">
+      {tx('正在打开书库…')}
+      {isPhone && isLong && <p>{tx('内容在电脑上，要连上电脑才能读到。连上后会自己打开。')}</p>}
+    </div>
+  );
+}
+
 /** What is known of the open library while nothing can show its contents. */
 function LibrarySummary() {
   useAppStore((app) => app.rev);
@@ -31,12 +51,7 @@ function LibrarySummary() {
   const sets = vault?.sets.size ?? 0;
   const cards = vault ? vault.cards.size + vault.heads.size : 0;
   if (opening) return null;
-  if (!isRead)
-    return (
-      <div className="empty" role="status">
-        {tx('正在打开书库…')}
-      </div>
-    );
+  if (!isRead) return <Opening />;
   return (
     <div className="empty">
       <Library size={36} strokeWidth={1.4} aria-hidden />

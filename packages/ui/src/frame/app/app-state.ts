@@ -51,8 +51,6 @@ export interface AppFields {
   vaultName: string;
   /** Rises with every change of the library that views must follow. */
   rev: number;
-  /** This phone page has not read its whole library yet: cards and maps are missing, and maybe the sets. */
-  localReadingDeferred: boolean;
   /** Why the library could not be opened. */
   loadError: string | null;
 

@@ -9,7 +9,6 @@ const initial: AppFields = {
   vault: null,
   vaultName: '',
   rev: 0,
-  localReadingDeferred: false,
   loadError: null,
 
   mode: 'reading',

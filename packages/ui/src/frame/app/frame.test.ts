@@ -108,14 +108,13 @@ describe('opening a library', () => {
     lastScreen.set({ screen: 'set', set: 'music', source: null, map: null, view: 'map' });
     useAppStore.setState({ mode: 'zarize' });
     await app().init(platform({ shell: 'mobile' }));
-    expect(app()).toMatchObject({ localReadingDeferred: true, set: null });
-    expect(app().vault?.sets.size).toBe(0);
+    expect([app().set, app().vault?.sets.size]).toEqual([null, 0]);
     switchMode('reading');
     await vi.waitFor(() => expect(app()).toMatchObject({ set: 'music', screen: 'set', view: 'map' }));
-    expect(app().localReadingDeferred).toBe(false);
+    await vi.waitFor(() => expect(app().map, 'known only once the set is read').toMatch('music/'));
   });
 
-  it('keeps no phone from its conversations, and shows there once all of it has been read', async () => {
+  it('keeps no phone from its conversations, and shows there what has been read of it', async () => {
     lastScreen.set({ screen: 'set', set: 'music', source: null, map: null, view: 'map' });
     registerView('main', { id: 'shelf', label: () => '', component: () => null });
     const line = Promise.withResolvers<void>();
@@ -130,14 +129,18 @@ describe('opening a library', () => {
     expect(viewsFor('main', app()).length).toBe(1);
     await app().vault!.readOutline();
     expect([app().vault?.sets.get('music')?.sources.length, app().vault?.cards.size]).toEqual([4, 0]);
+    expect(app()).toMatchObject({ mode: 'zarize', screen: 'library', set: 'music' });
+    switchMode('reading');
+    expect([app().screen, viewsFor('main', app()).length]).toEqual(['set', 0]);
+    app().goLibrary();
+    expect(viewsFor('main', app()).length).toBe(1);
 
+    app().openSet('music');
     const whole = app().vault!.read();
     line.resolve();
     await whole;
+    expect(viewsFor('main', app()).length).toBe(1);
     expect(app().vault?.cards.size).toBe(2);
-    expect(app()).toMatchObject({ localReadingDeferred: false, mode: 'zarize', screen: 'library', set: 'music' });
-    switchMode('reading');
-    expect(app().screen).toBe('set');
   });
 
   it('opens the set that is wanted while the rest is still being read, and writes elsewhere only when all is there', async () => {

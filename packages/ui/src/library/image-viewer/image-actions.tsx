@@ -18,9 +18,9 @@ async function copy(image: HTMLImageElement): Promise<boolean> {
 }
 
 async function save(image: HTMLImageElement): Promise<boolean> {
-  const { localReadingDeferred, vault, edit } = useAppStore.getState();
-  if (localReadingDeferred) say(tx('正在打开书库…'));
-  await vault?.read();
+  const { vault, edit } = useAppStore.getState();
+  if (vault?.hasOutline === false) say(tx('正在打开书库…'));
+  await vault?.readOutline();
   const { set: open } = useAppStore.getState();
   const [first] = vault?.sets.values() ?? [];
   const set = vault?.sets.get(open ?? '') ?? first;

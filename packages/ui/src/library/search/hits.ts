@@ -38,7 +38,7 @@ export function hitDisplay({ item }: SemHit): HitDisplay {
       title: readableText(card?.title || item.title),
       text: passageText(whole ? `${whole.excerpt ?? ''}\n${whole.note}` : item.preview),
       where: dotted(set, card?.source && baseName(card.source) + page),
-      exists: card !== undefined,
+      exists: vault?.lacksCard(item.card) === false,
     };
   }
   const name = baseName(item.source ?? '');
@@ -70,6 +70,14 @@ function showCard(key: string): void {
   }
 }
 
+/** A card can only be shown once its collection is known, which on a phone may still be on its way. */
+async function showCardOf(set: string, key: string): Promise<void> {
+  const { vault } = useAppStore.getState();
+  if (!vault?.known.card(key)) await vault?.read(set);
+  const now = useAppStore.getState();
+  if (now.vault === vault && now.set === set && now.screen === 'set') showCard(key);
+}
+
 /** Shows a hit in the library. The readers look for the quote themselves; `words` are those of the query. */
 export function openHit({ item }: SemHit, words?: RegExp | null): void {
   const { set, card, source, page, section, preview } = item;
@@ -77,6 +85,7 @@ export function openHit({ item }: SemHit, words?: RegExp | null): void {
   showSet(set);
   const quote = quoteOfPreview(preview, words);
   const near = [...piecesOfPreview(preview), ...(section ? [section] : [])];
-  if (card) showCard(card);
+  // Where it can't be read, the open set says so.
+  if (card) showCardOf(set, card).catch(() => {});
   else useAppStore.getState().jumpToPlace(set, source!, page ? { page, quote } : { section: 0, quote, near });
 }

@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
 import { MemoryFS, Vault } from '@lumivane/core/library';
-import { encodeShard, MODEL_KEY } from '@lumivane/core/semantic';
+import { encodeShard, MODEL_KEY, type SemHit } from '@lumivane/core/semantic';
 import { expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
-import { exactFirst, namedRows, type ResultRow } from './box/rows.tsx';
+import { exactFirst, hitRows, namedRows, type ResultRow } from './box/rows.tsx';
 import { passageText } from './hits.ts';
 import { connectQueryVectors } from './page-index.ts';
 import { previewText, quoteOfPreview } from './preview.ts';
@@ -43,6 +43,28 @@ it('finds names as they are usually spelled that a disk stores in parts', async 
   await vault.load();
   const found = ['étu', '한글', 'ÉTÉ'.normalize('NFD')].map((query) => namedRows(vault, query, undefined).length);
   expect(found).toEqual([1, 1, 1]);
+});
+
+it('offers a card that a phone has yet to read, and shows it once that has come', async () => {
+  const fs = new MemoryFS();
+  await fs.writeText('S/.set.json', '{"name":"S"}');
+  await fs.writeText('S/cards/a.md', '---\nid: a\ntitle: Tides\n---\n');
+  const line = Promise.withResolvers<void>();
+  const readText = fs.readText.bind(fs);
+  vi.spyOn(fs, 'readText').mockImplementation(async (path) => {
+    if (path.includes('/cards/')) await line.promise;
+    return readText(path);
+  });
+  const vault = new Vault(fs);
+  useAppStore.setState({ platform: null, vault, mode: 'reading', set: null });
+  await vault.readOutline();
+  const hitOf = (card: string) => ({ id: card, item: { set: 'S', card, title: 'Tides', preview: '' } }) as SemHit;
+  const [row] = hitRows([hitOf('S/a')], null);
+  row!.open();
+  expect(useAppStore.getState()).toMatchObject({ screen: 'set', set: 'S', card: null });
+  line.resolve();
+  await vi.waitFor(() => expect(useAppStore.getState()).toMatchObject({ card: 'S/a', inspectorOpen: true }));
+  expect(hitRows([hitOf('S/gone'), hitOf('Gone/a')], null)).toEqual([]);
 });
 
 it('puts first what is called just as it was typed, in the open set before others', () => {

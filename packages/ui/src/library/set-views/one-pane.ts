@@ -30,7 +30,8 @@ export function keepOnePane(): () => void {
   };
   const ends = [
     useAppStore.subscribe((now, before) => {
-      const hasArrived = now.set !== before.set || now.localReadingDeferred !== before.localReadingDeferred;
+      // Its maps may have to be read first.
+      const hasArrived = now.set !== before.set || (before.map === null && now.map !== null);
       // Where there were only cards, nobody has chosen to see the map alone.
       const isOpen = now.view === 'read' || (now.view === 'map' && hasOnlyCards(before));
       if (isNarrow() && hasArrived && isOpen) showOne();

@@ -86,8 +86,8 @@ export function ToolChip({ call, options = {}, timing = false, waiting = false, 
   const detail = call.detail || (kind === 'list' && root) || '';
   const running = status === 'run';
 
-  // Until a phone has read its library, it knows no map to open.
-  useAppStore((app) => app.localReadingDeferred);
+  // Of a library that is still being read no map is known yet.
+  useAppStore(() => mapOpener(call) !== undefined);
   let act = mapOpener(call);
   if (path && onOpenPath) act = () => onOpenPath(path);
   else if (kind === 'browser') act = onOpenBrowser;

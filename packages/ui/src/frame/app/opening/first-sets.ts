@@ -4,6 +4,7 @@ import type { AppState } from '../app-state.ts';
 import { useAppStore } from '../app-store.ts';
 import { cleanErrorText } from '../error-text.ts';
 import { holdSets } from './closed-sets.ts';
+import { lastPlaceIn } from './last-screen.ts';
 
 /** So many milliseconds the rest may still take for the library to open as a whole. */
 const PATIENCE = 300;
@@ -24,10 +25,21 @@ export async function readFirst(vault: Vault, set: string): Promise<void> {
   else setTimeout(() => waiting.get(vault)?.(), PATIENCE);
 }
 
+/** A set may have been opened when nobody knew yet what it holds. */
+function placeAfterReading(vault: Vault, set: string): Pick<AppState, 'source' | 'map'> {
+  const { source, map } = useAppStore.getState();
+  const last = lastPlaceIn(vault, set);
+  return { source: source ?? last.source, map: map ?? last.map };
+}
+
 /** The same for the set that the window shows. Where it can't be read now, it is tried again for as long as it shows. */
 export function readShown(vault: Vault, set: string, isAgain = false): void {
   const isShown = () => useAppStore.getState().vault === vault && useAppStore.getState().set === set;
-  readFirst(vault, set).catch((error) => {
+  const wasRead = vault.isRead(set);
+  const reading = readFirst(vault, set).then(() => {
+    if (!wasRead && isShown()) useAppStore.setState(placeAfterReading(vault, set));
+  });
+  reading.catch((error) => {
     // While the whole library is being read, that says what is wrong.
     if (!isAgain && isShown() && vault.isRead()) useAppStore.getState().showToast(cleanErrorText(error));
     setTimeout(() => isShown() && readShown(vault, set, true), RETRY);
@@ -41,11 +53,10 @@ export async function firstSetRead(vault: Vault): Promise<void> {
 }
 
 /** Whether the place that the reading mode shows is there although the library may still be being read. */
-export function isPlaceRead({ vault, localReadingDeferred, screen, set, practice }: AppState): boolean {
+export function isPlaceRead({ vault, screen, set, practice }: AppState): boolean {
   if (!vault) return true;
-  if (localReadingDeferred) return false;
   if (practice !== null) return vault.isRead();
-  return screen !== 'set' || set === null || vault.isRead(set);
+  return screen === 'set' && set !== null ? vault.isRead(set) : vault.hasOutline;
 }
 
 function useHeldSet(set?: string): void {

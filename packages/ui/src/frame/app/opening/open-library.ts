@@ -9,7 +9,7 @@ import { nowhere } from '../place-actions.ts';
 import { followUnwritten } from '../saving/unwritten.ts';
 import { letClosedSetsGo } from './closed-sets.ts';
 import { firstSetRead, readFirst, readShown } from './first-sets.ts';
-import { lastPlaceIn, lastScreen } from './last-screen.ts';
+import { lastScreen } from './last-screen.ts';
 import { beginsWithOverview, painted, showOutline, useOutline } from './outline.ts';
 import { markRestored, restoreScreen } from './restore-screen.ts';
 
@@ -37,27 +37,25 @@ function defersLibrary(platform: Platform): boolean {
   return platform.shell === 'mobile' && mode === 'zarize' && !platform.linux && !startsInFeed();
 }
 
-/** Brings a phone's page to where its last visit ended, now that its library is there. */
-function arrive(vault: Vault): void {
-  useAppStore.setState({ localReadingDeferred: false });
-  const { set, source, map } = useAppStore.getState();
-  if (set === null) {
-    void restoreScreen(vault, true);
-    return;
-  }
-  // It was opened when nobody knew yet what it holds.
-  const last = lastPlaceIn(vault, set);
-  useAppStore.setState({ source: source ?? last.source, map: map ?? last.map });
+/** Brings a phone's page to where its last visit ended, once its library is asked for and the sets are known. */
+function arriveLater(vault: Vault): void {
+  const off = vault.subscribe(() => {
+    const { vault: open, set } = useAppStore.getState();
+    if (open === vault && !vault.hasOutline) return;
+    off();
+    if (open !== vault) return;
+    if (set === null) void restoreScreen(vault, true);
+    else readShown(vault, set);
+  });
 }
 
 function follow(vault: Vault, platform: Platform): void {
   dropSubscriptions();
   const offEngine = vault.subscribe(() => {
-    const { vault: open, set, localReadingDeferred } = useAppStore.getState();
+    const { vault: open, set } = useAppStore.getState();
     if (open !== vault) return;
     const gone = set !== null && vault.lacks(set);
     useAppStore.setState({ rev: vault.rev, ...(gone && { ...nowhere, screen: 'library' }) });
-    if (localReadingDeferred && vault.isRead()) arrive(vault);
   });
   const offChanges = platform.onVaultChanged?.((paths) => {
     vault.follow(paths).catch(() => {});
@@ -112,15 +110,18 @@ export async function openLibrary(path: string): Promise<void> {
     vault,
     vaultName,
     rev: vault.rev,
-    localReadingDeferred: deferred,
     loadError: null,
     screen: 'library',
   });
   endKeeping();
   endKeeping = platform.viaRemote ? followUnwritten(vault, path) : () => {};
-  if (deferred) markRestored();
-  else await restoreScreen(vault);
-  if (!deferred) readLibrary();
+  if (deferred) {
+    markRestored();
+    arriveLater(vault);
+    return;
+  }
+  await restoreScreen(vault);
+  readLibrary();
 }
 
 /** Has all of the library read. Where that fails, the reading mode says so. */

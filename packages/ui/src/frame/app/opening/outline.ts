@@ -60,7 +60,7 @@ export function showOutline(vault: Vault, vaultName: string): () => Promise<void
  * called once it is there.
  */
 export function waitsToOpen(then: () => void, set?: string): boolean {
-  const isOpen = ({ vault, localReadingDeferred }: AppState) => !localReadingDeferred && vault?.isRead(set) === true;
+  const isOpen = ({ vault }: AppState) => vault?.isRead(set) === true;
   if (isOpen(useAppStore.getState())) return false;
   const library = knownLibrary();
   if (library && set !== undefined) readFirst(library, set).catch(() => {});

@@ -3,6 +3,7 @@ import { isNarrow } from '../../../kit/appearance/index.ts';
 import { useAppStore } from '../app-store.ts';
 import { rememberReadingScreen } from '../modes.ts';
 import { resumeFeed } from '../phone-start.ts';
+import { isPlaceRead } from './first-sets.ts';
 import { lastPlaceIn, lastScreen } from './last-screen.ts';
 
 let restored = false;
@@ -50,7 +51,7 @@ export async function restoreScreen(vault: Vault, prepareOnly = false): Promise<
 /** Keeps the record of the last visit up to date, once the start has returned to the former one. */
 export function rememberPlaces(): () => void {
   return useAppStore.subscribe((now, before) => {
-    if (!restored || now.mode !== 'reading' || !now.vault || now.localReadingDeferred) return;
+    if (!restored || now.mode !== 'reading' || !now.vault || !isPlaceRead(now)) return;
     const { screen, set, source, map, view } = now;
     const moved =
       screen !== before.screen ||
