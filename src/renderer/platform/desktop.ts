@@ -22,11 +22,14 @@ const utf8 = new TextDecoder('utf-8', { ignoreBOM: true });
 /** In characters: sending such a text whole, twice over, would hold the page up. */
 const LARGE_TEXT = 200_000;
 
+/** The folders of a large library in one answer would hold up both sides. */
+const MOST_TOGETHER = 64;
+
 /** Lets what is asked for at one moment share a request. */
 function together<Result>(ask: (paths: string[]) => Promise<Result[]>): (path: string) => Promise<Result> {
   let asked: { paths: string[]; answer: Promise<Result[]> } | undefined;
   return async (path) => {
-    if (!asked) {
+    if (!asked || asked.paths.length === MOST_TOGETHER) {
       const paths: string[] = [];
       const answer = Promise.resolve().then(() => {
         asked = undefined;
