@@ -52,6 +52,7 @@ async function startPostman(replies: Parameters<World['start']>[0] & object, act
     ...process,
     sent,
     botId: bot.id,
+    chatId: config!.primaryChat!,
     pending: async () => ((await process.ask('host.snapshot')) as HostSnapshot).pending,
   };
 }
@@ -95,6 +96,22 @@ it.each([
   }
   const { events } = await process.ask('chats.tail', { chatId });
   expect(events).toMatchObject([{ card: { kind: 'routine', status: 'error', error } }]);
+});
+
+it('tells of what an owner has heard last in the chat of a routine, not of what was handed in before', async () => {
+  const report = calls('routine_report', { summary: 'Ben is asked' });
+  const replies = [says('Hello'), report, says('Done'), says('Ben has ordered it')];
+  const { ask, chatId, botId } = await startPostman({ replies }, async () => ({}));
+  const spec = { kind: 'once', at: world.clock.now() + MINUTE } as const;
+  const { id } = await ask('routines.create', { botId, name: 'Tea', prompt: 'Order tea', spec });
+  world.clock.advance(5 * MINUTE);
+  await settle();
+  const run = (await ask('routines.list')).find((one) => one.id === id)?.runs[0];
+  await ask('chat.send', { chatId: run!.chatId, text: 'And?' });
+  await settle();
+  const { events } = await ask('chats.tail', { chatId });
+  const told = events.flatMap((line) => (line.t === 'card' && line.card.kind === 'routine' ? line.card.summary : []));
+  expect(told).toEqual(['Ben is asked', 'Ben has ordered it']);
 });
 
 it('no longer waits, after the computer has slept, for an answer whose time is over', async () => {

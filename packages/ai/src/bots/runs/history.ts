@@ -202,10 +202,13 @@ export function meanwhile({ run, checkpoint }: RunFile, ledger: Ledger): Message
   return repairBatch(messages, ledger, waiting && toolResult(waiting.call, text));
 }
 
-/** Whether the model has neither said nor done anything since it was last told something, reminders aside. */
+/** What has come since the bot was last told something, reminders aside. */
+export const sinceTold = (messages: readonly Message[]): Message[] =>
+  messages.slice(messages.findLastIndex((message) => message.role === 'user' && !message.lumivane?.nudge) + 1);
+
+/** Whether the model has neither said nor done anything since then. */
 export function isMute(messages: readonly Message[]): boolean {
-  const told = messages.findLastIndex((message) => message.role === 'user' && !message.lumivane?.nudge);
-  const replies = messages.slice(told + 1).filter(({ role }) => role === 'assistant');
+  const replies = sinceTold(messages).filter(({ role }) => role === 'assistant');
   return replies.length > 0 && replies.every((reply) => !textOf(reply).trim() && toolCallsOf(reply).length === 0);
 }
 

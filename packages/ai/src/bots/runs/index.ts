@@ -1,3 +1,4 @@
-export { isCut, isMute } from './history.ts';
+export { isCut, isMute, sinceTold } from './history.ts';
 export { createBotRuns } from './runs.ts';
+export { failureText } from './texts.ts';
 export type * from './types.ts';

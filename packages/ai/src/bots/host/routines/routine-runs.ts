@@ -13,7 +13,7 @@ import {
   routineStatus,
   skipText,
 } from '../../routines/index.ts';
-import { isCut, isMute, type RunEnd } from '../../runs/index.ts';
+import { failureText, isCut, isMute, type RunEnd, sinceTold } from '../../runs/index.ts';
 import { oneLine } from '../../texts/index.ts';
 import { emitLine } from '../chats/chat-log.ts';
 import { mainChat } from '../chats/chats.ts';
@@ -136,7 +136,7 @@ export async function startRoutineRun(
     if (!(await library.vs.routines()).some(({ id }) => id === routineId)) await rt.cancel(run.runId);
     return run.runId;
   } catch (error) {
-    const message = (error instanceof Error ? error.message : String(error)).slice(0, 300);
+    const message = failureText(error).slice(0, 300);
     await changeRun(library, routine.id, chatId, (run) => ({ ...run, error: message }))
       .then(() => routineRunEnded(library, live, notBegun(live, message)))
       .catch((failure) => host.ports.log('bot-routine-end', routine.id, String(failure).slice(0, 300)));
@@ -196,7 +196,9 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
 
   const usage = (await library.rt.get(end.runId))?.run.usage;
   const messages = (await vs.chats.transcript(botId, chatId)) ?? [];
-  const report = routineReportOf(messages);
+  // An earlier run of the chat may have handed something in, as before another bot was done.
+  const own = sinceTold(messages);
+  const report = routineReportOf(own);
   const lines = await linesOfRun(library, end).catch((error) => {
     if (end.status === 'done') throw error;
     return [];
@@ -229,7 +231,7 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const stopped = paused ?? (end.reason === 'crash' && routine.paused?.why === 'crash' ? routine.paused : undefined);
   const broken = stopped ? pauseText(routine.name, stopped.why) : breakText(routine.name, status, end);
   const error = status === 'error' ? failureIn(lines, end, bot?.bot.name ?? '') : '';
-  const said = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(messages)).trim();
+  const said = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(own)).trim();
   const words = said || (status === 'ok' ? tx('跑完了，但没有说结果') : '');
   const summary = [broken, words].filter(Boolean).join('\n\n');
   const isNews = status === 'ok' || broken !== '' || notices.length > 0;
