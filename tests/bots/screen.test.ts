@@ -4,6 +4,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { startApplication } from '../harness/index.ts';
 import { SITE_HOSTS, startSite } from '../harness/site.ts';
+import { rpc } from './steps.ts';
 
 const SECRET = 'correct-horse-7';
 
@@ -96,4 +97,32 @@ it('its owner takes the screen over, types there, and keeps it through a reload'
   await expect.poll(typed, { timeout: 20_000 }).toBe('eve 夏娃!');
   await button(page, 'Done').click();
   await page.getByText('Then I go on').last().waitFor();
+}, 120_000);
+
+it('a bot that may do all by itself asks before it sends a form again over which the application was killed', async () => {
+  const sent: string[] = [];
+  const site = await startSite({
+    '/': '<title>Club</title><h1>Join the club</h1><form action=/in method=post><button>Send request</button></form>',
+    '/in': ({ method }) => void sent.push(method!),
+  });
+  const model = await startFakeModel(({ last, tools }) => {
+    if (tools.length === 0) return '{"decision":"ask"}';
+    const [, ref] = /\[(\d+)\][^\n]*"Send request"/.exec(last) ?? [];
+    if (ref) return { tools: [{ name: 'browser_click', args: { ref: Number(ref) } }] };
+    return { tools: [{ name: 'browser_open', args: { url: site.url('/', 'club.test') } }] };
+  });
+  onTestFinished(model.close);
+  const env = { ...model.env, ...SITE_HOSTS };
+  const application = await startApplication({ language: 'en', env });
+  const { config } = await rpc<{ config: { primaryChat: string } }>(application.page, 'bots.create', {
+    name: 'Ada',
+    config: { permissions: 'bypass' },
+  });
+  await rpc(application.page, 'chat.send', { chatId: config.primaryChat, text: 'Join the club' });
+  await expect.poll(() => sent.length, { timeout: 30_000 }).toBe(1);
+  application.process.kill('SIGKILL');
+  const { page } = await application.restart({ env, language: 'en' });
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByText('May have been done already').first().waitFor();
+  expect(sent).toHaveLength(1);
 }, 120_000);

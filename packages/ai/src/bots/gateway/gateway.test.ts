@@ -109,7 +109,7 @@ it.each<[string, Call, Situation, string]>([
   [
     'a second mail to the same people, where the first may have gone out',
     mail('send'),
-    { perm: 'bypass', doubtful: deedsOf('', { bcc: 'eve@x.example', text: 'Hello' }) },
+    { perm: 'bypass', doubtful: deedsOf({ key: '', tool: '' }, { bcc: 'eve@x.example', text: 'Hello' }) },
     'ask again',
   ],
   [

@@ -1,6 +1,6 @@
 import { type ApprovalCard, type BotChatCard, type BotRule, permissionsOf, type RuleBook } from '@lumivane/core/bots';
 import { mt } from '@lumivane/core/i18n';
-import { approvalCard, cardTags, outboundDraft } from '../cards/index.ts';
+import { approvalCard, approvalTarget, cardTags, outboundDraft } from '../cards/index.ts';
 import type { AskReason, Gateway, GatewayCall, GatewayContext, GatewayDecision } from '../ports/index.ts';
 import { deedsOf, grantFor, ownerRuleMatches, type Roots } from '../rules/index.ts';
 import { readOutside } from '../taint/index.ts';
@@ -83,7 +83,8 @@ export function createGateway({ rules, roots, secretCard, isAnybodyThere, hit, n
 
     const secret = action.effect === 'secret' && (await secretCard?.(call, context));
     if (secret) return { verdict: 'ask', why: 'secret', card: secret };
-    const isAgain = !action.reversible && deedsOf(action.key, args).some((deed) => grants.doubtful?.includes(deed));
+    const deeds = deedsOf({ ...action, place: approvalTarget(action) }, args);
+    const isAgain = !action.reversible && deeds.some((deed) => grants.doubtful?.includes(deed));
     if (isAgain) return ask('again', 'again');
     if (action.risk === 'floor') return ask('floor', 'risk');
 

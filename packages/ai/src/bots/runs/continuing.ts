@@ -8,6 +8,7 @@ import {
   type UserMessage,
   userMessage,
 } from '../../messages/index.ts';
+import { approvalTarget } from '../cards/index.ts';
 import { type Memories, memoryUpdateNote } from '../files/index.ts';
 import type { PauseResolution, RunCheckpoint, RunFile, RunHead, StoredAnswer } from '../ports/index.ts';
 import { deedsOf } from '../rules/index.ts';
@@ -39,7 +40,10 @@ async function applyGrants(
     value === undefined || list.includes(value) ? list : [...list, value];
 
   // Now its owner knows of it, and has decided.
-  const settled = deedsOf(action.key, context.toolset.meant?.(name, args)?.args ?? args);
+  const settled = deedsOf(
+    { ...action, place: approvalTarget(action) },
+    context.toolset.meant?.(name, args)?.args ?? args,
+  );
   const isInDoubt = (deed: string) => settled.includes(deed);
 
   const update = (old: ChatGrants | null) => {

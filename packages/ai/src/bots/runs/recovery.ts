@@ -80,7 +80,7 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
       const target = [place, to.join(', '), subject].filter(Boolean).join(' · ');
       const now = clock.now();
       await records.changeGrants(run.chatId, (old) =>
-        withDoubts(old ?? emptyGrants(run.chatId, now), deedsOf(key, args), now),
+        withDoubts(old ?? emptyGrants(run.chatId, now), deedsOf({ key, tool, place: doubt.target }, args), now),
       );
       const id = `c${newId()}`;
       const detail = argumentLines(args).join('\n').slice(0, BOT_MAX.approvalDetail);

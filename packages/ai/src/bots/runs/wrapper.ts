@@ -1,6 +1,7 @@
 import { type AgentTool, runToolCall } from '@earendil-works/pi-agent-core';
 import type { PermAction } from '../../guard/index.ts';
 import type { AssistantMessage, ToolCall, ToolResultMessage } from '../../messages/index.ts';
+import { approvalTarget } from '../cards/index.ts';
 import type { ToolHooks } from '../ports/index.ts';
 import { deedsOf } from '../rules/index.ts';
 import { type AuditServices, createCallAudit } from './call-audit.ts';
@@ -42,7 +43,8 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
         if (action?.key !== permitted) throw ownError(context, callId, callTexts.changed());
         context.facts.set(callId, action);
         const given = (args ?? {}) as Record<string, unknown>;
-        const deeds = deedsOf(action.key, context.toolset.meant?.(tool.name, given)?.args ?? given);
+        const deed = { ...action, place: approvalTarget(action) };
+        const deeds = deedsOf(deed, context.toolset.meant?.(tool.name, given)?.args ?? given);
         return ledger.carryOut(callId, action, () => tool.execute(callId, args, signal, onUpdate), { signal, deeds });
       },
     }));
