@@ -101,8 +101,11 @@ it('its owner takes the screen over, types there, and keeps it through a reload'
 
 it('a bot that may do all by itself asks before it sends a form again over which the application was killed', async () => {
   const sent: string[] = [];
+  const form = '<form action=/in method=post><button>Send request</button></form>';
   const site = await startSite({
-    '/': '<title>Club</title><h1>Join the club</h1><form action=/in method=post><button>Send request</button></form>',
+    // It looks another way each time.
+    '/': (_, response) =>
+      response.setHeader('Content-Type', 'text/html').end(`${'<a href=/>News</a>'.repeat(sent.length)}${form}`),
     '/in': ({ method }) => void sent.push(method!),
   });
   const model = await startFakeModel(({ last, tools }) => {
@@ -122,7 +125,10 @@ it('a bot that may do all by itself asks before it sends a form again over which
   await expect.poll(() => sent.length, { timeout: 30_000 }).toBe(1);
   application.process.kill('SIGKILL');
   const { page } = await application.restart({ env, language: 'en' });
-  await page.getByRole('button', { name: 'Continue' }).click();
-  await page.getByText('May have been done already').first().waitFor();
+  const waiting = async () =>
+    (await rpc<{ pending: { card: { id: string; tags?: string[] } }[] }>(page, 'host.snapshot')).pending[0]?.card;
+  await expect.poll(waiting).toMatchObject({ kind: 'uncertain' });
+  await rpc(page, 'cards.answer', { cardId: (await waiting())!.id, choice: 'continue' });
+  await expect.poll(waiting, { timeout: 30_000 }).toMatchObject({ tags: expect.arrayContaining(['again']) });
   expect(sent).toHaveLength(1);
 }, 120_000);

@@ -10,6 +10,7 @@ import {
   registerView,
 } from '../frame/app/index.ts';
 import { lazy, PaneWaiting } from '../kit/controls/index.ts';
+import type { Platform } from '../kit/platform/index.ts';
 
 import { lastBot, useBotsHere } from './presence.ts';
 
@@ -69,7 +70,7 @@ registerStartStep('ready', ({ bots }) => {
 });
 
 /** Nothing of the bots loads for who has none, here or on another computer. */
-registerStartStep('later', ({ bots, botLinks, fs }) => {
+function lookForBots({ bots, botLinks, fs }: Platform): (() => void) | undefined {
   if (!bots) return undefined;
   // A phone may lose its computer at any moment.
   const look = () =>
@@ -85,4 +86,20 @@ registerStartStep('later', ({ bots, botLinks, fs }) => {
     );
   void lookFurther();
   return onFilesChanged((path) => path.startsWith('.bots/'), look);
+}
+
+/** Milliseconds. A phone's page is often opened just to see what the bots have done. */
+const PHONE_LOOKS_AFTER = 2000;
+
+registerStartStep('later', (platform) => (platform.viaRemote ? undefined : lookForBots(platform)));
+registerStartStep('ready', (platform) => {
+  if (!platform.viaRemote) return undefined;
+  let end: (() => void) | undefined;
+  const timer = setTimeout(() => {
+    end = lookForBots(platform);
+  }, PHONE_LOOKS_AFTER);
+  return () => {
+    clearTimeout(timer);
+    end?.();
+  };
 });
