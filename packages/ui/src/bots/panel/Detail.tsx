@@ -45,13 +45,22 @@ export function EditedElsewhere({ entry: { bot }, onLook }: { entry: BotListEntr
   );
 }
 
+/** By bot, what its duties still are after a change that failed. */
+const unchanged = new Map<string, string>();
+
 /** Saves a bot's duties, and keeps them while that fails. */
-const saveDuties = (id: string, instructions: string, former: string): Promise<void> =>
+const saveDuties = (id: string, instructions: string, before: string): Promise<void> =>
   keepSaving(`duties of ${id}`, {
-    save: () =>
-      askBots('bots.update', { id, patch: { instructions }, former }).catch((error) => {
+    async save() {
+      const former = unchanged.get(id) ?? before;
+      try {
+        await askBots('bots.update', { id, patch: { instructions }, former });
+        unchanged.delete(id);
+      } catch (error) {
+        unchanged.set(id, former);
         throw new Error(botErrorText(error));
-      }),
+      }
+    },
     text: () => instructions,
     isHomeless: () => !(id in botsState().bots),
   });

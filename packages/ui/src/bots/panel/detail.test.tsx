@@ -75,9 +75,12 @@ it('keeps words that could not be saved', async () => {
   await leave('一条记忆');
   expect(find<HTMLTextAreaElement>('职责说明').value).toBe('Water the lilies.');
   expect(find<HTMLInputElement>('一条记忆').value).toBe('Likes cake');
+  await type('职责说明', 'Water the lilies.\nFeed the cat.');
+  await leave('职责说明');
   isFull = false;
   expect(await saveAll()).toBe(true);
-  expect(asked).toEqual([['bots.update', duties]]);
+  const instructions = 'Water the lilies.\nFeed the cat.';
+  expect(asked).toEqual([['bots.update', { ...duties, patch: { instructions } }]]);
 });
 
 it('keeps a half-written routine until it is created, and of one that exists only what was changed', async () => {
