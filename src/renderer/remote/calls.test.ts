@@ -21,10 +21,12 @@ it('keeps what was typed about a bot for the next page, until it is answered or 
   const first = pageOf('a');
   const ask = (method: string, params: object) => void first.ask('bot:rpc', [{ method, params }]);
   ask('chat.send', { text: 'Not this' });
+  ask('groups.update', { chatId: 'c', members: ['Nor this'] });
+  ask('host.settings.set', { settings: { notify: { result: true } } });
   ask('bots.update', { id: 'b', patch: { name: 'Ad' } });
   ask('bots.update', { id: 'b', patch: { name: 'Ada' } });
   ask('bots.update', { id: 'b', patch: { label: 'Answered' } });
-  first.settle({ v: { ok: true } }, 4);
+  first.settle({ v: { ok: true } }, 6);
   ask('memory.put', { botId: 'b', entries: [{ text: 'Tea' }, { text: 'Cake' }], before: [{ text: 'Tea' }] });
   expect(first.takeLeft(new Set())).toEqual([]);
   expect(pageOf('b').takeLeft(new Set(['kq:page:a']))).toEqual([]);

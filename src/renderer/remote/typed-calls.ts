@@ -1,9 +1,18 @@
-import { isRecord, parseJson } from '@lumivane/core/formats';
+import { isRecord, parseJson, recordOf } from '@lumivane/core/formats';
 
 const PREFIX = 'kq:typed-call:';
 
-/** Requests to the bots that only keep what somebody has typed. None of them harms when it comes twice. */
-const KEEPING = ['bots.update', 'memory.put', 'host.settings.set', 'chats.update', 'groups.update'];
+/**
+ * Requests to the bots that keep what somebody has typed, by the fields for that. None of them harms when it comes twice.
+ * A switch that comes days later could undo what its owner has chosen since.
+ */
+const TYPED: Readonly<Record<string, readonly string[]>> = {
+  'bots.update': ['name', 'label', 'instructions'],
+  'memory.put': ['entries'],
+  'host.settings.set': ['name'],
+  'chats.update': ['title'],
+  'groups.update': ['title'],
+};
 
 interface TypedCall {
   /** The lock of the page that makes it. */
@@ -14,8 +23,12 @@ interface TypedCall {
   args: [{ method: string; params: Record<string, unknown> }];
 }
 
-export const keepsWords = (channel: string, [call]: unknown[]): boolean =>
-  channel === 'bot:rpc' && isRecord(call) && isRecord(call.params) && KEEPING.includes(String(call.method));
+export function keepsWords(channel: string, [call]: unknown[]): boolean {
+  if (channel !== 'bot:rpc' || !isRecord(call) || !isRecord(call.params)) return false;
+  const { patch, settings, ...params } = call.params;
+  const given = { ...params, ...recordOf(patch), ...recordOf(settings) };
+  return TYPED[String(call.method)]?.some((field) => field in given) ?? false;
+}
 
 /** What a later call replaces: the same fields of the same thing. */
 function subjectOf({ args: [{ method, params }] }: TypedCall): string {

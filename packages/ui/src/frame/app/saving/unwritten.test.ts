@@ -1,6 +1,7 @@
 import { cardKey, mapKey } from '@lumivane/core/formats';
 import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { expect, it, vi } from 'vitest';
+import { useAppStore } from '../app-store.ts';
 import { noteUnsaved, unsavedText } from './unsaved.ts';
 import { followUnwritten } from './unwritten.ts';
 
@@ -84,4 +85,12 @@ it('brings what was typed into a text file on a phone into it, beside what other
   await vi.waitFor(() =>
     expect(Object.keys(localStorage).filter((name) => name.startsWith('kq:unwritten'))).toEqual([]),
   );
+});
+
+it('asks at once for all that was typed in pages that are gone, since the device has let go of it', async () => {
+  const save = vi.fn(() => new Promise(() => {}));
+  const typed = ['Feed the cat', 'Likes tea'].map((words) => ({ words, save }));
+  useAppStore.setState({ platform: { viaRemote: { takeTyped: () => typed } } as never });
+  followUnwritten(await open(new MemoryFS()), '/library')();
+  await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(2));
 });

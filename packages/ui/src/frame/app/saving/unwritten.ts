@@ -147,8 +147,9 @@ export function followUnwritten(vault: Vault, library: string): () => void {
       localStorage.removeItem(name);
     }
     const typed = useAppStore.getState().platform?.viaRemote?.takeTyped?.(open) ?? [];
+    // All at once, since each is in the device's storage again as soon as it is asked.
     for (const [at, { words, save }] of typed.entries())
-      await keepSaving(`typed before ${at}`, { save, text: () => words, isHomeless: () => true });
+      void keepSaving(`typed before ${at}`, { save, text: () => words, isHomeless: () => true });
   };
   restore().catch(console.warn);
   return keepUnwritten(vault, library);
