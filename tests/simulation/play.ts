@@ -17,6 +17,27 @@ interface Said {
 const questionsOf = (messages: readonly Said[]) =>
   messages.filter(({ role }) => role === 'user').map(({ text }) => text);
 
+/** By question, all that was answered to it. */
+function answersOf(messages: readonly Said[]): Map<string, string> {
+  const answers = new Map<string, string>();
+  let question = '';
+  for (const { role, text } of messages)
+    if (role === 'user') question = text;
+    else answers.set(question, (answers.get(question) ?? '') + text);
+  return answers;
+}
+
+/** The same in the model's history. */
+const answersIn = (history: readonly { role: string; content: unknown }[]): Map<string, string> =>
+  answersOf(
+    history
+      .filter(({ role }) => role === 'user' || role === 'assistant')
+      .map(({ role, content }) => ({
+        role,
+        text: Array.isArray(content) ? content.map(({ text = '' }) => text).join('') : String(content),
+      })),
+  );
+
 interface Options {
   /** In place of the seed's own choice. */
   only?: Kind[] | undefined;
@@ -163,8 +184,8 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   await clock.pass(10_000);
   note('end');
 
-  const readQuestions = (name: string) =>
-    questionsOf(JSON.parse(readFileSync(join(folder, CHATS, name), 'utf8')).messages);
+  const readChat = (name = `${CHAT}.json`) => JSON.parse(readFileSync(join(folder, CHATS, name), 'utf8'));
+  const readQuestions = (name: string) => questionsOf(readChat(name).messages);
   const said = () => readQuestions(`${CHAT}.json`);
   const faults: string[] = [];
   function judgePages(): void {
@@ -182,7 +203,25 @@ export async function play(programs: Programs, seed: number, folder: string, { o
       if (shown.join() !== said().join()) faults.push(`differs: ${page.name} shows ${shown}, the file has ${said()}`);
     }
   }
+  /** Whether what the model has said stands there whole, and once. */
+  function judgeAnswers(): void {
+    const { messages, transcript = [] } = readChat();
+    const heard = answersIn(transcript);
+    const inFile = answersOf(messages);
+    // After a crash the file may have a word that came just after the history was taken.
+    for (const [question, text] of inFile)
+      if (
+        heard.has(question) &&
+        !(kinds.includes('process') ? text.startsWith(heard.get(question)!) : text === heard.get(question))
+      )
+        faults.push(`answer: to ${question} the file has "${text}", the model said "${heard.get(question)}"`);
+    for (const { name, ui } of pages())
+      for (const [question, text] of answersOf(ui?.sessionOf(KEY).messages ?? []))
+        if (inFile.has(question) && inFile.get(question) !== text)
+          faults.push(`answer: to ${question} ${name} shows "${text}", the file has "${inFile.get(question)}"`);
+  }
   judgePages();
+  judgeAnswers();
   // The next day all is opened anew, and what a page has kept for that comes back.
   const before = said();
   await killProcess();

@@ -3,12 +3,14 @@ import { chatFileOf } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault } from '../library/index.ts';
-import { forgetChat, hasLeftQueue, provideAgents } from '../open-chats/index.ts';
+import { forgetChat, hasLeftQueue, provideAgents, waitingIn } from '../open-chats/index.ts';
 import { isRestricted, virtualConnected } from '../remote/index.ts';
 import { announceCount } from '../window-list/index.ts';
 import {
+  answersOf,
   beginTurn,
   busyError,
+  forgetAnswers,
   forgetHeard,
   isHeard,
   noteHeard,
@@ -36,13 +38,20 @@ const configured = new Map<string, Promise<void>>();
 export function registerTurnRequests(): void {
   // The hub also runs what no prompt has started: a compaction, a goal, a shell that goes on by itself.
   const isRunning = (sid: string) => turnOf(sid) !== undefined || !!corvashIfLoaded()?.isRunning(sid);
-  provideAgents({ historyOf: async (sid) => (await withEngine(sid)).transcriptJson(sid), isRunning });
+  provideAgents({
+    async memoryOf(sid) {
+      const loaded = await withEngine(sid);
+      return { answers: answersOf(sid), history: loaded.transcriptJson(sid) };
+    },
+    ...{ answersOf, forgetAnswers, isRunning },
+  });
   handle('agent:prompt', async (sender, sid, text, images, options) => {
     const { window } = sender;
     if (!window) throw new Error('A turn needs a window');
     if (!options?.cid) refuseKnown(sid, options?.turn);
+    const question = { id: options?.turn, text: options?.typed ?? text };
     // A command that comes again after a reconnect may find its own turn still running.
-    const turn = options?.cid && turnOf(sid) ? undefined : beginTurn(sid, window);
+    const turn = options?.cid && turnOf(sid) ? undefined : beginTurn(sid, window, question);
     const restricted = isRestricted(sender);
     if (turn) clearLeaseStop(sid);
     if (turn) noteHeard(sid, options?.turn);
@@ -79,6 +88,7 @@ export function registerTurnRequests(): void {
     // Another page may have taken it back meanwhile.
     if (hasLeftQueue(sid, id)) noteWithdrawn(sid, id);
     refuseKnown(sid, id);
+    turnOf(sid)?.expect(waitingIn(sid, id) ?? { id, text: options?.typed ?? text, auto: options?.auto });
     const interjection = { id, text, images: images ?? [], auto: options?.auto, typed: options?.typed };
     return (await withEngine(sid)).steer(
       sid,

@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
+import { type ChatMessage, withAnswers } from '@lumivane/ai/chat';
 import type { SetAside } from '@lumivane/core/channels';
 import type { Placed, StoredTalk, TalkPorts } from '@lumivane/core/conversations';
 import { isRecord, newId } from '@lumivane/core/formats';
@@ -36,6 +37,14 @@ const ANSWER = '{"role":"assistant"';
 
 const keep = (message: unknown): StoredMessage =>
   new StoredMessage(Buffer.from(JSON.stringify(message)), message as Placed);
+
+/** The messages with what agents have answered since. */
+export const answered = (messages: StoredMessage[], answers: readonly ChatMessage[]): StoredMessage[] =>
+  withAnswers(messages, answers, {
+    keep,
+    read: ({ json }) => JSON.parse(String(json)),
+    hasWidget: ({ json }, id) => json.includes(id),
+  });
 
 const versionAt = (file: string): Promise<string | null> =>
   stat(file, { bigint: true }).then(versionOf, (error) => {
@@ -93,12 +102,16 @@ const tellAside = ({ window }: Sender, aside: SetAside): void => {
   if (window) sendTo(window, 'chat:aside', aside);
 };
 
-/** The model's history of a conversation as JSON, null where there is none. */
-export type HistoryOf = (key: string) => Promise<Uint8Array[] | null>;
+/** What agents know of a conversation: what they have answered last, and the model's history as JSON. */
+export type MemoryOf = (key: string) => Promise<{
+  answers?: ChatMessage[] | undefined;
+  /** Null where there is none. */
+  history?: Promise<Uint8Array[] | null>;
+}>;
 
 /** How conversations are read from the library's files and written there. */
 export const chatFiles = (
-  historyOf: HistoryOf,
+  memoryOf: MemoryOf,
 ): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'leaveQueue' | 'tell'> => ({
   keep,
   read,
@@ -111,11 +124,13 @@ export const chatFiles = (
   },
   async write(sender, key, compose, keepsHistory) {
     return writeInVault(sender, chatFileOf(key), async (file) => {
-      // It may not be had when its engine is missing. Then the one in the file stays.
-      const history = await historyOf(key).catch(() => undefined);
+      // The history may not be had when its engine is missing. Then the one in the file stays.
+      const memory = await memoryOf(key).catch(() => undefined);
+      const history = await memory?.history?.catch(() => undefined);
       const kept = history === undefined || (history === null && keepsHistory) ? await storedHistory(file) : history;
       const content = compose(await versionAt(file));
-      return content && chatFileText(idOf(key), content, kept);
+      const messages = content && answered(content.messages, memory?.answers ?? []);
+      return messages && chatFileText(idOf(key), { ...content, messages }, kept);
     });
   },
   async setAside(sender, key) {

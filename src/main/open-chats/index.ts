@@ -1,11 +1,12 @@
+import type { ChatMessage } from '@lumivane/ai/chat';
 import type { ChatPart } from '@lumivane/core/channels';
-import { createTalks, createWaitingLists, type StoredTalk } from '@lumivane/core/conversations';
+import { createTalks, createWaitingLists, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
 import type { Sender } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { currentVaultRoot } from '../library/index.ts';
 import { windowCount } from '../window-list/index.ts';
 import { createEarlierPages } from './earlier-pages.ts';
-import { chatFiles, type HistoryOf, idOf, type StoredMessage } from './files.ts';
+import { answered, chatFiles, idOf, type MemoryOf, type StoredMessage } from './files.ts';
 import { createUnsentClaims } from './unsent.ts';
 
 /** A page saves what it says within a few seconds. Later it is gone. */
@@ -14,11 +15,19 @@ const LEFT_PAUSE = 10_000;
 const PIECE = 100;
 
 interface Agents {
-  historyOf: HistoryOf;
+  memoryOf: MemoryOf;
+  /** What the last turn has answered, where no page has said yet how it ended. */
+  answersOf(key: string): ChatMessage[] | undefined;
+  forgetAnswers(key: string): void;
   isRunning(key: string): boolean;
 }
 
-let agents: Agents = { historyOf: async () => null, isRunning: () => false };
+let agents: Agents = {
+  memoryOf: async () => ({}),
+  answersOf: () => undefined,
+  forgetAnswers() {},
+  isRunning: () => false,
+};
 
 /** Lets the agents add to each chat file what their model remembers, and tell which of them are at work. */
 export function provideAgents(provided: Agents): void {
@@ -38,7 +47,7 @@ function contentOf(key: string, { fields, messages }: StoredTalk<StoredMessage>)
 const queues = createWaitingLists((key, queue) => broadcast('chat:queue', key, queue));
 
 const talks = createTalks<StoredMessage, Sender>({
-  ...chatFiles((key) => agents.historyOf(key)),
+  ...chatFiles((key) => agents.memoryOf(key)),
   queue: queues.list,
   leaveQueue: queues.leave,
   tell(key, change, sayer) {
@@ -55,6 +64,10 @@ const earlier = createEarlierPages(talks, ({ window }, key, state) => {
 });
 
 export const hasLeftQueue = queues.hasLeft;
+
+/** The message of that id, where it waits for a turn. */
+export const waitingIn = (key: string, id: string): Waiting | undefined =>
+  queues.list(key)?.find((item) => item.id === id);
 
 /** For whoever goes by a conversation's file: that lags behind what pages have said. */
 export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.saveHeard(sender, key);
@@ -81,13 +94,28 @@ export function registerOpenChats(): void {
     saves.set(key, setTimeout(save, LEFT_PAUSE).unref());
   }
 
+  /** The page that had the last turn may have ended before it could say all that was answered. */
+  async function completeAnswers(sender: Sender, key: string): Promise<void> {
+    const answers = agents.isRunning(key) ? undefined : agents.answersOf(key);
+    if (!answers) return;
+    await talks.edit(sender, key, (messages) => answered(messages, answers));
+    agents.forgetAnswers(key);
+    saveIfLeft(sender, key);
+  }
+
   handle('chat:change', async (sender, key, said) => {
-    const taken = await talks.change(sender, key, said);
-    if (typeof taken !== 'string' && (said.messages || said.fields)) saveIfLeft(sender, key);
-    return taken;
+    // A page that was away may speak of the turn before.
+    const isLate = said.shown?.running === false && agents.isRunning(key) && agents.answersOf(key) !== undefined;
+    const { running, ...shown } = said.shown ?? {};
+    const taken = await talks.change(sender, key, isLate ? { ...said, shown } : said);
+    if (typeof taken === 'string') return taken;
+    if (running === false) agents.forgetAnswers(key);
+    if (said.messages || said.fields) saveIfLeft(sender, key);
+    return isLate ? { ...taken, isPartial: true } : taken;
   });
   handle('chat:look', async (sender, key, known) => {
-    const now = await talks.look(sender, key, known);
+    await completeAnswers(sender, key);
+    const now = await talks.look(sender, key, known, agents.answersOf(key) !== undefined);
     if (!now || now === 'gone') return now;
     const { fields, messages, ...others } = now;
     return { ...others, ...(fields && messages && { content: contentOf(key, { fields, messages }) }) };

@@ -1,3 +1,4 @@
+export { type Answers, createAnswers } from './answers.ts';
 export { endedSub, interruptedText, withSummary } from './events/delegation.ts';
 export { newPillKey } from './events/hub.ts';
 export { type ChatEvent, SAVE_PROGRESS, type Step } from './events/kinds.ts';
@@ -11,3 +12,4 @@ export * from './settle.ts';
 export { isRecord, mendChat } from './shape.ts';
 export * from './tool-calls.ts';
 export type * from './types.ts';
+export { withAllAnswers, withAnswers } from './with-answers.ts';

@@ -1,6 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import type { Message } from '../messages/index.ts';
-import { closeAnswer, isEmptyAnswer, withAsks } from './messages.ts';
+import { closeAnswer, withAsks } from './messages.ts';
 import type { ApprovalCard, AskEntry, ChatMessage } from './types.ts';
 
 /**
@@ -25,18 +24,10 @@ export function withoutStaleCards(
   );
 }
 
-function settleAnswer(answer: ChatMessage, last: Message | undefined): ChatMessage {
-  const closed = closeAnswer(answer);
-  const reply = last?.role === 'assistant' ? last : undefined;
-  if (closed.error) return closed;
-  if (reply?.stopReason === 'aborted') return { ...closed, note: tx('已停止') };
-  if ((reply?.stopReason === 'stop' || reply?.stopReason === 'length') && !isEmptyAnswer(closed)) return closed;
-  return { ...closed, error: tx('这一轮被中断了，没有做完。') };
-}
-
-/** Saved messages as they stand when no turn runs. `last` is the last entry of a history that is newer than they are. */
-export function settleMessages(saved: ChatMessage[], last?: Message): ChatMessage[] {
+/** Saved messages as they stand when no turn runs. */
+export function settleMessages(saved: ChatMessage[]): ChatMessage[] {
   const messages = withoutStaleCards(saved, false);
   const answer = messages.at(-1);
-  return answer?.unfinished ? messages.with(-1, settleAnswer(answer, last)) : messages;
+  if (!answer?.unfinished) return messages;
+  return messages.with(-1, { error: tx('这一轮被中断了，没有做完。'), ...closeAnswer(answer) });
 }

@@ -161,7 +161,3 @@ export function withoutPartialWidgets({ text, tools }: Answer): Answer {
   }
   return { text: remaining, tools: kept };
 }
-
-/** A text as the model wrote it, with the markers of these calls put back. */
-export const withMarkers = (text: string, tools: readonly ToolCall[]): string =>
-  tools.reduce((marked, call) => marked.slice(0, call.at ?? 0) + markerOf(call) + marked.slice(call.at ?? 0), text);

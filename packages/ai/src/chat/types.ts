@@ -382,8 +382,6 @@ export interface ChatSession extends ChatOptions, FeatureFields, HubFields, Chat
 
 /** What the events of a running turn tell beside its messages. */
 export interface TurnNotes {
-  /** Events were missed from this user message on; the answers are completed from the model's history at the end. */
-  missedFrom?: string;
   /** The model request that ended last, until a tool call takes its timing. */
   request?: { ms: number; ttft: number };
   thinkingSince?: number;

@@ -1,3 +1,4 @@
+import type { Waiting } from '../conversations/index.ts';
 import type { PermMode } from './approvals.ts';
 import type { Harness } from './corvash-turns.ts';
 import type { ExtensionEvent } from './dudor.ts';
@@ -169,8 +170,8 @@ export type AgentEvent =
   | { type: 'delta'; text: string }
   | { type: 'thinking' }
   | { type: 'thinking_delta'; text: string }
-  /** All text and thinking since the turn began, or since the steered message `after` entered it. */
-  | { type: 'answer_so_far'; text: string; thinking: string; after?: string }
+  /** All messages since the turn's question, for a page that has missed some of it. */
+  | { type: 'so_far'; messages: object[] }
   /** A broken reply is asked for again: so many UTF-16 units at the end of its text and its thinking are void. */
   | { type: 'retract'; text: number; thinking: number }
   /** A failed request waits to be sent again. The next event of any other kind ends the wait. */
@@ -198,8 +199,8 @@ export type AgentEvent =
       user?: number;
       detail?: string;
     } & ToolOutput)
-  /** The steered message of this id has entered the conversation. */
-  | { type: 'injected'; id: string }
+  /** The steered message of this id has entered the conversation; `item` is for a page that does not know it. */
+  | { type: 'injected'; id: string; item?: Waiting }
   /** The turn ends without its message having entered the model's history. */
   | { type: 'unsent' }
   | { type: 'perm'; perm: PermMode }
@@ -280,7 +281,7 @@ export interface AgentRequests {
   /** Whether a turn is at work, for a page that was loaded after it began. */
   'agent:running': (sid: string) => boolean;
   /**
-   * Lets the asking page carry on a turn whose own page is gone or was loaded anew, and sends it `answer_so_far`. Of
+   * Lets the asking page carry on a turn whose own page is gone or was loaded anew, and sends it `so_far`. Of
    * several pages the first one does; false for all others.
    */
   'agent:takeOver': (sid: string) => boolean;

@@ -25,9 +25,3 @@ export const holdsAll = (own: readonly Placed[], others: readonly Placed[]): boo
 /** The same for others that say no less either, as they would after a rewind. */
 export const isSameTalk = (own: readonly Placed[], others: readonly Placed[]): boolean =>
   own.length === others.length && holdsAll(own, others);
-
-/** Whether the last of these messages, an answer that is still being written, stands complete among the others. */
-export function isCompletedIn(others: readonly Placed[], messages: readonly Placed[]): boolean {
-  const answer = others[messages.length - 1];
-  return answer !== undefined && !('unfinished' in answer && answer.unfinished) && holdsAll(others, messages);
-}

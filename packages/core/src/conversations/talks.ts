@@ -262,8 +262,25 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       });
     },
 
-    /** What a page has missed, or null where it knows all. `gone` where the conversation has no file any more. */
-    look(asker: Asker, key: string, known: KnownTalk): Promise<WholeTalk<M> | 'gone' | null> {
+    /** Changes the messages without any page having said so. All of them look then. */
+    edit(asker: Asker, key: string, change: (messages: M[]) => M[]): Promise<void> {
+      const file = ports.fileOf(asker, key);
+      return inOrder(file, async () => {
+        if (deleted.has(file)) return;
+        const talk = await present(asker, key, file);
+        const messages = change(talk.messages);
+        Object.assign(talk, { messages, number: ++latest, edits: talk.edits + 1 });
+        keep(file, talk);
+        ports.leaveQueue(key, [...exchangesOf(messages).keys()]);
+        ports.tell(key, { number: talk.number, before: -1 });
+      });
+    },
+
+    /**
+     * What a page has missed, or null where it knows all. `gone` where the conversation has no file any more. The file may
+     * say more than pages do when it `isAhead`.
+     */
+    look(asker: Asker, key: string, known: KnownTalk, isAhead = false): Promise<WholeTalk<M> | 'gone' | null> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
         if (!talks.has(file)) {
@@ -276,7 +293,8 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         if (talk.version === null && isAtRest(talk)) return known.updated === null ? null : 'gone';
         const { number, shown, fields, messages } = talk;
         if (number === known.number) return null;
-        if (isSaved(talk) && known.number === 0 && stampOf(fields) === known.updated) return { number, shown };
+        if (!isAhead && isSaved(talk) && known.number === 0 && stampOf(fields) === known.updated)
+          return { number, shown };
         if (mayHaveForgotten(talk, known)) return { number, shown, fields, messages, hasForgotten: true };
         const isFromOutside = refusalOf(talk, known) !== undefined || talk.outside > known.number;
         return { number, shown, fields, messages, ...(isFromOutside && { isFromOutside }) };

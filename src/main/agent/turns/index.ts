@@ -1,7 +1,9 @@
 export type { ConversationEngine, Interjection, Prompt } from './engine.ts';
 export {
+  answersOf,
   beginTurn,
   busyError,
+  forgetAnswers,
   forgetHeard,
   hasTurn,
   isHeard,

@@ -1,26 +1,54 @@
 import type { AgentEvent } from '@lumivane/core/channels';
 import type { AppWindow } from '@lumivane/runtime';
 import { expect, it, vi } from 'vitest';
-import { beginTurn, forgetHeard, isHeard, noteHeard, noteWithdrawn, refuseKnown } from './turn.ts';
+import {
+  answersOf,
+  beginTurn,
+  forgetAnswers,
+  forgetHeard,
+  isHeard,
+  noteHeard,
+  noteWithdrawn,
+  refuseKnown,
+} from './turn.ts';
 
-it('tells a reloaded page the answer so far, and what became of each form', () => {
-  const send = vi.fn();
-  const window = { isDestroyed: () => false, send } as unknown as AppWindow;
-  const turn = beginTurn('chat', window);
-  const form = (event: object) => turn.emit(event as AgentEvent);
+it('tells a page that takes a turn over all that was answered, and the rest once one is there', () => {
+  const page = () => {
+    const state = { gone: false };
+    const send = vi.fn();
+    const window = { id: 1, isDestroyed: () => state.gone, send, on: () => () => {} } as unknown as AppWindow;
+    const heard = () => send.mock.calls.map(([, , event]) => event as AgentEvent);
+    return { state, window, heard };
+  };
+  const [first, second] = [page(), page()];
+  const turn = beginTurn('chat', first.window, { id: 'q1', text: 'Why?' });
   turn.emit({ type: 'delta', text: 'I need ' });
-  form({ type: 'ask_user', id: 'a', questions: [] });
-  form({ type: 'ask_done', id: 'a', state: 'answered' });
-  form({ type: 'ask_user', id: 'b', questions: [] });
-  send.mockClear();
-  turn.takeOver(window);
-  expect(send.mock.calls.map(([, , event]) => [event.type, event.text ?? event.id])).toEqual([
-    ['answer_so_far', 'I need '],
-    ['ask_user', 'a'],
-    ['ask_done', 'a'],
-    ['ask_user', 'b'],
-  ]);
+  for (const event of [
+    { type: 'ask_user', questions: [] },
+    { type: 'ask_done', state: 'answered' },
+  ])
+    turn.emit({ ...event, id: 'a' } as unknown as AgentEvent);
+  expect(turn.takeOver(second.window)).toBe(false);
+
+  first.state.gone = true;
+  turn.expect({ id: 'q2', text: 'And now?' });
+  turn.emit({ type: 'injected', id: 'q2' });
+  turn.emit({ type: 'perm', perm: 'auto' });
+  turn.emit({ type: 'delta', text: 'This.' });
+  expect(turn.takeOver(second.window)).toBe(true);
+  const messages = [
+    { text: 'Why?', cp: 'q1' },
+    { text: 'I need ', asks: [{ id: 'a', status: 'answered' }] },
+    { text: 'And now?', cp: 'q2' },
+    { text: 'This.', unfinished: true },
+  ];
+  expect(second.heard()).toMatchObject([{ type: 'so_far', messages }, { type: 'perm' }]);
+
   turn.finish();
+  expect(second.heard().at(-1)).toEqual({ type: 'done' });
+  expect(answersOf('chat')?.at(-1)).not.toHaveProperty('unfinished');
+  forgetAnswers('chat');
+  expect(answersOf('chat')).toBeUndefined();
 });
 
 it('knows a message that comes again or was withdrawn, but none whose turn never began', () => {

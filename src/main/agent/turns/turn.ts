@@ -1,4 +1,6 @@
+import { type Answers, type ChatMessage, createAnswers } from '@lumivane/ai/chat';
 import type { AgentEvent } from '@lumivane/core/channels';
+import type { Waiting } from '@lumivane/core/conversations';
 import { codedError } from '@lumivane/core/failures';
 import { tx, withSource } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
@@ -17,6 +19,8 @@ export interface Turn {
   signal: AbortSignal;
   /** To its window. Nothing gets through once the turn has ended. */
   emit(event: AgentEvent): void;
+  /** This message may enter the turn. */
+  expect(item: Waiting): void;
   /**
    * Lets a page carry the turn on whose own page is gone or was loaded anew, and tells it the answer so far. Of several
    * pages the first one gets it; false for all others, which follow that one.
@@ -31,34 +35,21 @@ export interface Turn {
   withdraw(): void;
 }
 
-type Answer = Extract<AgentEvent, { type: 'answer_so_far' }>;
-
-const NO_ANSWER: Answer = { type: 'answer_so_far', text: '', thinking: '' };
-
-function follow(answer: Answer, event: AgentEvent): Answer {
-  const { text, thinking } = answer;
-  const dropEnd = (from: string, length: number) => from.slice(0, from.length - length);
-  switch (event.type) {
-    case 'delta':
-      return { ...answer, text: text + event.text };
-    case 'thinking_delta':
-      return { ...answer, thinking: thinking + event.text };
-    case 'retract':
-      return { ...answer, text: dropEnd(text, event.text), thinking: dropEnd(thinking, event.thinking) };
-    case 'injected':
-      return { ...NO_ANSWER, after: event.id };
-    default:
-      return answer;
-  }
-}
-
 /** So long a turn without a window waits for a page that shows its conversation, before any window must take it. */
 const HEIR_PAUSE = 500;
 
-/** The forms of MCP servers use the events of a shell's questions. */
-const QUESTION_EVENTS: string[] = ['ask_user', 'ask_done'];
-
 const turns = new Map<string, Turn>();
+
+/** What the latest turn of each conversation has answered, until a page has said how it ended. */
+const answered = new Map<string, Answers>();
+
+/** From the question on. Undefined where the conversation has all of it. */
+export const answersOf = (sid: string): ChatMessage[] | undefined => answered.get(sid)?.messages();
+
+/** The conversation has the answers of its last turn. */
+export function forgetAnswers(sid: string): void {
+  if (!turns.has(sid)) answered.delete(sid);
+}
 
 export const turnOf = (sid: string): Turn | undefined => turns.get(sid);
 
@@ -109,36 +100,53 @@ export function refuseWhileBusy(sid: string): void {
   if (turns.has(sid)) throw busyError();
 }
 
-export function beginTurn(sid: string, window: AppWindow): Turn {
+/** `question` as the page shows it. */
+export function beginTurn(sid: string, window: AppWindow, question: { id?: string | undefined; text: string }): Turn {
   refuseWhileBusy(sid);
   const stopping = new AbortController();
-  let answer = NO_ANSWER;
-  const questions: AgentEvent[] = [];
+  const answers = createAnswers({ cp: question.id, text: question.text });
+  const expected = new Map<string, Waiting>();
   let owesDone = true;
   const isCurrent = () => turns.get(sid) === turn;
   const release = () => isCurrent() && turns.delete(sid);
-  /** What nobody has heard, since the window is gone. */
+  /** What nobody has heard, since the window is gone, and what the answers don't hold. */
   let unheard: AgentEvent[] = [];
   let pause: ReturnType<typeof setTimeout> | undefined;
+  /** Its page was loaded anew, and has not taken the turn over yet. */
+  let isAnew = false;
+  let stopWatching = watch(window);
 
-  function send(event: AgentEvent): void {
-    if (!turn.window.isDestroyed()) sendTo(turn.window, 'agent:event', sid, event);
-    else {
-      unheard.push(event);
-      if (event.type === 'done') passTo(orAnotherWindow(turn.window));
-      else pause ??= setTimeout(() => passTo(orAnotherWindow(turn.window)), HEIR_PAUSE);
+  function watch(shown: AppWindow): () => void {
+    return shown.on('loaded', () => {
+      isAnew = true;
+    });
+  }
+
+  const soFar = (): AgentEvent => ({ type: 'so_far', messages: answers.messages() });
+
+  function send(event: AgentEvent, isInAnswers = false): void {
+    if (!turn.window.isDestroyed()) {
+      sendTo(turn.window, 'agent:event', sid, event);
+      return;
     }
+    if (!isInAnswers) unheard.push(event);
+    if (event.type === 'done') passTo(orAnotherWindow(turn.window));
+    else pause ??= setTimeout(() => passTo(orAnotherWindow(turn.window)), HEIR_PAUSE);
   }
 
   function passTo(heir: AppWindow): void {
     clearTimeout(pause);
     pause = undefined;
+    stopWatching();
+    stopWatching = watch(heir);
+    isAnew = false;
     turn.window = heir;
-    const events = unheard;
+    const events = [soFar(), ...unheard];
     unheard = [];
     // Without any window of this computer, whichever phone comes back must hear it.
-    if (heir.isDestroyed()) for (const event of events) broadcast('agent:event', sid, event);
-    else events.forEach(send);
+    for (const event of events)
+      if (heir.isDestroyed()) broadcast('agent:event', sid, event);
+      else sendTo(heir, 'agent:event', sid, event);
   }
 
   const turn: Turn = {
@@ -148,28 +156,37 @@ export function beginTurn(sid: string, window: AppWindow): Turn {
     signal: stopping.signal,
     emit(emitted) {
       const event = emitted.type === 'error' ? withSource(emitted) : emitted;
-      answer = follow(answer, event);
       if (event.type === 'delta' || event.type === 'tool_start') turn.asked = undefined;
-      if (QUESTION_EVENTS.includes(event.type)) questions.push(event);
       if (event.type === 'injected') noteHeard(sid, event.id);
-      if (isCurrent()) send(event);
+      if (!isCurrent()) return;
+      const told = event.type === 'injected' ? { ...event, item: expected.get(event.id) } : event;
+      send(told, answers.hear(told));
     },
+    expect: (item) => void expected.set(item.id, item),
     takeOver(by) {
       if (turn.window !== by && !turn.window.isDestroyed()) return false;
       passTo(by);
-      if (answer.text || answer.thinking) turn.emit(answer);
-      if (isCurrent()) questions.forEach(send);
       return true;
     },
     stop: () => stopping.abort(),
     leaveDoneToEngine() {
       owesDone = false;
+      answered.delete(sid);
     },
     finish() {
-      if (release() && owesDone) send({ type: 'done' });
+      if (!release()) return;
+      answers.end(stopping.signal.aborted);
+      if (owesDone && isAnew) send(soFar(), true);
+      if (owesDone) send({ type: 'done' });
+      stopWatching();
     },
-    withdraw: release,
+    withdraw() {
+      if (!release()) return;
+      answered.delete(sid);
+      stopWatching();
+    },
   };
   turns.set(sid, turn);
+  answered.set(sid, answers);
   return turn;
 }

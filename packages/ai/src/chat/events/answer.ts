@@ -1,6 +1,6 @@
 import { addUsage } from '../../metrics/index.ts';
-import { lastQuestionId, withAssistantMessage } from '../messages.ts';
-import { withMarkers, withoutPartialWidgets } from '../tool-calls.ts';
+import { withAssistantMessage } from '../messages.ts';
+import { withoutPartialWidgets } from '../tool-calls.ts';
 import type { ChatMessage, ChatSession } from '../types.ts';
 import type { EventKinds, Plan } from './kinds.ts';
 
@@ -39,15 +39,6 @@ export const answerKinds: EventKinds = {
         thinkMs: thinkMs + passed,
       }));
       return { ...added, turn: { thinkingSince: now } };
-    },
-  },
-  answer_so_far: {
-    inTurn(session, { text, thinking, after }, turn) {
-      if (!turn.missedFrom || (after !== undefined && after !== lastQuestionId(session.messages))) return {};
-      return answer(session, ({ tools }) => ({
-        text: withMarkers(text, tools),
-        ...(thinking && { think: true, thinkText: thinking }),
-      }));
     },
   },
   retract: {

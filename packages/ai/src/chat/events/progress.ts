@@ -4,7 +4,6 @@ import {
   finishAnswer,
   isEmptyAnswer,
   joinParagraphs,
-  lastQuestionId,
   openAnswer,
   withAssistantMessage,
   withToolCall,
@@ -17,7 +16,8 @@ import {
   withFailedWidget,
   withWidget,
 } from '../tool-calls.ts';
-import type { ChatMessage, ChatSession, ToolCall, TurnNotes } from '../types.ts';
+import type { ChatMessage, ChatSession, QueueItem, ToolCall } from '../types.ts';
+import { withAllAnswers } from '../with-answers.ts';
 import { type EventKinds, type Plan, SAVE_SOON } from './kinds.ts';
 
 const halfWritten = (messages: ChatMessage[], id: string) =>
@@ -25,10 +25,6 @@ const halfWritten = (messages: ChatMessage[], id: string) =>
 
 const widgetIdFor = (messages: ChatMessage[], id: string) =>
   halfWritten(messages, id)?.id ?? unusedWidgetId(messages, id);
-
-/** An answer that was recovered from the history may hold the call already. */
-const isRecovered = (messages: ChatMessage[], id: string, { missedFrom }: TurnNotes) =>
-  missedFrom && messages.at(-1)?.tools.some((call) => call.id === id && !call.widget?.partial);
 
 /** Claude Code tells of a call before it sends the last piece of its arguments. */
 const hasStarted = (messages: ChatMessage[], id: string) =>
@@ -43,9 +39,9 @@ function withLines({ extensions = {} }: ChatSession, key: string, lines: string[
 /** Tool calls, messages that enter a turn, its end, and what Dudor's extensions show. */
 export const progressKinds: EventKinds = {
   widget_delta: {
-    inTurn({ messages }, { id, args }, turn) {
+    inTurn({ messages }, { id, args }) {
       const record = partialWidgetRecord(id, args);
-      if (!record || hasStarted(messages, id) || isRecovered(messages, id, turn)) return {};
+      if (!record || hasStarted(messages, id)) return {};
       // A preview stays while the newest arguments happen to yield none.
       const spec = record.err ? undefined : (record.spec ?? halfWritten(messages, id)?.spec);
       const widget = { ...record, spec, id: widgetIdFor(messages, id) };
@@ -56,7 +52,6 @@ export const progressKinds: EventKinds = {
   tool_start: {
     inTurn({ messages }, { id, name, args }, turn) {
       const { request } = turn;
-      if (isRecovered(messages, id, turn)) return { turn: { request: undefined } };
       const started = { ...startedCall(id, name, args), t: request && { model: request.ms, ttft: request.ttft } };
       const call = isShowWidget(name) ? withWidget(started, args, widgetIdFor(messages, id)) : started;
       return {
@@ -91,13 +86,10 @@ export const progressKinds: EventKinds = {
     },
   },
   injected: {
-    inTurn({ messages, queued }, { id, steer }, turn) {
-      const item = queued.find((each) => each.id === id);
+    inTurn({ messages, queued }, { id, steer, item: missed }) {
+      const item = queued.find((each) => each.id === id) ?? (missed as QueueItem | undefined);
       if (messages.some(({ cp }) => cp === id)) return { queued: queued.filter((each) => each !== item) };
-      if (!item) {
-        // Withdrawn too late, or queued before a reload: only the history has its text.
-        return { turn: { missedFrom: turn.missedFrom ?? lastQuestionId(messages) } };
-      }
+      if (!item) return {};
       const { id: cp, send: sent, mode: _mode, promoting: _promoting, ...shown } = item;
       const question: ChatMessage = { ...shown, role: 'user', tools: [], cp, sent, ...(steer && { steered: true }) };
       const last = messages.at(-1);
@@ -110,6 +102,9 @@ export const progressKinds: EventKinds = {
         queued: queued.filter((each) => each !== item),
       };
     },
+  },
+  so_far: {
+    inTurn: ({ messages }, { messages: answers }) => ({ messages: withAllAnswers(messages, answers as ChatMessage[]) }),
   },
   auto: {
     inTurn({ autoRun, auto }, { run }) {

@@ -1,6 +1,6 @@
 // For tests: a main process of which nothing is real but the library, and pages that each have their own modules.
 
-import type { ChatEvent } from '@lumivane/ai/chat';
+import { type Answers, type ChatEvent, type ChatMessage, createAnswers, withAllAnswers } from '@lumivane/ai/chat';
 import { type Message, userMessage, withQuestion } from '@lumivane/ai/messages';
 import type { Approval, Decision, PendingApproval, PromptOptions } from '@lumivane/core/channels';
 import {
@@ -12,6 +12,7 @@ import {
   type QueueChange,
   type SaidChange,
   type TalkPorts,
+  type Waiting,
 } from '@lumivane/core/conversations';
 import { codedError } from '@lumivane/core/failures';
 import { isRecord, parseJson } from '@lumivane/core/formats';
@@ -71,6 +72,12 @@ export function fakeHost(file: object | string = SAVED) {
   });
   /** The page that runs the turn. */
   let runner: Handlers | undefined;
+  /** Of the last turn, until a page has said how it ended. */
+  let answers: Answers | undefined;
+  const answered = (messages: readonly Placed[]) =>
+    withAllAnswers(messages as ChatMessage[], answers?.messages() ?? []) as (Placed & object)[];
+  /** What was put into the turn. */
+  const steered = new Map<string, Waiting>();
   const state = {
     history: null as unknown[] | null,
     running: false,
@@ -106,7 +113,7 @@ export function fakeHost(file: object | string = SAVED) {
       const history = withQuestion(state.history as Message[] | null, state.asked as Message | undefined);
       const transcript = history ?? (keepsHistory ? stored : undefined);
       const id = key.replace(/.*::/, '');
-      const text = `${JSON.stringify({ id, ...content.fields, messages: content.messages, transcript })}\n`;
+      const text = `${JSON.stringify({ id, ...content.fields, messages: answered(content.messages), transcript })}\n`;
       await fs.writeText(file, text);
       return text;
     },
@@ -150,7 +157,10 @@ export function fakeHost(file: object | string = SAVED) {
       }
     },
     running: async () => state.running,
-    steer: vi.fn(async (..._args: unknown[]) => state.running),
+    steer: vi.fn(async (key: string, id: string, text: string, ..._more: unknown[]) => {
+      steered.set(id, queues.list(key)?.find((item) => item.id === id) ?? { id, text });
+      return state.running;
+    }),
     unqueue: vi.fn(async () => true),
     abort: vi.fn(async () => {}),
     reset: vi.fn(async () => {}),
@@ -189,9 +199,19 @@ export function fakeHost(file: object | string = SAVED) {
       };
     const sync = {
       on,
-      change: vi.fn(async (key: string, said: SaidChange) => inTurn(await talks.change(handlers, key, copyOf(said)))),
+      change: vi.fn(async (key: string, said: SaidChange) => {
+        const taken = await talks.change(handlers, key, copyOf(said));
+        if (said.shown?.running === false && !state.running) answers = undefined;
+        return inTurn(taken);
+      }),
       async look(key: string, known: KnownTalk) {
-        const now = await talks.look(handlers, key, known);
+        if (key === KEY && answers && !state.running) {
+          answers.end(false);
+          await talks.edit(handlers, key, answered);
+          answers = undefined;
+          void talks.saveHeard(handlers, key);
+        }
+        const now = await talks.look(handlers, key, known, key === KEY && answers !== undefined);
         if (!now || now === 'gone') return inTurn(now);
         const { fields, messages, ...others } = copyOf(now);
         const json = new TextEncoder().encode(JSON.stringify(messages)?.slice(1, -1));
@@ -219,11 +239,15 @@ export function fakeHost(file: object | string = SAVED) {
         runner = handlers;
         const [, text, , { turn }] = args;
         state.asked = userMessage(text, [], { turn });
-        return agent.prompt(...args);
+        const done = agent.prompt(...args);
+        if (state.running) answers = createAnswers({ cp: turn, text });
+        return done;
       },
       async takeOver() {
-        if (!runner || !pages.has(runner)) runner = handlers;
-        return runner === handlers;
+        if (!state.running || (runner && pages.has(runner))) return runner === handlers;
+        runner = handlers;
+        handlers.event?.(KEY, { type: 'so_far', messages: copyOf(answers?.messages() ?? []) });
+        return true;
       },
     };
     const platform = {
@@ -259,9 +283,14 @@ export function fakeHost(file: object | string = SAVED) {
       toast: () => useAppStore.getState().toast?.text,
       emit(...events: ChatEvent[]) {
         for (const event of events) {
-          if (event.type === 'done') state.running = false;
+          if (event.type === 'done') {
+            state.running = false;
+            answers?.end(false);
+          }
           if (event.type === 'done' || event.type === 'delta') state.asked = undefined;
-          handlers.event?.(KEY, event);
+          const told = event.type === 'injected' ? { ...event, item: steered.get(event.id) } : event;
+          answers?.hear(told);
+          handlers.event?.(KEY, told);
         }
       },
       showCard: (id: number, card: Partial<Approval> = {}) =>
@@ -275,9 +304,15 @@ export function fakeHost(file: object | string = SAVED) {
     agent,
     complete,
     openPage,
+    /** The model says this, whoever hears it. */
+    reply(text: string) {
+      state.history!.push(replied(text));
+      answers!.hear({ type: 'delta', text });
+    },
     /** The main process is killed, and begins anew. */
     restart() {
       talks = createTalks(ports);
+      answers = undefined;
       Object.assign(state, { history: null, running: false, asked: undefined });
     },
     file: async () => JSON.parse((await fs.readText(PATH)) ?? 'null'),

@@ -2,6 +2,5 @@ export * from '@lumivane/ai/chat';
 export * from './beginning.ts';
 export * from './file.ts';
 export * from './preferences.ts';
-export * from './recover.ts';
 export * from './row-status.ts';
 export * from './store.ts';

@@ -103,8 +103,8 @@ export const turns = new Map<string, Turn>();
 
 export const newTurn = (): Turn => ({ stopped: false, ending: false, userMs: 0, ended: Promise.withResolvers() });
 
-export function beginTurn(key: string, missedFrom?: string): Turn {
-  const turn = { ...newTurn(), missedFrom };
+export function beginTurn(key: string): Turn {
+  const turn = newTurn();
   turns.set(key, turn);
   return turn;
 }

@@ -7,7 +7,7 @@ import {
   SAVE_PROGRESS,
   type Step,
 } from '@lumivane/ai/chat';
-import { liveTurn, patchSession, sessionOf, toast } from '../state/index.ts';
+import { isHubChat, liveTurn, patchSession, sessionOf, toast } from '../state/index.ts';
 import { joinTurn } from './join.ts';
 import { saveBeforeClosing, saveChat, saveChatSoon } from './save.ts';
 
@@ -40,7 +40,10 @@ function carryOut(key: string, step: Step): unknown {
 
 function take(key: string, event: ChatEvent): void {
   if (!sessionOf(key).loaded) return;
-  const turn = belongsToTurn(event) ? (liveTurn(key) ?? joinTurn(key)) : undefined;
+  const isOfTurn = belongsToTurn(event);
+  // Whoever takes a turn over hears all of it first.
+  if (isOfTurn && !liveTurn(key) && event.type !== 'so_far' && !isHubChat(sessionOf(key))) return;
+  const turn = isOfTurn ? (liveTurn(key) ?? joinTurn(key)) : undefined;
   const { turn: ofTurn, next, ...fields } = planOf(sessionOf(key), event, turn);
   if (turn) Object.assign(turn, ofTurn);
   if (Object.keys(fields).length > 0) patchSession(key, fields);

@@ -109,7 +109,9 @@ export function placeWaitingCards(key: string): void {
 /** Every window hears of a decision. While a turn runs, only its own one tells what becomes of the answer. */
 function showOwn(key: string, messages: ChatMessage[]): void {
   const show = () => patchSession(key, { messages });
-  if (sessionOf(key).running && !turns.has(key)) asKnown(show);
+  const turn = turns.get(key);
+  // One that is only asked for may come after another window's.
+  if (sessionOf(key).running && (!turn || turn.asking)) asKnown(show);
   else {
     show();
     saveChatSoon(key);

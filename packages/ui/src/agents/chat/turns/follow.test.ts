@@ -306,7 +306,7 @@ it('completes an answer whose end went to a phone that slept, which leaves it al
   const [computer, phone] = [await host.openChat(), await host.openChat()];
   await host.begin(phone);
   await vi.waitUntil(() => computer.session().running);
-  host.state.history!.push(replied('second'));
+  host.reply('second');
   host.state.running = false;
   computer.handlers.windows?.(2);
   await vi.waitUntil(() => !computer.session().running, 3000);

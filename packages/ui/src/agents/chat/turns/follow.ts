@@ -3,9 +3,11 @@ import {
   changeBetween,
   exchangesOf,
   type Fields,
+  holdsAll,
   isSameTalk,
   type KnownTalk,
   lastExchange,
+  type Piece,
   type Refusal,
   type SaidChange,
   type TakenChange,
@@ -128,11 +130,19 @@ export function startFollowing(key: string, number: number, messages: ChatMessag
 /** What the main process has once it has heard what is on its way. */
 const told = ({ messages, sent }: Followed): ChatMessage[] => withChange(messages, sent?.messages ?? null);
 
+/** What stands here beyond `known`. An answer that is still written belongs to the page that has its turn. */
+function changeHere(key: string, known: readonly ChatMessage[]): Change<ChatMessage> | null {
+  const change = changeBetween(known, sessionOf(key).messages);
+  const isOthers = ({ rest, isNew }: Piece<ChatMessage>) =>
+    !turns.has(key) && !isNew && rest.some(({ unfinished }) => unfinished);
+  return (change?.pieces ?? []).filter(isOthers).reduce((left, { id }) => withoutExchange(left, id), change);
+}
+
 /** Shows what the main process has after `change`, with what this page has not told on top. */
 function rebase(key: string, change: (state: Followed) => void, fields: Partial<ChatSession> = {}): void {
   const state = followed(key);
   const session = sessionOf(key);
-  const own = changeBetween(told(state), session.messages);
+  const own = changeHere(key, told(state));
   change(state);
   // Another window says what is answered there.
   const isWatched = (fields.running ?? session.running) && !turns.has(key);
@@ -155,7 +165,7 @@ function fieldsToSay(session: ChatSession, names: readonly Field[]): Pick<SaidCh
 function sayable(key: string): Change<ChatMessage> | null {
   const { messages } = followed(key);
   const session = sessionOf(key);
-  const all = changeBetween(messages, session.messages);
+  const all = changeHere(key, messages);
   const turn = turns.get(key);
   // The others hear of a turn once it is one: of two windows that send at the same moment one is refused.
   if (turn?.asking) return withoutExchange(all, turn.asking);
@@ -371,8 +381,13 @@ function sayAgain(key: string, present: ChatMessage[], taken: string[]): ChatMes
   const isSame = (message: ChatMessage, at: number) => JSON.stringify(message) === JSON.stringify(messages[at]);
   const known = present.map((message, at) => (isSame(message, at) ? messages[at]! : message));
   const shown = exchangesOf(messages);
+  // What its file says too, and perhaps more of it, this page need not say.
+  const isStored = (id: string, exchange: ChatMessage[]) => holdsAll(exchange, shown.get(id)!);
   followed(key).messages = [
-    ...[...exchangesOf(known)].flatMap(([id, exchange]) => (shown.has(id) ? exchange : [])),
+    ...[...exchangesOf(known)].flatMap(([id, exchange]) => {
+      if (!shown.has(id)) return [];
+      return isStored(id, exchange) ? shown.get(id)! : exchange;
+    }),
     ...taken.flatMap((id) => shown.get(id) ?? []),
   ];
   if (turns.has(key)) followed(key).touched.add('running');

@@ -1,7 +1,5 @@
-import type { ChatMessage } from '@lumivane/ai/chat';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { fakeHost, KEY, PATH, replied, SAVED, said } from '../fake-host.ts';
-import { recoverAnswers } from '../state/recover.ts';
+import { fakeHost, KEY, PATH, SAVED, said } from '../fake-host.ts';
 
 const changeFromOutside = () => window.dispatchEvent(new CustomEvent('kq:files-changed', { detail: [PATH] }));
 
@@ -65,7 +63,7 @@ it('saves the question for the model too, even before the turn is set up', async
   const page = await host.openChat();
   host.agent.prompt.mockImplementationOnce(async () => void Object.assign(host.state, { running: true }));
   await host.begin(page);
-  Object.assign(host.state, { running: false, history: null });
+  host.restart();
 
   const restarted = await host.openChat();
   await restarted.handOverHistory(KEY);
@@ -81,31 +79,30 @@ it('shows after a crash what the model had heard already, and does not give it b
   const host = fakeHost({
     ...SAVED,
     messages: [...SAVED.messages, question, { role: 'assistant', text: '', tools: [], unfinished: true }],
-    queued: [{ id: 't3', text: 'three', mode: 'followUp' }],
-    transcript: [...SAVED.transcript, said('two', 't2'), replied('second'), said('three', 't3')],
+    queued: [{ id: 't2', text: 'two', mode: 'followUp' }],
   });
   const page = await host.openChat();
-  expect(page.texts()).toEqual(['one', 'first', 'two', 'second', 'three', '']);
+  expect(page.texts()).toEqual(['one', 'first', 'two', '']);
   expect(page.session()).toMatchObject({ queued: [], running: false });
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(page.session().restore).toBeUndefined();
 });
 
-it.each(['goes on', 'has ended'])('completes from the history an answer that %s after a reload', async (moment) => {
+it.each(['goes on', 'has ended'])('completes an answer that %s after a reload', async (moment) => {
   const host = fakeHost();
-  await host.begin(await host.openChat());
-  const finish = () => host.state.history!.push(replied('missed, then seen'));
+  const first = await host.openChat();
+  await host.begin(first);
+  first.close();
+  host.reply('missed, ');
   if (moment === 'has ended') {
-    finish();
+    host.reply('then seen');
     host.state.running = false;
   }
-  const page = await host.openPage();
-  page.emit({ type: 'delta', text: 'seen' });
-  await vi.waitUntil(() => page.session().loaded);
+  const page = await host.openChat();
   if (moment === 'goes on') {
+    await vi.waitUntil(() => page.texts()[3] === 'missed, ');
     expect(page.session().running).toBe(true);
-    finish();
-    page.emit({ type: 'done' });
+    page.emit({ type: 'delta', text: 'then seen' }, { type: 'done' });
   }
   await vi.waitFor(async () => expect((await host.file()).messages[3].text).toBe('missed, then seen'));
   expect(page.session().messages.map(({ error }) => error)).toEqual(Array(4).fill(undefined));
@@ -187,21 +184,22 @@ it.each(['goes on', 'has ended', 'never began'])(
     if (turn === 'never began') host.agent.prompt.mockReturnValueOnce(new Promise(() => {}));
     void page.sendTurn(KEY, 'My first words');
     await vi.waitUntil(() => host.agent.prompt.mock.calls.length > 0);
-    if (turn === 'has ended') Object.assign(host.state, { running: false }).history!.push(replied('Done'));
+    if (turn !== 'never began') host.reply('Do');
+    if (turn === 'has ended') host.reply('ne');
+    if (turn === 'has ended') host.state.running = false;
 
     page.close();
     const reloaded = await host.openPage();
-    if (turn === 'goes on') reloaded.emit({ type: 'delta', text: 'ne' });
     await reloaded.restoreVibeChat();
     if (turn === 'goes on') {
-      host.state.history!.push(replied('Done'));
-      reloaded.emit({ type: 'done' });
+      await vi.waitUntil(() => reloaded.texts()[1] === 'Do');
+      reloaded.emit({ type: 'delta', text: 'ne' }, { type: 'done' });
     }
     const answer = turn === 'never began' ? '' : 'Done';
     await vi.waitFor(() => expect(reloaded.texts()).toEqual(['My first words', answer]));
     expect(reloaded.session().project).toBe('/project');
     await vi.waitFor(async () => expect((await host.file())?.messages[0].text).toBe('My first words'));
-    expect(sessionStorage.getItem(`kq:begun:${KEY}`)).toBeNull();
+    await vi.waitFor(() => expect(sessionStorage.getItem(`kq:begun:${KEY}`)).toBeNull());
   },
 );
 
@@ -345,20 +343,4 @@ it('saves no stopped answer into the library that is being opened', async () => 
   await vi.waitUntil(() => list.mock.calls.length > 0);
   page.emit({ type: 'delta', text: 'late' }, { type: 'done' });
   expect([await page.saveChat(KEY), await host.fs.readText(PATH)]).toEqual([false, before]);
-});
-
-it('completes an answer of Dudor, whose history knows a question only by its words', () => {
-  const question: ChatMessage = { role: 'user', text: 'Go on', tools: [], cp: 't' };
-  const shown = [question, { role: 'assistant' as const, text: '', tools: [], started: 9000, unfinished: true }];
-  const call = { type: 'toolCall', id: 'a', name: 'bash', arguments: { command: 'ls' } };
-  const exchange = (timestamp: number, content: unknown) => [
-    { role: 'user', content: 'Go on', timestamp },
-    { role: 'assistant', content, timestamp },
-  ];
-  const recover = (history: object[]) => recoverAnswers(shown, history as never, 't');
-  expect(recover(exchange(10, 'Earlier'))).toEqual(shown);
-  expect(recover([...exchange(10, 'Earlier'), ...exchange(9001, [call])])).toMatchObject([
-    question,
-    { text: '', tools: [{ id: 'a' }] },
-  ]);
 });

@@ -1,19 +1,16 @@
-import type { Message } from '@lumivane/ai/messages';
+import type { KnownTalk } from '@lumivane/core/conversations';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import {
   beginningOf,
-  type ChatMessage,
   EMPTY_SESSION,
   isHubChat,
-  lastQuestionId,
   patchSession,
   platform,
   type QueueItem,
   readChatFile,
   readChatFront,
   readChatThere,
-  recoverAnswers,
   sessionOf,
   settleMessages,
   splitKey,
@@ -33,36 +30,8 @@ export class MissingChat extends Error {}
 
 const loads = new Map<string, Promise<void>>();
 
-/**
- * What became of a turn that had not ended when the conversation was saved. Where the main process has heard of it since
- * (`isHeard`), a running answer is newer than the history.
- */
-async function completed(
-  key: string,
-  saved: ChatMessage[],
-  stored: readonly Message[],
-  { running, isHeard }: { running: boolean; isHeard: boolean },
-) {
-  // After a crash the file's history may have heard what its messages still lack.
-  const live = ((await platform().agent.transcript(key)) ?? (stored.length > 0 ? stored : null)) as Message[] | null;
-  const from = lastQuestionId(saved);
-  // A reply that was saved half written has the time of the whole one.
-  const [last, lastSaved] = [live?.at(-1), stored.at(-1)].map((entry) => {
-    return entry && `${entry.role} ${entry.timestamp} ${entry.role === 'assistant' && entry.stopReason}`;
-  });
-  // Another page may have saved the history while this question stood in one that has ended since.
-  const asked = live?.findLast(({ lumivane }) => lumivane?.turn)?.lumivane?.turn;
-  const isMissing = asked !== undefined && !saved.some(({ cp }) => cp === asked);
-  if (running && isHeard && !isMissing) {
-    const pending = await platform().agent.pendingApprovals(true);
-    const waiting = pending.map(({ id }) => id);
-    return { messages: withoutStaleCards(saved, true, waiting), isNewer: false };
-  }
-  const isNewer = live !== null && (last !== lastSaved || isMissing);
-  const messages = isNewer && from ? recoverAnswers(saved, live, from) : saved;
-  if (running) return { messages: withoutStaleCards(messages, true), isNewer };
-  return { messages: settleMessages(messages, isNewer ? live.at(-1) : undefined), isNewer };
-}
+/** The cards of a running turn that still wait, where another page shows them. */
+const waitingCards = async (): Promise<number[]> => (await platform().agent.pendingApprovals(true)).map(({ id }) => id);
 
 /** Gives back what a turn that broke off has left in the file, which must not give it to another device later. */
 async function returnLeftQueue(key: string, left: QueueItem[]): Promise<void> {
@@ -87,9 +56,11 @@ async function readIntoStore(key: string): Promise<void> {
     return true;
   }
   // The page that began a turn may have ended before it could save the question.
-  const isAtWork = platform()
-    .agent.running(key)
-    .catch(() => false);
+  const runs = () =>
+    platform()
+      .agent.running(key)
+      .catch(() => false);
+  const wasRunning = runs();
   const front = await readChatFront(key);
   const filed = front ?? (await readChatThere(key)) ?? (await readChatFile(key));
   const stored = filed ?? beginningOf(key);
@@ -98,13 +69,26 @@ async function readIntoStore(key: string): Promise<void> {
   if (foreignLevel)
     toast(tx('这段对话的文件要智能体不问就动手，可这台设备没有这样选过，所以按默认的权限来。可以在权限菜单里改'));
   // What other pages have said and nobody has saved is newer than the file.
-  const heard = await look(key, { number: 0, updated: stored.fields.updated ?? null }).catch(() => null);
-  const { number = 0, shown, fields: latest } = (heard !== 'gone' && heard) || {};
+  const lookUp = (known: KnownTalk) =>
+    look(key, known)
+      .then((now) => (now === 'gone' ? null : now))
+      .catch(() => null);
+  let heard = await lookUp({ number: 0, updated: stored.fields.updated ?? null });
+  const isUnfinished = () => (heard?.fields ?? stored.fields).messages.at(-1)?.unfinished === true;
+  let isAtWork = await wasRunning;
+  // It may have begun or ended meanwhile.
+  for (let isPresent = isAtWork === isUnfinished(); !isPresent; ) {
+    isAtWork = await runs();
+    const now = isAtWork ? null : await lookUp({ number: heard?.number ?? 0, updated: stored.fields.updated ?? null });
+    heard = now ?? heard;
+    isPresent = now === null;
+  }
+  const { number = 0, shown, fields: latest } = heard ?? {};
   const fields = { ...stored.fields, ...latest, ...shown };
   const isHeard = number > 0;
   const isHub = isHubChat(fields);
-  const isOpen = fields.messages.at(-1)?.unfinished;
-  const isRunning = (isOpen || !isHub) && (await isAtWork);
+  const isOpen = isUnfinished();
+  const isRunning = (isOpen || !isHub) && isAtWork;
   if (isHub && !(isHeard && isRunning) && (isOpen || fields.turnOpen !== undefined)) {
     const { queued } = await presentQueue(key, fields.queued, false);
     const saved = { ...EMPTY_SESSION, ...fields, queued, chatId: splitKey(key).chatId, loaded: true };
@@ -115,10 +99,9 @@ async function readIntoStore(key: string): Promise<void> {
     if (!session.running && !session.interrupted) void saveChat(key);
     return void runHooks(loadHooks, key);
   }
-  const { messages, isNewer } =
-    isOpen || isRunning
-      ? await completed(key, fields.messages, transcript ?? [], { running: isRunning, isHeard })
-      : { messages: settleMessages(fields.messages), isNewer: false };
+  const messages = isRunning
+    ? withoutStaleCards(fields.messages, true, isHeard ? await waitingCards() : [])
+    : settleMessages(fields.messages);
   const waiting = await presentQueue(key, fields.queued, !isRunning);
   const isUnsaid = ({ id }: QueueItem) => !messages.some(({ cp }) => cp === id);
   if (!isStillWanted()) return;
@@ -133,7 +116,7 @@ async function readIntoStore(key: string): Promise<void> {
     ...((shown?.running ?? false) === isRunning ? [] : (['running'] as const)),
   ]);
   if (!isRunning && !queuePaused) void returnLeftQueue(key, waiting.left.filter(isUnsaid));
-  if (!isRunning && (isNewer || !filed)) void saveChat(key);
+  if (!isRunning && !filed) void saveChat(key);
   void runHooks(loadHooks, key);
 }
 

@@ -1,4 +1,4 @@
-import { belongsToTurn, type ChatEvent, isPiece } from '@lumivane/ai/chat';
+import type { ChatEvent } from '@lumivane/ai/chat';
 import type { Approval, Decision, SetAside } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { mayDo, onFilesChanged } from '../../../frame/app/index.ts';
@@ -46,14 +46,7 @@ const unreadable = new Set<string>();
 
 function release(key: string, events: ChatEvent[]): void {
   heldEvents.delete(key);
-  // Loading took the finished replies from the history, and a turn that has ended with them.
-  const finished = events.findLastIndex(({ type }) => type === 'assistant_end' || type === 'done');
-  const { running } = sessionOf(key);
-  for (const [index, event] of events.entries()) {
-    const isKnown = running ? isPiece(event) && index < finished : belongsToTurn(event);
-    // The hub's events are told apart by their numbers.
-    if (!isKnown || event.seq !== undefined) applyAgentEvent(key, event);
-  }
+  for (const event of events) applyAgentEvent(key, event);
 }
 
 /** An event never makes a session out of nothing: saved, that fragment would replace the whole conversation. */

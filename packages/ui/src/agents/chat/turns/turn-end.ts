@@ -9,17 +9,16 @@ import {
   type ChatMessage,
   clipTitle,
   isHubChat,
+  lastQuestionId,
   liveTurn,
   patchSession,
   platform,
-  recoverAnswers,
   sessionOf,
   type Turn,
   turns,
 } from '../state/index.ts';
 import { onStep } from './apply.ts';
-import { tellChanges } from './follow.ts';
-import { readHistory } from './history.ts';
+import { lookAgain, tellChanges } from './follow.ts';
 import { localRouteHooks, runHooks, turnEndHooks, turnOverHooks } from './hooks.ts';
 import { joinTurn } from './join.ts';
 import { applyAiChanges } from './proposals.ts';
@@ -50,16 +49,9 @@ export async function endTurn(key: string): Promise<void> {
   // The turns of a library that is left are stopped, and what follows them has no place in the next one.
   if (!sessionOf(key).running || turns.get(key)?.ending || isChangingLibrary()) return;
   const turn = liveTurn(key) ?? joinTurn(key);
-  const { stopped, missedFrom } = turn;
+  const { stopped } = turn;
   turn.ending = true;
   const onHub = isHubChat(sessionOf(key));
-  if (missedFrom && !onHub) {
-    const history = await readHistory(key).catch(() => null);
-    if (turns.get(key) !== turn) return turn.ended.resolve();
-    const messages = recoverAnswers(sessionOf(key).messages, history ?? [], missedFrom);
-    const queued = sessionOf(key).queued.filter(({ id }) => !messages.some(({ cp }) => cp === id));
-    patchSession(key, { messages, queued });
-  }
   const session = sessionOf(key);
   const [withheld, final] = turn.withheld
     ? takeBack(session)
@@ -90,16 +82,18 @@ const END_GRACE = 1500;
 
 /** Ends a turn whose `done` went to a page that is gone, and which would leave the conversation running for good. */
 export function endIfOver(key: string, stopped = false): void {
-  const lastQuestion = () => sessionOf(key).messages.findLast(({ role }) => role === 'user');
-  const question = lastQuestion();
+  const question = lastQuestionId(sessionOf(key).messages);
   const end = async () => {
-    const isStuck = () => sessionOf(key).running && lastQuestion() === question;
+    const isStuck = () => sessionOf(key).running && lastQuestionId(sessionOf(key).messages) === question;
     const runs = () =>
       platform()
         .agent.running(key)
         .catch(() => true);
-    if (!isStuck() || (await runs()) || !isStuck()) return;
-    const turn = liveTurn(key) ?? beginTurn(key, question?.cp);
+    if (!isStuck() || (await runs())) return;
+    // The main process has the whole answer.
+    await lookAgain(key).catch(() => false);
+    if (!isStuck()) return;
+    const turn = liveTurn(key) ?? beginTurn(key);
     turn.stopped ||= stopped;
     await endTurn(key);
     await new Promise((resolve) => setTimeout(resolve, END_GRACE));

@@ -1,7 +1,7 @@
 import type { AgentEvent } from '@lumivane/core/channels';
 import { codedError } from '@lumivane/core/failures';
 import { expect, it, vi } from 'vitest';
-import { fakeHost, KEY, replied, SAVED } from '../fake-host.ts';
+import { fakeHost, KEY, SAVED } from '../fake-host.ts';
 
 const delta = (text: string): AgentEvent => ({ type: 'delta', text });
 const done: AgentEvent = { type: 'done' };
@@ -246,8 +246,8 @@ it.each([undefined, 'schedule'] as const)(
 
 it('lets Stop end a turn whose end was lost', async () => {
   const { host, page, ended } = await running();
+  host.reply('second');
   host.state.running = false;
-  host.state.history!.push(replied('second'));
   await page.stopTurn(KEY);
   await ended;
   expect(page.session().running).toBe(false);

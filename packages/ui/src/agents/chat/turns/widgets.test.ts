@@ -3,7 +3,6 @@ import { splitAtWidgetMarkers, stripWidgetMarkers } from '@lumivane/ai/widgets';
 import type { AgentEvent } from '@lumivane/core/channels';
 import { expect, it, vi } from 'vitest';
 import { fakeHost, KEY, PATH, SAVED } from '../fake-host.ts';
-import { recoverAnswers } from '../state/recover.ts';
 
 const name = 'show_widget';
 const args = { title: 'Rate', fallback: 'f', spec: { v: 1, layout: { type: 'text', md: 'a' } } };
@@ -125,18 +124,4 @@ it("sends a button's sentence after the running turn, marked as the widget's", a
   expect(page.session().queued).toMatchObject([
     { text: '/more', mode: 'followUp', via: { widget: id }, send: expect.stringMatching(/^（.*《Rate》.*\n\n\/more$/) },
   ]);
-});
-
-it('rebuilds a widget that a reloaded page has missed', () => {
-  const content = [
-    { type: 'text', text: 'Look:' },
-    { type: 'toolCall', id: 'a', name, arguments: args },
-  ];
-  const history = [
-    { role: 'user', content: 'q', lumivane: { turn: 't' } },
-    { role: 'assistant', content },
-  ];
-  const [, answer] = recoverAnswers([{ role: 'user', text: 'q', tools: [], cp: 't' }], history as never, 't');
-  expect(answer?.tools).toMatchObject([{ at: 5, widget: args }]);
-  expect(splitAtWidgetMarkers(answer?.text ?? '')).toEqual(['Look:\n\n', { id: answer?.tools[0]?.widget?.id }]);
 });
