@@ -1,8 +1,14 @@
+import { setImmediate } from 'node:timers/promises';
 import { expect, it } from 'vitest';
 import { createEncryption, KeychainRefused, type KeyStorage } from './encryption.ts';
 
 function computer() {
-  const state = { storage: 'keychain' as KeyStorage, locked: false, keys: {} as Record<string, Buffer> };
+  const state = {
+    storage: 'keychain' as KeyStorage,
+    locked: false,
+    isAsking: false,
+    keys: {} as Record<string, Buffer>,
+  };
   const store = (name: KeyStorage) => ({
     async read() {
       if (state.locked) throw new KeychainRefused('locked');
@@ -10,6 +16,7 @@ function computer() {
       return state.keys[name] ?? null;
     },
     async write(key: Buffer) {
+      if (state.isAsking) await new Promise(() => {});
       state.keys[name] = key;
     },
   });
@@ -49,4 +56,15 @@ it('tells bytes that are lost from a keychain that is away', async () => {
   state.keys = {};
   expect(await start().decryptStored(secret)).toBeNull();
   expect(state.keys).toEqual({});
+});
+
+it('reads what lies in a file while the desktop waits for the password of a new keychain', async () => {
+  const { state, start } = computer();
+  state.storage = 'file';
+  const secret = await start().encryptString('secret');
+  Object.assign(state, { storage: 'keychain', isAsking: true });
+  const { encryptString, decryptStored } = start();
+  void encryptString('more');
+  await setImmediate();
+  expect(await decryptStored(secret)).toBe('secret');
 });

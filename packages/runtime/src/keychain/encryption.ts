@@ -32,11 +32,14 @@ const TAG_BYTES = 16;
 /** AES-256-GCM with one random key, which is made when the first text is encrypted. */
 export function createEncryption(stores: Record<KeyStorage, KeyStore>, storageNow: () => Promise<KeyStorage>) {
   const keys: Partial<Record<KeyStorage, Buffer | null>> = {};
-  let queue: Promise<unknown> = Promise.resolve();
+  const queues: Partial<Record<KeyStorage, Promise<unknown>>> = {};
 
-  /** One caller at a time: two first encryptions must not make two keys. */
+  /**
+   * One caller at a time: two first encryptions must not make two keys. None waits for a question that another storage asks
+   * the user.
+   */
   function keyOf(storage: KeyStorage, create: boolean): Promise<Buffer | null> {
-    const turn = queue.then(async () => {
+    const turn = (queues[storage] ?? Promise.resolve()).then(async () => {
       keys[storage] ??= await stores[storage].read();
       if (!keys[storage] && create) {
         const key = randomBytes(KEY_BYTES);
@@ -45,7 +48,7 @@ export function createEncryption(stores: Record<KeyStorage, KeyStore>, storageNo
       }
       return keys[storage];
     });
-    queue = turn.catch(() => {});
+    queues[storage] = turn.catch(() => {});
     return turn;
   }
 

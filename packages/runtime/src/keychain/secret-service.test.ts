@@ -20,9 +20,10 @@ async function desktop(test: TestContext, name: string) {
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', String(address).trim());
   const bus = sessionBus();
   await bus.requestName(name, 0);
-  const keyring = { path: '/', dismisses: false, asked: 0 };
+  const keyring = { path: '/', dismisses: false, isAway: false, asked: 0 };
   const answer = () => {
     keyring.asked++;
+    if (keyring.isAway) return [];
     if (!keyring.dismisses) keyring.path = '/made';
     const result = new Variant('o', keyring.path);
     bus.send(
@@ -61,10 +62,12 @@ it.runIf(process.platform === 'linux')(
     expect(await hasKeychain()).toBe(true);
     keyring.dismisses = true;
     await expect(needKeyring()).rejects.toThrow('dismissed');
-    keyring.dismisses = false;
+    Object.assign(keyring, { dismisses: false, isAway: true });
+    await expect(needKeyring(100)).rejects.toThrow('Nobody');
+    keyring.isAway = false;
     await needKeyring();
     await needKeyring();
-    expect(keyring).toMatchObject({ path: '/made', asked: 2 });
+    expect(keyring).toMatchObject({ path: '/made', asked: 3 });
   },
 );
 

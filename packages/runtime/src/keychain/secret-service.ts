@@ -1,5 +1,6 @@
 // The keychain of Linux desktops, as far as its library leaves that out.
 import type { EventEmitter } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Message, MessageBus } from '@jellybrick/dbus-next';
 
 const SERVICE = 'org.freedesktop.secrets';
@@ -9,6 +10,9 @@ const BROKER = {
   path: '/org/freedesktop/DBus',
   interface: 'org.freedesktop.DBus',
 };
+/** Milliseconds for a keychain that starts, and for a person who thinks of a password. */
+const STARTING = 15_000;
+const ASKING = 5 * 60_000;
 /** In place of an object's path. */
 const NONE = '/';
 
@@ -37,7 +41,8 @@ async function startWallet(call: Call, names: string[]): Promise<void> {
     .at(-1);
   if (!wallet || !process.env.XDG_CURRENT_DESKTOP?.includes('KDE')) return;
   const path = `/modules/${wallet.split('.').at(-1)}`;
-  await call({ destination: wallet, path, interface: 'org.kde.KWallet', member: 'isEnabled' }).catch(() => {});
+  const started = call({ destination: wallet, path, interface: 'org.kde.KWallet', member: 'isEnabled' });
+  await Promise.race([started.catch(() => {}), sleep(STARTING, undefined, { ref: false })]);
 }
 
 /** On Linux: whether the session has a keychain, running or ready to be started. */
@@ -53,8 +58,11 @@ export async function hasKeychain(): Promise<boolean> {
   }).catch(() => false);
 }
 
-/** Makes the keyring for new secrets where the user has none yet. The desktop asks for its password. */
-export async function needKeyring(): Promise<void> {
+/**
+ * Makes the keyring for new secrets where the user has none yet. The desktop asks for its password, and whoever has a secret
+ * to save waits for that: not for ever, since there may be nobody.
+ */
+export async function needKeyring(patience = ASKING): Promise<void> {
   const { Variant } = await import('@jellybrick/dbus-next');
   await onBus(async (call, bus) => {
     const [found] = await call({ ...SECRETS, member: 'ReadAlias', signature: 's', body: ['default'] });
@@ -65,6 +73,7 @@ export async function needKeyring(): Promise<void> {
     if (prompt === NONE) return;
 
     const { promise: answered, resolve, reject } = Promise.withResolvers<void>();
+    answered.catch(() => {});
     bus.on('message', ({ member, path, body }) => {
       if (member === 'Completed' && path === prompt)
         body[0] ? reject(new Error('The question for a new keyring was dismissed.')) : resolve();
@@ -74,6 +83,7 @@ export async function needKeyring(): Promise<void> {
       await call({ ...BROKER, member: 'AddMatch', signature: 's', body: [`type='signal',${rule}`] });
     const ask = { path: String(prompt), interface: 'org.freedesktop.Secret.Prompt', member: 'Prompt' };
     await call({ ...SECRETS, ...ask, signature: 's', body: [''] });
-    await answered;
+    const timer = setTimeout(() => reject(new Error('Nobody has answered the question for a new keyring.')), patience);
+    await answered.finally(() => clearTimeout(timer));
   });
 }
