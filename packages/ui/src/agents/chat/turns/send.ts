@@ -107,7 +107,10 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   const prompt = async () =>
     agent.prompt(key, sent, images, promptOptions).catch((error) => {
       if (!hasCode(error, 'unseen')) throw error;
-      return agent.prompt(key, sent, images, { ...promptOptions, shown: shownWords(session.messages) });
+      const again = agent.prompt(key, sent, images, { ...promptOptions, shown: shownWords(session.messages) });
+      // What was stopped is the turn that was refused.
+      if (turn.stopped) agent.abort(key).catch(console.warn);
+      return again;
     });
   let prompted: Promise<void> | undefined;
   // Before the question is drawn, which takes longer than the way to the model. If the first fails, so does the second.

@@ -123,9 +123,15 @@ it('ends a refused turn with its reason, and retries it without doubling the que
 it('tells which messages it shows only where the main process wants to know', async () => {
   const host = fakeHost();
   const page = await host.openChat();
-  host.agent.prompt.mockRejectedValueOnce(codedError('unseen', ''));
+  const refused = Promise.withResolvers<void>();
+  host.agent.prompt.mockReturnValueOnce(refused.promise);
   void page.sendTurn(KEY, 'two');
+  await page.stopTurn(KEY);
+  refused.reject(codedError('unseen', ''));
   await vi.waitUntil(() => host.state.running);
+  expect(host.agent.abort.mock.invocationCallOrder.at(-1)).toBeGreaterThan(
+    host.agent.prompt.mock.invocationCallOrder.at(-1)!,
+  );
   const shown = host.agent.prompt.mock.calls.map(([, , , options]) => Object.values(options?.shown ?? {}));
   expect(shown).toEqual([[], ['one']]);
   expect(page.texts()).toEqual(['one', 'first', 'two', '']);
