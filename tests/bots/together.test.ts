@@ -81,6 +81,5 @@ it('two windows share a queued message, which waits for the bot, not for its cha
   const { chats } = await rpc<{ chats: { id: string }[] }>(page, 'host.snapshot');
   await until(async () => (await linesOf(page, chats[0]!.id)).find(({ text }) => text === 'Second done'));
   await page.getByRole('button', { name: 'Bot', exact: true }).first().click();
-  await page.getByText('Second done').last().waitFor();
-  expect(await page.locator('.user-bubble').allInnerTexts()).toEqual(['the first', 'the second']);
+  await expect.poll(() => page.locator('.user-bubble').allInnerTexts()).toEqual(['the first', 'the second']);
 }, 120_000);

@@ -161,6 +161,8 @@ export interface BotRoutineRun {
   error?: string;
   /** When it is tried again, as its model couldn't be reached and it had done nothing. */
   again?: number;
+  /** It has failed for good, and only since its model couldn't be reached. */
+  unreached?: true;
 }
 
 export interface BotRoutine {

@@ -208,8 +208,10 @@ export const sinceTold = (messages: readonly Message[]): Message[] =>
 
 /** Whether the model has neither said nor done anything since then. */
 export function isMute(messages: readonly Message[]): boolean {
-  const replies = sinceTold(messages).filter(({ role }) => role === 'assistant');
-  return replies.length > 0 && replies.every((reply) => !textOf(reply).trim() && toolCallsOf(reply).length === 0);
+  const replies = sinceTold(messages).filter((message) => message.role === 'assistant');
+  const isEmpty = (reply: AssistantMessage) =>
+    reply.stopReason !== 'error' && !textOf(reply).trim() && toolCallsOf(reply).length === 0;
+  return replies.length > 0 && replies.every(isEmpty);
 }
 
 /** Whether the last reply has reached its length limit, also after the model was told to go on. */

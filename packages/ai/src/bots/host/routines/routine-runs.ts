@@ -163,11 +163,14 @@ const lastWords = (messages: Message[]): string =>
   textOf(messages.findLast((message) => message.role === 'assistant' && textOf(message).trim()) ?? {});
 
 /** Whether the model couldn't be reached, or not for now. */
-function isPassingFailure(messages: readonly Message[]): boolean {
-  const last = messages.at(-1);
-  if (last?.role !== 'assistant' || last.stopReason !== 'error') return isMute(messages);
-  return last.lumivane?.retry !== undefined || isPassing(last.errorMessage);
-}
+const isUnreached = (last: Message | undefined): boolean =>
+  last?.role === 'assistant' &&
+  last.stopReason === 'error' &&
+  (last.lumivane?.retry !== undefined || isPassing(last.errorMessage));
+
+/** The run before that was not to be tried again. */
+const lastSettled = ({ runs }: BotRoutine, chatId: string): BotRoutineRun | undefined =>
+  runs.findLast((run) => run.chatId !== chatId && run.again === undefined && run.status !== 'skipped');
 
 /** When a failed run is tried again. Never one that has acted, nor shortly before its routine's next time. */
 async function retryTime(
@@ -181,7 +184,7 @@ async function retryTime(
   const isDue = enabled && !paused && scheduledAt !== undefined && runs.at(-1)?.chatId === chatId;
   if (!isDue || delay === undefined) return undefined;
   const again = library.host.ports.clock.now() + delay;
-  if ((next > 0 && next <= again) || !isPassingFailure(messages)) return undefined;
+  if ((next > 0 && next <= again) || !(isUnreached(messages.at(-1)) || isMute(messages))) return undefined;
   const own = (await library.rt.list({ botId })).filter(({ run }) => run.chatId === chatId);
   return own.some(({ run }) => run.recorded) ? undefined : again;
 }
@@ -211,7 +214,9 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const usd = (usage?.subscription ? 0 : (usage?.cost ?? 0)) + entry.usd;
   const tokens = (usage ? usage.input + usage.output : 0) + entry.tokens;
   const now = host.ports.clock.now();
-  const outcome = routineOutcome(routine, { status, chatId, usd }, now, host.limits);
+  const unreached = status === 'error' && isUnreached(messages.at(-1));
+  // Half a night without a line is no fault of the routine's, which must be there again in the morning.
+  const outcome = routineOutcome(routine, { status: unreached ? '' : status, chatId, usd }, now, host.limits);
   const settled = { status, usd, tokens, runId: end.runId };
   const mayRetry = status === 'error' && outcome.paused?.why !== 'cost-spike';
   const again = mayRetry ? await retryTime(library, routine, entry, messages) : undefined;
@@ -224,7 +229,9 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
     }));
     return;
   }
-  const { failStreak, paused, notices } = outcome;
+  const { failStreak, paused } = outcome;
+  const isFirst = unreached && !paused && !lastSettled(routine, chatId)?.unreached;
+  const notices = isFirst ? [{ kind: 'first-failure' } as const] : outcome.notices;
 
   const bot = library.bots.get(botId);
   // It may have been switched off for this very run already.
@@ -234,7 +241,7 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const said = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(own)).trim();
   const words = said || (status === 'ok' ? tx('跑完了，但没有说结果') : '');
   const summary = [broken, words].filter(Boolean).join('\n\n');
-  const isNews = status === 'ok' || broken !== '' || notices.length > 0;
+  const isNews = status === 'ok' || (broken !== '' && !unreached) || notices.length > 0;
   const primary = bot && isNews ? await mainChat(library, bot) : '';
   if (summary && primary) {
     // The same card again after a crash takes the place of the first.
@@ -252,7 +259,9 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
     ...stored,
     failStreak,
     ...(paused && { paused }),
-    runs: stored.runs.map((run) => (run.chatId === chatId ? { ...run, ...settled } : run)),
+    runs: stored.runs.map((run) =>
+      run.chatId === chatId ? { ...run, ...settled, ...(unreached && { unreached }) } : run,
+    ),
   }));
 
   if (status === 'quiet') {

@@ -314,9 +314,20 @@ it('gives up for the day when its model stays away', async () => {
   const { botId, chatId } = await newBot(process);
   await newRoutine(process, botId, { spec: inAnHour() });
   await pass(12 * HOUR);
-  const { runs, failStreak, paused } = await routineOf(process);
-  expect([runs.length, failStreak, paused]).toEqual([5, 1, undefined]);
+  expect((await routineOf(process)).runs).toHaveLength(5);
   expect(await linesOf(process, chatId)).toEqual(['broken routine']);
+});
+
+it('tells its owner once that the line is gone, and is there again in the morning', async () => {
+  let isAway = true;
+  const process = await world.start({ replies: Array(40).fill(() => (isAway ? unreachable : says('Two mails.'))) });
+  const { botId, chatId } = await newBot(process);
+  await newRoutine(process, botId);
+  await pass(6 * HOUR);
+  isAway = false;
+  await pass(HOUR);
+  expect((await routineOf(process)).paused).toBeUndefined();
+  expect(await linesOf(process, chatId)).toEqual(['broken routine', 'card routine']);
 });
 
 it.each([
