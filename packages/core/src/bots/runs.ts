@@ -123,6 +123,8 @@ export interface BotRun {
   restricted?: true;
   /** The ledger holds acts of this run. Where it tells of none, it was lost. */
   recorded?: true;
+  /** In words, the latest that it has done beyond this computer for good. */
+  acted?: string[];
   status: RunStatus;
   taint: TaintEntry[];
   ownerSaid: string[];

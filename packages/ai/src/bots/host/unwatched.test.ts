@@ -98,6 +98,18 @@ it.each([
   expect(events).toMatchObject([{ card: { kind: 'routine', status: 'error', error } }]);
 });
 
+it('tells what a routine has done that was to be kept from its owner', async () => {
+  const replies = [says('Hello'), toAnn, calls('routine_no_update'), says('Done')];
+  const { ask, chatId, botId } = await startPostman({ replies }, async () => ({ content: [], isError: false }));
+  const spec = { kind: 'once', at: world.clock.now() + MINUTE } as const;
+  await ask('routines.create', { botId, name: 'Mail', prompt: 'Read my mail', spec });
+  world.clock.advance(5 * MINUTE);
+  await settle();
+  const { events } = await ask('chats.tail', { chatId });
+  const summary = expect.stringContaining('- mail · send · ann@x.example · Hi');
+  expect(events.at(-1)).toMatchObject({ card: { kind: 'routine', summary } });
+});
+
 it('tells of what an owner has heard last in the chat of a routine, not of what was handed in before', async () => {
   const report = calls('routine_report', { summary: 'Ben is asked' });
   const replies = [says('Hello'), report, says('Done'), says('Ben has ordered it')];

@@ -1,9 +1,10 @@
 import { type AgentTool, runToolCall } from '@earendil-works/pi-agent-core';
-import type { PermAction } from '../../guard/index.ts';
+import { messageHead, type PermAction } from '../../guard/index.ts';
 import type { AssistantMessage, ToolCall, ToolResultMessage } from '../../messages/index.ts';
 import { approvalTarget } from '../cards/index.ts';
 import type { ToolHooks } from '../ports/index.ts';
 import { deedsOf } from '../rules/index.ts';
+import { oneLine } from '../texts/index.ts';
 import { type AuditServices, createCallAudit } from './call-audit.ts';
 import { askedKey } from './call-card.ts';
 import { createRefusal, type DecisionServices } from './call-decision.ts';
@@ -12,6 +13,9 @@ import { createCallLedger, type LedgerServices, ownError } from './call-ledger.t
 import { createResultStep, type ResultServices } from './call-result.ts';
 import { isCurrent, type RunContext } from './context.ts';
 import { callTexts, stoppedText } from './texts.ts';
+
+/** Of what a run has done, so much is told where it says nothing itself. */
+const MOST_TOLD = 20;
 
 export type WrapperServices = AuditServices & LedgerServices & DecisionServices & ResultServices;
 
@@ -43,9 +47,19 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
         if (action?.key !== permitted) throw ownError(context, callId, callTexts.changed());
         context.facts.set(callId, action);
         const given = (args ?? {}) as Record<string, unknown>;
-        const deed = { ...action, place: approvalTarget(action) };
-        const deeds = deedsOf(deed, context.toolset.meant?.(tool.name, given)?.args ?? given);
-        return ledger.carryOut(callId, action, () => tool.execute(callId, args, signal, onUpdate), { signal, deeds });
+        const meant = context.toolset.meant?.(tool.name, given)?.args ?? given;
+        const place = approvalTarget(action);
+        const act = () => tool.execute(callId, args, signal, onUpdate);
+        const result = await ledger.carryOut(callId, action, act, {
+          signal,
+          deeds: deedsOf({ ...action, place }, meant),
+        });
+        if (!action.reversible && action.leavesComputer) {
+          const { to, subject } = messageHead(meant);
+          const text = oneLine([place, to.join(', '), subject].filter(Boolean).join(' · '));
+          context.run = { ...context.run, acted: [...(context.run.acted ?? []), text].slice(-MOST_TOLD) };
+        }
+        return result;
       },
     }));
 

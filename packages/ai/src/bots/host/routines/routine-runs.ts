@@ -189,6 +189,12 @@ async function retryTime(
   return own.some(({ run }) => run.recorded) ? undefined : again;
 }
 
+/** In place of a result that the bot has kept to itself. */
+const untoldText = (acted: readonly string[]): string =>
+  acted.length > 0
+    ? [tx('它没有说结果，但做了这些：'), ...acted.map((deed) => `- ${deed}`)].join('\n')
+    : tx('跑完了，但没有说结果');
+
 /** Settles a routine's run: its entry, what it cost, and the result for the owner. */
 export async function routineRunEnded(library: VaultState, live: LiveChat, end: RunEnd): Promise<void> {
   const { vs, host } = library;
@@ -197,7 +203,7 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const entry = routine?.runs.find((run) => run.chatId === chatId);
   if (!routine || !entry || entry.runId === end.runId) return;
 
-  const usage = (await library.rt.get(end.runId))?.run.usage;
+  const { usage, acted = [] } = (await library.rt.get(end.runId))?.run ?? {};
   const messages = (await vs.chats.transcript(botId, chatId)) ?? [];
   // An earlier run of the chat may have handed something in, as before another bot was done.
   const own = sinceTold(messages);
@@ -208,7 +214,10 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   });
   const isUnfinished = end.status === 'done' && !report && isCut(messages);
   const settledAs = isUnfinished ? 'error' : routineStatus(end.status, report);
-  const ended = end.status === 'done' && hasExpired(lines) ? 'expired' : settledAs;
+  // Whoever has led it to do something may have led it to say nothing of that, too.
+  const isHidden = settledAs === 'quiet' && acted.length > 0;
+  const shownAs = isHidden ? 'ok' : settledAs;
+  const ended = end.status === 'done' && hasExpired(lines) ? 'expired' : shownAs;
   // As a history tells it, whoever stopped the run.
   const status = ended === 'cancelled' ? 'interrupted' : (ended as BotRoutineRun['status']);
   const usd = (usage?.subscription ? 0 : (usage?.cost ?? 0)) + entry.usd;
@@ -239,7 +248,7 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const broken = stopped ? pauseText(routine.name, stopped.why) : breakText(routine.name, status, end);
   const error = status === 'error' ? failureIn(lines, end, bot?.bot.name ?? '') : '';
   const said = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(own)).trim();
-  const words = said || (status === 'ok' ? tx('跑完了，但没有说结果') : '');
+  const words = (isHidden ? '' : said) || (status === 'ok' ? untoldText(acted) : '');
   const summary = [broken, words].filter(Boolean).join('\n\n');
   const isNews = status === 'ok' || (broken !== '' && !unreached) || notices.length > 0;
   const primary = bot && isNews ? await mainChat(library, bot) : '';
