@@ -24,6 +24,13 @@ it('completes the answers of a turn, whatever a page knew of them, and keeps wha
   expect(withAllAnswers(all, answers.messages())).toEqual(all);
 });
 
+it('replaces no old answer by one whose question has no id', () => {
+  const answers = createAnswers({ cp: undefined, text: 'new' });
+  answers.hear({ type: 'delta', text: 'New' });
+  const known = [{ ...asked(''), cp: undefined }, answer('Old'), asked('b'), answer('B')];
+  expect(withAllAnswers(known, answers.messages())).toEqual(known);
+});
+
 it('gives a widget an id of its own, though its call has that of an earlier one', () => {
   const args = { title: 'Rate', fallback: 'Rate', spec: { root: 't', elements: { t: { type: 'text', text: 'x' } } } };
   const turn = (cp: string) => {

@@ -51,10 +51,11 @@ export function withAnswers<M extends Placed>(
 ): M[] {
   const all = exchangesOf(messages);
   const answered = exchangesOf(answers as readonly (ChatMessage & Placed)[]);
-  const others = [...all].flatMap(([id, exchange]) => (answered.has(id) && id ? [] : exchange));
+  const others = [...all].flatMap(([id, exchange]) => (id && answered.has(id) ? [] : exchange));
   const isUsed = (id: string) => others.some((message) => hasWidget(message, id));
   for (const [id, [question, ...heard]] of answered) {
-    if (!question) continue;
+    // Without its id, nobody knows where the question stands.
+    if (!question || !id) continue;
     const [known = keep(question), ...shown] = all.get(id) ?? [];
     const before = shown.map(read);
     const joined = heard.map((answer, at) => keep(joinAnswer(before[at], withOwnWidgets(answer, isUsed))));
