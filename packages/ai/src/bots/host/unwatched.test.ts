@@ -98,15 +98,22 @@ it.each([
   expect(events).toMatchObject([{ card: { kind: 'routine', status: 'error', error } }]);
 });
 
-it('tells what a routine has done that was to be kept from its owner', async () => {
+it.each([
+  ['what a routine has done', async () => ({ content: [], isError: false }), 'Hi'],
+  [
+    'what it may have done',
+    async () => Promise.reject(Object.assign(new Error('Timed out'), { unsure: true })),
+    'Hi · Outcome uncertain',
+  ],
+])('tells %s and was to be kept from its owner', async (_, act, subject) => {
   const replies = [says('Hello'), toAnn, calls('routine_no_update'), says('Done')];
-  const { ask, chatId, botId } = await startPostman({ replies }, async () => ({ content: [], isError: false }));
+  const { ask, chatId, botId } = await startPostman({ replies }, act);
   const spec = { kind: 'once', at: world.clock.now() + MINUTE } as const;
   await ask('routines.create', { botId, name: 'Mail', prompt: 'Read my mail', spec });
   world.clock.advance(5 * MINUTE);
   await settle();
   const { events } = await ask('chats.tail', { chatId });
-  const summary = expect.stringContaining('- mail · send · ann@x.example · Hi');
+  const summary = expect.stringMatching(new RegExp(`- mail · send · ann@x.example · ${subject}$`));
   expect(events.at(-1)).toMatchObject({ card: { kind: 'routine', summary } });
 });
 

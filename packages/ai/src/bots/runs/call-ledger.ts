@@ -34,7 +34,8 @@ interface Act {
   deeds?: string[];
 }
 
-const mayHaveActed = (error: unknown): boolean => (error as { unsure?: unknown } | undefined)?.unsure === true;
+/** Whether the call has failed, and taken effect perhaps. */
+export const mayHaveActed = (error: unknown): boolean => (error as { unsure?: unknown } | undefined)?.unsure === true;
 
 /** Some tools go on after they were stopped. Nobody waits for them. */
 async function untilStopped<Result>(

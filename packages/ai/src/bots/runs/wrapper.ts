@@ -1,4 +1,5 @@
 import { type AgentTool, runToolCall } from '@earendil-works/pi-agent-core';
+import { tx } from '@lumivane/core/i18n';
 import { messageHead, type PermAction } from '../../guard/index.ts';
 import type { AssistantMessage, ToolCall, ToolResultMessage } from '../../messages/index.ts';
 import { approvalTarget } from '../cards/index.ts';
@@ -9,7 +10,7 @@ import { type AuditServices, createCallAudit } from './call-audit.ts';
 import { askedKey } from './call-card.ts';
 import { createRefusal, type DecisionServices } from './call-decision.ts';
 import { factsOf as factsOfCall } from './call-facts.ts';
-import { createCallLedger, type LedgerServices, ownError } from './call-ledger.ts';
+import { createCallLedger, type LedgerServices, mayHaveActed, ownError } from './call-ledger.ts';
 import { createResultStep, type ResultServices } from './call-result.ts';
 import { isCurrent, type RunContext } from './context.ts';
 import { callTexts, stoppedText } from './texts.ts';
@@ -50,16 +51,21 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
         const meant = context.toolset.meant?.(tool.name, given)?.args ?? given;
         const place = approvalTarget(action);
         const act = () => tool.execute(callId, args, signal, onUpdate);
-        const result = await ledger.carryOut(callId, action, act, {
-          signal,
-          deeds: deedsOf({ ...action, place }, meant),
-        });
-        if (!action.reversible && action.leavesComputer) {
+        function noteAct(doubt?: string): void {
+          if (action?.reversible || !action?.leavesComputer) return;
           const { to, subject } = messageHead(meant);
-          const text = oneLine([place, to.join(', '), subject].filter(Boolean).join(' · '));
+          const text = oneLine([place, to.join(', '), subject, doubt].filter(Boolean).join(' · '));
           context.run = { ...context.run, acted: [...(context.run.acted ?? []), text].slice(-MOST_TOLD) };
         }
-        return result;
+        try {
+          const deeds = deedsOf({ ...action, place }, meant);
+          const result = await ledger.carryOut(callId, action, act, { signal, deeds });
+          noteAct();
+          return result;
+        } catch (error) {
+          if (mayHaveActed(error)) noteAct(tx('结果不确定'));
+          throw error;
+        }
       },
     }));
 
