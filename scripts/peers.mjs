@@ -37,6 +37,7 @@ const peers = [
   { program: 'xrandr', debian: 'x11-xserver-utils' },
   { program: 'setxkbmap', debian: 'x11-xkb-utils' },
   { program: 'dbus-daemon', debian: 'dbus-daemon' },
+  { program: 'sway', debian: 'sway' },
   { program: 'galculator', debian: 'galculator' },
   { program: 'speedcrunch', debian: 'speedcrunch' },
   { program: 'l3afpad', debian: 'l3afpad' },

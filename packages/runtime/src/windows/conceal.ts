@@ -2,13 +2,19 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { hasDisplay } from '../browser/index.ts';
 import { onX11, returnWindow, withdrawWindow } from '../x11/index.ts';
+import { hideOnSway, onSway } from './conceal-sway.ts';
 import { hideOnWindows } from './conceal-windows.ts';
 import type { Page } from './page.ts';
+
+async function hideOnX11(title: string) {
+  const window = await withdrawWindow(title);
+  return window === undefined ? undefined : () => returnWindow(window);
+}
 
 /** Takes the page's window off the desktop while the page goes on; gives what brings it back, where that can be done. */
 export async function concealWindow(page: Page): Promise<(() => Promise<void>) | null> {
   const isWindows = process.platform === 'win32' && hasDisplay();
-  if (!isWindows && !onX11()) return null;
+  if (!isWindows && !onX11() && !onSway()) return null;
   // The page and the desktop share no other name for the window than its title.
   const mark = randomUUID();
   let title = '';
@@ -20,8 +26,8 @@ export async function concealWindow(page: Page): Promise<(() => Promise<void>) |
       );
       if (before !== mark) title = String(before);
       if (isWindows) return await hideOnWindows(mark);
-      const window = await withdrawWindow(mark);
-      if (window !== undefined) return () => returnWindow(window);
+      const bringBack = await (onSway() ? hideOnSway : hideOnX11)(mark);
+      if (bringBack) return bringBack;
       await sleep(20);
     }
   } catch (error) {
