@@ -15,8 +15,8 @@ import {
   publicAddresses,
   withoutFeatures,
 } from '../browser/index.ts';
-import { keyStorage } from '../keychain/index.ts';
 import { stage } from '../windows/index.ts';
+import { protectSignIns } from './sign-ins.ts';
 import type { GuestSession, GuestSessionOptions } from './types.ts';
 
 /** The browser looks at where a connection leads, so that no name or redirect gets past it. */
@@ -70,8 +70,6 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
   if (options.forgetful) await keepNoHistory(profile);
   const identity = await own.send('Browser.getVersion');
   const userAgent: string = identity.userAgent.replace('HeadlessChrome', 'Chrome');
-  // On macOS the key belongs to the user's own browser, and the system would ask for a password at the first page.
-  const hasOwnKey = process.platform !== 'darwin' && (await keyStorage()) === 'keychain';
   const flags = [
     AS_BYTES,
     '--enable-unsafe-extension-debugging',
@@ -91,7 +89,7 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
     '--disable-print-preview',
     '--deny-permission-prompts',
     ...(language ? [`--accept-lang=${language}`] : []),
-    ...(hasOwnKey ? [] : ['--password-store=basic', '--use-mock-keychain']),
+    ...(await protectSignIns(profile)),
     ...(hostRules() ? [`--host-resolver-rules=${hostRules()}`] : []),
     ...(windowClass
       ? [`--class=${windowClass}`, '--ozone-platform=x11']

@@ -6,6 +6,7 @@ import { hasKeychain, needKeyring } from './secret-service.ts';
 import { keyInProtectedFile, readCredential } from './windows.ts';
 
 export { KeychainRefused } from './encryption.ts';
+export { onKde, openKeyring } from './secret-service.ts';
 
 const isWindows = process.platform === 'win32';
 const inData = (name: string) => () => join(getFolder('userData'), name);

@@ -4,7 +4,7 @@ import { Message, sessionBus, Variant } from '@jellybrick/dbus-next';
 import { expect, it, onTestFinished, type TestContext, vi } from 'vitest';
 import { needPeer } from '../../../../tests/harness/peers.ts';
 import { offer } from '../tray/service.ts';
-import { hasKeychain, needKeyring } from './secret-service.ts';
+import { hasKeychain, needKeyring, openKeyring } from './secret-service.ts';
 
 const SECRETS = 'org.freedesktop.secrets';
 const PROMPT = '/prompt';
@@ -35,7 +35,11 @@ async function desktop(test: TestContext, name: string) {
     '/org/freedesktop/secrets': {
       name: 'org.freedesktop.Secret.Service',
       properties: {},
-      methods: { ReadAlias: ['o', () => [keyring.path]], CreateCollection: ['oo', () => ['/', PROMPT]] },
+      methods: {
+        ReadAlias: ['o', () => [keyring.path]],
+        CreateCollection: ['oo', () => ['/', PROMPT]],
+        Unlock: ['aoo', () => [[], PROMPT]],
+      },
     },
     [PROMPT]: { name: 'org.freedesktop.Secret.Prompt', properties: {}, methods: { Prompt: ['', answer] } },
     '/modules/kwalletd6': {
@@ -70,6 +74,17 @@ it.runIf(process.platform === 'linux')(
     expect(keyring).toMatchObject({ path: '/made', asked: 3 });
   },
 );
+
+it.runIf(process.platform === 'linux')('has a locked keyring opened only where it may ask for that', async (test) => {
+  const keyring = await desktop(test, SECRETS);
+  expect(await openKeyring(true)).toBe(false);
+  keyring.path = '/made';
+  expect(await openKeyring(false)).toBe(false);
+  expect(keyring.asked).toBe(0);
+  expect(await openKeyring(true)).toBe(true);
+  keyring.dismisses = true;
+  expect(await openKeyring(true)).toBe(false);
+});
 
 it.runIf(process.platform === 'linux')('starts KDE’s keychain on KDE alone', async (test) => {
   await desktop(test, 'org.kde.kwalletd6');

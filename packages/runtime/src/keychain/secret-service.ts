@@ -30,6 +30,8 @@ async function onBus<T>(work: (call: Call, bus: MessageBus) => Promise<T>): Prom
   }
 }
 
+export const onKde = (): boolean => Boolean(process.env.XDG_CURRENT_DESKTOP?.includes('KDE'));
+
 /**
  * KDE's keychain starts by names of its own only. Asked for by the common one, another desktop's would come in its place,
  * and know none of its keys.
@@ -39,7 +41,7 @@ async function startWallet(call: Call, names: string[]): Promise<void> {
     .filter((name) => /^org\.kde\.kwalletd\d$/.test(name))
     .sort()
     .at(-1);
-  if (!wallet || !process.env.XDG_CURRENT_DESKTOP?.includes('KDE')) return;
+  if (!wallet || !onKde()) return;
   const path = `/modules/${wallet.split('.').at(-1)}`;
   const started = call({ destination: wallet, path, interface: 'org.kde.KWallet', member: 'isEnabled' });
   await Promise.race([started.catch(() => {}), sleep(STARTING, undefined, { ref: false })]);
@@ -59,31 +61,48 @@ export async function hasKeychain(): Promise<boolean> {
 }
 
 /**
- * Makes the keyring for new secrets where the user has none yet. The desktop asks for its password, and whoever has a secret
- * to save waits for that: not for ever, since there may be nobody.
+ * Has the desktop put a question to the user, where it has one; rejects when they dismiss that. Somebody waits for the
+ * answer: not for ever, since there may be nobody to give it.
  */
-export async function needKeyring(patience = ASKING): Promise<void> {
+async function ask(prompt: unknown, call: Call, bus: MessageBus, patience = ASKING): Promise<void> {
+  if (prompt === NONE) return;
+  const { promise: answered, resolve, reject } = Promise.withResolvers<void>();
+  answered.catch(() => {});
+  bus.on('message', ({ member, path, body }) => {
+    if (member === 'Completed' && path === prompt)
+      body[0] ? reject(new Error('The keychain’s question was dismissed.')) : resolve();
+    if (member === 'NameOwnerChanged' && body[0] === SERVICE) reject(new Error('The keychain has ended.'));
+  });
+  for (const rule of [`path='${prompt}'`, `member='NameOwnerChanged',arg0='${SERVICE}'`])
+    await call({ ...BROKER, member: 'AddMatch', signature: 's', body: [`type='signal',${rule}`] });
+  const question = { path: String(prompt), interface: 'org.freedesktop.Secret.Prompt', member: 'Prompt' };
+  await call({ ...SECRETS, ...question, signature: 's', body: [''] });
+  const timer = setTimeout(() => reject(new Error('Nobody has answered the keychain’s question.')), patience);
+  await answered.finally(() => clearTimeout(timer));
+}
+
+/** The keyring for new secrets, or `NONE`. */
+const keyring = async (call: Call) =>
+  (await call({ ...SECRETS, member: 'ReadAlias', signature: 's', body: ['default'] }))[0];
+
+/** Makes the keyring for new secrets where the user has none yet. The desktop asks for its password. */
+export async function needKeyring(patience?: number): Promise<void> {
   const { Variant } = await import('@jellybrick/dbus-next');
   await onBus(async (call, bus) => {
-    const [found] = await call({ ...SECRETS, member: 'ReadAlias', signature: 's', body: ['default'] });
-    if (found !== NONE) return;
+    if ((await keyring(call)) !== NONE) return;
     const label = { 'org.freedesktop.Secret.Collection.Label': new Variant('s', 'Default keyring') };
     const create = { ...SECRETS, member: 'CreateCollection', signature: 'a{sv}s', body: [label, 'default'] };
-    const [, prompt] = await call(create);
-    if (prompt === NONE) return;
-
-    const { promise: answered, resolve, reject } = Promise.withResolvers<void>();
-    answered.catch(() => {});
-    bus.on('message', ({ member, path, body }) => {
-      if (member === 'Completed' && path === prompt)
-        body[0] ? reject(new Error('The question for a new keyring was dismissed.')) : resolve();
-      if (member === 'NameOwnerChanged' && body[0] === SERVICE) reject(new Error('The keychain has ended.'));
-    });
-    for (const rule of [`path='${prompt}'`, `member='NameOwnerChanged',arg0='${SERVICE}'`])
-      await call({ ...BROKER, member: 'AddMatch', signature: 's', body: [`type='signal',${rule}`] });
-    const ask = { path: String(prompt), interface: 'org.freedesktop.Secret.Prompt', member: 'Prompt' };
-    await call({ ...SECRETS, ...ask, signature: 's', body: [''] });
-    const timer = setTimeout(() => reject(new Error('Nobody has answered the question for a new keyring.')), patience);
-    await answered.finally(() => clearTimeout(timer));
+    await ask((await call(create))[1], call, bus, patience);
   });
 }
+
+/** Whether there is a keyring that can be read. For one that is locked, the desktop asks for the password if it may. */
+export const openKeyring = (mayAsk: boolean): Promise<boolean> =>
+  onBus(async (call, bus) => {
+    const found = await keyring(call);
+    if (found === NONE) return false;
+    const [, prompt] = await call({ ...SECRETS, member: 'Unlock', signature: 'ao', body: [[found]] });
+    if (prompt !== NONE && !mayAsk) return false;
+    await ask(prompt, call, bus);
+    return true;
+  }).catch(() => false);
