@@ -7,7 +7,7 @@ import { notebookToHtml } from './notebook-html.ts';
 
 export async function convert(bytes: Uint8Array, name: string): Promise<SourceDoc> {
   const text = decodeText(bytes);
-  if (!text.trim()) return docFromHtml(tx('（空文件）'), 'md', name);
+  if (!text.trim()) return docFromHtml(tx('（空文件）'), name);
   return docFromHtmlParts(notebookToHtml(text), name, async (cell) => {
     // Places are counted in the finished text, so nothing may fill itself in later.
     await fillFormulas(cell);

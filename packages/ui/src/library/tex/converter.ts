@@ -39,9 +39,9 @@ async function fill(section: HTMLElement, blocks: Iterable<string>): Promise<voi
 
 export async function convert(bytes: Uint8Array, name: string, _view?: string, place?: TexPlace): Promise<SourceDoc> {
   const text = textOfFile(bytes);
-  if (!text.trim()) return docFromHtml(tx('（空文件）'), 'md', name);
+  if (!text.trim()) return docFromHtml(tx('（空文件）'), name);
   const { blocks, headings } = texToHtml(text);
-  const doc = docFromHtml('', 'md', name);
+  const doc = docFromHtml('', name);
   const { el } = doc.sections[0]!;
   await fill(el, blocks);
   await colourCodeBlocks(el);

@@ -1,11 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
 import { decodeAddress } from '@lumivane/core/text';
 import { createPauses } from '../../../kit/platform/index.ts';
-import { headingName, isPlainHtml } from '../../../text/markdown/index.ts';
+import { directBlocksIn, headingName, isPlainHtml } from '../../../text/markdown/index.ts';
 import { cleanTree } from './clean.ts';
 import { markCodeBlocks } from './code-blocks.ts';
 import { contentsOf } from './contents.ts';
-import { idPrefix, isWebAddress, makeDocSection, moveChildren, sanitizeSection, setLink } from './sanitize-section.ts';
+import { idPrefix, isWebAddress, makeDocSection, moveChildren, sanitizeInParts, setLink } from './sanitize-section.ts';
 import { settleSavedPage } from './saved-page.ts';
 import type { SourceDoc } from './source-doc.ts';
 
@@ -16,12 +16,6 @@ export const linkInside =
   (section: number) =>
   (href: string): string | null =>
     href.startsWith('#') ? `${section}#${idPrefix(section)}${decodeAddress(href.slice(1))}` : null;
-
-function savedPage(body: HTMLElement): void {
-  settleSavedPage(body);
-  markCodeBlocks(body);
-  sanitizeSection(body, 0, (address) => (shownAtOnce(address) ? address : null), linkInside(0));
-}
 
 /** The renderer's pictures wait with their address; only those of the library go on waiting. */
 function setPictures(body: HTMLElement): void {
@@ -89,40 +83,48 @@ export function cleanedText(html: string): HTMLElement {
 
 const withoutExtension = (name: string): string => name.replace(/(?!^)\.[^.]*$/, '');
 
-function docOf(body: HTMLElement, title: string, isSavedPage = false): SourceDoc {
-  if (!body.textContent.trim() && !body.querySelector('img')) body.textContent = tx('（读不到文字）');
-  const toc = contentsOf(body, 0);
-  if (!isSavedPage) linkHeadings(body);
-  return { sections: [{ title, el: makeDocSection(0, body) }], toc, dispose() {} };
+function docOf(section: HTMLElement, title: string, isSavedPage = false): SourceDoc {
+  if (!/\S/.test(section.textContent) && !section.querySelector('img')) section.textContent = tx('（读不到文字）');
+  const toc = contentsOf(section, 0);
+  if (!isSavedPage) linkHeadings(section);
+  return { sections: [{ title, el: section }], toc, dispose() {} };
 }
 
-/**
- * A document of one section: from the whole of an HTML source (`html`), or from the body that the markdown renderer or a
- * converter of ours made (`md`), which keeps its classes.
- */
-export function docFromHtml(text: string, kind: 'html' | 'md', name: string): SourceDoc {
-  if (kind === 'md') return docOf(renderedText(text), withoutExtension(name));
-  const { title, body } = new DOMParser().parseFromString(text, 'text/html');
-  writeTicks(body);
-  savedPage(body);
-  return docOf(body, title || withoutExtension(name), true);
-}
+/** A document of one section from the body that the markdown renderer or a converter of ours made, which keeps its classes. */
+export const docFromHtml = (html: string, name: string): SourceDoc =>
+  docOf(makeDocSection(0, renderedText(html)), withoutExtension(name));
 
-/** The same (`md`) from parts that are made one after another, while the window goes on answering. `finish` works on each. */
+/** The same from parts that are made one after another, while the window goes on answering. `finish` works on each. */
 export async function docFromHtmlParts(
   parts: Iterable<string>,
   name: string,
   finish?: (part: HTMLElement) => Promise<unknown>,
 ): Promise<SourceDoc> {
-  const { body } = new DOMParser().parseFromString('', 'text/html');
+  const section = makeDocSection(0, new DOMParser().parseFromString('', 'text/html').body);
   const pause = createPauses();
   for (const html of parts) {
     if (html) {
       const part = renderedText(html);
       await finish?.(part);
-      moveChildren(part, body);
+      directBlocksIn(part);
+      moveChildren(part, section);
     }
     await pause();
   }
-  return docOf(body, withoutExtension(name));
+  return docOf(section, withoutExtension(name));
+}
+
+/** A document of one section from a page of the web, step by step. */
+export function* docFromSavedPage(html: string, name: string): Generator<void, SourceDoc> {
+  const { title, body } = new DOMParser().parseFromString(html, 'text/html');
+  yield;
+  writeTicks(body);
+  settleSavedPage(body);
+  markCodeBlocks(body);
+  yield;
+  // In the page's own document, where no picture is loaded.
+  const section = makeDocSection(0, body.ownerDocument.createElement('div'));
+  yield* sanitizeInParts(body, section, 0, (address) => (shownAtOnce(address) ? address : null), linkInside(0));
+  directBlocksIn(section);
+  return docOf(section, title || withoutExtension(name), true);
 }

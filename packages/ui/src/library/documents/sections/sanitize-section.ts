@@ -55,6 +55,8 @@ function prefixReferences(element: Element, prefix: string): void {
   }
 }
 
+type SanitizeOptions = [section: number, image: AddressMap, inside: AddressMap, keepStyle?: boolean];
+
 /**
  * Cleans a parsed body in place: only what belongs to a text is left, and ids are unique in the document. `image` gives
  * the address to show a picture from, `inside` the place in the document that a link leads to, as section, `#` and id.
@@ -62,10 +64,7 @@ function prefixReferences(element: Element, prefix: string): void {
  */
 export function sanitizeSection(
   body: HTMLElement,
-  section: number,
-  image: AddressMap,
-  inside: AddressMap,
-  keepStyle = false,
+  ...[section, image, inside, keepStyle = false]: SanitizeOptions
 ): void {
   cleanTree(body);
   const prefix = idPrefix(section);
@@ -84,6 +83,40 @@ export function sanitizeSection(
     else if (element.localName === 'a') setLink(element, inside);
     else if (element.namespaceURI !== HTML) prefixReferences(element, prefix);
   }
+}
+
+/** About how many elements are cleaned together. */
+const PART = 400;
+/** What only holds blocks together, and is never taken out of a text. */
+const FRAME = /^(?:article|div|main|section)$/;
+
+/** The same a part at a time, for a long text, which moves to the end of another element. */
+export function* sanitizeInParts(from: Element, to: Element, ...how: SanitizeOptions): Generator<void, void> {
+  const part = from.ownerDocument.createElement('div');
+  const finish = () => {
+    sanitizeSection(part, ...how);
+    moveChildren(part, to);
+  };
+  let size = 0;
+  for (let node = from.firstChild; node; node = from.firstChild) {
+    const elements = node instanceof Element ? 1 + node.getElementsByTagName('*').length : 0;
+    if (size + elements > PART) {
+      finish();
+      size = 0;
+      yield;
+    }
+    if (elements > PART && FRAME.test((node as Element).localName)) {
+      const frame = node.cloneNode(false) as Element;
+      part.append(frame);
+      finish();
+      yield* sanitizeInParts(node as Element, frame, ...how);
+      node.remove();
+    } else {
+      part.append(node);
+      size += elements;
+    }
+  }
+  finish();
 }
 
 /** Moves all nodes in an element to the end of another. A long text has too many for one call. */

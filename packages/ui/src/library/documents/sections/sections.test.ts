@@ -1,13 +1,14 @@
 import { describe, expect, it } from 'vitest';
+import { atOnce } from '../../../kit/platform/index.ts';
 import { mdToHtml } from '../../../text/markdown/index.ts';
-import { docFromHtml } from './from-html.ts';
+import { docFromHtml, docFromSavedPage } from './from-html.ts';
 import { docFromParts } from './from-parts.ts';
 import type { TocItem } from './source-doc.ts';
 import { holdWebPictures } from './web-pictures.ts';
 
-const page = (html: string) => docFromHtml(html, 'html', 'A.saved.page.html');
+const page = (html: string) => atOnce(docFromSavedPage(html, 'A.saved.page.html'));
 const elementOf = (html: string) => page(html).sections[0]!.el;
-const note = (markdown: string) => docFromHtml(mdToHtml(markdown), 'md', 'note.md');
+const note = (markdown: string) => docFromHtml(mdToHtml(markdown), 'note.md');
 const tree = (items: TocItem[]): unknown[] => items.map(({ title, children }) => [title, ...tree(children)]);
 
 it.each([
@@ -33,6 +34,15 @@ describe('a saved page', () => {
     ['<title>  </title>', 'A.saved.page'],
   ])('is titled from %s', (html, title) => {
     expect(page(html).sections[0]?.title).toBe(title);
+  });
+
+  it('is cleaned to its last part when it is long', () => {
+    const part = '<p id="a" onclick="go()">Salt <b style="color: red">water</b> <a href="/home">sinks</a></p>\n';
+    const frame = (inside: string) => `<main onclick="go()"><div class="x">${inside}</div> and <i>ice</i></main>`;
+    const clean = elementOf(frame(part)).innerHTML;
+    expect(clean).toMatch(/^<main><div><p id="s0-a">Salt <b>water<.b> <a>sinks/);
+    const [paragraph] = /<p.*p>\n/.exec(clean)!;
+    expect(elementOf(frame(part.repeat(600))).innerHTML).toBe(clean.replace(paragraph, paragraph.repeat(600)));
   });
 
   it('keeps its links inside, and shows where others lead', () => {

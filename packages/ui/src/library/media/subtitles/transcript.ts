@@ -11,5 +11,5 @@ export function convert(bytes: Uint8Array, name: string): SourceDoc {
   const paragraphs = cues.map(
     ({ start, text }) => `<p><code>${formatClock(start)}</code> ${escapeHtml(text).replaceAll('\n', '\n<br>')}</p>`,
   );
-  return docFromHtml(paragraphs.join('\n'), 'md', name);
+  return docFromHtml(paragraphs.join('\n'), name);
 }
