@@ -33,6 +33,7 @@ it('gives sign-ins back that the browser has deleted while the keychain was away
   // Once more, without it.
   await start(false);
   expect(all()).toEqual(['plain=v10', 'shop=v10 new']);
+  database.exec('ALTER TABLE cookies ADD COLUMN source TEXT');
   await start(true);
   expect(all()).toEqual(['plain=v10', 'shop=v10 new', 'site=v11']);
   expect(readdirSync(folder)).toEqual(['Cookies']);

@@ -21,8 +21,17 @@ export async function keepSealed(profile: string, open: (isNeeded: boolean) => P
   try {
     if (existsSync(copy)) {
       database.prepare('ATTACH ? AS kept').run(copy);
+      // A browser that was updated meanwhile may have other columns.
+      const columns = database
+        .prepare(
+          `SELECT group_concat(name) AS shared FROM pragma_table_info('cookies', 'main')
+           WHERE name IN (SELECT name FROM pragma_table_info('cookies', 'kept'))`,
+        )
+        .get()?.shared;
       // What a site has set anew since then stays.
-      database.exec(`INSERT OR IGNORE INTO cookies SELECT * FROM kept.cookies WHERE ${SEALED}; DETACH kept`);
+      database.exec(
+        `INSERT OR IGNORE INTO cookies (${columns}) SELECT ${columns} FROM kept.cookies WHERE ${SEALED}; DETACH kept`,
+      );
       rmSync(copy);
     }
     const isNeeded = database.prepare(`SELECT 1 FROM cookies WHERE ${SEALED} LIMIT 1`).get() !== undefined;
