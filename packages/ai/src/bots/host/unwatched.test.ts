@@ -69,6 +69,17 @@ it.each([
   );
 });
 
+it('asks before it sends a mail again on whose way out it was stopped', async () => {
+  const replies = [toAnn, toAnn, says('Done')];
+  const { sent, ask, chatId, pending } = await startPostman({ replies }, () => new Promise(() => {}));
+  await ask('chat.stop', { chatId });
+  await settle();
+  await ask('chat.send', { chatId, text: 'Go on' });
+  await settle();
+  expect(sent).toHaveLength(1);
+  expect(await pending()).toMatchObject([{ card: { tags: expect.arrayContaining(['again']) } }]);
+});
+
 it('no longer uses a connector that its owner takes away while it works', async () => {
   const thought = Promise.withResolvers<typeof toAnn>();
   const { sent, ask, botId } = await startPostman({ replies: [() => thought.promise, says('Done')] }, async () => ({}));

@@ -145,8 +145,8 @@ export function createCallLedger(context: RunContext, services: LedgerServices, 
     }
     // The outcome is noted whenever it comes.
     return untilStopped(work(), signal, () => {
-      // Unless its owner has ended it, the run may go on and do it again.
-      if (isFinal && context.stop !== 'cancel') context.noted = Promise.all([context.noted, doubt()]);
+      // This run may go on, or its chat's next one, and do it again.
+      if (isFinal) context.noted = Promise.all([context.noted, doubt()]);
       return ownError(context, callId, callTexts.uncertain());
     });
   }
