@@ -62,8 +62,10 @@ it.each([
   ['tries again by itself what its connector has refused', {}, 2, []],
 ])('%s', async (_, failure, times, cards) => {
   const act = async () => Promise.reject(Object.assign(new Error('Request timed out'), failure));
-  const { sent, pending } = await startPostman({ replies: [toAnn, toAnn, says('Done')] }, act);
+  const { sent, pending, ask, botId } = await startPostman({ replies: [toAnn, toAnn, says('Done')] }, act);
   expect(sent).toHaveLength(times);
+  const { items } = await ask('activity.list', { botId });
+  expect(items.filter((event) => (event as { unsure?: true }).unsure)).toHaveLength(cards.length);
   expect(await pending()).toMatchObject(
     cards.map(({ card }) => ({ card: { tags: expect.arrayContaining(card.tags) } })),
   );

@@ -108,6 +108,7 @@ export function createBuilder({ options, records, say }: RunState, save: (contex
       blocked: new Set(),
       skipped: new Set(),
       drafted: new Set(),
+      unsure: new Set(),
       remarks: new Map(),
       mcpUsed: new Set(checkpoint?.mcpUsed),
       found: createFound(history),

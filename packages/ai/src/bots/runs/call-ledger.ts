@@ -129,7 +129,10 @@ export function createCallLedger(context: RunContext, services: LedgerServices, 
         .catch((error) => log('bot-ledger', callId, String(error).slice(0, 200)));
     }
     const isFinal = !draft && !action.reversible && action.leavesComputer;
-    const doubt = () => services.doubt(deeds).catch((error) => log('bot-doubt', callId, String(error).slice(0, 200)));
+    const doubt = () => {
+      context.unsure.add(callId);
+      return services.doubt(deeds).catch((error) => log('bot-doubt', callId, String(error).slice(0, 200)));
+    };
     async function work(): Promise<Result> {
       try {
         const result = await act();

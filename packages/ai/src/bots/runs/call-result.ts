@@ -101,6 +101,7 @@ export function createResultStep(context: RunContext, services: ResultServices, 
       { verdict: 'allow', why: 'default' },
       {
         ok: !isError,
+        ...(context.unsure.has(callId) && { unsure: true }),
         ...(ms !== undefined && { ms }),
         ...(touched.length > 0 && { touched: touched.slice(0, BOT_MAX.auditArgs), changes: touched.length }),
       },

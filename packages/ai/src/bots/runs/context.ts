@@ -44,6 +44,8 @@ export interface RunContext {
   /** Blocked only because an earlier call of the same reply waits for the owner. */
   readonly skipped: Set<string>;
   readonly drafted: Set<string>;
+  /** Ended without anybody knowing whether they took effect. */
+  readonly unsure: Set<string>;
   /** Failed calls whose error is in the engine's own words, or may hide that they took effect. */
   readonly remarks: Map<string, 'own' | 'unsure'>;
   readonly mcpUsed: Set<string>;

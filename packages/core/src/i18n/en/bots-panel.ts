@@ -90,6 +90,7 @@ export default {
   '开始发草稿：{what}': 'Sending a draft: {what}',
   '发了草稿：{what}': 'Sent a draft: {what}',
   '草稿没发出去：{what}': 'A draft was not sent: {what}',
+  '不确定草稿有没有发出去：{what}': 'A draft may or may not have been sent: {what}',
   '丢弃了草稿：{what}': 'Discarded a draft: {what}',
   进了安全模式: 'Entered safe mode',
   退出了安全模式: 'Left safe mode',

@@ -84,8 +84,9 @@ const ROUTINES: Record<string, () => string> = {
   disable: () => tx('停用了例行任务'),
 };
 
-function draftLabel({ op, server, tool }: AuditEvent): string {
+function draftLabel({ op, server, tool, unsure }: AuditEvent): string {
   const what = `${textOf(server)} · ${textOf(tool)}`;
+  if (unsure) return tx('不确定草稿有没有发出去：{what}', { what });
   const labels: Record<string, () => string> = {
     created: () => tx('存成草稿：{what}', { what }),
     sending: () => tx('开始发草稿：{what}', { what }),

@@ -261,7 +261,7 @@ export async function answerDraft(
   return { ok: true };
 }
 
-type Sent = { ok: true; text: string } | { ok: false; error: string };
+type Sent = { ok: true; text: string } | { ok: false; error: string; unsure?: true };
 
 /** Once the tool was called, only its own answer tells whether the message went out. */
 async function callTool(
@@ -300,7 +300,8 @@ async function callTool(
     return isError ? { ok: false, error: text.slice(0, ERROR) || tx('发送失败') } : { ok: true, text };
   } catch (error) {
     const reason = oneLine(error instanceof Error ? error.message : String(error)).slice(0, ERROR);
-    return { ok: false, error: called ? tx('不确定有没有发出去') : reason || tx('发送失败') };
+    if (called) return { ok: false, error: tx('不确定有没有发出去'), unsure: true };
+    return { ok: false, error: reason || tx('发送失败') };
   } finally {
     stopTimer();
     mcp.endTurn(session).catch(() => {});
@@ -330,7 +331,7 @@ async function sendDraft(
   }
   const isMine = library.bots.get(botId)?.mine;
   await update(library, pending, { status: isMine ? 'pending' : 'discarded', error: sent.error });
-  await writeAudit(library, { ...facts, op: 'failed', error: sent.error });
+  await writeAudit(library, { ...facts, op: 'failed', error: sent.error, ...(sent.unsure && { unsure: true }) });
   library.answering.delete(card.id);
 }
 
