@@ -1,11 +1,12 @@
 import { type AppState, useAppStore } from '../../frame/app/index.ts';
 import { isNarrow, onLayoutChange } from '../../kit/appearance/index.ts';
 
-/** Whether the open set has nothing to read, and cards beside those that each map begins with. */
-const hasOnlyCards = ({ vault, set }: AppState): boolean =>
-  set !== null &&
-  vault?.sets.get(set)?.sources.length === 0 &&
-  vault.known.cardsOf(set).length > vault.mapsOf(set).length;
+/** Whether the open set has nothing to read, and cards beside those that each map begins with. The maps tell first. */
+function hasOnlyCards({ vault, set }: AppState): boolean {
+  if (set === null || vault?.sets.get(set)?.sources.length !== 0) return false;
+  const maps = vault.mapsOf(set);
+  return maps.some(({ root }) => root.children.length > 0) || vault.known.cardsOf(set).length > maps.length;
+}
 
 /**
  * A narrow window has room for one pane: it shows the source in place of source and map, or the map of a set without
