@@ -2,8 +2,9 @@ import { isUtf8 } from 'node:buffer';
 import type { Dirent } from 'node:fs';
 import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Splice } from '@lumivane/core/ink';
-import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
+import { headIn, isUnreadableFile, type ListEntry } from '@lumivane/core/library';
 import {
   patiently,
   readPromptly,
@@ -137,8 +138,22 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
     );
   }
 
+  async function readTexts(asker: A, paths: string[]) {
+    const fits = Array.isArray(paths) && paths.length <= batch && paths.every((path) => typeof path === 'string');
+    if (!fits) throw new Error('Invalid read batch');
+    return Promise.all(paths.map((path) => readText(asker, path)));
+  }
+
   return {
     readText,
+    readTexts,
+
+    async readHeads(asker: A, paths: string[]) {
+      const texts = await readTexts(asker, paths);
+      // Other requests of the same moment have their turn in between.
+      await nextTurn();
+      return texts.map((text, at) => (text === null ? null : headIn(paths[at]!, text)));
+    },
 
     /**
      * Writes what `compose` makes once the file's turn has come, and gives its version. Null leaves the file alone, and
@@ -160,12 +175,6 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
         },
       );
       return version;
-    },
-
-    async readTexts(asker: A, paths: string[]) {
-      const fits = Array.isArray(paths) && paths.length <= batch && paths.every((path) => typeof path === 'string');
-      if (!fits) throw new Error('Invalid read batch');
-      return Promise.all(paths.map((path) => readText(asker, path)));
     },
 
     readPacked: (asker: A, paths: string[]) => readPacked(paths.map((path) => placeOrNull(asker, path))),

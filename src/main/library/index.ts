@@ -199,6 +199,7 @@ export function registerLibrary(): void {
   handle('fs:readText', files.readText);
   handle('fs:readTexts', files.readTexts);
   handle('fs:readPacked', files.readPacked);
+  handle('fs:readHeads', files.readHeads);
   handle('fs:writeText', files.writeText);
   handle('fs:replaceText', files.replaceText);
   handle('fs:spliceText', files.spliceText);

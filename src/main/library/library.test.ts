@@ -114,6 +114,13 @@ describe('library files', () => {
     await files.writeText(a, 'set/cards/a.md', '文');
     await files.writeBinary(a, 'set/b', new Uint8Array([1, 2]));
     expect(await files.readTexts(a, ['set/cards/a.md', 'missing', 'set'])).toEqual(['文', null, null]);
+    await files.writeText(a, 'set/cards/b.md', '---\nid: b\ntitle: Tides\n---\n\nThe moon.\n');
+    await files.writeText(a, 'set/cards/copy of b.md', '---\nid: b\n---\n');
+    expect(await files.readHeads(a, ['set/cards/b.md', 'set/cards/copy of b.md', 'set/cards/c.md', 'set/b'])).toEqual([
+      expect.objectContaining({ id: 'b', set: 'set', title: 'Tides' }),
+      ...[null, null, null],
+    ]);
+    expect(JSON.stringify(await files.readHeads(a, ['set/cards/b.md']))).not.toContain('moon');
     expect(await files.readBinary(a, 'set/b')).toEqual(Buffer.from([1, 2]));
     symlinkSync(join(standard, 'set'), join(standard, 'link'));
     expect(await files.list(a, '')).toEqual([

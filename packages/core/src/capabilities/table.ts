@@ -155,6 +155,7 @@ export const capabilities = {
   fs: {
     ...requests('fs', 'readText', 'writeText', 'readBinary', 'writeBinary', 'list', 'remove', 'mkdir', 'rename'),
     readTexts: only(phone, request('fs:readTexts')),
+    readHeads: only(phone, request('fs:readHeads')),
     linkTargets: only(desktop, request('fs:linkTargets')),
     ...requests('fs', 'replaceText', 'spliceText', 'readPacked', 'listMany'),
   },

@@ -1,3 +1,4 @@
+import type { CardHead } from '../formats/index.ts';
 import type { Splice } from '../ink/index.ts';
 import type { ListEntry } from '../library/index.ts';
 import type { Rights } from './rights.ts';
@@ -51,6 +52,8 @@ export interface LibraryRequests {
   'fs:readText': (path: string) => string | null;
   'fs:readTexts': (paths: string[]) => (string | null)[];
   'fs:readPacked': (paths: string[]) => PackedFiles;
+  /** What these cards say but for their texts; null for one that has to be read whole. */
+  'fs:readHeads': (paths: string[]) => (CardHead | null)[];
   /** With `expected` it writes only while the file still holds that text, null for no file; false when it doesn't. */
   'fs:writeText': (path: string, text: string, expected?: string | null) => boolean;
   /** Keeps the file's encoding and line ends. Writes only while it still reads as `former`, null for no file. */
@@ -83,6 +86,7 @@ export const rights: Rights<LibraryRequests> = {
   'fs:readText': 'view',
   'fs:readTexts': 'view',
   'fs:readPacked': 'view',
+  'fs:readHeads': 'view',
   'fs:writeText': 'operate',
   'fs:replaceText': 'operate',
   'fs:spliceText': 'operate',

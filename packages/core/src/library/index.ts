@@ -16,7 +16,7 @@ export { HoldsSetsError, VaultError } from './errors.ts';
 export { readOutline } from './first-outline.ts';
 export { subjectOf } from './history.ts';
 export { inParallel } from './in-parallel.ts';
-export { cardIn, isUnreadableFile } from './items.ts';
+export { cardIn, headIn, isUnreadableFile } from './items.ts';
 export type { KnownCards } from './library-state.ts';
 export {
   cardsShown,

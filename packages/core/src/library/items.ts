@@ -73,6 +73,13 @@ export function cardIn(path: string, text: string): Card | null {
   return ref?.kind === 'card' ? (parse(ref, text) as Card | null) : null;
 }
 
+/** What is known of the card in the text of its file; null where that holds no card of the file's name. */
+export function headIn(path: string, text: string): CardHead | null {
+  const ref = itemAt(path);
+  const card = ref?.kind === 'card' ? parseCard(text, ref.set) : null;
+  return card?.id === ref?.id ? card && cardHead(card) : null;
+}
+
 /** Whether a text is of no use as the set file, card or map that its path stands for. */
 export function isUnreadableFile(path: string, text: string): boolean {
   const ref = itemAt(path);
@@ -145,6 +152,17 @@ export function letTextGo(vault: LibraryState, key: string): void {
   vault.cards.delete(key);
   vault.files.foreignCards.delete(cardPath(card));
 }
+
+/** Takes in what is known of a card that is not here yet; false where it has to be read whole. */
+export const readHead = (vault: LibraryState, ref: ItemRef): Promise<boolean> =>
+  vault.turns.take(ref.path, async () => {
+    const head = await vault.readHead(ref.path);
+    if (!head || vault.cards.has(ref.key) || vault.files.buried.has(ref.path) || !vault.sets.has(ref.set)) return false;
+    vault.heads.set(ref.key, withSourcesNow(vault, ref, head as Card) as CardHead);
+    vault.noteReadable(ref.path, true);
+    vault.touch(ref.key);
+    return true;
+  });
 
 /** Takes in an item that is written, or about to be, with the text of its file. */
 export function noteWritten(vault: LibraryState, ref: ItemRef, item: Item, text: string): void {

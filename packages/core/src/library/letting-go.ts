@@ -1,5 +1,5 @@
-import { type Card, cardPath, textsOfCard } from '../formats/index.ts';
-import { letTextGo } from './items.ts';
+import { type Card, textsOfCard } from '../formats/index.ts';
+import { type ItemRef, letTextGo, readHead, reloadItem } from './items.ts';
 import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
 import { setOf } from './paths.ts';
@@ -79,16 +79,18 @@ export function letGo(
   return false;
 }
 
-/** Lets go of a card that was only just read, where nobody has asked for its set and others have taken up the room. */
-export function letNewGo(vault: LibraryState, key: string): void {
-  const card = vault.cards.get(key);
-  if (!card) return;
-  const { parts } = vault;
-  const isWanted = parts.usedAt(card.set) > 0 || vault.isRead(card.set) || vault.missed.has(cardPath(card));
-  if (parts.room <= 0 && !isWanted) {
-    parts.noteAway(card.set);
-    letTextGo(vault, key);
-  } else parts.room -= lengthOf(card);
+/** Whether others have taken up the room of a card that is new here, and nobody has asked for its set. */
+const hasNoRoom = ({ parts, missed }: LibraryState, { set, path }: ItemRef): boolean =>
+  parts.room <= 0 && parts.usedAt(set) === 0 && !parts.hasSet(set) && !missed.has(path);
+
+/** Reads a card for the first time. Where there is no room for its text, it is only known. */
+export async function readNew(vault: LibraryState, ref: ItemRef): Promise<void> {
+  if (!hasNoRoom(vault, ref) || !(await readHead(vault, ref))) await reloadItem(vault, ref);
+  const card = vault.cards.get(ref.key);
+  if (hasNoRoom(vault, ref)) {
+    vault.parts.noteAway(ref.set);
+    letTextGo(vault, ref.key);
+  } else if (card) vault.parts.room -= lengthOf(card);
 }
 
 /** The sets that the next undo (or redo) needs: those of a source that moves with all that names it. */

@@ -61,6 +61,7 @@ export abstract class LibraryState {
   private readonly missedFiles = new Set<string>();
   private readonly unshown = new Map<string, Card | MindMap | undefined>();
   private readonly reader: TextReader;
+  private readonly headReader: TextReader<CardHead>;
   private readonly subscribers = new Set<() => void>();
   private shown: { rev: number; cards: ReadonlySet<string> } | undefined;
 
@@ -68,6 +69,8 @@ export abstract class LibraryState {
     this.fs = fs;
     this.mergeOnWrite = mergeOnWrite;
     this.reader = new TextReader(fs);
+    const readTexts = async (paths: string[]) => (await fs.readHeads?.(paths)) ?? [];
+    this.headReader = new TextReader({ readTexts, readText: async (path) => (await readTexts([path]))[0] ?? null });
   }
 
   readonly known: KnownCards = {
@@ -154,6 +157,11 @@ export abstract class LibraryState {
 
   readText(path: string): Promise<string | null> {
     return this.reader.read(path);
+  }
+
+  /** Null where the card has to be read whole. */
+  async readHead(path: string): Promise<CardHead | null> {
+    return this.fs.readHeads ? this.headReader.read(path) : null;
   }
 
   /** Calls back after each change; returns the function that ends it. */

@@ -2,7 +2,7 @@ import { cardKey, SET_FILE, type SetMeta, setMetaToJson } from '../formats/index
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { citeSourcesNow, forget, type ItemRef, itemAt, itemOf, letGo, reloadItem, reviveShown } from './items.ts';
-import { letNewGo } from './letting-go.ts';
+import { readNew } from './letting-go.ts';
 import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
 import { joinPath, setOf } from './paths.ts';
@@ -128,9 +128,8 @@ async function reloadItems(vault: LibraryState, refs: readonly ItemRef[], mapsRe
       for (const ref of waiting) {
         // Only the reading of the whole library has others that go before it.
         if (mapsRead && vault.parts.pause) await vault.parts.pause;
-        const isNew = mapsRead !== undefined && !vault.cards.has(ref.key);
-        await reloadItem(vault, ref);
-        if (isNew) letNewGo(vault, ref.key);
+        const isNew = mapsRead !== undefined && kind === 'card' && !vault.cards.has(ref.key);
+        await (isNew ? readNew(vault, ref) : reloadItem(vault, ref));
       }
     };
     await Promise.all(Array.from({ length: Math.min(AT_ONCE, items.length) }, reloadNext));

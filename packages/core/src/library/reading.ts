@@ -26,22 +26,28 @@ export const writeOver = async (fs: VaultFS, path: string, text: string, expecte
 export const removeFile = async (fs: VaultFS, path: string, expected?: string | null): Promise<boolean> =>
   expected === null || (await (expected === undefined ? fs.remove(path) : fs.remove(path, expected))) !== false;
 
-interface Wish {
+interface Wish<Found> {
   path: string;
-  take: (text: string | null) => void;
+  take: (found: Found | null) => void;
+}
+
+interface Store<Found> {
+  readText(path: string): Promise<Found | null>;
+  readTexts?(paths: string[]): Promise<(Found | null)[]>;
+  readonly textsPerRequest?: number;
 }
 
 /** Reads texts with a bounded number of requests under way, several to a request where the store allows it. */
-export class TextReader {
-  private readonly fs: VaultFS;
-  private readonly waiting: Wish[] = [];
+export class TextReader<Found = string> {
+  private readonly fs: Store<Found>;
+  private readonly waiting: Wish<Found>[] = [];
   private underWay = 0;
 
-  constructor(fs: VaultFS) {
+  constructor(fs: Store<Found>) {
     this.fs = fs;
   }
 
-  read(path: string): Promise<string | null> {
+  read(path: string): Promise<Found | null> {
     return new Promise((take) => {
       this.waiting.push({ path, take });
       // Wishes of the same moment can share a request.
@@ -69,7 +75,7 @@ export class TextReader {
     }
   }
 
-  private async fetch(paths: string[]): Promise<(string | null)[]> {
+  private async fetch(paths: string[]): Promise<(Found | null)[]> {
     try {
       return this.fs.readTexts ? await this.fs.readTexts(paths) : [await this.fs.readText(paths[0] as string)];
     } catch {

@@ -1,3 +1,4 @@
+import { headIn } from './items.ts';
 import { MemoryFS } from './memory-fs.ts';
 import type { VaultFS } from './types.ts';
 import { Vault } from './vault.ts';
@@ -158,6 +159,8 @@ export class SimulatedDisk {
       );
     return {
       readText: (path) => read(() => files.readText(path), null),
+      readHeads: (paths) =>
+        read(async () => paths.map((path) => headIn(path, (files.files.get(path) as string) ?? '')), []),
       readBinary: (path) => read(() => files.readBinary(path), null),
       list: (path) => read(() => files.list(path), []),
       writeText: (path, text, expected) => write(() => files.writeText(path, text, expected), path),

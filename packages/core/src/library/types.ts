@@ -1,4 +1,4 @@
-import type { Card, MindMap, SetMeta } from '../formats/index.ts';
+import type { Card, CardHead, MindMap, SetMeta } from '../formats/index.ts';
 import type { FileCopy } from './copies.ts';
 import type { SourceKind } from './source-kinds.ts';
 
@@ -17,6 +17,11 @@ export interface VaultFS {
   readTexts?(paths: string[]): Promise<(string | null)[]>;
   /** How many paths `readTexts` takes; 32 when left out. */
   readonly textsPerRequest?: number;
+  /**
+   * What cards say but for their texts, for at most 32 paths, where those come over a slow line. Null for one that has to
+   * be read whole.
+   */
+  readHeads?(paths: string[]): Promise<(CardHead | null)[]>;
   /**
    * Writes the whole file and creates missing parents. With `expected`, a store that can compare writes only while
    * the file still holds that text, or with null while there is no file, and resolves to false when it doesn't.
