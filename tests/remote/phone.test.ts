@@ -1,6 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { bookWith } from '../harness/book.ts';
 import { createLine } from '../harness/line.ts';
@@ -175,7 +174,9 @@ it('gives back what a cut line kept from the computer, and leaves cards to those
   expect(await composer(phone).inputValue()).toBe('Said in a tunnel');
 });
 
-it('gives a message that a kill left unsent to one device alone', { timeout: 180_000 }, async () => {
+it('gives a message that a kill left unsent back to the phone that wrote it, and to no window', {
+  timeout: 180_000,
+}, async () => {
   const { app, model, port, sandbox } = await startWithPhones();
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'operate');
@@ -191,32 +192,14 @@ it('gives a message that a kill left unsent to one device alone', { timeout: 180
   await app.kill();
   line.cut();
 
-  const claim = (at: Page, id: string) => at.evaluate((id) => window.kq.agent.sync.claimUnsent([id]), id);
-  const second = await app.restart();
-  await openZarize(second.page);
-  await second.page.locator('.vibe-row-open', { hasText: 'Which tulips?' }).click();
-  await expect.poll(() => composer(second.page).inputValue()).toBe('And roses?');
-  expect(await claim(second.page, 'first')).toEqual(['first']);
-  await expect.poll(() => readFileSync(sandbox.path('data/unsent.json'), 'utf8')).toContain('first');
-  await second.kill();
-  const { page } = await second.restart();
+  const { page } = await app.restart();
+  await openZarize(page);
+  await page.locator('.vibe-row-open', { hasText: 'Which tulips?' }).click();
+  await page.locator('.chat-thread').getByText('Which tulips?').waitFor();
   line.mend();
-  await phone.getByText('已经放在另一台设备的输入框里').waitFor({ timeout: 60_000 });
-  expect(await composer(phone).inputValue()).toBe('');
-
-  // A page that goes before it hears the answer leaves the message to the device's next one.
-  expect([await claim(phone, 'first'), await claim(phone, 'another'), await claim(page, 'another')]).toEqual([
-    [],
-    ['another'],
-    [],
-  ]);
-  const address = phone.url();
-  line.cut();
-  await phone.goto('about:blank');
-  line.mend();
-  await phone.goto(address);
-  await composer(phone).waitFor();
-  expect([await claim(phone, 'another'), await claim(page, 'another')]).toEqual([['another'], []]);
+  await expect.poll(() => composer(phone).inputValue(), { timeout: 60_000 }).toBe('And roses?');
+  expect(await composer(page).inputValue()).toBe('');
+  await expect.poll(() => stored().join()).not.toContain('And roses?');
 });
 
 it('shows its copy of a chat while the computer is out of reach, and then the chat itself', {

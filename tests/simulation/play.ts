@@ -62,8 +62,16 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   };
   const device = (page: Page) => (page.name.startsWith('window') ? 'computer' : page.name);
 
+  const readChat = (name = `${CHAT}.json`) => JSON.parse(readFileSync(join(folder, CHATS, name), 'utf8'));
+  const readQuestions = (name: string) => questionsOf(readChat(name).messages);
+  const said = () => readQuestions(`${CHAT}.json`);
+
   const sent: string[] = [];
+  /** By message, the devices that may have it in their boxes: its writer's, and whose user took it. */
+  const takers = new Map<string, Set<string>>();
   const rewound = new Set<string>();
+  /** By question, whether the process has ended before a rewind to it was saved: then it stands there again. */
+  const rewinds = new Map<string, boolean>();
   /** By message, in whose box it has come back. */
   const boxes = new Map<string, Set<string>>();
   function look(text: string, where: string): void {
@@ -77,6 +85,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     look(ui.draftOf(KEY).text, device(page));
     const text = `m${sent.length}`;
     sent.push(text);
+    takers.set(text, new Set([device(page)]));
     note(`${page.name} sends ${text}${ui.sessionOf(KEY).running ? ' (running)' : ''}`);
     ui.setDraftText(KEY, text);
     ui.sendDraft(KEY, ui.takeDraft(KEY));
@@ -93,6 +102,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     const item = page?.ui.sessionOf(KEY).queued[0];
     if (!page || !item) return;
     note(`${page.name} withdraws ${item.text}`);
+    takers.get(item.text)!.add(device(page));
     void page.ui.withdrawQueued(KEY, item.id);
   }
   function stop(): void {
@@ -111,7 +121,9 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     const question = questions[chance(questions.length)];
     if (!question) return;
     note(`${page.name} rewinds to ${question.text}`);
+    takers.get(question.text)!.add(device(page));
     for (const { text } of questions.slice(questions.indexOf(question) + 1)) rewound.add(text);
+    rewinds.set(question.text, rewinds.get(question.text) ?? false);
     page.ui.rewindChat(KEY, messages.indexOf(question), { chat: true }).catch(() => {});
   }
   function renewWindow(): void {
@@ -153,6 +165,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   }
   async function killProcess(): Promise<void> {
     note('the process is killed');
+    for (const text of rewinds.keys()) if (said().includes(text)) rewinds.set(text, true);
     computer.kill();
     await clock.pass([100, 3000, 30_000][chance(3)]!);
     computer.start();
@@ -184,9 +197,6 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   await clock.pass(10_000);
   note('end');
 
-  const readChat = (name = `${CHAT}.json`) => JSON.parse(readFileSync(join(folder, CHATS, name), 'utf8'));
-  const readQuestions = (name: string) => questionsOf(readChat(name).messages);
-  const said = () => readQuestions(`${CHAT}.json`);
   const faults: string[] = [];
   function judgePages(): void {
     for (const page of pages()) {
@@ -236,8 +246,11 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   for (const text of sent) {
     const times = before.filter((each) => each === text).length;
     const places = [...(boxes.get(text) ?? [])];
+    const strangers = places.filter((place) => !takers.get(text)!.has(place));
+    if (strangers.length > 0)
+      faults.push(`strange: ${text} of ${[...takers.get(text)!]} is in the box of ${strangers}`);
     if (times > 1) faults.push(`doubled: ${text} stands ${times} times`);
-    if (times > 0 && places.length > 0 && !rewound.has(text))
+    if (times > 0 && places.length > 0 && !rewound.has(text) && !rewinds.get(text))
       faults.push(`both: ${text} is said, and in the box of ${places}`);
     if (times === 0 && places.length > 1) faults.push(`boxes: ${text} is in those of ${places}`);
     if (times === 0 && places.length === 0 && !rewound.has(text) && !copied.includes(text))

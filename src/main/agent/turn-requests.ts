@@ -3,7 +3,7 @@ import { chatFileOf } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault } from '../library/index.ts';
-import { forgetChat, hasLeftQueue, provideAgents, waitingIn } from '../open-chats/index.ts';
+import { forgetChat, giveUpQueue, hasLeftQueue, provideAgents, waitingIn } from '../open-chats/index.ts';
 import { isRestricted, virtualConnected } from '../remote/index.ts';
 import { announceCount } from '../window-list/index.ts';
 import {
@@ -13,6 +13,7 @@ import {
   forgetAnswers,
   forgetHeard,
   isHeard,
+  isWithdrawn,
   noteHeard,
   noteWithdrawn,
   refuseKnown,
@@ -43,7 +44,7 @@ export function registerTurnRequests(): void {
       const loaded = await withEngine(sid);
       return { answers: answersOf(sid), history: loaded.transcriptJson(sid) };
     },
-    ...{ answersOf, forgetAnswers, isRunning },
+    ...{ answersOf, forgetAnswers, isRunning, isHeard, isWithdrawn },
   });
   handle('agent:prompt', async (sender, sid, text, images, options) => {
     const { window } = sender;
@@ -68,6 +69,7 @@ export function registerTurnRequests(): void {
       await loaded.prompt(turn, { text, images: images ?? [], options: options ?? {} }, restricted);
       hasBegun = true;
       turn.finish();
+      if (!loaded.keepsQueue(sid)) giveUpQueue(sender, sid);
     } finally {
       if (turn && !hasBegun) forgetHeard(sid, options?.turn);
       turn?.withdraw();

@@ -112,7 +112,7 @@ export type MemoryOf = (key: string) => Promise<{
 /** How conversations are read from the library's files and written there. */
 export const chatFiles = (
   memoryOf: MemoryOf,
-): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'leaveQueue' | 'tell'> => ({
+): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'noteSaid' | 'tell'> => ({
   keep,
   read,
   versionOf: versionAt,

@@ -1,13 +1,13 @@
 import type { ChatMessage } from '@lumivane/ai/chat';
 import type { ChatPart } from '@lumivane/core/channels';
-import { createTalks, createWaitingLists, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
+import { createTalks, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
 import type { Sender } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { currentVaultRoot } from '../library/index.ts';
 import { windowCount } from '../window-list/index.ts';
 import { createEarlierPages } from './earlier-pages.ts';
 import { answered, chatFiles, idOf, type MemoryOf, type StoredMessage } from './files.ts';
-import { createUnsentClaims } from './unsent.ts';
+import { createWaiting } from './waiting.ts';
 
 /** A page saves what it says within a few seconds. Later it is gone. */
 const LEFT_PAUSE = 10_000;
@@ -20,6 +20,10 @@ interface Agents {
   answersOf(key: string): ChatMessage[] | undefined;
   forgetAnswers(key: string): void;
   isRunning(key: string): boolean;
+  /** Whether the model has had a message. */
+  isHeard(key: string, id: string): boolean;
+  /** Whether the agent has given it back. */
+  isWithdrawn(key: string, id: string): boolean;
 }
 
 let agents: Agents = {
@@ -27,6 +31,8 @@ let agents: Agents = {
   answersOf: () => undefined,
   forgetAnswers() {},
   isRunning: () => false,
+  isHeard: () => false,
+  isWithdrawn: () => false,
 };
 
 /** Lets the agents add to each chat file what their model remembers, and tell which of them are at work. */
@@ -44,12 +50,10 @@ function contentOf(key: string, { fields, messages }: StoredTalk<StoredMessage>)
   return { fields: JSON.stringify({ id: idOf(key), ...fields, messages: [] }), messages: pieces };
 }
 
-const queues = createWaitingLists((key, queue) => broadcast('chat:queue', key, queue));
-
 const talks = createTalks<StoredMessage, Sender>({
   ...chatFiles((key) => agents.memoryOf(key)),
-  queue: queues.list,
-  leaveQueue: queues.leave,
+  queue: (key) => waiting.list(key),
+  noteSaid: (...said) => waiting.noteSaid(...said),
   tell(key, change, sayer) {
     if (sayer) tellOthers(sayer, 'chat:changed', key, change);
     else broadcast('chat:changed', key, change);
@@ -63,11 +67,47 @@ const earlier = createEarlierPages(talks, ({ window }, key, state) => {
   return true;
 });
 
-export const hasLeftQueue = queues.hasLeft;
+/** By conversation, the save of what pages have said and may not live to save. */
+const saves = new Map<string, ReturnType<typeof setTimeout>>();
 
-/** The message of that id, where it waits for a turn. */
-export const waitingIn = (key: string, id: string): Waiting | undefined =>
-  queues.list(key)?.find((item) => item.id === id);
+function saveIfLeft(sender: Sender, key: string): void {
+  clearTimeout(saves.get(key));
+  const save = () => {
+    saves.delete(key);
+    // The disk may be full.
+    talks.saveHeard(sender, key).catch(() => saveIfLeft(sender, key));
+  };
+  saves.set(key, setTimeout(save, LEFT_PAUSE).unref());
+}
+
+/** The page that had the last turn may have ended before it could say all that was answered. */
+async function completeAnswers(sender: Sender, key: string): Promise<void> {
+  const answers = agents.isRunning(key) ? undefined : agents.answersOf(key);
+  if (!answers) return;
+  await talks.edit(sender, key, (messages) => answered(messages, answers));
+  agents.forgetAnswers(key);
+  saveIfLeft(sender, key);
+}
+
+const waiting = createWaiting({
+  isRunning: (key) => agents.isRunning(key),
+  isHeard: (key, id) => agents.isHeard(key, id),
+  isWithdrawn: (key, id) => agents.isWithdrawn(key, id),
+  async read(sender, key, use) {
+    await completeAnswers(sender, key);
+    return talks.read(sender, key, use);
+  },
+  save: (sender, key) => void talks.saveQueue(sender, key).catch(() => saveIfLeft(sender, key)),
+});
+
+/** `giveUp` is for the end of a turn: what still waits for it goes back to who wrote it. */
+export const { hasLeft: hasLeftQueue, giveUp: giveUpQueue } = waiting;
+
+/** The message of that id as pages know it, where it waits for a turn. */
+export function waitingIn(key: string, id: string): Waiting | undefined {
+  const { writer: _, ...item } = waiting.list(key)?.find((each) => each.id === id) ?? { id: '' };
+  return item.id ? item : undefined;
+}
 
 /** For whoever goes by a conversation's file: that lags behind what pages have said. */
 export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.saveHeard(sender, key);
@@ -75,33 +115,12 @@ export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.s
 /** For a conversation that is deleted. */
 export function forgetChat(sender: Sender, key: string): void {
   if (currentVaultRoot()) talks.forget(sender, key);
-  queues.forget(key);
+  waiting.forget(key);
 }
 
 /** Has the conversations that windows and phones change, and writes their files. */
 export function registerOpenChats(): void {
-  const claimUnsent = createUnsentClaims();
-  /** By conversation, the save of what pages have said and may not live to save. */
-  const saves = new Map<string, ReturnType<typeof setTimeout>>();
-
-  function saveIfLeft(sender: Sender, key: string): void {
-    clearTimeout(saves.get(key));
-    const save = () => {
-      saves.delete(key);
-      // The disk may be full.
-      talks.saveHeard(sender, key).catch(() => saveIfLeft(sender, key));
-    };
-    saves.set(key, setTimeout(save, LEFT_PAUSE).unref());
-  }
-
-  /** The page that had the last turn may have ended before it could say all that was answered. */
-  async function completeAnswers(sender: Sender, key: string): Promise<void> {
-    const answers = agents.isRunning(key) ? undefined : agents.answersOf(key);
-    if (!answers) return;
-    await talks.edit(sender, key, (messages) => answered(messages, answers));
-    agents.forgetAnswers(key);
-    saveIfLeft(sender, key);
-  }
+  waiting.register();
 
   handle('chat:change', async (sender, key, said) => {
     // A page that was away may speak of the turn before.
@@ -130,18 +149,6 @@ export function registerOpenChats(): void {
     if (action?.type === 'deleted') forgetChat(sender, key);
     tellOthers(sender, 'chat:op', key, action);
   });
-  handle('chat:queue', async (sender, key, atRest) => {
-    const mayBeOld = atRest && queues.list(key)?.length && !(await talks.isOwn(sender, key));
-    // A turn may have begun since the page has asked.
-    if (mayBeOld && !agents.isRunning(key)) queues.clear(key);
-    return queues.list(key);
-  });
-  handle('chat:changeQueue', async (sender, key, change) => {
-    const taken = queues.change(key, change, `${sender.page} ${sender.load}`);
-    talks.saveQueue(sender, key).catch(() => saveIfLeft(sender, key));
-    // Another device may have it since before this process began.
-    return taken.length > 0 ? claimUnsent(sender, taken) : taken;
-  });
   handle('chat:publish', async (sender, key, state) => {
     await earlier.publish(sender, key, state);
     saveIfLeft(sender, key);
@@ -149,5 +156,4 @@ export function registerOpenChats(): void {
   handle('chat:request', earlier.request);
   handle('chat:since', earlier.since);
   handle('chat:windowCount', windowCount);
-  handle('chat:claimUnsent', claimUnsent);
 }

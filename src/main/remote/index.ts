@@ -108,6 +108,14 @@ export const choosePhone = (device: string): void => service?.choosePhone(device
 /** Every paired device, while remote access is on. */
 export const remoteDevices = () => service?.status().devices ?? [];
 
+/** Resolves when the paired devices are known. */
+export const remoteReady = async (): Promise<void> => void (await loading?.catch(() => {}));
+/** Whether a device may come back; never while remote access has been off since the start. */
+export function isPaired(id: string): boolean {
+  const device = service?.devices.find(id);
+  return device !== undefined && !service?.devices.isExpired(device);
+}
+
 export const anyDeviceOnline = (): boolean => remoteDevices().some(({ online }) => online);
 
 /** Where this computer can be reached; nowhere while remote access is off. */

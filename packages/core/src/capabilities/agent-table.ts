@@ -94,8 +94,8 @@ export const agent = {
     },
   },
   sync: {
-    ...requests('chat', 'change', 'look', 'save', 'op', 'queue', 'changeQueue', 'windowCount', 'claimUnsent'),
-    ...requests('chat', 'publish', 'request', 'since'),
+    ...requests('chat', 'change', 'look', 'save', 'op', 'queue', 'changeQueue', 'takeBack', 'whereIs'),
+    ...requests('chat', 'windowCount', 'publish', 'request', 'since'),
     on: made('agent.sync.on'),
   },
 } satisfies Group;

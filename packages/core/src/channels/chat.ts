@@ -1,5 +1,6 @@
 import type {
   KnownTalk,
+  MessagePlace,
   QueueChange,
   Refusal,
   SaidChange,
@@ -39,7 +40,7 @@ export type Since =
   | { rev: 0; none: true };
 
 /** What the user did to a conversation that another window holds. */
-export type ChatOp = { type: 'stopped' } | { type: 'deleted' } | ReviewAction;
+export type ChatOp = { type: 'stopped' } | { type: 'deleted' } | { type: 'taken' } | ReviewAction;
 
 /** What the user does with the reading assistant's proposals. */
 export type ReviewAction =
@@ -83,20 +84,22 @@ export interface ChatRequests {
   /** Reaches every other window. */
   'chat:op': (key: string, action: ChatOp) => void;
   /**
-   * What waits for the conversation's turn. Null while nobody has said anything of it. Where it is `atRest`, the file knows
-   * better once another computer has written that.
+   * What waits for the conversation's turn, and what the asking device has to take back since no turn will say it. With
+   * `isInFile` the page has seen some in the conversation's file.
    */
-  'chat:queue': (key: string, atRest?: boolean) => Waiting[] | null;
+  'chat:queue': (key: string, isInFile?: boolean) => Waiting[];
   /** Gives the ids of those that this takes off and no other page has before, also of what never stood there. */
   'chat:changeQueue': (key: string, change: QueueChange) => string[];
+  /** Takes messages for the caller's message box, and gives those that nobody has said or taken back before. */
+  'chat:takeBack': (key: string, ids: string[]) => string[];
+  /** Where messages are that a page has sent. */
+  'chat:whereIs': (key: string, ids: string[]) => MessagePlace[];
   /** These three are how pages of earlier versions tell each other of a conversation. */
   'chat:publish': (key: string, state: Wire) => void;
   'chat:request': (key: string) => void;
   'chat:since': (key: string, rev: number) => Since;
   /** What `chat:windows` last told. */
   'chat:windowCount': () => number;
-  /** Takes ids of unsent messages for the caller's message box, and gives those that no other device has in its own. */
-  'chat:claimUnsent': (ids: string[]) => string[];
   /** Takes library paths of chat files. Null for one that can't be read. */
   'chat:heads': (paths: string[]) => (ChatHead | 'damaged' | null)[];
   /** A large chat file without its transcript, which `agent:loadFile` then takes; else null. */
@@ -112,11 +115,12 @@ export const rights: Rights<ChatRequests> = {
   'chat:op': 'operate',
   'chat:queue': 'view',
   'chat:changeQueue': 'operate',
+  'chat:takeBack': 'operate',
+  'chat:whereIs': 'operate',
   'chat:publish': 'operate',
   'chat:request': 'operate',
   'chat:since': 'view',
   'chat:windowCount': 'view',
-  'chat:claimUnsent': 'operate',
   'chat:heads': 'view',
   'chat:front': 'view',
   'chat:end': 'view',
@@ -130,6 +134,6 @@ export interface ChatEvents {
   'chat:state': [key: string, state: Wire, rev?: number];
   'chat:request': [key: string];
   'chat:op': [key: string, action: ChatOp];
-  /** What waits now, also to the page that has changed it. */
+  /** What `chat:queue` would give now, also to the page that has changed it. */
   'chat:queue': [key: string, queue: Waiting[]];
 }

@@ -8,7 +8,8 @@ export {
   withChange,
   withoutExchange,
 } from './exchanges.ts';
-export { createWaitingLists, type QueueChange, queueChange, type Waiting, withQueueChange } from './queues.ts';
+export { type QueueChange, queueChange, type Waiting, withQueueChange } from './queues.ts';
 export { holdsAll, isSameTalk } from './same-talk.ts';
 export { createTalks, type StoredTalk, type TalkPorts } from './talks.ts';
 export type * from './told.ts';
+export { createWaitingLists, type MessagePlace, THIS_COMPUTER, type WaitingPorts } from './waiting-lists.ts';

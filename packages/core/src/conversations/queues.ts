@@ -1,6 +1,14 @@
 /** A message that waits for its turn. */
 export interface Waiting {
   id: string;
+  /** The application has sent it, such as a report. */
+  auto?: unknown;
+  /** The paired device that has written it; absent for this computer. */
+  writer?: string | undefined;
+  /** No turn will say it any more: it goes back into its writer's message box. */
+  unsaid?: true | undefined;
+  /** Only where a page shows it: another device has written it. */
+  isOthers?: true | undefined;
   [field: string]: unknown;
 }
 
@@ -27,41 +35,4 @@ export function withQueueChange<Item extends { id: string }>(
   const changed = queue.map((item) => put.find(({ id }) => id === item.id) ?? item);
   const added = put.filter(({ id }) => !queue.some((item) => item.id === id));
   return [...changed, ...added].filter(({ id }) => !left.includes(id));
-}
-
-/**
- * The one list of what waits in each conversation. Pages say what they add, change and take off, and show what it tells.
- * What has left it comes back only through the page that took it off: others, or the file, may still have it.
- */
-export function createWaitingLists(tell: (key: string, queue: Waiting[]) => void) {
-  const queues = new Map<string, { items: Waiting[]; left: Map<string, unknown> }>();
-  const lists = {
-    /** Null while no page has said anything of the conversation. */
-    list: (key: string): Waiting[] | null => queues.get(key)?.items ?? null,
-    /** Leaves to the conversation's file what waits. */
-    clear(key: string): void {
-      const queue = queues.get(key);
-      if (queue) queue.items = [];
-    },
-    /** Gives the ids of those that it takes off and nobody has before, also of what never stood there. */
-    change(key: string, change: QueueChange, page?: unknown): string[] {
-      const queue = queues.get(key) ?? { items: [], left: new Map() };
-      queues.set(key, queue);
-      const taken = change.left.filter((id) => !queue.left.has(id));
-      for (const id of taken) queue.left.set(id, page);
-      for (const { id } of change.put) if (page && queue.left.get(id) === page) queue.left.delete(id);
-      queue.items = withQueueChange(queue.items, { ...change, left: [...queue.left.keys()] });
-      tell(key, queue.items);
-      return taken;
-    },
-    /** Whether somebody has taken it off: whoever still hands it over comes too late. */
-    hasLeft: (key: string, id: string): boolean => queues.get(key)?.left.has(id) === true,
-    /** For those of the messages that wait, which now stand in the conversation. */
-    leave(key: string, said: readonly string[]): void {
-      const left = queues.get(key)?.items.flatMap(({ id }) => (said.includes(id) ? id : [])) ?? [];
-      if (left.length > 0) lists.change(key, { put: [], left });
-    },
-    forget: (key: string): void => void queues.delete(key),
-  };
-  return lists;
 }

@@ -34,7 +34,7 @@ const parsed = (text: string) => {
 const ports: TalkPorts<Said, string> = {
   keep: (message) => message as Said,
   queue: () => null,
-  leaveQueue: () => {},
+  noteSaid: () => {},
   fileOf: (_, key) => key,
   versionOf: async (file) => files.get(file) ?? null,
   async stampOf(file) {

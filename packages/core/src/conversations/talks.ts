@@ -3,6 +3,7 @@ import { type Change, exchangesOf, lastExchange, type Placed, withChange, withou
 import type { Waiting } from './queues.ts';
 import { holdsAll } from './same-talk.ts';
 import type { Fields, KnownTalk, Refusal, SaidChange, TakenChange, ToldChange, WholeTalk } from './told.ts';
+import type { TalkAtRest } from './waiting-lists.ts';
 
 export interface StoredTalk<M> {
   fields: Fields;
@@ -33,8 +34,8 @@ export interface TalkPorts<M extends Placed, Asker> {
   keepCopy(asker: Asker, key: string): Promise<void>;
   /** What waits for the conversation's turn; null where only its file knows. */
   queue(key: string): Waiting[] | null;
-  /** These messages wait no longer: they stand in the conversation. */
-  leaveQueue(key: string, said: string[]): void;
+  /** These messages stand in the conversation now, and others no longer do. */
+  noteSaid(key: string, said: string[], gone: string[]): void;
   /** Tells all pages, but for the one that has said it. */
   tell(key: string, change: ToldChange, sayer?: Asker): void;
   /** A message that a page has said, as it is kept here. */
@@ -52,6 +53,8 @@ interface Talk<M> extends StoredTalk<M> {
   outside: number;
   shown: Fields;
   version: string | null;
+  /** The ids of all messages in the file, as said or as waiting. */
+  stored: ReadonlySet<unknown>;
   /** Counts what the file has to take, and how much of it that has. */
   edits: number;
   saved: number;
@@ -66,6 +69,11 @@ const withFields = (before: Fields, change: Fields): Fields =>
   Object.fromEntries(Object.entries({ ...before, ...change }).filter(([, value]) => value !== null));
 
 const stampOf = ({ updated }: Fields): string | null => (typeof updated === 'string' ? updated : null);
+
+const idsIn = ({ fields, messages }: StoredTalk<Placed>): Set<unknown> => {
+  const queued = Array.isArray(fields.queued) ? (fields.queued as Waiting[]) : [];
+  return new Set([...exchangesOf(messages).keys(), ...queued.map(({ id }) => id)]);
+};
 
 const isSaved = ({ edits, saved }: Talk<unknown>): boolean => edits === saved;
 
@@ -142,16 +150,14 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     }
     if (found === 'damaged') await ports.setAside(asker, key);
     const stored = found === 'damaged' ? null : found;
-    if (known && !stored) {
-      known.version = null;
-      return known;
-    }
+    if (known && !stored) return Object.assign(known, { version: null, stored: new Set() });
     const number = ++latest;
     const { fields, messages } = stored ?? { fields: {}, messages: [] };
     const talk = keep(file, {
       ...{ number, first: known?.first ?? number, outside: known ? number : 0 },
       ...{ fields, messages, shown: known?.shown ?? {}, version: stored?.version ?? null },
       ...{ stamps: new Set(known?.stamps).add(stampOf(fields)), edits: 0, saved: 0 },
+      stored: idsIn({ fields, messages }),
     });
     if (known) ports.tell(key, { number, before: -1 });
     return talk;
@@ -183,20 +189,21 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       if (tries > 0) await makeRoom(asker, key, file, talk);
       if (!isWanted()) break;
       const updated = new Date().toISOString();
-      let { edits } = talk;
+      let { edits, stored } = talk;
       let queued: unknown;
       const compose = (there: string | null) => {
         if (deleted.has(file) || (there !== null && there !== talk.version)) return null;
         edits = talk.edits;
         const content = contentOf(key, talk, updated);
         ({ queued } = content.fields);
+        stored = idsIn(content);
         return content;
       };
       const version = await ports.write(asker, key, compose, keepsHistory);
       if (version === null) continue;
       const { created = updated } = talk.fields;
       // What a crash had left waiting there has gone since.
-      Object.assign(talk, { version, saved: edits, fields: { ...talk.fields, created, updated, queued } });
+      Object.assign(talk, { version, stored, saved: edits, fields: { ...talk.fields, created, updated, queued } });
       talk.stamps.add(updated);
       const before = talk.number;
       talk.number = ++latest;
@@ -241,10 +248,8 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         if (messages) {
           const pieces = messages.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(ports.keep) }));
           talk.messages = withChange(talk.messages, { ...messages, pieces });
-          ports.leaveQueue(
-            key,
-            pieces.map(({ id }) => id),
-          );
+          const said = pieces.map(({ id }) => id);
+          ports.noteSaid(key, said, gone);
         }
         if (fields) talk.fields = withFields(talk.fields, fields);
         if (said.shown) talk.shown = withFields(talk.shown, said.shown);
@@ -271,7 +276,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         const messages = change(talk.messages);
         Object.assign(talk, { messages, number: ++latest, edits: talk.edits + 1 });
         keep(file, talk);
-        ports.leaveQueue(key, [...exchangesOf(messages).keys()]);
+        ports.noteSaid(key, [...exchangesOf(messages).keys()], []);
         ports.tell(key, { number: talk.number, before: -1 });
       });
     },
@@ -309,13 +314,22 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       return refusalOf(talk, known) ?? saveOnce(asker, key, file, keepsHistory);
     },
 
+    /** Shows a conversation as all that was said of it until now has made it. */
+    async read<T>(asker: Asker, key: string, use: (talk: TalkAtRest) => T): Promise<T> {
+      const file = ports.fileOf(asker, key);
+      return inOrder(file, async () => use(await present(asker, key, file, false)));
+    },
+
     /** Has the file say what waits now: what has left the queue stands elsewhere, and must not come back from there too. */
     async saveQueue(asker: Asker, key: string): Promise<void> {
       const file = ports.fileOf(asker, key);
-      const talk = await inOrder(file, async () => (deleted.has(file) ? null : present(asker, key, file, false)));
-      if (!talk || (talk.version === null && talk.messages.length === 0)) return;
-      talk.edits++;
-      await saveOnce(asker, key, file, true);
+      const isThere = await inOrder(file, async () => {
+        const talk = deleted.has(file) ? undefined : await present(asker, key, file, false);
+        if (!talk || (talk.version === null && talk.messages.length === 0)) return false;
+        talk.edits++;
+        return true;
+      });
+      if (isThere) await saveOnce(asker, key, file, true);
     },
 
     /** The same for all that pages have said and the file lacks. */
@@ -330,13 +344,6 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       const file = ports.fileOf(asker, key);
       deleted.add(file);
       talks.delete(file);
-    },
-
-    /** Whether nothing else has written the file since it was read or saved here. */
-    async isOwn(asker: Asker, key: string): Promise<boolean> {
-      const file = ports.fileOf(asker, key);
-      const talk = talks.get(file);
-      return talk !== undefined && (!isSaved(talk) || talk.version === (await ports.versionOf(file)));
     },
   };
 }

@@ -83,6 +83,9 @@ function requireEngine(name: Engine): ConversationEngine {
   return engine;
 }
 
+/** An outside shell's queue pauses with its turn. */
+export const keepsQueue = (sid: string): boolean => engineNameOf(sid) === 'harness';
+
 /** Whether a hub conversation has had this command before. */
 export const isResent = (sid: string, cid?: string): boolean =>
   engineNameOf(sid) === 'harness' && !!corvashIfLoaded()?.corvashSeen(sid, cid);

@@ -7,6 +7,7 @@ export {
   forgetHeard,
   hasTurn,
   isHeard,
+  isWithdrawn,
   noteHeard,
   noteWithdrawn,
   refuseKnown,

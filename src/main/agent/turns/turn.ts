@@ -80,6 +80,8 @@ export function refuseKnown(sid: string, message?: string): void {
 
 export const isHeard = (sid: string, message: string): boolean => heard.get(sid)?.get(message) === 'heard';
 
+export const isWithdrawn = (sid: string, message: string): boolean => heard.get(sid)?.get(message) === 'withdrawn';
+
 function note(sid: string, message: string, what: 'heard' | 'withdrawn'): void {
   const messages = heard.get(sid) ?? new Map();
   heard.set(sid, messages.set(message, what));

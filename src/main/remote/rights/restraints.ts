@@ -44,7 +44,7 @@ const CHANGED: Record<string, number[]> = {
 };
 
 /** These name a conversation, whose file they change. */
-const OF_A_CHAT = ['chat:change', 'chat:save', 'chat:changeQueue', 'chat:publish'];
+const OF_A_CHAT = ['chat:change', 'chat:save', 'chat:changeQueue', 'chat:takeBack', 'chat:publish'];
 
 export interface RestraintPorts {
   /** A path below the library as the disk has it, with slashes and in lower case. */

@@ -12,6 +12,7 @@ import {
   type QueueChange,
   type SaidChange,
   type TalkPorts,
+  THIS_COMPUTER,
   type Waiting,
 } from '@lumivane/core/conversations';
 import { codedError } from '@lumivane/core/failures';
@@ -25,8 +26,6 @@ export const PATH = '.vibe/.ai/chats/chat1.json';
 type Handlers = Record<string, ((...args: unknown[]) => void) | undefined>;
 
 const copyOf = <T>(value: T): T => JSON.parse(JSON.stringify(value) ?? 'null');
-/** Messages of the main process reach a page in their order, its answers among them. */
-const inTurn = <T>(value: T): Promise<T> => new Promise((resolve) => setTimeout(() => resolve(value)));
 
 export const said = (text: string, turn?: string) => ({
   role: 'user',
@@ -63,13 +62,50 @@ class Disk extends MemoryFS {
   }
 }
 
+function fakeQueues(
+  pages: ReadonlySet<Handlers>,
+  talks: () => ReturnType<typeof createTalks<Placed & object, Handlers>>,
+  isRunning: () => boolean,
+) {
+  /** The phones among the pages; all others are windows of one computer. */
+  const phones = new Map<Handlers, string>();
+  const deviceOf = (page: Handlers) => phones.get(page) ?? THIS_COMPUTER;
+  const heard = new Set<string>();
+  const withdrawn = new Set<string>();
+  const queues = createWaitingLists<Handlers>({
+    deviceOf,
+    boxes: new Map(),
+    keepBoxes: async () => {},
+    isPaired: () => true,
+    isRunning,
+    isHeard: (_, id) => heard.has(id),
+    isWithdrawn: (_, id) => withdrawn.has(id),
+    read: (page, key, use) => talks().read(page, key, use),
+    save: (page, key) =>
+      void talks()
+        .saveQueue(page, key)
+        .catch(() => {}),
+    tell(key, taken) {
+      for (const page of pages) {
+        const device = deviceOf(page);
+        if (taken?.from === device) setTimeout(() => page.op?.(key, { type: 'taken' }));
+        const queue = copyOf(queues.shownTo(device, key));
+        if (!taken) setTimeout(() => page.queue?.(key, queue));
+      }
+    },
+  });
+  return { queues, phones, heard, withdrawn, deviceOf };
+}
+
 export function fakeHost(file: object | string = SAVED) {
   const fs = new Disk();
   void fs.writeText(PATH, typeof file === 'string' ? file : JSON.stringify(file));
   const pages = new Set<Handlers>();
-  const queues = createWaitingLists((key, queue) => {
-    for (const page of pages) setTimeout(() => page.queue?.(key, copyOf(queue)));
-  });
+  const { queues, phones, heard, withdrawn, deviceOf } = fakeQueues(
+    pages,
+    () => talks,
+    () => state.running,
+  );
   /** The page that runs the turn. */
   let runner: Handlers | undefined;
   /** Of the last turn, until a page has said how it ended. */
@@ -89,7 +125,7 @@ export function fakeHost(file: object | string = SAVED) {
   const ports: TalkPorts<Placed & object, Handlers> = {
     keep: (message) => copyOf(message) as Placed & object,
     queue: queues.list,
-    leaveQueue: queues.leave,
+    noteSaid: queues.noteSaid,
     fileOf: (_, key) => pathOf(key),
     versionOf: (file) => fs.readText(file),
     async stampOf(file) {
@@ -161,7 +197,7 @@ export function fakeHost(file: object | string = SAVED) {
       steered.set(id, queues.list(key)?.find((item) => item.id === id) ?? { id, text });
       return state.running;
     }),
-    unqueue: vi.fn(async () => true),
+    unqueue: vi.fn(async (_key: string, _id: string) => true),
     abort: vi.fn(async () => {}),
     reset: vi.fn(async () => {}),
     approve: vi.fn(async (_id: number, decision: Decision) => decision),
@@ -188,9 +224,14 @@ export function fakeHost(file: object | string = SAVED) {
   };
   const complete = vi.fn(async () => '');
 
-  async function openPage() {
+  /** Of a phone, or a window of the computer. */
+  async function openPage(phone?: string) {
     vi.resetModules();
     const handlers: Handlers = {};
+    if (phone) phones.set(handlers, phone);
+    let isOver = false;
+    /** Messages of the main process reach a page in their order, its answers among them. */
+    const inTurn = <T>(value: T) => new Promise<T>((resolve) => setTimeout(() => !isOver && resolve(value)));
     const on = (added: Handlers) => void Object.assign(handlers, added);
     const toOthers =
       (name: string) =>
@@ -226,22 +267,34 @@ export function fakeHost(file: object | string = SAVED) {
         if (action.type === 'deleted') talks.forget(handlers, key);
         await toOthers('op')(key, action);
       },
-      async queue(key: string, atRest?: boolean) {
-        if (atRest && !(await talks.isOwn(handlers, key))) queues.clear(key);
-        return queues.list(key);
+      async queue(key: string, isInFile?: boolean) {
+        await queues.look(handlers, key, isInFile);
+        return inTurn(copyOf(queues.shownTo(deviceOf(handlers), key)));
       },
-      changeQueue: async (key: string, change: QueueChange) => inTurn(queues.change(key, copyOf(change), handlers)),
+      changeQueue: async (key: string, change: QueueChange) =>
+        inTurn(await queues.change(handlers, key, copyOf(change), handlers)),
+      takeBack: async (key: string, ids: string[]) => inTurn(await queues.takeBack(handlers, key, ids)),
+      whereIs: async (key: string, ids: string[]) => inTurn(await queues.whereIs(handlers, key, ids)),
       windowCount: async () => pages.size,
-      claimUnsent: async (ids: string[]) => ids,
     };
     const ofPage = {
       prompt(...args: Parameters<typeof agent.prompt>) {
         runner = handlers;
         const [, text, , { turn }] = args;
         state.asked = userMessage(text, [], { turn });
+        const isNew = turn !== undefined && !heard.has(turn);
+        if (isNew) heard.add(turn);
         const done = agent.prompt(...args);
         if (state.running) answers = createAnswers({ cp: turn, text });
-        return done;
+        return done.catch((error) => {
+          if (isNew) heard.delete(turn);
+          throw error;
+        });
+      },
+      async unqueue(...args: Parameters<typeof agent.unqueue>) {
+        const isFree = await agent.unqueue(...args);
+        if (isFree) withdrawn.add(args[1]);
+        return isFree;
       },
       async takeOver() {
         if (!state.running || (runner && pages.has(runner))) return runner === handlers;
@@ -273,6 +326,7 @@ export function fakeHost(file: object | string = SAVED) {
       close: () => pages.delete(handlers),
       /** It reaches nobody any more, not even the application, and the other pages hear that it is gone. */
       end() {
+        isOver = true;
         pages.delete(handlers);
         const gone: unknown = new Proxy(() => {}, { get: () => gone, apply: () => new Promise(() => {}) });
         useAppStore.setState({ platform: gone } as never);
@@ -283,9 +337,11 @@ export function fakeHost(file: object | string = SAVED) {
       toast: () => useAppStore.getState().toast?.text,
       emit(...events: ChatEvent[]) {
         for (const event of events) {
+          if (event.type === 'injected') heard.add(event.id);
           if (event.type === 'done') {
             state.running = false;
             answers?.end(false);
+            if (chat.sessionOf(KEY).engine !== 'harness') queues.giveUp(handlers, KEY);
           }
           if (event.type === 'done' || event.type === 'delta') state.asked = undefined;
           const told = event.type === 'injected' ? { ...event, item: steered.get(event.id) } : event;
@@ -302,6 +358,9 @@ export function fakeHost(file: object | string = SAVED) {
     fs,
     state,
     agent,
+    heard,
+    withdrawn,
+    giveUp: () => queues.giveUp([...pages][0]!, KEY),
     complete,
     openPage,
     /** The model says this, whoever hears it. */

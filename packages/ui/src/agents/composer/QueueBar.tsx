@@ -1,4 +1,4 @@
-import { promoteQueued, resumeQueue, unqueueMessage, useSession, withdrawQueued } from '../chat/index.ts';
+import { isOthers, promoteQueued, resumeQueue, unqueueMessage, useSession, withdrawQueued } from '../chat/index.ts';
 import { focusComposer } from '../thread/index.ts';
 import { QueueList } from './QueueList.tsx';
 
@@ -25,7 +25,8 @@ export function QueueBar({ sessionKey }: { sessionKey: string }) {
         void withdrawQueued(sessionKey, id);
         focusComposer(sessionKey);
       }}
-      onDrop={({ id }) => void unqueueMessage(sessionKey, id)}
+      // What somebody else has written is not for this one to throw away.
+      onDrop={({ id }) => void (isOthers(sessionKey, id) ? withdrawQueued : unqueueMessage)(sessionKey, id)}
       onResume={paused ? () => void resumeQueue(sessionKey) : undefined}
     />
   );

@@ -189,20 +189,20 @@ it.each([
 
 const kept = () => Object.entries(localStorage).flatMap(([name, text]) => (name.startsWith('kq:unsent') ? text : []));
 
-it('keeps what a phone has sent until the computer has saved it, and what waits until it is said', async () => {
+it('keeps what a phone has sent until the disk has it, as said or as waiting', async () => {
   const host = fakeHost();
   const phone = await host.openChat();
-  const saving = Promise.withResolvers<void>();
   actAsPhone(phone);
-  const save = phone.sync.save.getMockImplementation()!;
-  phone.sync.save.mockImplementation((...chat) => saving.promise.then(() => save(...chat)));
+  const { writeText } = host.fs;
+  host.fs.writeText = () => Promise.reject(new Error('The disk is full'));
   void phone.sendTurn(KEY, 'a question');
   await vi.waitUntil(() => host.state.running);
   await phone.sendTurn(KEY, 'a queued one');
+  await sleep(50);
   expect(kept().sort()).toEqual([expect.stringContaining('a question'), expect.stringContaining('a queued one')]);
-  saving.resolve();
-  await vi.waitUntil(() => kept().length === 1);
-  expect(kept()).toEqual([expect.stringContaining('a queued one')]);
+  host.fs.writeText = writeText;
+  await phone.saveChat(KEY);
+  await vi.waitUntil(() => kept().length === 0);
   expect(await host.file()).toMatchObject({
     messages: { 2: { text: 'a question' } },
     queued: [{ text: 'a queued one' }],
@@ -288,19 +288,6 @@ it('tells whoever comes second to take a queued message back that it was not sen
   expect([computer.session().restore, second.toast()]).toEqual(['and this', expect.stringContaining('没有发送')]);
 });
 
-it('gives nothing back later that the computer has saved at a further try', async () => {
-  const host = fakeHost();
-  const phone = await host.openChat();
-  const saveChat = phone.sync.save.mockRejectedValueOnce(new Error('no line'));
-  actAsPhone(phone);
-  void phone.sendTurn(KEY, 'a question');
-  await vi.waitUntil(() => saveChat.mock.settledResults[0]?.type === 'rejected');
-  await sleep(50);
-  expect(kept()).toHaveLength(1);
-  phone.emit({ type: 'done' });
-  await vi.waitUntil(() => kept().length === 0);
-});
-
 it('completes an answer whose end went to a phone that slept, which leaves it alone when it wakes up', async () => {
   const host = fakeHost();
   const [computer, phone] = [await host.openChat(), await host.openChat()];
@@ -319,7 +306,7 @@ it('gives what was queued back in one window alone when the end of the turn went
   const last = new Map<string, Promise<unknown>>();
   const request = async (name: string, work: () => unknown) => {
     last.set(name, (last.get(name) ?? Promise.resolve()).then(work));
-    await last.get(name);
+    return last.get(name);
   };
   const locks = { request, query: async () => ({}) };
   Object.defineProperty(navigator, 'locks', { configurable: true, value: locks });
@@ -333,6 +320,45 @@ it('gives what was queued back in one window alone when the end of the turn went
   await vi.waitUntil(() => [first, second].every((page) => !page.session().running), 5000);
   await sleep(200);
   expect([first, second].filter((page) => page.session().restore === 'and this')).toHaveLength(1);
+});
+
+it('gives what a turn has not said back to its writer alone, also one that comes later, who is told', async () => {
+  const host = fakeHost();
+  const [computer, phone] = [await host.openChat(), await host.openPage('phone')];
+  await phone.openChat('.vibe', 'chat1');
+  await host.begin(computer);
+  await vi.waitUntil(() => phone.session().running);
+  await phone.sendTurn(KEY, 'of the phone');
+  await computer.sendTurn(KEY, 'of the computer');
+  await vi.waitUntil(async () => (await host.file()).queued?.length === 2 && computer.session().queued.length === 2);
+  phone.end();
+  await computer.stopTurn(KEY);
+  computer.emit({ type: 'done' });
+  await vi.waitUntil(() => computer.session().restore);
+  const anew = await host.openPage('phone');
+  await anew.openChat('.vibe', 'chat1');
+  await vi.waitUntil(() => anew.session().restore);
+  expect([computer, anew].map((page) => [page.session().restore, page.session().queued, page.toast()])).toEqual([
+    ['of the computer', [], undefined],
+    ['of the phone', [], expect.stringContaining('没有赶上')],
+  ]);
+  await vi.waitUntil(async () => (await host.file()).queued === undefined);
+  expect(kept()).toEqual([]);
+});
+
+it('has the other device take a message that waits back on purpose, and tells its writer', async () => {
+  const host = fakeHost();
+  const [computer, phone] = [await host.openChat(), await host.openPage('phone')];
+  await phone.openChat('.vibe', 'chat1');
+  await host.begin(computer);
+  await vi.waitUntil(() => phone.session().running);
+  await phone.sendTurn(KEY, 'and this');
+  await vi.waitUntil(() => computer.session().queued.length === 1);
+  const { id } = computer.session().queued[0]!;
+  expect([computer.isOthers(KEY, id), phone.isOthers(KEY, id)]).toEqual([true, false]);
+  expect(await computer.withdrawQueued(KEY, id)).toBe(true);
+  await vi.waitUntil(() => phone.toast()?.includes('另一台设备'));
+  expect([computer, phone].map((page) => page.session().restore)).toEqual(['and this', undefined]);
 });
 
 /** The locks by which pages know of each other, and nothing unsent. */
@@ -358,24 +384,10 @@ it('returns no message that another open page is still sending, and takes over t
   pages.clear();
   const third = await host.openChat();
   await third.returnUnsent(KEY);
-  expect([third.session().restore, kept().length]).toEqual(['with a picture that is still being stored', 0]);
-  expect(third.toast()).toContain('要再附一次');
-});
-
-it('gives no message back that is taken back while another window is asked for it', async () => {
-  const pages = noOpenPages();
-  const host = fakeHost();
-  (await host.openChat()).keepUnsent(KEY, 'x', 'a secret');
-  pages.clear();
-  const page = await host.openChat();
-  const { messages } = page.session();
-  const shown = { role: 'user' as const, text: 'a secret', tools: [], cp: 'x' };
-  page.patchSession(KEY, { running: true, messages: [...messages, shown] });
-  const returned = page.returnUnsent(KEY);
-  await sleep(20);
-  page.patchSession(KEY, { messages });
-  await returned;
-  expect([page.session().restore, kept()]).toEqual([undefined, []]);
+  const takers = [second, third].filter((page) => page.session().restore);
+  const words = takers.map((page) => [page.session().restore, page.toast()]);
+  expect(words).toEqual([['with a picture that is still being stored', expect.stringContaining('要再附一次')]]);
+  expect(kept()).toEqual([]);
 });
 
 it('does not bring back a conversation that another window deleted in mid-turn', async () => {
@@ -397,9 +409,11 @@ it('shows no window what has left a shell’s queue, here or on another computer
   const first = await host.openChat();
   expect(waiting(first)).toEqual(['q1', 'q2', 'q3']);
   expect(await first.withdrawQueued(KEY, 'q1')).toBe(true);
-  // The file still has it.
+  // The file may still have it.
   const second = await host.openChat();
   await vi.waitUntil(() => waiting(second).length < 3);
+  // Until all of that is saved.
+  await sleep(100);
   expect([waiting(first), waiting(second)]).toEqual(Array(2).fill(['q2', 'q3']));
   first.end();
   second.end();

@@ -368,8 +368,8 @@ async function takenBack(key: string, present: ChatMessage[]): Promise<string[]>
   const { asking } = turns.get(key) ?? {};
   const left = [...exchangesOf(sessionOf(key).messages).keys()].filter((id) => !known.has(id) && id !== asking);
   if (left.length === 0) return left;
-  const own = await platform().agent.sync.changeQueue(key, { put: [], left });
-  return left.filter((id) => !own.includes(id));
+  const places = await platform().agent.sync.whereIs(key, left);
+  return left.filter((_, at) => places[at] === 'own' || places[at] === 'taken');
 }
 
 /**

@@ -51,5 +51,6 @@ export { resumeQueue, retryTurn, sendTurn, stopTurn } from './send.ts';
 export { returnToComposer, type SendOptions, takeRestored } from './sent.ts';
 export { steerOrQueue } from './steer.ts';
 export { keepUnsent, returnedText, returnUnsent } from './unsent.ts';
+export { isOthers } from './waiting.ts';
 export { setWidgetState, widgetPrompt } from './widgets.ts';
 export { wireAgentBridge } from './wire.ts';

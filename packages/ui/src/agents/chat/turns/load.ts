@@ -7,7 +7,6 @@ import {
   isHubChat,
   patchSession,
   platform,
-  type QueueItem,
   readChatFile,
   readChatFront,
   readChatThere,
@@ -15,16 +14,14 @@ import {
   settleMessages,
   splitKey,
   toast,
-  useChatStore,
   withoutStaleCards,
 } from '../state/index.ts';
 import { asKnown, look, startFollowing } from './follow.ts';
 import { restoreHistory } from './history.ts';
 import { loadHooks, runHooks } from './hooks.ts';
 import { caughtUp } from './hub.ts';
-import { claimLeftQueue } from './queue.ts';
-import { deletedKeys, saveBeforeClosing, saveChat } from './save.ts';
-import { presentQueue } from './waiting.ts';
+import { deletedKeys, saveChat } from './save.ts';
+import { handOverQueue, presentQueue } from './waiting.ts';
 
 export class MissingChat extends Error {}
 
@@ -32,20 +29,6 @@ const loads = new Map<string, Promise<void>>();
 
 /** The cards of a running turn that still wait, where another page shows them. */
 const waitingCards = async (): Promise<number[]> => (await platform().agent.pendingApprovals(true)).map(({ id }) => id);
-
-/** Gives back what a turn that broke off has left in the file, which must not give it to another device later. */
-async function returnLeftQueue(key: string, left: QueueItem[]): Promise<void> {
-  if (!(await claimLeftQueue(key, left))) return;
-  // Until a message box has taken it, the file is the safer place.
-  const isTaken = () => sessionOf(key).restore === undefined;
-  const save = () => (platform().viaRemote ? void saveChat(key) : saveBeforeClosing(key));
-  if (isTaken()) return save();
-  const stop = useChatStore.subscribe(() => {
-    if (!isTaken()) return;
-    stop();
-    save();
-  });
-}
 
 async function readIntoStore(key: string): Promise<void> {
   const { vault } = useAppStore.getState();
@@ -90,7 +73,7 @@ async function readIntoStore(key: string): Promise<void> {
   const isOpen = isUnfinished();
   const isRunning = (isOpen || !isHub) && isAtWork;
   if (isHub && !(isHeard && isRunning) && (isOpen || fields.turnOpen !== undefined)) {
-    const { queued } = await presentQueue(key, fields.queued, false);
+    const queued = await presentQueue(key, fields.queued.length > 0);
     const saved = { ...EMPTY_SESSION, ...fields, queued, chatId: splitKey(key).chatId, loaded: true };
     const session = await caughtUp(key, saved);
     if (!isStillWanted()) return;
@@ -102,20 +85,19 @@ async function readIntoStore(key: string): Promise<void> {
   const messages = isRunning
     ? withoutStaleCards(fields.messages, true, isHeard ? await waitingCards() : [])
     : settleMessages(fields.messages);
-  const waiting = await presentQueue(key, fields.queued, !isRunning);
-  const isUnsaid = ({ id }: QueueItem) => !messages.some(({ cp }) => cp === id);
+  const waiting = await presentQueue(key, fields.queued.length > 0);
   if (!isStillWanted()) return;
 
   if (front) restoreHistory(key, 'in the file');
   if (!front && transcript && !isRunning) restoreHistory(key, transcript);
-  const queued = waiting.queued.filter(isUnsaid);
+  const queued = waiting.filter(({ id }) => !messages.some(({ cp }) => cp === id));
   const queuePaused = (isHub && queued.length > 0) || undefined;
   asKnown(() => patchSession(key, { ...fields, messages, queued, queuePaused, running: isRunning, loaded: true }));
   startFollowing(key, number, fields.messages, [
     ...(foreignLevel ? (['perm'] as const) : []),
     ...((shown?.running ?? false) === isRunning ? [] : (['running'] as const)),
   ]);
-  if (!isRunning && !queuePaused) void returnLeftQueue(key, waiting.left.filter(isUnsaid));
+  if (!isHub) handOverQueue(key);
   if (!isRunning && !filed) void saveChat(key);
   void runHooks(loadHooks, key);
 }

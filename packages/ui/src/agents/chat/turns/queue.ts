@@ -10,22 +10,14 @@ import {
   sessionOf,
   toast,
   toastError,
-  useChatStore,
 } from '../state/index.ts';
 import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { rememberImages, returnToComposer, type SendOptions, sentImages, steer } from './sent.ts';
-import { claimUnsent, dropUnsent, keepUnsent, saveSent } from './unsent.ts';
-import { hideQueued, queueTold, takeOff } from './waiting.ts';
+import { keepUnsent, takeBack } from './unsent.ts';
+import { hideQueued, queueTold, showQueue, takeOff, tellOfReturn } from './waiting.ts';
 
 // What waits for the running turn, and its way back into the composer.
-
-const tellOfReturn = (key: string) =>
-  toast(
-    sessionOf(key).autoRun?.state === 'running'
-      ? tx('全自动进行时不收消息，已经放回输入框。关掉「全自动」就能接手')
-      : tx('这条消息没有赶上刚才那一轮，已经放回输入框'),
-  );
 
 /** How often the model has got a report with these words. */
 export const timesHeard = (key: string, text: string): number =>
@@ -40,37 +32,16 @@ export function holdReport(key: string, text: string, display: string): void {
   saveChatSoon(key);
 }
 
-/** Typed words go back into the composer, and reports with the user's next message. */
-function giveBack(key: string, item: QueueItem, images = sentImages.get(item.id)): void {
-  if (!item.auto) returnToComposer(key, item, images);
-  else if (item.auto === true) holdReport(key, item.send ?? item.text, item.text);
-}
-
-/** Empties the queue. What the user typed goes back into the composer. */
-export async function returnQueueToComposer(key: string, unasked = false): Promise<void> {
-  const { queued } = sessionOf(key);
-  if (queued.length === 0) return;
-  const own = await takeOff(key, queued);
-  if (unasked && own.some(({ auto }) => !auto)) tellOfReturn(key);
-  for (const item of own) giveBack(key, item);
-}
-
-/** The same for what a crash has left in the file, where every device finds it; tells whether this one has it now. */
-export async function claimLeftQueue(key: string, left: QueueItem[]): Promise<boolean> {
-  if (left.length === 0) return false;
-  // The line may break before it answers, and the page end meanwhile.
-  for (const { id, text, auto } of left) if (!auto) keepUnsent(key, id, text);
-  const typed = (await takeOff(key, left)).filter(({ auto }) => !auto);
-  const claimed = await claimUnsent(typed).catch(() => null);
-  if (claimed) for (const { id } of left) dropUnsent(id);
-  // Rather twice than not at all.
-  const own = claimed ?? typed;
-  for (const item of own) returnToComposer(key, item, sentImages.get(item.id));
-  return claimed !== null && claimed.length > 0;
+/** What still waits when a turn has ended goes back to who wrote it, and reports with the user's next message. */
+export async function giveUpQueue(key: string): Promise<void> {
+  const reports = sessionOf(key).queued.filter(({ auto }) => auto);
+  const own = await takeOff(key, reports);
+  for (const { auto, text, send = text } of own) if (auto === true) holdReport(key, send, text);
+  // The main process knows the end of each turn that it has begun.
+  if (sessionOf(key).queued.length > 0) showQueue(key, await platform().agent.sync.queue(key));
 }
 
 const RETRY_PAUSE = 100;
-const QUEUE_DELAY = 500;
 /** By then the main process knows of the turn. */
 const START_LIMIT = 5000;
 
@@ -96,18 +67,6 @@ function changeItem(key: string, id: string, change: Partial<QueueItem>): void {
   setQueue(key, queued);
 }
 
-/** A phone keeps what waits for as long as that does, since a computer that is started anew gives it to one device. */
-const hasLeft = (key: string, id: string): Promise<void> =>
-  new Promise((resolve) => {
-    const look = () => {
-      if (platform().viaRemote && queuedItem(key, id)) return;
-      stop();
-      resolve();
-    };
-    const stop = useChatStore.subscribe(look);
-    look();
-  });
-
 /** Queues a message for the running turn. False when the engine never took it; typed text is then back in the composer. */
 export async function enqueue(key: string, text: string, options: QueueOptions): Promise<boolean> {
   const { display = text, images, attach, context, auto, skill, relayed, mode = auto ? 'steer' : 'followUp' } = options;
@@ -122,7 +81,7 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
     ...(send !== display && { send }),
   };
   rememberImages(item.id, images);
-  const isSent = keepUnsent(key, item.id, auto ? '' : display);
+  keepUnsent(key, item.id, auto ? '' : display);
   setQueue(key, [...sessionOf(key).queued.filter(({ id }) => id !== item.id), item]);
   if (relayed && !(await saveChat(key))) {
     removeItem(key, item.id);
@@ -141,25 +100,15 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
       .catch(() => false));
   for (let current = queuedItem(key, item.id); current; current = queuedItem(key, item.id)) {
     const taken = await steer(key, current).catch((error) => (hasCode(error, 'known') ? 'known' : null));
-    if (taken === 'known') {
-      hideQueued(key, item.id);
-      isSent();
-      return true;
-    }
-    if (taken) {
-      void saveSent(key, () => void hasLeft(key, item.id).then(isSent));
-      return true;
-    }
+    if (taken === 'known') hideQueued(key, item.id);
+    if (taken) return true;
     if (taken === null || !sessionOf(key).running || (await isLost())) break;
     await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE));
   }
   // Nobody sits at the composer to send a phone's message again: it keeps its place.
   const unused = queuedItem(key, item.id);
-  if (unused && !relayed && (await takeOff(key, [unused])).length > 0 && !auto) {
-    returnToComposer(key, item, images);
-    tellOfReturn(key);
-  }
-  isSent();
+  if (unused && auto) await takeOff(key, [unused]);
+  else if (unused && !relayed && (await takeBack(key, [unused])).length > 0) tellOfReturn(key);
   return false;
 }
 
@@ -173,11 +122,16 @@ export async function promoteQueued(key: string, id: string): Promise<void> {
   if (queuedItem(key, id)?.promoting) changeItem(key, id, { promoting: undefined, mode: taken ? 'steer' : 'followUp' });
 }
 
-/** Whether a message that is no longer the engine's to give was taken back elsewhere. The queue tells a moment later. */
-async function isTakenBack(key: string, id: string): Promise<boolean> {
-  await new Promise((resolve) => setTimeout(resolve, QUEUE_DELAY));
-  const { messages, engine } = sessionOf(key);
-  return engine !== 'harness' && !queuedItem(key, id) && !messages.some(({ cp }) => cp === id);
+/** Whether the engine has not used a message; the user hears why not. */
+async function mayLeave(key: string, id: string, strict: boolean): Promise<boolean> {
+  const { engine, queuePaused } = sessionOf(key);
+  const { agent } = platform();
+  const withdrawn = agent.unqueue(key, id).catch(() => false);
+  if (queuePaused || !(strict || engine === 'pro' || engine === 'harness') || (await withdrawn)) return true;
+  const [place] = await agent.sync.whereIs(key, [id]);
+  const isElsewhere = engine !== 'harness' && ['taken', 'own', 'leaving', 'unknown'].includes(place!);
+  toast(isElsewhere ? tx('这条消息刚在别处撤回了，没有发送') : tx('已发送'));
+  return false;
 }
 
 /** Takes a message off the queue. With `strict` only when the engine confirms that it has not used it. */
@@ -191,22 +145,17 @@ export async function unqueueMessage(key: string, id: string, strict = false): P
       },
     );
   }
-  const { engine, queuePaused } = sessionOf(key);
-  const withdrawn = platform()
-    .agent.unqueue(key, id)
-    .catch(() => false);
-  if (!queuePaused && (strict || engine === 'pro' || engine === 'harness') && !(await withdrawn)) {
-    toast((await isTakenBack(key, id)) ? tx('这条消息刚在别处撤回了，没有发送') : tx('已发送'));
-    return false;
-  }
+  if (!(await mayLeave(key, id, strict))) return false;
   const item = queuedItem(key, id);
   return item !== undefined && (await takeOff(key, [item])).length > 0;
 }
 
-/** Takes a queued message back into the composer. */
+/** Takes a queued message into this device's composer, whoever has written it. */
 export async function withdrawQueued(key: string, id: string): Promise<boolean> {
   const item = queuedItem(key, id);
-  if (!item || !(await unqueueMessage(key, id, true))) return false;
-  returnToComposer(key, item, sentImages.get(id));
-  return true;
+  if (!item) return false;
+  if (!isOnPhoneHub(key)) return (await mayLeave(key, id, true)) && (await takeBack(key, [item])).length > 0;
+  const isOwn = await unqueueMessage(key, id, true);
+  if (isOwn) returnToComposer(key, item, sentImages.get(id));
+  return isOwn;
 }

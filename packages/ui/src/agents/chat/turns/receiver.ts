@@ -37,6 +37,7 @@ import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
 import { followMovedSources, reviewProposals } from './proposals.ts';
 import { deletedKeys } from './save.ts';
 import { endIfOver } from './turn-end.ts';
+import { tellOfOther } from './unsent.ts';
 import { showQueue } from './waiting.ts';
 
 /** Events of conversations that are being read from their files. */
@@ -114,7 +115,8 @@ function wireChats(): void {
       const { type } = action;
       const turn = liveTurn(key);
       if (type === 'stopped' && turn) turn.stopped = true;
-      if (type === 'deleted') followDeletion(key);
+      if (type === 'taken') tellOfOther();
+      else if (type === 'deleted') followDeletion(key);
       else if (type !== 'stopped' && turns.has(key)) reviewProposals(key, action);
     },
   });

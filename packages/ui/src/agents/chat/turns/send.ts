@@ -30,10 +30,11 @@ import { loadChat } from './load.ts';
 import { isOnPhoneHub, sendToHub } from './phone-hub.ts';
 import { enqueue, holdReport, type QueueOptions, unqueueMessage } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
-import { lastSaveFailed, saveBeforeClosing, saveChat } from './save.ts';
+import { saveBeforeClosing, saveChat } from './save.ts';
 import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImages } from './sent.ts';
 import { endIfOver, endTurn } from './turn-end.ts';
-import { dropUnsent, keepUnsent, saveSent } from './unsent.ts';
+import { dropUnsent, keepUnsent } from './unsent.ts';
+import { noteStopped } from './waiting.ts';
 
 function markUnsent(key: string, question: ChatMessage): void {
   const messages = sessionOf(key).messages.map((each) => (each === question ? { ...each, unsent: true } : each));
@@ -151,11 +152,11 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     await Promise.race([prompted, agent.running(key).catch(console.warn)]);
     turn.asking = undefined;
     tellChanges(key).catch(console.warn);
-    void saveSent(key, isSent);
+    void saveChat(key);
     await prompted;
   } catch (error) {
     await refuse(key, turn, question, error);
-    if (!lastSaveFailed(key)) isSent();
+    if (!sessionOf(key).messages.some((each) => each.cp === cp)) isSent();
   }
   await turn.ended.promise;
 }
@@ -235,6 +236,7 @@ export async function stopTurn(key: string): Promise<void> {
   const { agent } = platform();
   const turn = liveTurn(key);
   if (turn) turn.stopped = true;
+  noteStopped(key);
   try {
     if (!turn) await agent.sync.op(key, { type: 'stopped' });
     await agent.abort(key);

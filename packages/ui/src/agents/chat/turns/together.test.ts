@@ -19,10 +19,11 @@ vi.stubGlobal('navigator', {
     query: async () => ({ held: [...held].flatMap(([name, isOpen]) => (isOpen ? { name } : [])) }),
     request(name: string, work: () => Promise<void>) {
       if (name.startsWith('kq:page:')) return void held.set(name, true);
+      const done = latest.then(work);
       // A page that has ended holds it no longer.
-      const given = () => Promise.race([work(), new Promise<void>((resolve) => setTimeout(resolve, 5000))]);
-      latest = latest.then(given);
-      return latest;
+      const over = () => new Promise<void>((resolve) => setTimeout(resolve, 5000));
+      latest = latest.then(() => Promise.race([done.catch(() => {}), over()]));
+      return done;
     },
   },
 });
@@ -53,6 +54,7 @@ async function openWindows() {
   }
   function hear(id: string, text: string): void {
     heard.push(id);
+    host.heard.add(id);
     remember(said(text, id));
   }
   function tell(...events: ChatEvent[]): void {
@@ -69,6 +71,7 @@ async function openWindows() {
     if (!turn) return;
     takeOver(pages[0]!);
     host.state.running = false;
+    host.giveUp();
     tell({ type: 'done' });
     turn = undefined;
   }
@@ -92,6 +95,7 @@ async function openWindows() {
     async unqueue(_key: string, id: string) {
       const at = turn?.next.findIndex((item) => item.id === id) ?? -1;
       if (at >= 0) turn!.next.splice(at, 1);
+      if (at >= 0) host.withdrawn.add(id);
       return at >= 0;
     },
     abort: async () => end(),
@@ -148,6 +152,8 @@ async function openWindows() {
 async function play(seed: number): Promise<string[]> {
   localStorage.clear();
   sessionStorage.clear();
+  held.clear();
+  latest = Promise.resolve();
   const chance = createChance(seed);
   const { host, boxes, heard, pages, ...engine } = await openWindows();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] });

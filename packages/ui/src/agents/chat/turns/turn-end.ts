@@ -22,7 +22,7 @@ import { lookAgain, tellChanges } from './follow.ts';
 import { localRouteHooks, runHooks, turnEndHooks, turnOverHooks } from './hooks.ts';
 import { joinTurn } from './join.ts';
 import { applyAiChanges } from './proposals.ts';
-import { returnQueueToComposer } from './queue.ts';
+import { giveUpQueue } from './queue.ts';
 import { saveChat } from './save.ts';
 import { returnToComposer, sentImages } from './sent.ts';
 
@@ -66,8 +66,7 @@ export async function endTurn(key: string): Promise<void> {
   const isRouted = turn.routed && localRouteHooks.size > 0;
   const images = withheld && sentImages.get(withheld.cp!);
   if (withheld && !withheld.auto && !isRouted) returnToComposer(key, withheld, images);
-  // The main process drops what it had accepted when a turn is stopped or fails.
-  const returned = onHub ? undefined : returnQueueToComposer(key, !stopped);
+  const returned = onHub ? undefined : giveUpQueue(key);
   // This page may end before the queue has come back.
   tellChanges(key).catch(console.warn);
   await returned;

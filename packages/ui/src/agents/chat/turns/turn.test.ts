@@ -163,13 +163,11 @@ it('queues a second Enter, and shows it where the engine takes it', async () => 
 });
 
 it('makes a queued message an interjection with its pictures, also after a reload', async () => {
-  const answer = { role: 'assistant', text: '', tools: [], unfinished: true };
-  const queued = [{ id: 'q', text: 'three', mode: 'followUp', images: ['a.png'] }];
-  const host = fakeHost({ ...SAVED, messages: [{ ...SAVED.messages[0] }, answer], queued });
+  const { host, page } = await running();
   await host.fs.writeBinary(`${KEY.split('::')[0]}/a.png`, new Uint8Array(1));
-  host.state.running = true;
-  const page = await host.openChat();
-  await page.promoteQueued(KEY, 'q');
+  await page.sendTurn(KEY, 'three', { id: 'q', attach: { images: ['a.png'] } });
+  const anew = await host.openChat();
+  await anew.promoteQueued(KEY, 'q');
   const picture = { data: 'AA==', mimeType: 'image/png' };
   expect(host.agent.steer).toHaveBeenLastCalledWith(KEY, 'q', 'three', [picture], 'steer', undefined);
 });

@@ -1,12 +1,11 @@
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
-import { isHubChat, platform, sessionOf, splitKey, toast } from '../state/index.ts';
-import { onChatFile } from './hooks.ts';
-import { lastSaveFailed, saveChat } from './save.ts';
-import { returnToComposer, steer } from './sent.ts';
+import { platform, type QueueItem, sessionOf, splitKey, toast, useChatStore } from '../state/index.ts';
+import { returnToComposer, sentImages } from './sent.ts';
 
-// A message may wait for its pictures, and on a phone for its line: the page can end before the computer has it.
+// The device keeps a copy of each message that leaves its box, or comes back, until the main process says that the
+// message stands on the disk, or the box has it.
 
 const PREFIX = 'kq:unsent:';
 
@@ -21,12 +20,7 @@ interface Unsent {
   page?: string;
 }
 
-/** Drops what `keepUnsent` has kept; tells whether it was there. */
-export function dropUnsent(id: string): boolean {
-  const isKept = localStorage.getItem(PREFIX + id) !== null;
-  localStorage.removeItem(PREFIX + id);
-  return isKept;
-}
+export const dropUnsent = (id: string): void => localStorage.removeItem(PREFIX + id);
 
 /** What the user hears of a message that an earlier page could not send. */
 export const returnedText = (attached = false): string =>
@@ -34,92 +28,96 @@ export const returnedText = (attached = false): string =>
     ? tx('有一条消息没能送到电脑，文字已经放回输入框，附的图片和文件要再附一次')
     : tx('有一条消息没能送到电脑，已经放回输入框');
 
-/** Remembers a message under its id until the computer has it; gives the function that says so. */
+/** Remembers a message under its id until the computer has it; gives the function that forgets it. */
 export function keepUnsent(key: string, id: string, text: string, attached = false): () => void {
   if (!text.trim() && !attached) return () => {};
-  leftBefore();
   const kept: Unsent = { key, text, isNew: !sessionOf(key).created, attached, page: lockOfThisPage() };
   try {
     localStorage.setItem(PREFIX + id, JSON.stringify(kept));
   } catch {
     // Without room for it, it lives as long as the page.
   }
-  return () => void dropUnsent(id);
+  return () => dropUnsent(id);
 }
 
-/** Until the computer has saved a message that it took, a crash would still take it. */
-export async function saveSent(key: string, isSent: () => void): Promise<void> {
-  await saveChat(key);
-  if (!lastSaveFailed(key)) return isSent();
-  const stop = onChatFile((change) => {
-    if (change.key !== key) return;
-    stop();
-    isSent();
-  });
+interface Kept extends Unsent {
+  id: string;
 }
 
-function allUnsent(): [id: string, unsent: Unsent][] {
+function allUnsent(): Kept[] {
   return Object.keys(localStorage).flatMap((name) => {
     const kept = name.startsWith(PREFIX) && parseJson(localStorage.getItem(name) ?? '');
-    return isRecord(kept) ? [[name.slice(PREFIX.length), kept as unknown as Unsent]] : [];
+    return isRecord(kept) ? [{ ...(kept as unknown as Unsent), id: name.slice(PREFIX.length) }] : [];
   });
 }
 
-/** What earlier pages have left. The messages of this one must not come back while they are on their way. */
-let left: Set<string> | undefined;
-const leftBefore = () => (left ??= new Set(allUnsent().map(([id]) => id)));
+export const tellOfOther = (): void => toast(tx('有一条没送出的消息，已经放在另一台设备的输入框里'));
 
-const tellOfOther = () => toast(tx('有一条没送出的消息，已经放在另一台设备的输入框里'));
+/** What earlier pages have left, where no locks tell which pages are open: over the local network a phone has none. */
+const before = new Set(allUnsent().map(({ id }) => id));
 
-/**
- * Those of the messages that are for this device's message box. After a crash several devices come upon the same ones: in
- * the chat's file, and where the phone that wrote them has kept them.
- */
-export async function claimUnsent<Message extends { id: string }>(messages: Message[]): Promise<Message[]> {
-  if (messages.length === 0) return messages;
-  const own = await platform().agent.sync.claimUnsent(messages.map(({ id }) => id));
-  if (own.length < messages.length) tellOfOther();
-  return messages.filter(({ id }) => own.includes(id));
+let latest: Promise<unknown> = Promise.resolve();
+
+/** The windows of a device share what it keeps, and its message boxes. */
+function oneAtATime<T>(work: () => Promise<T>): Promise<T> {
+  if (navigator.locks) return navigator.locks.request('kq:unsent', work);
+  const done = latest.then(work);
+  latest = done.catch(() => {});
+  return done;
 }
 
-async function giveBackUnsent(key: string): Promise<void> {
-  const before = leftBefore();
-  if (before.size === 0) return;
+/** Puts messages that wait into this device's box, but for those that somebody else has by now. Gives the others. */
+export const takeBack = (key: string, items: QueueItem[]): Promise<QueueItem[]> =>
+  oneAtATime(async () => {
+    const known = allUnsent().map(({ id }) => id);
+    const added = items.filter(({ id }) => !known.includes(id));
+    // This page may end before it hears the answer.
+    for (const { id, text, images, files } of added) keepUnsent(key, id, text, !!(images ?? files));
+    const taken = await platform().agent.sync.takeBack(
+      key,
+      items.map(({ id }) => id),
+    );
+    const own = items.filter(({ id }) => taken.includes(id));
+    for (const item of own) returnToComposer(key, item, sentImages.get(item.id));
+    for (const { id } of [...added, ...own]) dropUnsent(id);
+    return own;
+  });
+
+async function settle(key: string): Promise<void> {
   const { messages, created } = sessionOf(key);
   const isNew = !created && messages.length === 0;
-  const hasArrived = (id: string) =>
-    sessionOf(key).messages.some(({ cp }) => cp === id) || sessionOf(key).queued.some((item) => item.id === id);
-  const open = await openPages();
-  let lost: { id: string; text: string; attached?: boolean }[] = [];
-  for (const [id, unsent] of allUnsent()) {
-    const isHere = unsent.key === key;
-    const adopts = isNew && unsent.isNew && splitKey(unsent.key).collection === splitKey(key).collection;
-    if (!before.has(id) || open.has(unsent.page) || !(isHere || adopts)) continue;
-    before.delete(id);
-    lost.push({ id, text: unsent.text, attached: unsent.attached });
+  const [open, own] = [await openPages(), lockOfThisPage()];
+  const isLeft = ({ id, page }: Kept) => page !== own && (navigator.locks ? !open.has(page) : before.has(id));
+  // A new conversation goes with its page.
+  const adopts = (kept: Kept) =>
+    isNew && kept.isNew && isLeft(kept) && splitKey(kept.key).collection === splitKey(key).collection;
+  const kept = allUnsent().filter((each) => each.key === key || adopts(each));
+  const back: Kept[] = [];
+  for (const [chat, all] of Map.groupBy(kept, (each) => each.key)) {
+    const idsOf = (list: typeof all) => list.map(({ id }) => id);
+    const places = await platform().agent.sync.whereIs(chat, idsOf(all));
+    const at = (...wanted: typeof places) => all.filter((_, index) => wanted.includes(places[index]!));
+    // What the model has heard, this page may show before anybody has saved it.
+    const isShown = ({ id }: { id: string }) => sessionOf(chat).messages.some(({ cp }) => cp === id);
+    const lost = at('unknown').filter((each) => isLeft(each) && !isShown(each));
+    const free = lost.length > 0 ? await platform().agent.sync.takeBack(chat, idsOf(lost)) : [];
+    const taken = [...at('taken'), ...lost.filter(({ id }) => !free.includes(id))];
+    if (taken.length > 0) tellOfOther();
+    const returned = [...at('own'), ...lost.filter(({ id }) => free.includes(id))];
+    for (const { text } of returned) if (text) returnToComposer(key, { text });
+    for (const { id } of [...at('said', 'waiting'), ...taken, ...returned]) dropUnsent(id);
+    back.push(...returned);
   }
-  for (const { id } of lost) {
-    const waiting = sessionOf(key).queued.find((item) => item.id === id);
-    // Its page may have ended before the running turn had it.
-    if (waiting && !isHubChat(sessionOf(key))) steer(key, waiting).catch(console.warn);
-    if (hasArrived(id)) dropUnsent(id);
-  }
-  lost = lost.filter(({ id }) => !hasArrived(id));
-  // What another window has taken off the queue meanwhile is in its box.
-  const left = lost.map(({ id }) => id);
-  const free = left.length > 0 ? await platform().agent.sync.changeQueue(key, { put: [], left }) : [];
-  if (platform().viaRemote && free.length < left.length) tellOfOther();
-  const own = await claimUnsent(lost.filter(({ id }) => free.includes(id)));
-  // Meanwhile it may have come back from the chat's file.
-  const back = lost.filter(({ id }) => dropUnsent(id)).filter((message) => own.includes(message));
-  for (const { text } of back) if (text) returnToComposer(key, { text });
   if (back.length > 0) toast(returnedText(back.some(({ attached }) => attached)));
 }
 
-/** Gives a conversation back what an earlier page could not send for it, or for a new one that went with that page. */
-export async function returnUnsent(key: string): Promise<void> {
-  const { locks } = navigator;
-  const giveBack = () => giveBackUnsent(key);
-  // After a crash several windows open at once, and each message is for one of them.
-  await (locks ? locks.request('kq:unsent', giveBack) : giveBack());
-}
+/** Asks what became of the messages that were sent here, and gives the conversation's box what never arrived. */
+export const returnUnsent = (key: string): Promise<void> => oneAtATime(() => settle(key));
+
+// Each time that a conversation's file was saved, some may have arrived there.
+useChatStore.subscribe(({ sessions }, { sessions: before }) => {
+  if (sessions === before) return;
+  for (const [key, { updated }] of Object.entries(sessions))
+    if (updated && updated !== before[key]?.updated && allUnsent().some((each) => each.key === key))
+      returnUnsent(key).catch(console.warn);
+});

@@ -1,14 +1,20 @@
 import { type QueueChange, queueChange, type Waiting, withQueueChange } from '@lumivane/core/conversations';
+import { tx } from '@lumivane/core/i18n';
+import { mayDo } from '../../../frame/app/index.ts';
 import {
   EMPTY_SESSION,
+  lastQuestionId,
   patchSession,
   platform,
   type QueueItem,
   sessionOf,
+  toast,
   turns,
   useChatStore,
 } from '../state/index.ts';
 import { saveChatSoon } from './save.ts';
+import { steer } from './sent.ts';
+import { takeBack } from './unsent.ts';
 
 // The main process has the one list of what waits for a turn. A page shows it with its own changes that are on their way.
 
@@ -64,6 +70,7 @@ export const queueTold = async (key: string): Promise<void> =>
 
 /** Takes messages off the queue, and gives those that no other page has taken off before. */
 export async function takeOff(key: string, items: QueueItem[]): Promise<QueueItem[]> {
+  if (items.length === 0) return items;
   const queued = sessionOf(key).queued.filter(({ id }) => !items.some((item) => item.id === id));
   patchSession(key, { queued, ...(queued.length === 0 && { queuePaused: undefined }) });
   const taken = await onTheWay.get(key)?.at(-1)?.arrived;
@@ -71,8 +78,15 @@ export async function takeOff(key: string, items: QueueItem[]): Promise<QueueIte
   return taken ? items.filter(({ id }) => taken.includes(id)) : items;
 }
 
-const withOwn = (key: string, queue: readonly Waiting[]): QueueItem[] =>
-  (onTheWay.get(key) ?? []).reduce((all, { change }) => withQueueChange(all, change), queue as unknown as QueueItem[]);
+const withOwn = (key: string, queue: QueueItem[]): QueueItem[] =>
+  (onTheWay.get(key) ?? []).reduce((all, { change }) => withQueueChange(all, change), queue);
+
+const waitingIn = (queue: readonly Waiting[]): QueueItem[] =>
+  queue.flatMap(({ unsaid, isOthers, ...item }) => (unsaid ? [] : (item as unknown as QueueItem)));
+
+/** Whether another device has written a message that waits. */
+export const isOthers = (key: string, id: string): boolean =>
+  lists.get(key)?.some((item) => item.id === id && item.isOthers) === true;
 
 function showAs(key: string, queued: QueueItem[]): void {
   const { queuePaused } = sessionOf(key);
@@ -88,25 +102,43 @@ export const hideQueued = (key: string, id: string): void =>
     sessionOf(key).queued.filter((item) => item.id !== id),
   );
 
+/** By conversation, the last question when the user stopped its turn here. */
+const stopped = new Map<string, string | undefined>();
+export const noteStopped = (key: string): void => void stopped.set(key, lastQuestionId(sessionOf(key).messages));
+
+export const tellOfReturn = (key: string): void =>
+  toast(
+    sessionOf(key).autoRun?.state === 'running'
+      ? tx('全自动进行时不收消息，已经放回输入框。关掉「全自动」就能接手')
+      : tx('这条消息没有赶上刚才那一轮，已经放回输入框'),
+  );
+
+async function returnUnsaid(key: string, items: QueueItem[]): Promise<void> {
+  const own = await takeBack(key, items);
+  const isExpected = stopped.get(key) === lastQuestionId(sessionOf(key).messages);
+  if (own.length > 0 && !isExpected) tellOfReturn(key);
+}
+
+/** Takes what is told to wait, and gives back what no turn will say. */
 export function showQueue(key: string, queue: readonly Waiting[]): void {
   lists.set(key, queue);
   if (!sessionOf(key).loaded) return;
-  showAs(key, withoutSaid(key, withOwn(key, queue)));
+  showAs(key, withoutSaid(key, withOwn(key, waitingIn(queue))));
   if (turns.has(key)) saveChatSoon(key);
+  const unsaid = withoutSaid(key, queue.filter((item) => item.unsaid) as unknown as QueueItem[]);
+  if (unsaid.length > 0) returnUnsaid(key, unsaid).catch(console.warn);
 }
 
-/**
- * For a conversation that is being read. What its file has beside the list was `left` there by a crash, or comes from another
- * computer; where it has left the queue here, it goes again once the list knows of it.
- */
-export async function presentQueue(
-  key: string,
-  stored: QueueItem[],
-  atRest: boolean,
-): Promise<{ queued: QueueItem[]; left: QueueItem[] }> {
-  const known = ((await platform()
-    .agent.sync.queue(key, atRest)
-    .catch(() => null)) ?? []) as unknown as QueueItem[];
-  const left = stored.filter(({ id }) => !known.some((item) => item.id === id));
-  return { queued: [...known, ...left], left };
+/** For a conversation that is being read, and which `isInFile` has some waiting. */
+export async function presentQueue(key: string, isInFile: boolean): Promise<QueueItem[]> {
+  const queue = await platform().agent.sync.queue(key, isInFile);
+  lists.set(key, queue);
+  return waitingIn(queue);
+}
+
+/** For a conversation that was just read: its queue may have moved on meanwhile, and a page have ended that was sending. */
+export function handOverQueue(key: string): void {
+  showQueue(key, lists.get(key) ?? []);
+  if (!sessionOf(key).running || !mayDo('operate')) return;
+  for (const item of sessionOf(key).queued) if (!isOthers(key, item.id)) steer(key, item).catch(console.warn);
 }
