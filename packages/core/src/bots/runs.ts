@@ -165,6 +165,8 @@ export interface BotRoutineRun {
   again?: number;
   /** It has failed for good, and only since its model couldn't be reached. */
   unreached?: true;
+  /** What the chat says of connectors that could not be reached for it. */
+  missing?: string;
 }
 
 export interface BotRoutine {

@@ -51,6 +51,7 @@ async function startPostman(replies: Parameters<World['start']>[0] & object, act
   return {
     ...process,
     sent,
+    mcp,
     botId: bot.id,
     chatId: config!.primaryChat!,
     pending: async () => ((await process.ask('host.snapshot')) as HostSnapshot).pending,
@@ -128,6 +129,22 @@ it.each([
   const { events } = await ask('chats.tail', { chatId });
   const summary = expect.stringMatching(new RegExp(`- mail · send · ann@x.example · ${subject}$`));
   expect(events.at(-1)).toMatchObject({ card: { kind: 'routine', summary } });
+});
+
+it('tells its owner once that a routine without news has not reached its connector', async () => {
+  const quiet = [calls('routine_no_update'), says('Done')];
+  const replies = [says('Hello'), ...quiet, ...quiet];
+  const { ask, chatId, botId, mcp } = await startPostman({ replies }, async () => ({}));
+  mcp.unreached = async () => ['mail'];
+  const spec = { kind: 'every', minutes: 60 } as const;
+  await ask('routines.create', { botId, name: 'Mail', prompt: 'Read my mail', spec });
+  for (let hour = 0; hour < 2; hour++) {
+    world.clock.advance(61 * MINUTE);
+    await settle();
+  }
+  const { events } = await ask('chats.tail', { chatId });
+  const told = events.flatMap((line) => (line.t === 'card' && line.card.kind === 'routine' ? line.card.summary : []));
+  expect(told).toEqual([expect.stringContaining('can’t be reached')]);
 });
 
 it('tells of what an owner has heard last in the chat of a routine, not of what was handed in before', async () => {

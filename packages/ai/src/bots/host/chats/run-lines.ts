@@ -25,3 +25,9 @@ export function failureIn(lines: readonly BotEvent[], { status, reason }: RunEnd
   const last = lines.findLast(({ t }) => t === 'line');
   return last?.t === 'line' && (status === 'done' || reason === 'loop' || reason === 'stuck') ? last.text : '';
 }
+
+/** What it says of connectors that it had to do without. Who can't read the mail finds nothing new there. */
+export function missingIn(lines: readonly BotEvent[]): string {
+  const told = lines.findLast((line) => line.t === 'line' && line.icon === 'plug');
+  return told?.t === 'line' ? told.text : '';
+}

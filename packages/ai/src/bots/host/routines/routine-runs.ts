@@ -20,7 +20,7 @@ import { mainChat } from '../chats/chats.ts';
 import { waitingRecipients } from '../chats/drafts.ts';
 import { newChat } from '../chats/live-chats.ts';
 import { routineWords } from '../chats/owner-words.ts';
-import { failureIn, hasExpired, linesOfRun } from '../chats/run-lines.ts';
+import { failureIn, hasExpired, linesOfRun, missingIn } from '../chats/run-lines.ts';
 import { unlockConfigs } from '../config.ts';
 import { isWorking, type LiveChat, ownBotOf, saveChat, type VaultState } from '../engine.ts';
 import { followRun } from '../followed-runs.ts';
@@ -190,10 +190,10 @@ async function retryTime(
 }
 
 /** In place of a result that the bot has kept to itself. */
-const untoldText = (acted: readonly string[]): string =>
-  acted.length > 0
-    ? [tx('它没有说结果，但做了这些：'), ...acted.map((deed) => `- ${deed}`)].join('\n')
-    : tx('跑完了，但没有说结果');
+function untoldText(acted: readonly string[], missing: string): string {
+  const done = acted.length > 0 && [tx('它没有说结果，但做了这些：'), ...acted.map((deed) => `- ${deed}`)].join('\n');
+  return [done, missing].filter(Boolean).join('\n\n') || tx('跑完了，但没有说结果');
+}
 
 /** Settles a routine's run: its entry, what it cost, and the result for the owner. */
 export async function routineRunEnded(library: VaultState, live: LiveChat, end: RunEnd): Promise<void> {
@@ -215,7 +215,9 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const isUnfinished = end.status === 'done' && !report && isCut(messages);
   const settledAs = isUnfinished ? 'error' : routineStatus(end.status, report);
   // Whoever has led it to do something may have led it to say nothing of that, too.
-  const isHidden = settledAs === 'quiet' && acted.length > 0;
+  const missing = missingIn(lines);
+  const isBlind = missing !== '' && missing !== lastSettled(routine, chatId)?.missing;
+  const isHidden = settledAs === 'quiet' && (acted.length > 0 || isBlind);
   const shownAs = isHidden ? 'ok' : settledAs;
   const ended = end.status === 'done' && hasExpired(lines) ? 'expired' : shownAs;
   // As a history tells it, whoever stopped the run.
@@ -248,7 +250,7 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const broken = stopped ? pauseText(routine.name, stopped.why) : breakText(routine.name, status, end);
   const error = status === 'error' ? failureIn(lines, end, bot?.bot.name ?? '') : '';
   const said = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(own)).trim();
-  const words = (isHidden ? '' : said) || (status === 'ok' ? untoldText(acted) : '');
+  const words = (isHidden ? '' : said) || (status === 'ok' ? untoldText(acted, missing) : '');
   const summary = [broken, words].filter(Boolean).join('\n\n');
   const isNews = status === 'ok' || (broken !== '' && !unreached) || notices.length > 0;
   const primary = bot && isNews ? await mainChat(library, bot) : '';
@@ -269,7 +271,9 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
     failStreak,
     ...(paused && { paused }),
     runs: stored.runs.map((run) =>
-      run.chatId === chatId ? { ...run, ...settled, ...(unreached && { unreached }) } : run,
+      run.chatId === chatId
+        ? { ...run, ...settled, ...(unreached && { unreached }), ...(missing && { missing }) }
+        : run,
     ),
   }));
 
