@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { evaluate, type Fields, type Helper, type Instance } from '../browser/index.ts';
 import { type Dock, type DockedWindow, type Insets, insetsOf } from './dock.ts';
 import { until } from './launch.ts';
+import { createStream } from './stream.ts';
 import type { Guest } from './types.ts';
 
 export interface Housing {
@@ -11,8 +12,6 @@ export interface Housing {
 }
 
 const USUAL_SIZE = { width: 1280, height: 800 };
-const SHARP_AFTER = 200;
-const START_TRIES = 100;
 
 /** A page that is loading or shows a dialog answers late. */
 const briefly = (order: Promise<unknown>) => Promise.race([order.catch(() => {}), sleep(100)]);
@@ -67,7 +66,6 @@ export function createSurface(
   let keepers = 0;
   let awake: Promise<unknown> = Promise.resolve();
   let isDense = false;
-  let onFrame: ((params: Fields) => void) | undefined;
 
   async function setAwake(on: boolean): Promise<void> {
     const { windowId, docked } = await housed;
@@ -80,6 +78,8 @@ export function createSurface(
 
   const screenshot = async (format: string, quality?: number) =>
     (await send('Page.captureScreenshot', { format, quality, optimizeForSpeed: true })).data as Buffer;
+
+  const { stream, hearFrame } = createStream({ send, isDense: () => isDense, screenshot });
 
   const surface: Pick<Guest, 'keepAwake' | 'capture' | 'resize' | 'stream' | 'dock'> = {
     async keepAwake() {
@@ -109,39 +109,7 @@ export function createSurface(
       return 1;
     },
 
-    /** Frames have single density, which keeps them flowing; a sharp picture follows when all is still. */
-    stream(show, { quality = 85, maxWidth, ahead = 2 } = {}) {
-      let last: Buffer | undefined;
-      let resting: NodeJS.Timeout | undefined;
-      async function sharpen(): Promise<void> {
-        const before = last;
-        const jpeg = await screenshot('jpeg', 90);
-        if (last === before && onFrame === own) await show(jpeg);
-      }
-      async function own({ data, sessionId }: Fields): Promise<void> {
-        // Taking the sharp picture makes the same frame come again.
-        if (!last?.equals(data)) {
-          last = data;
-          clearTimeout(resting);
-          if (isDense) resting = setTimeout(() => sharpen().catch(() => {}), SHARP_AFTER);
-          await show(data);
-        }
-        await send('Page.screencastFrameAck', { sessionId }).catch(() => {});
-      }
-      onFrame = own;
-      const options = { format: 'jpeg', quality, maxWidth, maxFramesInFlight: ahead, sendLastFrame: true };
-      // It is refused while the page passes from one document to the next.
-      void (async () => {
-        for (let tries = 0; tries < START_TRIES && onFrame === own; tries++)
-          if (await send('Page.startScreencast', options).catch(() => sleep(100, null))) return;
-      })();
-      return () => {
-        clearTimeout(resting);
-        if (onFrame !== own) return;
-        onFrame = undefined;
-        send('Page.stopScreencast').catch(() => {});
-      };
-    },
+    stream,
 
     async dock(at) {
       const { docked } = await housed;
@@ -149,5 +117,5 @@ export function createSurface(
     },
   };
   housed.then(settle, () => {});
-  return { surface, hearFrame: (params: Fields) => onFrame?.(params) };
+  return { surface, hearFrame };
 }
