@@ -74,7 +74,6 @@ async function tellDamage() {
 // The desktop's launcher comes here without npm, which has done this and the lists otherwise.
 const withoutNpm = !process.env.NODE_COMPILE_CACHE;
 if (withoutNpm) enableCompileCache(join(root, 'node_modules', '.cache', 'node'));
-console.log('Starting Lumivane…');
 // A restart runs from source: nobody would see why a build has failed.
 process.argv = [process.execPath, program, ...programArguments()];
 
@@ -87,6 +86,8 @@ const last = lastMain();
 // An outdated one launches a browser that has to be ended again.
 const bundle = !last || !mayBeUpdated() || findCurrent() === last ? last : undefined;
 const beginning = bundle && (await beginWith(bundle));
+// Only now: the first line holds up the browser's launch.
+console.log('Starting Lumivane…');
 const isCurrent = findCurrent() === bundle && beginning !== undefined;
 if (!isCurrent || !(await run(join(bundle, 'index.js'), join(bundle, 'launcher.js')))) {
   await beginning?.abandonLaunch();

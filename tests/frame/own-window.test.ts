@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { startDesktop } from '../harness/desktop.ts';
-import { startApplication } from '../harness/index.ts';
+import { createSandbox, startApplication } from '../harness/index.ts';
 import { SITE_HOSTS, startSite } from '../harness/site.ts';
 
 const reachesTop = (page: Page) => page.evaluate('navigator.windowControlsOverlay.visible');
@@ -87,4 +87,18 @@ it('has windows without a second bar from the second start on, which no menu of 
   await expect.poll(desktop.windowCount).toBe(2);
   await expect.poll(() => Promise.all([page, second].map(reachesTop))).toEqual([true, true]);
   expect(await second.evaluate('words')).toBe('typed');
+});
+
+it('opens its windows with a title bar where the browser has lost the installed application', {
+  timeout: 120_000,
+}, async (test) => {
+  const desktop = await startDesktop(test);
+  const sandbox = createSandbox();
+  const note = 'data/browser/installed';
+  sandbox.write({ [note]: 'kept' });
+  const { page } = await startApplication({ sandbox, env: desktop.env });
+  expect(await reachesTop(page)).toBe(false);
+  expect(await desktop.windowCount()).toBe(1);
+  // It is installed anew for the next start.
+  await expect.poll(() => readFileSync(sandbox.path(note), 'utf8'), { timeout: 60_000 }).toBe('new');
 });

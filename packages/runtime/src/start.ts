@@ -33,6 +33,7 @@ import {
   keepPageStorage,
   leaveAll,
   openStage,
+  orderAhead,
   setBridge,
   stage,
 } from './windows/index.ts';
@@ -108,7 +109,9 @@ async function openFirstFit(launched: Launched): Promise<Instance> {
   let first: unknown;
   for (let tried = launched; ; ) {
     try {
-      const answer = await answering(tried);
+      const answered = answering(tried);
+      orderAhead(tried);
+      const answer = await answered;
       tried = answer.tried;
       // One that has ended says why to whoever opens the stage.
       if (answer.version) checkVersion(answer.version);

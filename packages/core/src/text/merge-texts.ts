@@ -30,18 +30,27 @@ const SIGN = `(?:[${NUMERALS}]|(?![${UNSPACED}])[\\p{L}\\p{M}\\p{N}])`;
 const THOUSANDS = `(?<=\\p{Nd})[ \\u00a0\\u202f]\\p{Nd}{3}(?!${SIGN})`;
 /** A word or number with all that belongs to it, such as `don't`, `9:30`, `-1,500.00`, `€5`, `10%`, `三百` and addresses. */
 const WORD = `https?://[^\\s<>()"]+|(?:[-+−]?\\p{Sc}?(?=\\p{Nd}))?${SIGN}+(?:[.:'’/@_–-]${SIGN}+|(?<=\\p{Nd}),(?=\\p{Nd})${SIGN}+|${THOUSANDS})*%?`;
-const WORDS = new RegExp(WORD, 'gu');
 const PICTURE = '\\p{Extended_Pictographic}[\\p{M}\\p{Emoji_Modifier}]*';
 /** A flag, or pictures that are joined to one. */
 const EMOJI = `\\p{RI}{2}|${PICTURE}(?:\\u200d${PICTURE})*`;
-/** Words, and what stands between them. */
-const TOKENS = new RegExp(`${WORD}|(?:(?![${NUMERALS}])[${UNSPACED}])+|${EMOJI}|[\\s\\S]`, 'gu');
-const IS_UNSPACED = new RegExp(`^(?![${NUMERALS}])[${UNSPACED}]`, 'u');
+const makePatterns = () => ({
+  words: new RegExp(WORD, 'gu'),
+  /** Words, and what stands between them. */
+  tokens: new RegExp(`${WORD}|(?:(?![${NUMERALS}])[${UNSPACED}])+|${EMOJI}|[\\s\\S]`, 'gu'),
+  isUnspaced: new RegExp(`^(?![${NUMERALS}])[${UNSPACED}]`, 'u'),
+});
+let made: ReturnType<typeof makePatterns> | undefined;
+/** Every window loads this module as it opens, and these would hold that up. */
+const patterns = () => {
+  made ??= makePatterns();
+  return made;
+};
 let segmenter: Intl.Segmenter | undefined;
 
 function wordsOf(text: string): string[] {
-  return (text.match(TOKENS) ?? []).flatMap((token) => {
-    if (token.length < 2 || !IS_UNSPACED.test(token)) return token;
+  const { tokens, isUnspaced } = patterns();
+  return (text.match(tokens) ?? []).flatMap((token) => {
+    if (token.length < 2 || !isUnspaced.test(token)) return token;
     segmenter ??= new Intl.Segmenter('zh', { granularity: 'word' });
     return Array.from(segmenter.segment(token), ({ segment }) => segment);
   });
@@ -108,7 +117,7 @@ function gapBetween(text: string, next: string, wanted = ''): string {
   // Behind a blank, three digits still read as thousands.
   const gap = [wanted, ' '].find((gap) => {
     const end = text.slice(-LONGEST_WORD) + gap;
-    const words = (end + start).matchAll(WORDS);
+    const words = (end + start).matchAll(patterns().words);
     return !words.some(({ 0: word, index }) => index < end.length && index + word.length > end.length);
   });
   return gap ?? ' / ';

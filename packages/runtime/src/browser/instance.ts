@@ -96,12 +96,18 @@ export const browserProfile = (folder: string): string => profileFor(browserProg
 /** A path for what the browser is to read or write: this one, if it can reach that. */
 export const reachable = (path: string): string => reachableFor(browserProgram(), path);
 
+/** Whether the locale is one of UTF-8 with a folder of its own. Others lie in an archive, which only the system can read. */
+function isInstalledLocale({ LC_ALL, LC_CTYPE, LANG, LOCPATH }: NodeJS.ProcessEnv): boolean {
+  const [, name, variant = ''] = /^(\w+)\.utf-?8(@\w+)?$/i.exec(LC_ALL || LC_CTYPE || LANG || '') ?? [];
+  return !LOCPATH && name !== undefined && existsSync(`/usr/lib/locale/${name}.utf8${variant}/LC_CTYPE`);
+}
+
 /**
  * Where the locale is missing or not installed, Chromium drops every file whose name goes beyond ASCII, in silence. Only
  * the system can tell which locale really holds.
  */
 function readableNames(): Record<string, string> {
-  if (process.platform !== 'linux') return {};
+  if (process.platform !== 'linux' || isInstalledLocale(process.env)) return {};
   const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8', timeout: 1000 });
   return /utf-?8/i.test(stdout ?? '') ? {} : { LC_ALL: 'C.UTF-8' };
 }

@@ -17,6 +17,6 @@ export { openPage, type Page } from './page.ts';
 export { workAreas } from './placement.ts';
 export { idleSeconds, keepAwake, showNotification } from './presence.ts';
 export { answerOwnRequests } from './requests.ts';
-export { expectPage, giveKey, hearSession, openStage, type Stage, stage, type Target } from './stage.ts';
+export { expectPage, giveKey, hearSession, openStage, orderAhead, type Stage, stage, type Target } from './stage.ts';
 export { setThemeSource } from './theme.ts';
 export type { OwnWindow } from './window.ts';

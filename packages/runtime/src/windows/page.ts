@@ -4,7 +4,7 @@ import { guardSession } from '../guard/index.ts';
 import { ticketFor } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
 import { fitDisplay, workAreas } from './placement.ts';
-import { expectPage, giveKey, hasAnswered, hearSession, type Stage, type Target } from './stage.ts';
+import { expectPage, giveKey, hearSession, mayHaveDied, type Stage, type Target } from './stage.ts';
 import { openOwnWindow } from './web-app.ts';
 
 export interface PageOptions {
@@ -44,9 +44,12 @@ async function insist<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   }
 }
 
+/** Until then, what the first window can do without would hold it up. */
+let firstReady: Promise<void> | undefined;
+
 async function openInWindow({ browser, helper, offScreen }: Stage, options: PageOptions): Promise<Page> {
-  // Only once it answers is a window sure to find a network process; but the first one can be made while that starts.
-  const isFirst = !hasAnswered();
+  // A window needs a network process; but the first one can be made while that starts.
+  const isSure = !mayHaveDied();
   const keyGiven = giveKey(browser);
   // Another debugger may let the page go on before it has its bridge script, so its first address waits for that.
   const ready = Promise.withResolvers<void>();
@@ -58,10 +61,13 @@ async function openInWindow({ browser, helper, offScreen }: Stage, options: Page
       resolve(page);
     });
   });
-  const areas = insist(() => workAreas(helper));
-  const fit = async (place: Partial<Bounds>) => fitDisplay({ ...place, ...options.bounds }, await areas);
-  if (!isFirst) await keyGiven;
-  if (options.isOwn && !options.hidden && (await openOwnWindow(ticket, fit))) return arrived;
+  firstReady ??= ready.promise;
+  const fit = async (place: Partial<Bounds>) =>
+    fitDisplay({ ...place, ...options.bounds }, await insist(() => workAreas(helper)));
+  if (!isSure) await keyGiven;
+  // Its size is still right before anything is drawn.
+  const fitLater = (place: Partial<Bounds>) => firstReady!.then(() => fit(place));
+  if (options.isOwn && !options.hidden && (await openOwnWindow(ticket, fitLater))) return arrived;
   const { x, y, width, height } = await fit({});
   // Only on a desktop can a window begin minimised; off-screen that comes a moment later.
   const place =

@@ -1,4 +1,4 @@
-import { setImmediate as pause, setTimeout as sleep } from 'node:timers/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { finish, relaunch, tellApp } from '../application/index.ts';
 import type { Fields, Helper, Instance, ProtocolEvent } from '../browser/index.ts';
 import { debugPort, hasDisplay, loadHelper } from '../browser/index.ts';
@@ -19,6 +19,9 @@ export interface Target {
   id: string;
   session: string;
 }
+
+/** Milliseconds after which the helper loads though nobody has asked for it. */
+const HELPER_LATER = 1000;
 
 type Listener = (event: ProtocolEvent) => void;
 
@@ -51,10 +54,13 @@ function permit(browser: Instance, downloads: string): void {
   for (const order of orders) order.catch((error) => console.error(error.message));
 }
 
-let answered = false;
+/** Milliseconds for which the browser's network process, the last to start, counts as alive once it has taken the key. */
+const ALIVE = 1000;
 
-/** Whether the browser's network process, the last to start, has ever taken the key. */
-export const hasAnswered = (): boolean => answered;
+let taken: number | undefined;
+
+/** Whether that process may have died since. */
+export const mayHaveDied = (): boolean => taken !== undefined && performance.now() - taken > ALIVE;
 
 /**
  * Lets the browser's pages in. Its network process keeps the key in its memory and may die alone, such as of a full
@@ -65,7 +71,7 @@ export async function giveKey(browser: Instance): Promise<void> {
   const give = () => browser.send('Storage.setCookies', { cookies: [cookie] });
   // Just after that death there is no answer.
   while (!(await Promise.race([give(), sleep(500)])));
-  answered = true;
+  taken = performance.now();
 }
 
 /** Without the helper windows can't be led. The next start has it before any window opens, or takes another browser. */
@@ -78,34 +84,49 @@ async function startAnew(browser: Instance, fault: Error): Promise<void> {
   await finish(1);
 }
 
-export async function openStage(
-  { browser, profile, downloads }: { browser: Instance; profile: string; downloads: string },
-  hear: (news: { name: string; value: unknown }) => void,
-): Promise<Stage> {
+const attachings = new WeakMap<Instance, Promise<unknown>>();
+
+/** Gives the first orders, which a browser that is still starting carries out as soon as it is up. */
+export function orderAhead({ browser, profile }: { browser: Instance; profile: string }): Promise<unknown> {
+  const begun = attachings.get(browser);
+  if (begun) return begun;
   browser.on((event) => {
     if (event.sessionId) sessions.get(event.sessionId)?.(event);
     else if (event.method === 'Target.attachedToTarget') greet(browser, event.params);
     else if (event.method === 'Target.detachedFromTarget') sessions.get(event.params.sessionId)?.(event);
   });
-  giveKey(browser).catch(() => {});
+  const attaching = browser.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  });
+  // It may end before anybody waits for it.
+  attaching.catch(() => {});
+  attachings.set(browser, attaching);
   prepareOwnWindows(browser, profile);
-  // A first window that needs no helper to open is asked for before; but its size does, which should be right once it is drawn.
-  const loading = hasOwnWindows()
-    .then(() => pause())
-    .then(() => loadHelper(browser, profile, hear));
+  giveKey(browser).catch(() => {});
+  return attaching;
+}
+
+export async function openStage(
+  { browser, profile, downloads }: { browser: Instance; profile: string; downloads: string },
+  hear: (news: { name: string; value: unknown }) => void,
+): Promise<Stage> {
+  const attaching = orderAhead({ browser, profile });
+  const needed = Promise.withResolvers<void>();
+  // A first window that needs no helper to open comes before it.
+  const turn = hasOwnWindows().then<unknown>((has) => has && Promise.race([needed.promise, sleep(HELPER_LATER)]));
+  const loading = turn.then(() => loadHelper(browser, profile, hear));
   // It may fail before anybody below waits for it.
   loading.catch(() => {});
-  const helper = { evaluate: async (expression: string) => (await loading).evaluate(expression) };
-  const up = Promise.all([
-    browser.send('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: 'page' }],
-    }),
-    // The first of them opens while it loads.
-    hasOwnWindows().then<unknown>((has) => has || loading),
-  ]);
+  const helper = {
+    async evaluate(expression: string) {
+      needed.resolve();
+      return (await loading).evaluate(expression);
+    },
+  };
+  const up = Promise.all([attaching, hasOwnWindows().then<unknown>((has) => has || loading)]);
   await up.catch(async (error) => {
     // A browser that has ended says more about it than the broken pipe.
     const end = await Promise.race([browser.ended, sleep(1000)]);

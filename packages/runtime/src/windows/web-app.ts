@@ -21,9 +21,9 @@ let isReady: Promise<boolean> = Promise.resolve(false);
 const order = (method: string, params: Fields = {}, target = browser) =>
   target.send(`PWA.${method}`, { manifestId: `${origins.app}/`, ...params });
 
-/** Somebody waits for a window meanwhile. */
-async function soon<Answer>(answer: Promise<Answer>): Promise<Answer> {
-  const first = await Promise.race([answer, sleep(PATIENCE, null, { ref: false })]);
+/** Somebody waits for a window meanwhile. Before the browser is `up` it can't answer. */
+async function soon<Answer>(answer: Promise<Answer>, up: Promise<unknown> = Promise.resolve()): Promise<Answer> {
+  const first = await Promise.race([answer, up.then(() => sleep(PATIENCE, null, { ref: false }))]);
   if (first === null) throw new Error('the browser does not answer');
   return first;
 }
@@ -47,18 +47,29 @@ async function install(): Promise<void> {
 const mayInstall = () =>
   hasDisplay() && (process.platform === 'linux' || (process.platform === 'win32' && !process.env.KQ_USER_DATA));
 
-/** Finds the installed application. Where there is none it is installed for the next start, and windows keep their title bars. */
+/**
+ * Finds the installed application. Where there is none it is installed for the next start, and windows keep their title bars.
+ * The browser may still be starting.
+ */
 export function prepareOwnWindows(running: Target, itsProfile: string): void {
   if (!mayInstall()) return;
   [browser, profile] = [running, itsProfile];
-  if (isInstalled(profile, 'kept'))
-    isReady = soon(askForWindows()).then(
-      () => true,
+  const up = running.send('Browser.getVersion');
+  const found = isInstalled(profile, 'kept') ? soon(askForWindows(), up) : Promise.reject();
+  isReady = found.then(
+    () => true,
+    () => false,
+  );
+  const installLater = async () => {
+    if (await isReady) return;
+    const isUp = await up.then(
+      () => sleep(INSTALL_LATER, true, { ref: false }),
       () => false,
     );
-  void isReady.then((ready) => {
-    if (!ready) setTimeout(() => install().catch(tell), INSTALL_LATER).unref();
-  });
+    // Another one may have taken its place.
+    if (isUp && browser === running) await install();
+  };
+  installLater().catch(tell);
 }
 
 /** Whether windows can be had that need no helper to open. */
