@@ -353,14 +353,23 @@ function soonestNext({ spec, next: planned, runs, created }: BotRoutine, now: nu
   return soonest > 0 ? Math.min(next, soonest) : next;
 }
 
+/** How often in a row others may take a routine's place before its owner hears of it. */
+const LEFT_OUT = 4;
+
+/** Whether the others have left no room for it just as often now. */
+function isLeftOut(runs: readonly BotRoutineRun[], why: BotRoutineRun['why']): boolean {
+  const since = runs.length - 1 - runs.findLastIndex((run) => run.why !== 'hourly');
+  return why === 'hourly' && since === LEFT_OUT - 1;
+}
+
 /** Notes a time that passes without its run, and tells the owner, unless the next one is near. */
 export async function skipRun(
   library: VaultState,
-  { id, botId, name, spec }: BotRoutine,
+  { id, botId, name, spec, runs }: BotRoutine,
   { why, scheduledAt, next }: Pick<BotRoutineRun, 'why'> & { scheduledAt: number; next: number },
 ): Promise<void> {
   const bot = library.bots.get(botId);
-  if (bot && (why === 'late' || spec.kind !== 'every')) {
+  if (bot && (why === 'late' || spec.kind !== 'every' || isLeftOut(runs, why))) {
     const told = tx('例行任务「{name}」这次没有跑', { name });
     const summary = [told, why && skipText(why)].filter(Boolean).join('\n\n');
     const chatId = await mainChat(library, bot);

@@ -318,6 +318,16 @@ it('gives up for the day when its model stays away', async () => {
   expect(await linesOf(process, chatId)).toEqual(['broken routine']);
 });
 
+it('tells its owner once when others leave no room for it, hour after hour', async () => {
+  const process = await world.start({ replies: Array(120).fill(says('Fine.')) });
+  const { botId, chatId } = await newBot(process);
+  for (const name of 'abcdefghijklm') await newRoutine(process, botId, { name });
+  await pass(7 * HOUR);
+  const leftOut = (await process.ask('routines.list')).filter(({ runs }) => runs.every(({ why }) => why === 'hourly'));
+  expect(leftOut).toHaveLength(1);
+  expect((await linesOf(process, chatId)).filter((line) => line === 'broken routine')).toHaveLength(1);
+});
+
 it('tells its owner once that the line is gone, and is there again in the morning', async () => {
   let isAway = true;
   const process = await world.start({ replies: Array(40).fill(() => (isAway ? unreachable : says('Two mails.'))) });
