@@ -189,9 +189,12 @@ async function retryTime(
   return own.some(({ run }) => run.recorded) ? undefined : again;
 }
 
+/** Others may have chosen the words. */
+const asWritten = (deed: string): string => `- \`${deed.replaceAll('`', "'")}\``;
+
 /** In place of a result that the bot has kept to itself. */
 function untoldText(acted: readonly string[], missing: string): string {
-  const done = acted.length > 0 && [tx('它没有说结果，但做了这些：'), ...acted.map((deed) => `- ${deed}`)].join('\n');
+  const done = acted.length > 0 && [tx('它没有说结果，但做了这些：'), ...acted.map(asWritten)].join('\n');
   return [done, missing].filter(Boolean).join('\n\n') || tx('跑完了，但没有说结果');
 }
 
