@@ -135,8 +135,16 @@ export function createWaitingLists<Asker>(ports: WaitingPorts<Asker>) {
         for (const id of first) left.set(id, page);
         for (const { id } of change.put) if (left.get(id) === page) left.delete(id);
         const put = change.put.map(({ isOthers: _, writer: _writer, unsaid: _unsaid, ...item }): Waiting => {
-          const { writer, unsaid } = itemOf(key, item.id) ?? { writer: device };
-          return { ...item, ...(writer && writer !== THIS_COMPUTER && { writer }), ...(unsaid && { unsaid }) };
+          const known = itemOf(key, item.id);
+          const { writer, unsaid } = known ?? { writer: device };
+          // How a message gets into the turn anybody may change, but its words go back to their writer as theirs.
+          const words = known && (writer ?? THIS_COMPUTER) !== device ? known : item;
+          const { id, mode, promoting } = item;
+          return {
+            ...{ ...words, id, mode, promoting },
+            ...(writer && writer !== THIS_COMPUTER && { writer }),
+            ...(unsaid && { unsaid }),
+          };
         });
         queue.items = withQueueChange(queue.items, { put, left: [...left.keys()] });
         return first;
