@@ -127,7 +127,7 @@ it.each([
   world.clock.advance(5 * MINUTE);
   await settle();
   const { events } = await ask('chats.tail', { chatId });
-  const summary = expect.stringMatching(new RegExp(`- mail · send · ann@x.example · ${subject}$`));
+  const summary = expect.stringMatching(new RegExp(`- \`mail · send · ann@x.example · ${subject}\`$`));
   expect(events.at(-1)).toMatchObject({ card: { kind: 'routine', summary } });
 });
 
