@@ -145,6 +145,17 @@ function newsSince({ at, memories }: RunCheckpoint, now: number, current: Memori
   return news ? [userMessage(news, [], { nudge: 'resumed' })] : [];
 }
 
+/** What the run was told is stored with it until its conversation has that: more may come while it is being made ready. */
+function holdWords({ told }: RunContext, words: readonly UserMessage[]): void {
+  for (const message of words) told.set(`told-${message.timestamp}-${told.size}`, message);
+}
+
+function takeWords({ told }: RunContext): UserMessage[] {
+  const words = [...told.values()];
+  told.clear();
+  return words;
+}
+
 /** Goes on from a stored conversation, with the answer that it waited for. */
 export const continued =
   (engine: Engine, file: RunFile): Prepare =>
@@ -155,7 +166,7 @@ export const continued =
     if (!checkpoint) return begun(engine, file)(working);
     const { messages, pendingCallId } = checkpoint;
     context.loop.load(messages);
-    for (const message of told) context.told.set(`told-${message.timestamp}-${context.told.size}`, message);
+    holdWords(context, told);
     // Stopped before it could go on: everything stays as it is stored.
     if (isEnding(context)) return messages;
 
@@ -176,17 +187,17 @@ export const continued =
     const all = hasMovedOn(transcript, own) ? [...transcript, news] : own;
     context.answer = undefined;
     if (!context.pause) context.pendingKey = undefined;
-    const heard = [...context.told.values()];
-    context.told.clear();
     const changes = newsSince(checkpoint, engine.options.ports.clock.now(), context.toolset.memories);
-    return begin(context, [...all, ...changes, ...heard]);
+    return begin(context, [...all, ...changes, ...takeWords(context)]);
   };
 
 /** Begins with the chat's conversation and what the run was told. */
 export const begun =
   ({ records, begin, say, note }: Engine, { run, told = [] }: RunFile): Prepare =>
   async ({ context }) => {
-    const messages: Message[] = [...(await records.transcript(run)), ...told];
+    holdWords(context, told);
+    const transcript = await records.transcript(run);
+    const messages: Message[] = [...transcript, ...takeWords(context)];
     // What the run was told is stored already, so the model need not wait for the disk. Whatever acts does.
     begin(context, messages).catch((error) => {
       note('bot-start-failed', run, error);

@@ -38,9 +38,11 @@ export function createSaving({ options, records }: Pick<RunState, 'options' | 'r
     saving(context.run.id, async () => {
       if (!isCurrent(context)) throw new Error(callTexts.stopped());
       const { run, told, answer, isJoined, noted } = context;
+      const messages = conversation(context);
       const file: RunFile = {
         run,
-        checkpoint: checkpointOf(context),
+        // Without any, it has not begun.
+        ...(messages.length > 0 && { checkpoint: checkpointOf(context, messages) }),
         ...(isJoined && { joined: true }),
         ...(told.size > 0 && { told: [...told.values()] }),
         ...(answer && { answer }),

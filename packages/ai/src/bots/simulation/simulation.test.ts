@@ -18,7 +18,7 @@ it('loses and repeats nothing, wherever the application dies', async () => {
 });
 
 /** Those that once found a fault are played besides the first 200. */
-const FAULTY = [313, 365, 617, 638, 701, 868, 1032, 2411, 5950, 6392, 7106];
+const FAULTY = [313, 365, 617, 638, 701, 868, 1032, 2411, 5950, 6392, 7106, 53404, 54629];
 
 it('keeps its promises through a life of messages, answers, stops, clock changes, full disks and deaths', async () => {
   for (const seed of [...Array(200).keys(), ...FAULTY])
