@@ -53,4 +53,13 @@ it('has windows on a desktop that knows Wayland only, and takes them out of sigh
   expect(await inPage(window, 'document.title')).toBe('Small');
   await window.show();
   await expect.poll(desktop.visible).toEqual(['Small']);
+
+  // Side by side, neither may reach beyond its half of the screen.
+  const whole = await inPage<number>(window, 'innerWidth');
+  openWindow({ address: '/index.html' });
+  await expect.poll(() => inPage(window, 'innerWidth')).toBeLessThan(whole * 0.6);
+  await window.setBounds({ width: whole });
+  expect(await inPage(window, 'new Promise((resolve) => setTimeout(() => resolve(innerWidth), 300))')).toBeLessThan(
+    whole * 0.6,
+  );
 });

@@ -7,6 +7,14 @@ export function windowSystem(env: Environment = process.env): 'x11' | 'wayland' 
   return env.DISPLAY && env.XDG_SESSION_TYPE === 'x11' ? 'x11' : 'wayland';
 }
 
+/** Wayland's desktops where windows float. Others may lay them side by side, and cut off what one takes beyond its share. */
+const FLOATING =
+  /gnome|kde|xfce|lxqt|lxde|mate|cinnamon|budgie|pantheon|deepin|dde|unity|ukui|cosmic|labwc|wayfire|weston/i;
+
+/** Whether a window may choose its place and size. */
+export const choosesBounds = (env: Environment = process.env): boolean =>
+  windowSystem(env) !== 'wayland' || FLOATING.test(env.XDG_CURRENT_DESKTOP ?? '');
+
 /** Whether windows can be seen here; otherwise they run complete, but off-screen. */
 export function hasDisplay(platform = process.platform, env: Environment = process.env): boolean {
   if (env.KQ_WINDOW_QUIET) return false;

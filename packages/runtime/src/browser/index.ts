@@ -1,5 +1,5 @@
 export { commandFor, profileFor } from './boxed.ts';
-export { hasDisplay, windowSystem } from './display.ts';
+export { choosesBounds, hasDisplay, windowSystem } from './display.ts';
 export { findBrowser, passOver } from './find.ts';
 export {
   callNobody,

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { choosesBounds } from '../browser/index.ts';
 import type { Bounds, WindowOptions } from '../types.ts';
 import { concealWindow } from './conceal.ts';
 import type { Tell } from './emitter.ts';
@@ -111,6 +112,7 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
   };
 
   const setBounds = async (wanted: Partial<Bounds>) => {
+    if (!choosesBounds()) return look();
     const { helper } = await stage;
     const { x, y, width, height } = fitDisplay({ ...bounds, ...wanted }, await workAreas(helper));
     await order({ left: x, top: y, width, height });

@@ -1,7 +1,7 @@
 // Installed in the browser's profile, the application gets windows with its own name and icon and without a title bar.
 import { rmSync, writeFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { type Fields, hasDisplay, installedNote, isInstalled, type Protocol } from '../browser/index.ts';
+import { choosesBounds, type Fields, hasDisplay, installedNote, isInstalled, type Protocol } from '../browser/index.ts';
 import { installAddress, origins } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
 import type { Page } from './page.ts';
@@ -84,6 +84,7 @@ type Fit = (place: Bounds) => Promise<Partial<Bounds>>;
 
 /** Puts a window where `fit` wants it, if the browser has not by itself: it remembers the last one's place. */
 async function place(targetId: string, fit: Fit): Promise<void> {
+  if (!choosesBounds()) return;
   const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
   const { left, top, width, height, windowState } = bounds;
   const move = (change: Fields) => browser.send('Browser.setWindowBounds', { windowId, bounds: change });
