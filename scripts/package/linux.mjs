@@ -16,7 +16,7 @@ Architecture: ${system === 'linux-x64' ? 'amd64' : system.replace('linux-', '')}
 Maintainer: Lumivane
 Installed-Size: ${kilobytes}
 Depends: chromium | google-chrome-stable | microsoft-edge-stable | brave-browser | vivaldi-stable | chromium-browser, libc6 (>= 2.28), libstdc++6, libatomic1, libasound2 | libasound2t64
-Recommends: fonts-noto-cjk, git, pulseaudio-utils, zenity
+Recommends: fonts-noto-cjk, git, libasound2-plugins | pipewire-alsa, pulseaudio-utils, zenity
 Section: editors
 Priority: optional
 Description: read, take notes and think with a library of your own

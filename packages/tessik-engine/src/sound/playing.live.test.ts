@@ -75,6 +75,14 @@ test('an output that goes away is replaced, and the user hears of it', async (co
   expect(fromFirstSound((await hearing.stop()).samples).length).toBeGreaterThan(SOUND_RATE / 2);
 });
 
+test('a sound server is found where ALSA itself knows no way to it', async (context) => {
+  const card = await startSoundCard(context);
+  closing.push(card.close);
+  delete process.env.ALSA_CONFIG_PATH;
+  const music = await start();
+  expect(await music.call('audio.start')).not.toHaveProperty('silent');
+});
+
 test('a sound server that crashes takes nothing with it, and is used again when it is back', async (context) => {
   const card = await startSoundCard(context);
   closing.push(card.close);

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { AudioContext } from 'node-web-audio-api';
 
 /** Where sound goes, with a clock of its own, counted in frames since it was opened. */
@@ -24,6 +26,28 @@ export function silentSink(sampleRate: number): Sink {
   };
 }
 
+const THROUGH_SERVER = 'pcm.!default { type pulse }\nctl.!default { type pulse }\n';
+
+/** A sound server may have a device where ALSA's own way to it is not installed: the library then goes straight there. */
+async function orThroughServer<Opened>(open: () => Promise<Opened>): Promise<Opened> {
+  try {
+    return await open();
+  } catch (error) {
+    const { ALSA_CONFIG_PATH: chosen, XDG_RUNTIME_DIR: folder } = process.env;
+    if (process.platform !== 'linux' || chosen || !folder) throw error;
+    try {
+      const file = join(folder, 'lumivane-alsa.conf');
+      writeFileSync(file, THROUGH_SERVER);
+      process.env.ALSA_CONFIG_PATH = `/usr/share/alsa/alsa.conf:${file}`;
+      return await open();
+    } catch {
+      // A device may still come.
+      delete process.env.ALSA_CONFIG_PATH;
+      throw error;
+    }
+  }
+}
+
 export async function openDevice(sampleRate: number, device?: string): Promise<Sink> {
   // The library opens the device that this names; the system's own choice without it.
   if (process.platform === 'linux') {
@@ -32,8 +56,11 @@ export async function openDevice(sampleRate: number, device?: string): Promise<S
   }
   const audio = await import('node-web-audio-api');
   const sinkId = process.platform !== 'linux' && device ? { sinkId: device } : {};
-  const context: AudioContext = new audio.AudioContext({ latencyHint: 'playback', sampleRate, ...sinkId });
-  await context.resume();
+  const context = await orThroughServer(async () => {
+    const made: AudioContext = new audio.AudioContext({ latencyHint: 'playback', sampleRate, ...sinkId });
+    await made.resume();
+    return made;
+  });
   const start = context.currentTime;
   let seen = start;
   let seenAt = performance.now();
