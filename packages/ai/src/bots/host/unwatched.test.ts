@@ -83,6 +83,24 @@ it('asks before it sends a mail again on whose way out it was stopped', async ()
   expect(await pending()).toMatchObject([{ card: { tags: expect.arrayContaining(['again']) } }]);
 });
 
+it('knows of a mail that went out while everything was stopped', async () => {
+  const sending = Promise.withResolvers<object>();
+  const { ask, faux } = await startPostman({ replies: [toAnn] }, () => sending.promise);
+  await ask('host.stopAll');
+  sending.resolve({ content: [], isError: false });
+  await settle();
+  const heard: string[] = [];
+  faux.setResponses([
+    ({ messages }) => {
+      heard.push(JSON.stringify(messages.at(-1)));
+      return says('It is sent.');
+    },
+  ]);
+  await ask('host.resumeAll');
+  await settle();
+  expect(heard).toEqual([expect.stringContaining('had succeeded')]);
+});
+
 it('no longer uses a connector that its owner takes away while it works', async () => {
   const thought = Promise.withResolvers<typeof toAnn>();
   const { sent, ask, botId } = await startPostman({ replies: [() => thought.promise, says('Done')] }, async () => ({}));

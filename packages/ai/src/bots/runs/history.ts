@@ -157,7 +157,8 @@ export function repairBatch(messages: readonly Message[], ledger: Ledger, pendin
   function resultOf(call: ToolCall): ToolResultMessage {
     if (pending?.toolCallId === call.id) return pending;
     const known = results.get(call.id);
-    if (known) return known;
+    // A call that nobody waited for any more may have ended well after all.
+    if (known && !(known.isError && ledger.fate(call.id) === 'ok')) return known;
     const fate = ledger.fate(call.id);
     return toolResult(
       call,
