@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { ActionSheet, ErrorBoundary } from '../../kit/controls/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
@@ -9,7 +9,6 @@ import { Inspector } from './Inspector.tsx';
 import { ImageMenu } from './image-menu.tsx';
 import { LoadErrorScreen } from './LoadErrorScreen.tsx';
 import { MainArea } from './MainArea.tsx';
-import { useOutline } from './opening/outline.ts';
 import { Sidebar } from './Sidebar.tsx';
 import { UnsavedNotice } from './saving/UnsavedNotice.tsx';
 import { useSettingsPages } from './settings/registry.ts';
@@ -27,10 +26,7 @@ export function App({ platform }: { platform: Platform }) {
   useLayoutEffect(() => startFrame(platform, (onShown) => setOnShown(() => onShown)), [platform]);
   useEffect(() => onShown?.(), [onShown]);
   const loadError = useAppStore((app) => app.loadError);
-  const opening = useOutline(({ outline }) => outline !== null);
-  // From then on the frame stays, also in the moment before the start is over.
-  const outlined = useRef(false);
-  outlined.current ||= opening;
+  const isOpen = useAppStore(({ platform, vault }) => platform?.shell === 'desktop' && vault !== null);
   if (loadError !== null)
     return (
       <>
@@ -38,11 +34,11 @@ export function App({ platform }: { platform: Platform }) {
         <UnsavedNotice />
       </>
     );
-  if (!onShown && !outlined.current) return <Opening />;
+  if (!onShown && !isOpen) return <Opening />;
   return (
     <>
       <ErrorBoundary label={tx('窗口')}>
-        <Frame />
+        <Frame isStarted={onShown !== undefined} />
       </ErrorBoundary>
       <UnsavedNotice />
       <FailureNotice />
@@ -87,7 +83,8 @@ function useLayers(): View[] {
   return all ? layers : layers.filter(({ component }) => !('load' in component));
 }
 
-function Frame() {
+/** Before the start is over, only what the first frame needs. */
+function Frame({ isStarted }: { isStarted: boolean }) {
   const immersive = useAppStore((app) => app.immersive);
   const settingsOpen = useAppStore((app) => app.settingsOpen);
   const searchOpen = useAppStore((app) => app.searchOpen);
@@ -96,7 +93,6 @@ function Frame() {
   const [settings] = useSettingsPages();
   const feet = useViews('foot');
   const layers = useLayers();
-  const open = useOutline(({ outline }) => outline === null);
   return (
     <div
       className={immersive ? 'app immersive' : 'app'}
@@ -114,8 +110,8 @@ function Frame() {
           ))}
         </footer>
       )}
-      {open && searchOpen && search && <Boundary view={search} />}
-      {open && layers.map((view) => <Boundary key={view.id} view={view} />)}
+      {isStarted && searchOpen && search && <Boundary view={search} />}
+      {isStarted && layers.map((view) => <Boundary key={view.id} view={view} />)}
       {settingsOpen && settings && <SettingsPage />}
       <ImageMenu />
       <UndoConflictDialog />

@@ -4,7 +4,6 @@ import { useEffect, useState } from 'react';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
 import { isPlaceRead } from './opening/first-sets.ts';
-import { useOutline } from './opening/outline.ts';
 import { placeName } from './Place.tsx';
 import { useViews } from './views.ts';
 
@@ -43,14 +42,12 @@ function Opening() {
 function LibrarySummary() {
   useAppStore((app) => app.rev);
   const vault = useAppStore((app) => app.vault);
-  const opening = useOutline(({ outline }) => outline !== null);
   const isRead = useAppStore(isPlaceRead);
   const name = useAppStore((app) => app.vaultName);
   const platform = useAppStore((app) => app.platform);
   const chooseVault = useAppStore((app) => app.chooseVault);
   const sets = vault?.sets.size ?? 0;
   const cards = vault ? vault.cards.size + vault.heads.size : 0;
-  if (opening) return null;
   if (!isRead) return <Opening />;
   return (
     <div className="empty">

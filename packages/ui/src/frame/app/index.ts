@@ -20,17 +20,12 @@ export { useKeptSet, useRead } from './opening/first-sets.ts';
 export {
   isChangingLibrary,
   loadLibraryBehind,
+  openedLibrary,
   openLibrary,
   readLibrary,
   useLibraryFolder,
 } from './opening/open-library.ts';
-export {
-  knownLibrary,
-  painted,
-  readWithOutline,
-  useKnownLibrary,
-  waitsToOpen,
-} from './opening/outline.ts';
+export { painted, readWithOutline, waitsToOpen } from './opening/outline.ts';
 export { restoreScreen } from './opening/restore-screen.ts';
 export { handlePageRequests, type PageRequest, routePageRequest } from './page-requests.ts';
 export { type PhoneStart, registerPhoneStart } from './phone-start.ts';

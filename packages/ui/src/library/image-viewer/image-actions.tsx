@@ -3,7 +3,14 @@ import { tx } from '@lumivane/core/i18n';
 import { createCard } from '@lumivane/core/library';
 import { nameInAddress } from '@lumivane/core/text';
 import { Copy, Download, LibraryBig, Presentation } from 'lucide-react';
-import { cleanErrorText, type ImageAction, routePageRequest, saveBytes, useAppStore } from '../../frame/app/index.ts';
+import {
+  cleanErrorText,
+  type ImageAction,
+  openedLibrary,
+  routePageRequest,
+  saveBytes,
+  useAppStore,
+} from '../../frame/app/index.ts';
 import { pictureName } from '../cards/index.ts';
 import { imageBlob, imagePng } from './image-data.ts';
 import { closeImage } from './open-image.ts';
@@ -18,10 +25,8 @@ async function copy(image: HTMLImageElement): Promise<boolean> {
 }
 
 async function save(image: HTMLImageElement): Promise<boolean> {
-  const { vault, edit } = useAppStore.getState();
-  if (vault?.hasOutline === false) say(tx('正在打开书库…'));
-  await vault?.readOutline();
-  const { set: open } = useAppStore.getState();
+  const vault = await openedLibrary();
+  const { set: open, edit } = useAppStore.getState();
   const [first] = vault?.sets.values() ?? [];
   const set = vault?.sets.get(open ?? '') ?? first;
   if (!vault || !set) {

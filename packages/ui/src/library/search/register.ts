@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Search } from 'lucide-react';
-import { knownLibrary, registerSettingsPage, registerSettingsSection, registerView } from '../../frame/app/index.ts';
+import { registerSettingsPage, registerSettingsSection, registerView } from '../../frame/app/index.ts';
 import { lazy } from '../../kit/controls/index.ts';
 import { SearchOpening } from './box/SearchOpening.tsx';
 
@@ -8,7 +8,7 @@ registerView('search', {
   id: 'library',
   label: () => tx('搜索'),
   component: lazy(() => import('./box/SearchBox.tsx'), SearchOpening),
-  when: () => knownLibrary() !== null,
+  when: ({ vault }) => vault !== null,
 });
 registerSettingsPage({ id: 'search', label: () => tx('搜索⟨设置页⟩'), icon: Search, order: 32 });
 registerSettingsSection({

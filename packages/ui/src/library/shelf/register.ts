@@ -2,7 +2,6 @@ import './shelf.css';
 import { LIB_FILE } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import {
-  knownLibrary,
   onFilesChanged,
   readWithOutline,
   registerSettingsSection,
@@ -25,13 +24,13 @@ registerView('main', {
   id: 'shelf',
   label: () => tx('集合库'),
   component: ShelfScreen,
-  when: ({ mode, screen }) => mode === 'reading' && screen === 'library' && knownLibrary() !== null,
+  when: ({ mode, screen, vault }) => mode === 'reading' && screen === 'library' && vault !== null,
 });
 registerView('sidebar', {
   id: 'shelf',
   label: () => tx('集合库'),
   component: ShelfSidebar,
-  when: ({ mode, screen }) => mode === 'reading' && screen === 'library' && (knownLibrary()?.sets.size ?? 0) > 0,
+  when: ({ mode, screen, vault }) => mode === 'reading' && screen === 'library' && (vault?.sets.size ?? 0) > 0,
 });
 registerView('layer', { id: 'shelf-menu', label: () => tx('集合库'), component: ShelfItemMenu });
 registerView('layer', { id: 'shelf-dialogs', label: () => tx('集合库'), component: ShelfDialogs });

@@ -1,7 +1,7 @@
 import { buildSetTree, type LibDoc, type SetKey, type SetTreeRow, setTreeRows } from '@lumivane/core/formats';
 import type { SetEntry, Vault } from '@lumivane/core/library';
 import { useEffect, useMemo } from 'react';
-import { useAppStore, useKnownLibrary } from '../../frame/app/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
 import { setsByAge } from './lib-file/change.ts';
 import { held } from './lib-file/held.ts';
 import { loadLibFile } from './lib-file/load.ts';
@@ -41,7 +41,7 @@ export function useLibFile(): void {
 /** The sets in display order, the latest used first: all of them, or those below a parent. */
 export function useSetList(start: SetKey | null = null): SetRow[] {
   useLibFile();
-  const vault = useKnownLibrary();
+  const vault = useAppStore((app) => app.vault);
   const rev = useAppStore((app) => app.rev);
   const data = useShelfStore((shelf) => shelf.data);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the library changes in place and counts it in `rev`

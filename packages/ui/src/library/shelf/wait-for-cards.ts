@@ -1,5 +1,5 @@
 import type { MouseEvent as ReactMouseEvent, PointerEvent as ReactPointerEvent } from 'react';
-import { knownLibrary, useAppStore, waitsToOpen } from '../../frame/app/index.ts';
+import { useAppStore, waitsToOpen } from '../../frame/app/index.ts';
 
 /** Milliseconds after which a set opens that is still being read: a phone's line may be slow, or down. */
 const PATIENCE = 300;
@@ -10,10 +10,10 @@ let passing = false;
 /** The user's last click on the shelf happens when all of the library is there; one that opens a set waits only for that. */
 function defer(event: ReactMouseEvent): void {
   if (passing) return;
-  const library = knownLibrary();
+  const { vault } = useAppStore.getState();
   const target = (event.target as Element).closest('button') ?? event.target;
   const { key = '' } = (target as HTMLElement).dataset;
-  const isSet = event.type === 'click' && library?.sets.has(key) === true;
+  const isSet = event.type === 'click' && vault?.sets.has(key) === true;
   const click = event.nativeEvent;
   const again = () => {
     if (click !== latest) return;
@@ -22,9 +22,9 @@ function defer(event: ReactMouseEvent): void {
     target.dispatchEvent(new MouseEvent(click.type, click));
     passing = false;
   };
-  if (!library || !waitsToOpen(again, isSet ? key : undefined)) return;
+  if (!vault || !waitsToOpen(again, isSet ? key : undefined)) return;
   latest = click;
-  if (isSet) setTimeout(() => useAppStore.getState().vault === library && again(), PATIENCE);
+  if (isSet) setTimeout(again, PATIENCE);
   event.preventDefault();
   event.stopPropagation();
 }

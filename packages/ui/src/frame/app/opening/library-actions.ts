@@ -4,7 +4,6 @@ import { cleanErrorText } from '../error-text.ts';
 import { awaitChange, guardsLetGo, requireSaved } from '../saving/unsaved.ts';
 import { answerConflict } from '../undo/conflict.ts';
 import { openLibrary } from './open-library.ts';
-import { useOutline } from './outline.ts';
 
 type Library = Pick<AppActions, 'init' | 'edit' | 'chooseVault' | 'resolveUndoConflict'>;
 
@@ -14,7 +13,6 @@ export function libraryActions(set: (fields: Partial<AppState>) => void, get: ()
       const folder = await path;
       if (typeof folder === 'string') await openLibrary(folder);
     } catch (error) {
-      useOutline.setState({ outline: null });
       set({ loadError: cleanErrorText(error) });
     }
   };

@@ -10,7 +10,7 @@ import { followUnwritten } from '../saving/unwritten.ts';
 import { letClosedSetsGo } from './closed-sets.ts';
 import { firstSetRead, readFirst, readShown } from './first-sets.ts';
 import { lastScreen } from './last-screen.ts';
-import { beginsWithOverview, painted, showOutline, useOutline } from './outline.ts';
+import { beginsWithOverview, painted, readOverview } from './outline.ts';
 import { markRestored, restoreScreen } from './restore-screen.ts';
 
 /** Where the platform's files lie, known before the library there has loaded. */
@@ -91,24 +91,22 @@ export async function openLibrary(path: string): Promise<void> {
   const vault = new Vault(platform.fs, platform.fs.compares ?? platform.bots !== undefined);
   // The page of a phone begins with the conversations, which need nothing of the library.
   const deferred = platform.viaRemote !== undefined || defersLibrary(platform);
-  const vaultName = libraryName(path);
-  const overview = beginsWithOverview(platform) ? showOutline(vault, vaultName) : undefined;
-  const loading = deferred ? undefined : vault.load(overview ?? readLastSet(vault, platform));
+  const isOverview = beginsWithOverview(platform);
   // From here on, so that no change made while the library loads is missed.
   follow(vault, platform);
   changing = true;
   try {
-    await Promise.race([loading, firstSetRead(vault)]);
+    if (isOverview) await readOverview(vault);
+    else if (!deferred) await Promise.race([vault.load(readLastSet(vault, platform)), firstSetRead(vault)]);
   } finally {
     changing = false;
   }
-  useOutline.setState({ outline: null });
   useAppStore.setState({
     ...nowhere,
     practice: null,
     ocrPending: [],
     vault,
-    vaultName,
+    vaultName: libraryName(path),
     rev: vault.rev,
     loadError: null,
     screen: 'library',
@@ -122,6 +120,16 @@ export async function openLibrary(path: string): Promise<void> {
   }
   await restoreScreen(vault);
   readLibrary();
+  // Whatever else the window begins with comes after its first frame.
+  if (isOverview) await painted();
+}
+
+/** The open library once its sets are known. Where that takes a moment, it says so. */
+export async function openedLibrary(): Promise<Vault | null> {
+  const { vault, showToast } = useAppStore.getState();
+  if (vault?.hasOutline === false) showToast(tx('正在打开书库…'));
+  await vault?.readOutline();
+  return vault;
 }
 
 /** Has all of the library read. Where that fails, the reading mode says so. */

@@ -1,5 +1,4 @@
 import type { Vault } from '@lumivane/core/library';
-import { create } from 'zustand';
 import type { Platform } from '../../../kit/platform/index.ts';
 import type { AppState } from '../app-state.ts';
 import { useAppStore } from '../app-store.ts';
@@ -8,18 +7,6 @@ import { lastScreen } from './last-screen.ts';
 
 /** Milliseconds that the cards wait at most for the overview. */
 const LONGEST_FRAME = 300;
-
-/** The first library while its maps and cards are still being read: only its sets and their sources are there. */
-export const useOutline = create<{ outline: Vault | null }>()(() => ({ outline: null }));
-
-/** The open library, or its outline before that, for a view's `when`. */
-export const knownLibrary = (): Vault | null => useAppStore.getState().vault ?? useOutline.getState().outline;
-
-export function useKnownLibrary(): Vault | null {
-  const vault = useAppStore((app) => app.vault);
-  const outline = useOutline((state) => state.outline);
-  return vault ?? outline;
-}
 
 type Reading = (vault: Vault) => Promise<unknown>;
 const readings: Reading[] = [];
@@ -42,17 +29,19 @@ export const painted = (patience = LONGEST_FRAME) =>
     setTimeout(resolve, patience);
   });
 
-/** Gives what shows the overview once the library's outline is read. */
-export function showOutline(vault: Vault, vaultName: string): () => Promise<void> {
+/** Begins to read the library, and resolves when its overview can be shown. Cards follow once that is on the screen. */
+export function readOverview(vault: Vault): Promise<void> {
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
   const read = Promise.allSettled(readings.map((reading) => reading(vault)));
-  return async () => {
+  const outlined = async () => {
     await read;
     // Without sets, damaged files may be all that there is to show.
     if (vault.sets.size === 0) return;
-    useOutline.setState({ outline: vault });
-    useAppStore.setState({ vaultName });
+    resolve();
     await painted();
   };
+  vault.load(outlined).then(resolve, reject);
+  return promise;
 }
 
 /**
@@ -62,8 +51,8 @@ export function showOutline(vault: Vault, vaultName: string): () => Promise<void
 export function waitsToOpen(then: () => void, set?: string): boolean {
   const isOpen = ({ vault }: AppState) => vault?.isRead(set) === true;
   if (isOpen(useAppStore.getState())) return false;
-  const library = knownLibrary();
-  if (library && set !== undefined) readFirst(library, set).catch(() => {});
+  const { vault } = useAppStore.getState();
+  if (vault && set !== undefined) readFirst(vault, set).catch(() => {});
   const off = useAppStore.subscribe((app) => {
     if (!isOpen(app)) return;
     off();

@@ -1,6 +1,6 @@
 import type { SetEntry, Vault } from '@lumivane/core/library';
 import { useEffect, useState } from 'react';
-import { cleanErrorText, useAppStore, useKnownLibrary } from '../../../frame/app/index.ts';
+import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { defaultCover } from './designs.ts';
 
 const types: Record<string, string> = {
@@ -37,7 +37,7 @@ function readOnce(vault: Vault, set: string, key: string): Promise<string | unde
 
 /** The address of a set's cover; until a chosen picture has been read, that of the one it has by its name. */
 export function useCoverUrl({ id, meta }: Pick<SetEntry, 'id' | 'meta'>): string {
-  const vault = useKnownLibrary();
+  const vault = useAppStore((app) => app.vault);
   const key = meta.cover ? `${id}/${meta.cover}` : null;
   const [, arrived] = useState('');
   useEffect(() => {

@@ -45,7 +45,7 @@ export function ShelfScreen() {
   return (
     <div className="shelf" ref={box} {...waits}>
       <ShelfHeader shelf={shelf} at={at} filter={filter} onFilter={setFilter} />
-      <UnreadableFiles paths={unreadable} />
+      {!waits['aria-busy'] && <UnreadableFiles paths={unreadable} />}
       {at === null && !wanted && <CopiesNotice />}
       {at !== null && !wanted && <OrphanFilesButton set={at} />}
       {tiles.length === 0 ? (

@@ -1,6 +1,6 @@
 import { buildSetTree, type LibDoc, type SetKey, type SetTree } from '@lumivane/core/formats';
 import type { Vault } from '@lumivane/core/library';
-import { useAppStore, useKnownLibrary } from '../../../frame/app/index.ts';
+import { useAppStore } from '../../../frame/app/index.ts';
 import { setsByAge } from '../lib-file/change.ts';
 import { setsWithOwnContent } from '../own-content.ts';
 import { nameOfKey, useLibFile } from '../set-list.ts';
@@ -44,7 +44,7 @@ export function currentShelf(): Shelf | null {
 
 export function useShelf(): Shelf | null {
   useLibFile();
-  const vault = useKnownLibrary();
+  const vault = useAppStore((app) => app.vault);
   const rev = useAppStore((app) => app.rev);
   const data = useShelfStore((shelf) => shelf.data);
   return vault && shelfAt(vault, rev, data);
