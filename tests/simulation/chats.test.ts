@@ -12,32 +12,15 @@ const STEPS = Number(process.env.STEPS ?? 50);
 /** Such as `lines,process`, or nothing for messages alone. Each seed has some of them unless this says which. */
 const only = process.env.KINDS?.split(',').filter((kind): kind is Kind => KINDS.includes(kind as Kind));
 
-interface Known {
-  fault: string;
-  /** It happens only in seeds with one of these. */
-  kinds?: Kind[];
-  cause: string;
-}
-
-/** What still happens. `ALL=1` reports it too. */
-const KNOWN: Known[] = [
+/** What still happens, and loses no word. `ALL=1` reports it too. */
+const KNOWN = [
   {
-    fault: 'boxes',
-    kinds: ['process'],
-    cause: 'the process ends before the disk has which device has taken a message back',
-  },
-  {
-    fault: 'lost',
-    kinds: ['process'],
-    cause:
-      'a phone is loaded anew as it sends, finds its message with the model, and the process ends before it is saved',
+    fault: 'boxes of a full disk',
+    cause: 'the process ends before the disk has room for which device has taken a message back',
   },
 ];
 
-const isKnown = (text: string, kinds: Kind[]): boolean =>
-  KNOWN.some(
-    (known) => text.startsWith(`${known.fault}:`) && (known.kinds?.some((kind) => kinds.includes(kind)) ?? true),
-  );
+const isKnown = (text: string): boolean => KNOWN.some(({ fault }) => text.startsWith(`${fault}:`));
 
 it('says each message once and in one order everywhere, whatever breaks meanwhile', async () => {
   const programs = await loadPrograms();
@@ -48,7 +31,7 @@ it('says each message once and in one order everywhere, whatever breaks meanwhil
       steps: STEPS,
       isLoud: process.env.LOG === 'all',
     });
-    const found = played.faults.filter((fault) => process.env.ALL || !isKnown(fault, played.kinds));
+    const found = played.faults.filter((fault) => process.env.ALL || !isKnown(fault));
     if (found.length === 0) continue;
     faults.push(`seed ${seed} (${played.kinds})`, ...found, ...(process.env.LOG ? played.log : []));
   }

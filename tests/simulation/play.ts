@@ -69,6 +69,8 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   const sent: string[] = [];
   /** By message, the devices that may have it in their boxes: its writer's, and whose user took it. */
   const takers = new Map<string, Set<string>>();
+  /** Taken back while the disk could not take that. */
+  const unkept = new Set<string>();
   const rewound = new Set<string>();
   /** By question, whether the process has ended before a rewind to it was saved: then it stands there again. */
   const rewinds = new Map<string, boolean>();
@@ -103,6 +105,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     if (!page || !item) return;
     note(`${page.name} withdraws ${item.text}`);
     takers.get(item.text)!.add(device(page));
+    if (disk.isFull) unkept.add(item.text);
     void page.ui.withdrawQueued(KEY, item.id);
   }
   function stop(): void {
@@ -252,7 +255,8 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     if (times > 1) faults.push(`doubled: ${text} stands ${times} times`);
     if (times > 0 && places.length > 0 && !rewound.has(text) && !rewinds.get(text))
       faults.push(`both: ${text} is said, and in the box of ${places}`);
-    if (times === 0 && places.length > 1) faults.push(`boxes: ${text} is in those of ${places}`);
+    if (times === 0 && places.length > 1)
+      faults.push(`boxes${unkept.has(text) ? ' of a full disk' : ''}: ${text} is in those of ${places}`);
     if (times === 0 && places.length === 0 && !rewound.has(text) && !copied.includes(text))
       faults.push(`lost: ${text} is nowhere`);
   }
