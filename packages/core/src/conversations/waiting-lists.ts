@@ -95,9 +95,9 @@ export function createWaitingLists<Asker>(ports: WaitingPorts<Asker>) {
     return isBeingSaid(key, id) ? 'heard' : 'unknown';
   }
 
-  /** A turn is over, and with it all that it has not said. */
-  function giveUp(asker: Asker, key: string): void {
-    const isOver = ({ id, auto, unsaid }: Waiting) => !auto && !unsaid && !isHeard(key, id);
+  /** A turn is over, and with it all that it has not said. What it has heard may be on its way into the conversation. */
+  function giveUp(asker: Asker, key: string, isHearing = true): void {
+    const isOver = ({ id, auto, unsaid }: Waiting) => !auto && !unsaid && !(isHearing && isHeard(key, id));
     const queue = queues.get(key);
     if (!queue?.items.some(isOver)) return;
     queue.items = queue.items.map((item) => (isOver(item) ? asUnsaid(item) : item));
@@ -122,7 +122,7 @@ export function createWaitingLists<Asker>(ports: WaitingPorts<Asker>) {
       if (!isInFile && (isRunning(key) || !list(key)?.length)) return;
       await withList(asker, key, (_, talk) => {
         if (isInFile) fill(key, talk);
-        if (!isOnHub(talk) && !isRunning(key)) giveUp(asker, key);
+        if (!isOnHub(talk) && !isRunning(key)) giveUp(asker, key, false);
       });
     },
 

@@ -15,7 +15,7 @@ import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { rememberImages, returnToComposer, type SendOptions, sentImages, steer } from './sent.ts';
 import { keepUnsent, takeBack } from './unsent.ts';
-import { hideQueued, queueTold, showQueue, takeOff, tellOfReturn } from './waiting.ts';
+import { queueTold, showQueue, takeOff, tellOfReturn } from './waiting.ts';
 
 // What waits for the running turn, and its way back into the composer.
 
@@ -99,8 +99,7 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
       .agent.running(key)
       .catch(() => false));
   for (let current = queuedItem(key, item.id); current; current = queuedItem(key, item.id)) {
-    const taken = await steer(key, current).catch((error) => (hasCode(error, 'known') ? 'known' : null));
-    if (taken === 'known') hideQueued(key, item.id);
+    const taken = await steer(key, current).catch((error) => hasCode(error, 'known') || null);
     if (taken) return true;
     if (taken === null || !sessionOf(key).running || (await isLost())) break;
     await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE));

@@ -88,20 +88,6 @@ const waitingIn = (queue: readonly Waiting[]): QueueItem[] =>
 export const isOthers = (key: string, id: string): boolean =>
   lists.get(key)?.some((item) => item.id === id && item.isOthers) === true;
 
-function showAs(key: string, queued: QueueItem[]): void {
-  const { queuePaused } = sessionOf(key);
-  isFollowing = true;
-  patchSession(key, { queued, queuePaused: queued.length > 0 ? queuePaused : undefined });
-  isFollowing = false;
-}
-
-/** For a message that somebody else has sent or is taking off: that is not for this page to say. */
-export const hideQueued = (key: string, id: string): void =>
-  showAs(
-    key,
-    sessionOf(key).queued.filter((item) => item.id !== id),
-  );
-
 /** By conversation, the last question when the user stopped its turn here. */
 const stopped = new Map<string, string | undefined>();
 export const noteStopped = (key: string): void => void stopped.set(key, lastQuestionId(sessionOf(key).messages));
@@ -123,7 +109,10 @@ async function returnUnsaid(key: string, items: QueueItem[]): Promise<void> {
 export function showQueue(key: string, queue: readonly Waiting[]): void {
   lists.set(key, queue);
   if (!sessionOf(key).loaded) return;
-  showAs(key, withoutSaid(key, withOwn(key, waitingIn(queue))));
+  const queued = withoutSaid(key, withOwn(key, waitingIn(queue)));
+  isFollowing = true;
+  patchSession(key, { queued, queuePaused: queued.length > 0 ? sessionOf(key).queuePaused : undefined });
+  isFollowing = false;
   if (turns.has(key)) saveChatSoon(key);
   const unsaid = withoutSaid(key, queue.filter((item) => item.unsaid) as unknown as QueueItem[]);
   if (unsaid.length > 0) returnUnsaid(key, unsaid).catch(console.warn);
