@@ -15,7 +15,7 @@ import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { rememberImages, returnToComposer, type SendOptions, sentImages, steer } from './sent.ts';
 import { keepUnsent, takeBack } from './unsent.ts';
-import { queueTold, showQueue, takeOff, tellOfReturn } from './waiting.ts';
+import { presentQueue, queueTold, takeOff, tellOfReturn } from './waiting.ts';
 
 // What waits for the running turn, and its way back into the composer.
 
@@ -38,7 +38,7 @@ export async function giveUpQueue(key: string): Promise<void> {
   const own = await takeOff(key, reports);
   for (const { auto, text, send = text } of own) if (auto === true) holdReport(key, send, text);
   // The main process knows the end of each turn that it has begun.
-  if (sessionOf(key).queued.length > 0) showQueue(key, await platform().agent.sync.queue(key));
+  if (sessionOf(key).queued.length > 0) await presentQueue(key);
 }
 
 const RETRY_PAUSE = 100;
@@ -127,7 +127,7 @@ async function mayLeave(key: string, id: string, strict: boolean): Promise<boole
   const { agent } = platform();
   const withdrawn = agent.unqueue(key, id).catch(() => false);
   if (queuePaused || !(strict || engine === 'pro' || engine === 'harness') || (await withdrawn)) return true;
-  const [place] = await agent.sync.whereIs(key, [id]);
+  const [place] = await agent.sync.whereIs(key, [id]).catch(() => []);
   const isElsewhere = engine !== 'harness' && ['taken', 'own', 'leaving', 'unknown'].includes(place!);
   toast(isElsewhere ? tx('这条消息刚在别处撤回了，没有发送') : tx('已发送'));
   return false;

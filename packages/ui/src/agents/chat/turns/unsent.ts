@@ -73,10 +73,12 @@ export const takeBack = (key: string, items: QueueItem[]): Promise<QueueItem[]> 
     const added = items.filter(({ id }) => !known.includes(id));
     // This page may end before it hears the answer.
     for (const { id, text, images, files } of added) keepUnsent(key, id, text, !!(images ?? files));
-    const taken = await platform().agent.sync.takeBack(
-      key,
-      items.map(({ id }) => id),
-    );
+    const ids = items.map(({ id }) => id);
+    const taken = await platform()
+      .agent.sync.takeBack(key, ids)
+      .catch(() => null);
+    // Then the next page asks what became of them.
+    if (!taken) return [];
     const own = items.filter(({ id }) => taken.includes(id));
     for (const item of own) returnToComposer(key, item, sentImages.get(item.id));
     for (const { id } of [...added, ...own]) dropUnsent(id);

@@ -118,10 +118,12 @@ export function showQueue(key: string, queue: readonly Waiting[]): void {
   if (unsaid.length > 0) returnUnsaid(key, unsaid).catch(console.warn);
 }
 
-/** For a conversation that is being read, and which `isInFile` has some waiting. */
-export async function presentQueue(key: string, isInFile: boolean): Promise<QueueItem[]> {
-  const queue = await platform().agent.sync.queue(key, isInFile);
-  lists.set(key, queue);
+/** Asks what waits, and shows it where the conversation is read already. Its file may have some as well. */
+export async function presentQueue(key: string, isInFile = false): Promise<QueueItem[]> {
+  const queue = await platform()
+    .agent.sync.queue(key, isInFile)
+    .catch(() => lists.get(key) ?? []);
+  showQueue(key, queue);
   return waitingIn(queue);
 }
 
