@@ -4,6 +4,8 @@ import { CHATS, createComputer, type Programs } from './computer.ts';
 import { CHAT, KEY, type Page } from './pages.ts';
 
 const WINDOWS = 3;
+/** Until the disk has what a phone says at this moment. */
+const SAVE_TIME = 500;
 
 /** What may go wrong, or be done, in a seed beside sending and answering. */
 export const KINDS = ['withdraw', 'stop', 'rewind', 'windows', 'phones', 'lines', 'disk', 'process'] as const;
@@ -69,6 +71,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   const sent: string[] = [];
   /** By message, the devices that may have it in their boxes: its writer's, and whose user took it. */
   const takers = new Map<string, Set<string>>();
+  const withdrawnAt = new Map<string, number>();
   /** Taken back while the disk could not take that. */
   const unkept = new Set<string>();
   const rewound = new Set<string>();
@@ -105,6 +108,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     if (!page || !item) return;
     note(`${page.name} withdraws ${item.text}`);
     takers.get(item.text)!.add(device(page));
+    withdrawnAt.set(item.text, clock.now());
     if (disk.isFull) unkept.add(item.text);
     void page.ui.withdrawQueued(KEY, item.id);
   }
@@ -160,6 +164,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   }
   function fillDisk(): void {
     disk.isFull = true;
+    for (const [text, at] of withdrawnAt) if (clock.now() - at < SAVE_TIME) unkept.add(text);
     const ms = [300, 3000, 15_000][chance(3)]!;
     note(`the disk is full for ${ms}`);
     clock.add(ms, () => {
