@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { giveToSystem } from './app-record.ts';
+import { isHeld } from './profile-lock.ts';
 
 /**
  * Tells how far the application's installation in a profile has come. Only once it is `kept` can the browser's own menu not
@@ -11,17 +12,8 @@ export const installedNote = (profile: string): string => join(profile, 'install
 export const isInstalled = (profile: string, wanted: 'new' | 'kept'): boolean =>
   existsSync(installedNote(profile)) && readFileSync(installedNote(profile), 'utf8') === wanted;
 
-/** The browser of an application that was killed may still write for a moment. */
-function isInUse(profile: string): boolean {
-  if (process.platform === 'win32') return existsSync(join(profile, 'lockfile'));
-  try {
-    const [pid] = /\d+$/.exec(readlinkSync(join(profile, 'SingletonLock'))) ?? [];
-    // After a power cut the number may be another program's.
-    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile);
-  } catch {
-    return false;
-  }
-}
+const isInUse = (profile: string): boolean =>
+  process.platform === 'win32' ? existsSync(join(profile, 'lockfile')) : isHeld(profile);
 
 /** Completes a new installation before the browser starts, however it has ended last time. */
 export function keepInstalled(profile: string): void {

@@ -1,5 +1,15 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { spawn } from 'node:child_process';
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { hostname, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { findBrowser } from './find.ts';
@@ -86,4 +96,24 @@ it.skipIf(process.platform === 'win32')('gives the browser its settings anew whe
   writeFileSync(file, '{"translate":');
   await launchWith(profile, [], {}, '/bin/sh').ended;
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ translate: { enabled: false } });
+});
+
+it.runIf(process.platform === 'linux')('takes a lock away that another computer has left, and no other', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'browser-'));
+  const running = spawn('sleep', ['60'], { argv0: profile });
+  onTestFinished(() => {
+    running.kill();
+    rmSync(profile, { recursive: true });
+  });
+  const lock = join(profile, 'SingletonLock');
+  const staysWith = async (holder: string) => {
+    rmSync(lock, { force: true });
+    symlinkSync(holder, lock);
+    await launchWith(profile, [], {}, '/bin/true').ended;
+    return lstatSync(lock, { throwIfNoEntry: false }) !== undefined;
+  };
+  expect(await staysWith('old-laptop-4242')).toBe(false);
+  expect(await staysWith(`${hostname()}-4242`)).toBe(true);
+  // This one had another name when its browser started.
+  expect(await staysWith(`old-laptop-${running.pid}`)).toBe(true);
 });

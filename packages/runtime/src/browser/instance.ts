@@ -7,6 +7,7 @@ import { sessionType } from './display.ts';
 import { findBrowser } from './find.ts';
 import { browserFlags, type LaunchOptions } from './flags.ts';
 import { withoutMenuEntries } from './menu-entries.ts';
+import { dropForeignLock } from './profile-lock.ts';
 import { connect, type Protocol } from './protocol.ts';
 
 export interface Exit {
@@ -123,6 +124,7 @@ export function launchWith(
   from = browserProgram(),
 ): Instance {
   prepareProfile(profile);
+  dropForeignLock(profile);
   const child = spawn(...commandFor(from, flags), {
     env: { ...process.env, ...readableNames(), ...sessionType(), ...env },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
