@@ -23,6 +23,12 @@ function lectureNotes(): string {
 const novel = (name: string): string =>
   `# ${name}\n\n${'Salt water sinks while it cools, and *fog* lies on the river until noon.\n\n'.repeat(14_000)}`;
 
+const lines = (count: number, line: (n: number) => string) =>
+  Array.from({ length: count }, (_, n) => line(n)).join('\n');
+const handbook = () =>
+  `<main>${lines(20_000, (n) => `<p>Step ${n} with <a href="#x">a link</a> and <b>bold</b> words.</p>`)}</main>`;
+const program = () => lines(30_000, (n) => `export const step${n} = (count: number) => count + ${n};`);
+
 /** Pictures of 9 MB, in the form that takes the least work to make. */
 function picture(seed: number): Uint8Array {
   const side = 866;
@@ -121,6 +127,37 @@ async function* opening(page: Page) {
     unit: 'ms',
     aim: 200,
   };
+  const copyAll = async () => {
+    await page.keyboard.press('Control+a');
+    await page.waitForTimeout(500);
+    await page.keyboard.press('Control+c');
+    await sleep(1000);
+  };
+  yield {
+    name: 'all of them is selected and copied',
+    value: await longestTask(devtools, copyAll),
+    unit: 'ms',
+    aim: 500,
+  };
+  for (const [name, what] of [
+    ['handbook', 'a saved page of 20,000 paragraphs'],
+    ['program', 'a source file of 30,000 lines'],
+  ] as const)
+    yield {
+      name: `${what} is opened and scrolled: the longest stop`,
+      value: await longestTask(devtools, async () => {
+        await openSource(page, name);
+        await sleep(3000);
+        await page.locator('.doc-view').evaluate(async (view) => {
+          for (let step = 1; step <= 10; step++) {
+            view.scrollTo(0, (view.scrollHeight * step) / 10);
+            await new Promise((shown) => setTimeout(shown, 50));
+          }
+        });
+      }),
+      unit: 'ms',
+      aim: 150,
+    };
   await devtools.detach();
 }
 
@@ -147,7 +184,12 @@ async function* keeping(page: Page) {
 
 export default async function* measure() {
   try {
-    const sources: Files = { 'notes.md': lectureNotes(), 'about.txt': 'Something else.' };
+    const sources: Files = {
+      'notes.md': lectureNotes(),
+      'handbook.html': handbook(),
+      'program.ts': program(),
+      'about.txt': 'Something else.',
+    };
     for (const name of texts) sources[`${name}.md`] = novel(name);
     for (const [number, name] of books.entries()) sources[`${name}.epub`] = book(name, number);
     const sandbox = createSandbox();

@@ -118,10 +118,26 @@ it.each([
   expect(await page.locator('.doc-inner').textContent()).not.toContain('<b>');
 });
 
-it('selects all of a long text, also while it is still being put into the page', async () => {
+it('copies all of a long text, also while it is still being put into the page, and lays out only what is in view', async () => {
   const page = await read('long.txt', `${'Salt water sinks while it cools.\n\n'.repeat(120_000)}End`);
+  const last = page.locator('.doc-inner p').last();
   await page.keyboard.press('Control+a');
-  expect(await page.evaluate(() => String(getSelection()).includes('\nEnd\n'))).toBe(true);
+  expect([await last.textContent(), await last.isVisible()]).toEqual(['End', false]);
+  const copied = page.evaluate(
+    () =>
+      new Promise<string>((done) =>
+        window.addEventListener('copy', ({ clipboardData }) => done(clipboardData!.getData('text/plain')), {
+          once: true,
+        }),
+      ),
+  );
+  await page.waitForTimeout(100);
+  await page.keyboard.press('Control+c');
+  expect((await copied).match(/Salt water sinks while it cools\.\n\n|End$/g)).toHaveLength(120_001);
+  await page.locator('.doc-view').evaluate((view) => view.scrollTo(0, view.scrollHeight));
+  await last.waitFor();
+  await page.locator('.doc-view').click();
+  await expect.poll(() => page.locator('.doc-inner.all-selected').count()).toBe(0);
 });
 
 it('keeps what is read in its place when the typography changes, and finds chapters of a long book', async () => {

@@ -34,7 +34,7 @@ function divideCode(code: HTMLElement, lines: readonly string[]): void {
     const piece = code.ownerDocument.createElement('div');
     const own = lines.slice(first, first + PIECE);
     piece.className = 'doc-chunk';
-    piece.textContent = own.join('');
+    piece.appendChild(code.ownerDocument.createElement('span')).textContent = own.join('');
     piece.style.containIntrinsicBlockSize = `auto ${own.length}lh`;
     numberLines(piece, own.length, first + 1);
     pieces.push(piece);

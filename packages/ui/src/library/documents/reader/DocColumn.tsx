@@ -1,4 +1,5 @@
 import { type CSSProperties, useEffect, useLayoutEffect } from 'react';
+import { isText } from '../../../frame/app/index.ts';
 import { keyName } from '../../../kit/shortcuts/index.ts';
 import { epubTurning, useWebPictures } from '../../reading/index.ts';
 import { followSelectionKeys, followTouchSelection } from '../../reading-tools/index.ts';
@@ -11,6 +12,7 @@ import { useHighlights } from './highlights.ts';
 import { PageTurner } from './PageTurner.tsx';
 import { type DocReading, useDocState, useReading } from './reader.ts';
 import { lookAround, restorePlace } from './scrolling.ts';
+import { selectLongText } from './select-all.ts';
 import { showDocument } from './show-document.ts';
 
 /** The text in its scroll view. */
@@ -43,7 +45,7 @@ export function DocColumn() {
         onClick={({ nativeEvent }) => onDocClick(reading, nativeEvent)}
         onMouseMove={({ nativeEvent }) => onDocMove(reading, nativeEvent)}
         onKeyDown={({ nativeEvent }) => onDocKey(reading, nativeEvent)}
-        onCopy={({ nativeEvent }) => onDocCopy(nativeEvent)}
+        onCopy={({ nativeEvent }) => onDocCopy(reading, nativeEvent)}
       >
         <article ref={reading.text} className="doc-inner" />
         <DocPopups />
@@ -92,9 +94,16 @@ function useText(reading: DocReading): void {
     lookAround(reading);
     const watching = new MutationObserver(changed);
     watching.observe(root, { childList: true, characterData: true, subtree: true });
-    // What comes into the page later would be missing in the copy.
     const beforeSelectingAll = (event: KeyboardEvent) => {
-      if ((event.ctrlKey || event.metaKey) && keyName(event) === 'A') reading.showAll();
+      const { target, ctrlKey, metaKey, defaultPrevented } = event;
+      if (!(ctrlKey || metaKey) || keyName(event) !== 'A' || defaultPrevented || isText(target)) return;
+      // What comes into the page later would not be selected.
+      reading.showAll();
+      const view = reading.view.current;
+      const isHere =
+        target instanceof HTMLElement &&
+        (target.contains(view) || view?.contains(target) || target.localName === 'button');
+      if (isHere && selectLongText(reading)) event.preventDefault();
     };
     window.addEventListener('keydown', beforeSelectingAll);
     return () => {

@@ -67,5 +67,8 @@ export function divideLongSection(section: Element, isPart = false): void {
 export function layOutAround(node: Node): void {
   const piece = (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>('.doc-chunk');
   for (const near of [piece?.previousElementSibling, piece, piece?.nextElementSibling])
-    if (near instanceof HTMLElement) near.style.contentVisibility = 'visible';
+    if (near instanceof HTMLElement) {
+      near.style.contentVisibility = 'visible';
+      near.classList.add('near');
+    }
 }

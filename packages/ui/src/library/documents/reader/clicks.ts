@@ -9,6 +9,7 @@ import { highlightAt } from './highlights.ts';
 import { offsetOfImage } from './images.ts';
 import { type DocReading, onceShown } from './reader.ts';
 import { findTarget, HEADING, scrollTo } from './scrolling.ts';
+import { copyLongText } from './select-all.ts';
 
 const LINKS = '[data-goto], [data-ext], [data-wiki]';
 
@@ -88,9 +89,13 @@ export function onDocKey(reading: DocReading, event: KeyboardEvent): void {
 }
 
 /** A copied formula is its TeX; what a formula consists of would be copied as loose signs. */
-export function onDocCopy(event: ClipboardEvent): void {
+export function onDocCopy(reading: DocReading, event: ClipboardEvent): void {
   const selection = getSelection();
   if (!selection || selection.isCollapsed || selection.rangeCount === 0 || !event.clipboardData) return;
+  if (copyLongText(reading, event.clipboardData)) {
+    event.preventDefault();
+    return;
+  }
   const range = selection.getRangeAt(0);
   const around = range.commonAncestorContainer;
   const inFormula = (around instanceof Element ? around : around.parentElement)?.closest('.katex, math');

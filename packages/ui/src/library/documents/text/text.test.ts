@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { findAnchor } from '../reader/highlights.ts';
 import { type DocHit, findHits, headingOf } from '../sections/find-hits.ts';
+import { plainTextOf } from './plain-text.ts';
 import { SectionText } from './section-text.ts';
 import { selectionToMarkdown } from './selection-markdown.ts';
 
@@ -12,6 +13,23 @@ const section = (html: string): HTMLElement => {
 };
 const tex = (source: string) =>
   `<span class="katex"><span class="katex-mathml"><math><mi>x</mi><annotation encoding="application/x-tex">${source}</annotation></math></span><span class="katex-html">x</span></span>`;
+
+it.each([
+  [
+    '<h2>Tide</h2>\n<p>Salt \n <b>water</b> sinks.<br>So *it* does.</p><div>A</div><div>B</div>',
+    'Tide\n\nSalt water sinks.\nSo *it* does.\n\nA\nB',
+  ],
+  [
+    '<p>Trips</p><table><tr><td></td><td>x</td><td><p>y</p></td><td>z</td></tr>\n<tr><td>1</td><td></td><td>2</td></tr></table>end',
+    'Trips\n\n\tx\ty\tz\n1\t\t2\n\nend',
+  ],
+  [
+    '<ul><li>a</li><li>b</li></ul><pre><code>if b:\n    c\n</code></pre><p><ruby>字<rt>zì</rt></ruby></p>',
+    'a\nb\n\nif b:\n    c\n\n\n字',
+  ],
+])('copies %s as plain text', (html, text) => {
+  expect(plainTextOf(section(html))).toBe(text);
+});
 
 /** The range between two marks, which are taken out. */
 function marked(html: string): Range {
