@@ -22,10 +22,13 @@ const FORMS = /\{\w+\|([^{}]*)\}/;
 
 const WIDE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/gu;
 
-/** Of a few common words, as in "{a} to {b}", nobody knows whose they are, nor whether they are a name. */
+/**
+ * Of a few common words, as in "{a} to {b}", nobody knows whose they are, nor whether they are a name. Few others write
+ * curly quotes.
+ */
 function isTelling(text: string): boolean {
-  const count = (letters: RegExp) => text.match(letters)?.length ?? 0;
-  return count(/\p{L}/gu) + 2 * count(WIDE) >= TELLING;
+  const count = (signs: RegExp) => text.match(signs)?.length ?? 0;
+  return count(/\p{L}/gu) + 2 * count(WIDE) + 3 * count(/[“”]/g) >= TELLING;
 }
 
 const escaped = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&');

@@ -117,12 +117,21 @@ it.each([
 });
 
 it('puts what an engine or another computer says in English into the own language, where that is known', () => {
-  setPack('fr', { '找不到文件：{a}⟨The file is not there: {a}⟩': 'Fichier introuvable : {a}', 运行命令: 'Exécuter' });
-  const said = ['The file is not there: a.wav', 'Run command', 'Nobody knows this'];
+  setPack('fr', {
+    '找不到文件：{a}⟨The file is not there: {a}⟩': 'Fichier introuvable : {a}',
+    运行命令: 'Exécuter',
+    '打开「{name}」': 'Ouvrir « {name} »',
+  });
+  const said = ['The file is not there: a.wav', 'Run command', 'Open “A”', 'Nobody knows this'];
   setLang('en');
   expect(said.map(fromEnglish)).toEqual(said);
   setLang('fr');
-  expect(said.map(inOwnLanguage)).toEqual(['Fichier introuvable : a.wav', 'Exécuter', 'Nobody knows this']);
+  expect(said.map(inOwnLanguage)).toEqual([
+    'Fichier introuvable : a.wav',
+    'Exécuter',
+    'Ouvrir « A »',
+    'Nobody knows this',
+  ]);
 });
 
 it('asks for web pages in the language of the interface first', () => {
