@@ -44,9 +44,6 @@ async function insist<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   }
 }
 
-/** Until then, what the first window can do without would hold it up. */
-let firstReady: Promise<void> | undefined;
-
 async function openInWindow({ browser, helper, offScreen }: Stage, options: PageOptions): Promise<Page> {
   // A window needs a network process; but the first one can be made while that starts.
   const isSure = !mayHaveDied();
@@ -61,13 +58,14 @@ async function openInWindow({ browser, helper, offScreen }: Stage, options: Page
       resolve(page);
     });
   });
-  firstReady ??= ready.promise;
   const fit = async (place: Partial<Bounds>) =>
     fitDisplay({ ...place, ...options.bounds }, await insist(() => workAreas(helper)));
   if (!isSure) await keyGiven;
-  // Its size is still right before anything is drawn.
-  const fitLater = (place: Partial<Bounds>) => firstReady!.then(() => fit(place));
-  if (options.isOwn && !options.hidden && (await openOwnWindow(ticket, fitLater))) return arrived;
+  const { x: left, width: wide, height: high } = options.bounds;
+  // Such a place is the last window's. The browser keeps it on a display by itself, and the helper need not load for it.
+  const fitOwn = async (place: Bounds) =>
+    left === undefined && wide === place.width && high === place.height ? place : fit(place);
+  if (options.isOwn && !options.hidden && (await openOwnWindow(ticket, fitOwn))) return arrived;
   const { x, y, width, height } = await fit({});
   // Only on a desktop can a window begin minimised; off-screen that comes a moment later.
   const place =
