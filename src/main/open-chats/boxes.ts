@@ -7,6 +7,8 @@ import { saveFile } from '../save/index.ts';
 
 /** So many messages are remembered beyond the run. */
 const MOST_REMEMBERED = 400;
+/** The disk may be full. */
+const RETRY_PAUSE = 1000;
 
 const isPlace = (entry: unknown): entry is [id: string, device: string] =>
   Array.isArray(entry) && entry.length === 2 && entry.every((text) => typeof text === 'string');
@@ -25,13 +27,17 @@ export function createBoxes() {
   }
   const recallBoxes = (): Promise<void> => (recalled ??= read());
 
-  return {
-    boxes,
-    recallBoxes,
-    /** Resolves when the disk has it, or can't take it. */
-    async keepBoxes(): Promise<void> {
-      await recallBoxes();
-      await saveFile(file(), JSON.stringify([...boxes].slice(-MOST_REMEMBERED))).catch(console.error);
-    },
-  };
+  let retry: ReturnType<typeof setTimeout> | undefined;
+
+  /** Resolves when the disk has it, or can't take it yet. */
+  async function keepBoxes(): Promise<void> {
+    await recallBoxes();
+    clearTimeout(retry);
+    await saveFile(file(), JSON.stringify([...boxes].slice(-MOST_REMEMBERED))).catch(() => {
+      clearTimeout(retry);
+      retry = setTimeout(keepBoxes, RETRY_PAUSE).unref();
+    });
+  }
+
+  return { boxes, recallBoxes, keepBoxes };
 }
