@@ -6,7 +6,7 @@ import { carryAudio, openaiAudioPayload } from '../hearing/index.ts';
 import { type Clips, clipsLabel } from '../listening/index.ts';
 import { AFTER_CUT, toolCallsOf } from '../messages/index.ts';
 import { addUsage, usageOf } from '../metrics/index.ts';
-import { createStreamGuard, type GuardLimits } from '../turn/index.ts';
+import { createStreamGuard, type GuardSetting } from '../turn/index.ts';
 import { neutralToPi, piToReply } from './model-calls.ts';
 import type { AutoDeps } from './run.ts';
 
@@ -15,7 +15,7 @@ export interface GeneratePorts {
   effort: ThinkingLevel;
   sessionId: string;
   stream: StreamFn;
-  guard?: Partial<GuardLimits>;
+  guard?: GuardSetting;
   /** The clips at these paths; none when the model hears nothing now. */
   listen(paths: readonly string[]): Promise<Clips>;
   /** A failed request waits to be sent again. */

@@ -29,7 +29,7 @@ import { llmMessages, setSystemPrompt } from './history.ts';
 import { cardEvent, createProgress } from './progress.ts';
 import { createRequestProbe } from './request-probe.ts';
 import { createSteering } from './steering.ts';
-import { createStreamGuard, type GuardLimits, ownReply } from './stream-guard.ts';
+import { createStreamGuard, type GuardSetting, ownReply } from './stream-guard.ts';
 import { createTieredFolding } from './tiered-folding.ts';
 import { createToolComparison } from './tool-comparison.ts';
 import { createTurnRules } from './turn-rules.ts';
@@ -50,7 +50,7 @@ export interface LoopOptions {
   sid: string;
   stream: StreamFn;
   /** With `off`, requests go out once and unwatched. */
-  guard?: Partial<GuardLimits> | 'off';
+  guard?: GuardSetting | 'off';
   compaction?: Pick<CompactionPorts, 'enabled' | 'tiered' | 'cap' | 'todos'>;
   /** Seconds of sound that the last request has carried. */
   audioSecs?(): number;

@@ -24,12 +24,23 @@ export interface GuardLimits {
   backoffMs: number;
   /** What all re-sends of one run may take together, waits included. */
   budgetMs: number;
+  /** How often one request is sent again. */
+  resends: number;
 }
 
-const LIMITS: GuardLimits = { firstMs: 120_000, quietMs: 90_000, deepMs: 300_000, backoffMs: 500, budgetMs: 300_000 };
+/** What differs from the usual limits. A function is asked anew after each failure. */
+export type GuardSetting = Partial<GuardLimits> | (() => Partial<GuardLimits>);
+
+const LIMITS: GuardLimits = {
+  firstMs: 120_000,
+  quietMs: 90_000,
+  deepMs: 300_000,
+  backoffMs: 500,
+  budgetMs: 300_000,
+  resends: 6,
+};
 /** A local model may first have to be loaded, and reads a long prompt slowly. */
 const LOCAL_LIMITS: GuardLimits = { ...LIMITS, firstMs: 900_000, quietMs: 600_000, deepMs: 600_000 };
-const MAX_RESENDS = 6;
 /** For what went wrong in a way that nobody knows, after the provider had accepted the request. */
 const MAX_UNKNOWN = 2;
 /** The model wrote a call that nobody can read. It is paid for, and often comes out the same. */
@@ -43,7 +54,7 @@ interface GuardPorts {
   /** Gets a failed reply that another will replace: what the provider has counted of it is paid all the same. */
   replaced?(reply: AssistantMessage): void;
   log(...parts: unknown[]): void;
-  idle?: Partial<GuardLimits>;
+  idle?: GuardSetting;
 }
 
 export interface StreamGuard {
@@ -182,12 +193,13 @@ function isTransient({ reply, stalled, accepted, retryAfterMs }: Outcome, resend
 
 /** Wraps one agent's stream function: a request that fails for the moment, breaks or stalls is sent again. */
 export function createStreamGuard(stream: StreamFn, ports: GuardPorts): StreamGuard {
+  const wished = () => (typeof ports.idle === 'function' ? ports.idle() : ports.idle);
   let spentMs = 0;
   let waiting: AbortController | undefined;
   let inFlight: AbortController | undefined;
 
   async function answer(request: Request, out: AssistantMessageEventStream): Promise<AssistantMessage> {
-    const limits = { ...(request[0].provider === LOCAL_PROVIDER ? LOCAL_LIMITS : LIMITS), ...ports.idle };
+    const limits = { ...(request[0].provider === LOCAL_PROVIDER ? LOCAL_LIMITS : LIMITS), ...wished() };
     const signal = request[2]?.signal;
     const retry = { n: 0, waitMs: 0 };
     const marked = (reply: AssistantMessage) => (retry.n > 0 ? withMarks(reply, { retry }) : reply);
@@ -226,7 +238,9 @@ export function createStreamGuard(stream: StreamFn, ports: GuardPorts): StreamGu
 
       // By another clock than the provider's, the moment that it names may have passed.
       const waitMs = Math.max(outcome.retryAfterMs ?? 0, limits.backoffMs * 2 ** resends);
-      const mayResend = resends < MAX_RESENDS && spentMs + waitMs < limits.budgetMs;
+      // Whoever waits for the answer may have gone meanwhile.
+      const { budgetMs, resends: most } = { ...limits, ...wished() };
+      const mayResend = resends < most && spentMs + waitMs < budgetMs;
       if (!isTransient(outcome, resends) || !mayResend) {
         const showsEarlier = outcome.reply.stopReason === 'error' && shownBy < retry.n;
         return marked(showsEarlier ? { ...outcome.reply, content: cutShort(shown, 'error').content } : outcome.reply);
@@ -238,7 +252,7 @@ export function createStreamGuard(stream: StreamFn, ports: GuardPorts): StreamGu
       if (signal?.aborted || ports.pending?.()) continue;
       ports.replaced?.(outcome.reply);
       shown = { ...shown, usage: noUsage() };
-      ports.resending?.(resends + 1, MAX_RESENDS);
+      ports.resending?.(resends + 1, most);
       const waitingSince = Date.now();
       waiting = new AbortController();
       await sleep(waitMs, joinSignals([signal, waiting.signal]));

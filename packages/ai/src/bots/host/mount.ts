@@ -89,6 +89,7 @@ function createState(host: Engine, v: VaultRef, vs: VaultState['vs'], defs: Defi
         return bot && mine && config ? { bot, config } : undefined;
       },
       isRestricted: options.isRestricted,
+      isAnybodyThere: host.clients.isAnybodyThere,
       ended: (end) => runEnded(library, end),
       toolset,
       usage: (row) => countUsage(host, row),

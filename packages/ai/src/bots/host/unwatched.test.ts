@@ -1,7 +1,7 @@
 import { fauxAssistantMessage } from '@earendil-works/pi-ai';
 import type { BotListEntry, HostSnapshot } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { Computer, McpPort } from '../ports/index.ts';
 import { calls, createWorld, newBot, says, settle, type World } from './fake-world.ts';
 
@@ -99,6 +99,19 @@ it('knows of a mail that went out while everything was stopped', async () => {
   await ask('host.resumeAll');
   await settle();
   expect(heard).toEqual([expect.stringContaining('had succeeded')]);
+});
+
+it('goes on after some minutes without a line, where it has acted and nobody is there', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const offline = fauxAssistantMessage('', { stopReason: 'error', errorMessage: 'fetch failed' });
+  const replies = [toAnn, ...Array(9).fill(offline), says('It is sent.')];
+  const presence = { online: () => false, idleMs: () => 0, onChange: () => () => {} };
+  const { ask, chatId } = await startPostman({ replies, presence }, async () => ({ content: [], isError: false }));
+  await vi.advanceTimersByTimeAsync(15 * MINUTE);
+  await settle();
+  const { events } = await ask('chats.tail', { chatId });
+  expect(events.at(-1)).toMatchObject({ t: 'run', status: 'done' });
 });
 
 it('no longer uses a connector that its owner takes away while it works', async () => {

@@ -28,6 +28,13 @@ import { type BotToolWrapper, wrapBotTool } from './wrapper.ts';
 
 const MINUTE = 60_000;
 
+/** Over a short break of the line at night. */
+const PATIENT = { resends: 10, budgetMs: 19 * MINUTE };
+
+/** What has acted can't begin anew, so it waits longer for its model while nobody is there to have it go on. */
+const patienceOf = ({ run }: RunContext, isAnybodyThere = true): Partial<typeof PATIENT> =>
+  run.recorded && !isAnybodyThere ? PATIENT : {};
+
 export interface Owner {
   bot: BotCard;
   config: BotConfig;
@@ -212,7 +219,7 @@ export function createBuilder({ options, records, say }: RunState, save: (contex
       {
         sid: session,
         stream,
-        guard: options.guard,
+        guard: options.guard ?? (() => patienceOf(context, options.isAnybodyThere?.())),
         sequential: true,
         compaction: { enabled: () => true },
         ...wrapper.hooks(false),

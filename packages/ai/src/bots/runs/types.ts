@@ -186,6 +186,8 @@ export interface BotRunsOptions {
   ended?(end: RunEnd): Promise<void>;
   /** For model requests; `off` sends each once and unwatched. */
   guard?: LoopOptions['guard'];
+  /** Whether a person would see at once that a run has failed. */
+  isAnybodyThere?(): boolean;
   toolset: ToolsetPort;
   decide: Gateway;
   /** The owner's rules, for the judge. */
