@@ -118,6 +118,15 @@ describe('importing a file', () => {
     expect([...told, app().toast?.text]).toEqual(['正在导入… 0 / 20', '正在导入… 16 / 20', '已导入 20 份原文']);
   });
 
+  it('has a window that is closed wait for all files', async () => {
+    void importFiles(
+      set,
+      Array.from({ length: 40 }, (_, at) => ({ name: `${at}.pdf`, data: new Uint8Array(1) })),
+    );
+    await saveAll();
+    expect(vault.sets.get(set)?.sources).toHaveLength(40);
+  });
+
   it('stops when the user wants it, and keeps only what has come in whole', async () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
     onTestFinished(() => void vi.useRealTimers());

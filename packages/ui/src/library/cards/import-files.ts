@@ -1,7 +1,7 @@
 import { getLang, tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
 import { create } from 'zustand';
-import { cleanErrorText, nextNonce, useAppStore } from '../../frame/app/index.ts';
+import { awaitChange, cleanErrorText, nextNonce, useAppStore } from '../../frame/app/index.ts';
 import { type ImportFile, importTogether, StoppedImport } from './import-file.ts';
 
 /** Further files that were refused for the same reason are only counted. */
@@ -63,11 +63,7 @@ function showProgress(total: number, done: () => number, stopping: AbortControll
   return () => clearInterval(timer);
 }
 
-/**
- * Imports several files and says which ones could not be taken, in one message with what else is to be said of them. When
- * the user stops it, those stay that have come in.
- */
-export async function importFiles(
+async function importInGroups(
   set: string,
   files: readonly ImportFile[],
   folder?: string,
@@ -110,3 +106,10 @@ export async function importFiles(
   if (lines.length > 0) useAppStore.getState().showToast(lines.join('\n'));
   return taken;
 }
+
+/**
+ * Imports several files and says which ones could not be taken, in one message with what else is to be said of them. When
+ * the user stops it, those stay that have come in. A window that is closed goes once all are there.
+ */
+export const importFiles = (...files: Parameters<typeof importInGroups>): Promise<SourceEntry[]> =>
+  awaitChange(importInGroups(...files), true);

@@ -82,11 +82,14 @@ export async function keepSaving(id: string, words: Unsaved): Promise<void> {
 
 let changes = 0;
 
-/** Has the window wait for a change that is on its way to the disk. Whoever made it hears how it ends. */
-export function awaitChange<Result>(change: Promise<Result>): Promise<Result> {
+/**
+ * Has the window wait for a change that is on its way to the disk. Whoever made it hears how it ends. Other changes don't
+ * wait for a `growing` one.
+ */
+export function awaitChange<Result>(change: Promise<Result>, growing = false): Promise<Result> {
   const id = `change ${++changes}`;
   const end = () => put(id);
-  noteUnsaved(id, { save: () => change.catch(() => {}), text: () => '' });
+  noteUnsaved(id, { save: () => change.catch(() => {}), text: () => '', growing });
   change.then(end, end);
   return change;
 }
