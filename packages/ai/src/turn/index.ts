@@ -4,5 +4,5 @@ export { createLoop, type Loop, type LoopOptions, type LoopSetup, wireSessionId 
 export { outputOf } from './progress.ts';
 export { createRequestProbe } from './request-probe.ts';
 export { createSteering } from './steering.ts';
-export { createStreamGuard, type GuardLimits, type GuardSetting } from './stream-guard.ts';
+export { createStreamGuard, type GuardSetting } from './stream-guard.ts';
 export { createTurnRules } from './turn-rules.ts';
