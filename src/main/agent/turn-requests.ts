@@ -1,16 +1,15 @@
+import type { ChatMessage } from '@lumivane/ai/chat';
 import { handle } from '../channels/index.ts';
 import { chatFileOf } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
-import { resolveInVault } from '../library/index.ts';
-import { forgetChat, giveUpQueue, hasLeftQueue, provideAgents, waitingIn } from '../open-chats/index.ts';
-import { isRestricted, virtualConnected } from '../remote/index.ts';
-import { announceCount } from '../window-list/index.ts';
+import { currentVaultRoot, resolveInVault } from '../library/index.ts';
+import { closeAnswers, forgetChat, giveUpQueue, hasLeftQueue, provideAgents, waitingIn } from '../open-chats/index.ts';
+import { isRestricted } from '../remote/index.ts';
 import {
   answersOf,
   beginTurn,
   busyError,
-  forgetAnswers,
   forgetHeard,
   isHeard,
   isWithdrawn,
@@ -38,13 +37,15 @@ const configured = new Map<string, Promise<void>>();
 
 export function registerTurnRequests(): void {
   // The hub also runs what no prompt has started: a compaction, a goal, a shell that goes on by itself.
-  const isRunning = (sid: string) => turnOf(sid) !== undefined || !!corvashIfLoaded()?.isRunning(sid);
+  const isRunning = (sid: string) =>
+    turnOf(sid) !== undefined || answersOf(sid) !== undefined || !!corvashIfLoaded()?.isRunning(sid);
   provideAgents({
     async memoryOf(sid) {
       const loaded = await withEngine(sid);
       return { answers: answersOf(sid), history: loaded.transcriptJson(sid) };
     },
-    ...{ answersOf, forgetAnswers, isRunning, isHeard, isWithdrawn },
+    ...{ isRunning, isHeard, isWithdrawn },
+    isAnswering: (sid) => answersOf(sid) !== undefined,
   });
   handle('agent:prompt', async (sender, sid, text, images, options) => {
     const { window } = sender;
@@ -58,6 +59,10 @@ export function registerTurnRequests(): void {
     if (turn) noteHeard(sid, options?.turn);
     // The model's history has it only once all is set up, and what a phone may not say unseen never before that.
     if (turn && !restricted && options?.turn) turn.asked = { id: options.turn, text };
+    const library = currentVaultRoot();
+    // The conversations of a library that was left stay there.
+    const close = async (take: () => ChatMessage[], stopped: boolean) =>
+      currentVaultRoot() === library ? closeAnswers(sender, sid, take, stopped) : undefined;
     let hasBegun = false;
     try {
       // The page sends both at once.
@@ -68,14 +73,15 @@ export function registerTurnRequests(): void {
       await (await settling()).settleFolder(turn, text);
       await loaded.prompt(turn, { text, images: images ?? [], options: options ?? {} }, restricted);
       hasBegun = true;
-      turn.finish();
-      if (!loaded.keepsQueue(sid)) giveUpQueue(sender, sid);
+      await turn.finish((take, stopped) => {
+        if (!loaded.keepsQueue(sid)) giveUpQueue(sender, sid);
+        return close(take, stopped);
+      });
     } finally {
       if (turn && !hasBegun) forgetHeard(sid, options?.turn);
-      turn?.withdraw();
+      // Its page shows why.
+      if (turn?.withdraw()) close(() => [], false).catch(console.warn);
       if (turn) returnLease(sid);
-      // The other windows then look whether the answer of a phone without a line is complete.
-      if (turn && window.role === 'phone' && !virtualConnected(window.id)) announceCount();
     }
   });
   handle('agent:running', (_, sid) => isRunning(sid));
@@ -138,7 +144,7 @@ export function registerTurnRequests(): void {
     forgetChat(sender, sid);
     // The turn ends here and now: what its agent still reports must not reach a turn that begins after this.
     turnOf(sid)?.stop();
-    turnOf(sid)?.finish();
+    void turnOf(sid)?.finish();
     configured.delete(sid);
     forgetHeard(sid);
     await Promise.all([corvashReset(sid), conversations().then(({ reset }) => reset(sid))]);

@@ -42,9 +42,11 @@ const keep = (message: unknown): StoredMessage =>
 export const answered = (messages: StoredMessage[], answers: readonly ChatMessage[]): StoredMessage[] =>
   withAnswers(messages, answers, {
     keep,
-    read: ({ json }) => JSON.parse(String(json)),
+    read: show,
     hasWidget: ({ json }, id) => json.includes(id),
   });
+
+const show = ({ json }: StoredMessage): ChatMessage => JSON.parse(String(json));
 
 const versionAt = (file: string): Promise<string | null> =>
   stat(file, { bigint: true }).then(versionOf, (error) => {
@@ -112,8 +114,9 @@ export type MemoryOf = (key: string) => Promise<{
 /** How conversations are read from the library's files and written there. */
 export const chatFiles = (
   memoryOf: MemoryOf,
-): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'noteSaid' | 'tell'> => ({
+): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'noteSaid' | 'isRunning' | 'tell'> => ({
   keep,
+  show,
   read,
   versionOf: versionAt,
   fileOf: (sender, key) => resolveInVault(chatFileOf(key), sender),

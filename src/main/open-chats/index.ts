@@ -16,23 +16,21 @@ const PIECE = 100;
 
 interface Agents {
   memoryOf: MemoryOf;
-  /** What the last turn has answered, where no page has said yet how it ended. */
-  answersOf(key: string): ChatMessage[] | undefined;
-  forgetAnswers(key: string): void;
   isRunning(key: string): boolean;
   /** Whether the model has had a message. */
   isHeard(key: string, id: string): boolean;
   /** Whether the agent has given it back. */
   isWithdrawn(key: string, id: string): boolean;
+  /** The same, but for a shell: that goes on by itself, and its own page tells. */
+  isAnswering(key: string): boolean;
 }
 
 let agents: Agents = {
   memoryOf: async () => ({}),
-  answersOf: () => undefined,
-  forgetAnswers() {},
   isRunning: () => false,
   isHeard: () => false,
   isWithdrawn: () => false,
+  isAnswering: () => false,
 };
 
 /** Lets the agents add to each chat file what their model remembers, and tell which of them are at work. */
@@ -54,6 +52,7 @@ const talks = createTalks<StoredMessage, Sender>({
   ...chatFiles((key) => agents.memoryOf(key)),
   queue: (key) => waiting.list(key),
   noteSaid: (...said) => waiting.noteSaid(...said),
+  isRunning: (key, { engine }) => (engine === 'harness' ? undefined : agents.isAnswering(key)),
   tell(key, change, sayer) {
     if (sayer) tellOthers(sayer, 'chat:changed', key, change);
     else broadcast('chat:changed', key, change);
@@ -80,23 +79,11 @@ function saveIfLeft(sender: Sender, key: string): void {
   saves.set(key, setTimeout(save, LEFT_PAUSE).unref());
 }
 
-/** The page that had the last turn may have ended before it could say all that was answered. */
-async function completeAnswers(sender: Sender, key: string): Promise<void> {
-  const answers = agents.isRunning(key) ? undefined : agents.answersOf(key);
-  if (!answers) return;
-  await talks.edit(sender, key, (messages) => answered(messages, answers));
-  agents.forgetAnswers(key);
-  saveIfLeft(sender, key);
-}
-
 const waiting = createWaiting({
   isRunning: (key) => agents.isRunning(key),
   isHeard: (key, id) => agents.isHeard(key, id),
   isWithdrawn: (key, id) => agents.isWithdrawn(key, id),
-  async read(sender, key, use) {
-    await completeAnswers(sender, key);
-    return talks.read(sender, key, use);
-  },
+  read: (sender, key, use) => talks.read(sender, key, use),
   save: (sender, key) => void talks.saveQueue(sender, key).catch(() => saveIfLeft(sender, key)),
 });
 
@@ -118,23 +105,24 @@ export function forgetChat(sender: Sender, key: string): void {
   waiting.forget(key);
 }
 
+/** A turn is over, and the conversation has all that was answered, whichever pages show it. */
+export async function closeAnswers(sender: Sender, key: string, take: () => ChatMessage[], stopped: boolean) {
+  const fields = stopped ? { stopped } : undefined;
+  await talks.edit(sender, key, (messages) => answered(messages, take()), { shown: { running: false }, fields });
+  saveIfLeft(sender, key);
+}
+
 /** Has the conversations that windows and phones change, and writes their files. */
 export function registerOpenChats(): void {
   waiting.register();
 
   handle('chat:change', async (sender, key, said) => {
-    // A page that was away may speak of the turn before.
-    const isLate = said.shown?.running === false && agents.isRunning(key) && agents.answersOf(key) !== undefined;
-    const { running, ...shown } = said.shown ?? {};
-    const taken = await talks.change(sender, key, isLate ? { ...said, shown } : said);
-    if (typeof taken === 'string') return taken;
-    if (running === false) agents.forgetAnswers(key);
-    if (said.messages || said.fields) saveIfLeft(sender, key);
-    return isLate ? { ...taken, isPartial: true } : taken;
+    const taken = await talks.change(sender, key, said);
+    if (typeof taken !== 'string' && (said.messages || said.fields)) saveIfLeft(sender, key);
+    return taken;
   });
   handle('chat:look', async (sender, key, known) => {
-    await completeAnswers(sender, key);
-    const now = await talks.look(sender, key, known, agents.answersOf(key) !== undefined);
+    const now = await talks.look(sender, key, known);
     if (!now || now === 'gone') return now;
     const { fields, messages, ...others } = now;
     return { ...others, ...(fields && messages && { content: contentOf(key, { fields, messages }) }) };

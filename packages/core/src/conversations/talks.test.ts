@@ -33,8 +33,10 @@ const parsed = (text: string) => {
 };
 const ports: TalkPorts<Said, string> = {
   keep: (message) => message as Said,
+  show: (message) => message,
   queue: () => null,
   noteSaid: () => {},
+  isRunning: () => undefined,
   fileOf: (_, key) => key,
   versionOf: async (file) => files.get(file) ?? null,
   async stampOf(file) {

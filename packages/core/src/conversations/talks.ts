@@ -1,8 +1,16 @@
 import { tx } from '../i18n/index.ts';
-import { type Change, exchangesOf, lastExchange, type Placed, withChange, withoutExchange } from './exchanges.ts';
+import {
+  type Change,
+  changeBetween,
+  exchangesOf,
+  lastExchange,
+  type Placed,
+  withChange,
+  withoutExchange,
+} from './exchanges.ts';
 import type { Waiting } from './queues.ts';
 import { holdsAll } from './same-talk.ts';
-import type { Fields, KnownTalk, Refusal, SaidChange, TakenChange, ToldChange, WholeTalk } from './told.ts';
+import type { Fields, KnownTalk, Refusal, SaidChange, TakenChange, TalkChange, ToldChange, WholeTalk } from './told.ts';
 import type { TalkAtRest } from './waiting-lists.ts';
 
 export interface StoredTalk<M> {
@@ -34,12 +42,16 @@ export interface TalkPorts<M extends Placed, Asker> {
   keepCopy(asker: Asker, key: string): Promise<void>;
   /** What waits for the conversation's turn; null where only its file knows. */
   queue(key: string): Waiting[] | null;
+  /** Whether a turn is at work; undefined where only pages know. */
+  isRunning(key: string, fields: Fields): boolean | undefined;
   /** These messages stand in the conversation now, and others no longer do. */
   noteSaid(key: string, said: string[], gone: string[]): void;
   /** Tells all pages, but for the one that has said it. */
   tell(key: string, change: ToldChange, sayer?: Asker): void;
   /** A message that a page has said, as it is kept here. */
   keep(message: unknown): M;
+  /** The same as pages know it. */
+  show(message: M): unknown;
 }
 
 interface Talk<M> extends StoredTalk<M> {
@@ -102,6 +114,20 @@ function permitted(talk: Talk<Placed>, { messages, runs, shown }: SaidChange): C
   const last = lastExchange(talk.messages);
   const others = withoutExchange(messages, last);
   return (others && running ? { ...others, last } : others) ?? undefined;
+}
+
+/** Without what the page does not know yet: that a turn is over, or that another one runs. */
+function withoutLate(talk: Talk<Placed>, said: SaidChange, isRunning: boolean | undefined): SaidChange {
+  if (isRunning === undefined) return said;
+  const { messages = null, shown } = said;
+  const known = exchangesOf(talk.messages);
+  const isOpen = (message: unknown) => (message as { unfinished?: boolean }).unfinished === true;
+  const late = messages?.pieces.filter(({ id, rest }) => !isRunning && known.has(id) && rest.some(isOpen)) ?? [];
+  return {
+    ...said,
+    messages: late.reduce((left: typeof messages, { id }) => withoutExchange(left, id), messages) ?? undefined,
+    shown: shown && 'running' in shown ? { ...shown, running: isRunning } : shown,
+  };
 }
 
 /**
@@ -232,11 +258,12 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
 
   return {
     /** Takes what a page has changed, and tells the others. */
-    change(asker: Asker, key: string, said: SaidChange): Promise<TakenChange | Refusal> {
+    change(asker: Asker, key: string, all: SaidChange): Promise<TakenChange | Refusal> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
-        if (deleted.has(file)) return { number: said.number, before: said.number, gone: [] };
+        if (deleted.has(file)) return { number: all.number, before: all.number, gone: [] };
         const talk = await present(asker, key, file);
+        const said = withoutLate(talk, all, ports.isRunning(key, { ...talk.fields, ...all.fields }));
         const refusal = refusalOf(talk, said);
         if (refusal) return refusal;
         const messages = permitted(talk, said);
@@ -262,43 +289,51 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
           before: before === talk.first ? 0 : before,
           last: messages?.last,
           gone,
-          isPartial: messages !== (said.messages ?? undefined),
+          isPartial: messages !== (all.messages ?? undefined) || said.shown?.running !== all.shown?.running,
         };
       });
     },
 
-    /** Changes the messages without any page having said so. All of them look then. */
-    edit(asker: Asker, key: string, change: (messages: M[]) => M[]): Promise<void> {
+    /** Changes a conversation without any page having said so, and tells all of them. */
+    edit(asker: Asker, key: string, change: (messages: M[]) => M[], said: Omit<TalkChange, 'messages'>): Promise<void> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
         if (deleted.has(file)) return;
         const talk = await present(asker, key, file);
         const messages = change(talk.messages);
+        const { pieces = [], gone = [] } = changeBetween(talk.messages, messages) ?? {};
+        const before = talk.number;
+        const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
         Object.assign(talk, { messages, number: ++latest, edits: talk.edits + 1 });
+        talk.fields = withFields(talk.fields, said.fields ?? {});
+        talk.shown = withFields(talk.shown, said.shown ?? {});
         keep(file, talk);
         ports.noteSaid(key, [...exchangesOf(messages).keys()], []);
-        ports.tell(key, { number: talk.number, before: -1 });
+        const shown = pieces.map((piece) => ({ ...piece, rest: piece.rest.map(ports.show) }));
+        ports.tell(key, { number: talk.number, before, ...stored, messages: { pieces: shown, gone }, ...said });
       });
     },
 
-    /**
-     * What a page has missed, or null where it knows all. `gone` where the conversation has no file any more. The file may
-     * say more than pages do when it `isAhead`.
-     */
-    look(asker: Asker, key: string, known: KnownTalk, isAhead = false): Promise<WholeTalk<M> | 'gone' | null> {
+    /** What a page has missed, or null where it knows all. `gone` where the conversation has no file any more. */
+    look(asker: Asker, key: string, known: KnownTalk): Promise<WholeTalk<M> | 'gone' | null> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
-        if (!talks.has(file)) {
+        if (!talks.has(file) && !ports.isRunning(key, {})) {
           if ((await ports.versionOf(file)) === null) return known.updated === null ? null : 'gone';
           deleted.delete(file);
           const updated = await ports.stampOf(file);
           if (updated === 'damaged' || updated === known.updated) return null;
         }
         const talk = await present(asker, key, file, false);
+        const { number, fields, messages } = talk;
+        const running = ports.isRunning(key, fields);
+        const shown = running === undefined ? talk.shown : { ...talk.shown, running };
+        const isUnknown = talk.version === null && messages.length === 0;
+        if (isUnknown && running) return { number: 0, shown };
         if (talk.version === null && isAtRest(talk)) return known.updated === null ? null : 'gone';
-        const { number, shown, fields, messages } = talk;
         if (number === known.number) return null;
-        if (!isAhead && isSaved(talk) && known.number === 0 && stampOf(fields) === known.updated)
+        // While a turn runs the file says more than pages do.
+        if (!running && isSaved(talk) && known.number === 0 && stampOf(fields) === known.updated)
           return { number, shown };
         if (mayHaveForgotten(talk, known)) return { number, shown, fields, messages, hasForgotten: true };
         const isFromOutside = refusalOf(talk, known) !== undefined || talk.outside > known.number;

@@ -3,7 +3,6 @@ export {
   answersOf,
   beginTurn,
   busyError,
-  forgetAnswers,
   forgetHeard,
   hasTurn,
   isHeard,

@@ -1,18 +1,9 @@
 import type { AgentEvent } from '@lumivane/core/channels';
 import type { AppWindow } from '@lumivane/runtime';
 import { expect, it, vi } from 'vitest';
-import {
-  answersOf,
-  beginTurn,
-  forgetAnswers,
-  forgetHeard,
-  isHeard,
-  noteHeard,
-  noteWithdrawn,
-  refuseKnown,
-} from './turn.ts';
+import { answersOf, beginTurn, forgetHeard, isHeard, noteHeard, noteWithdrawn, refuseKnown } from './turn.ts';
 
-it('tells a page that takes a turn over all that was answered, and the rest once one is there', () => {
+it('tells a page that takes a turn over all that was answered, and has it put down before it ends', async () => {
   const page = () => {
     const state = { gone: false };
     const send = vi.fn();
@@ -36,19 +27,21 @@ it('tells a page that takes a turn over all that was answered, and the rest once
   turn.emit({ type: 'perm', perm: 'auto' });
   turn.emit({ type: 'delta', text: 'This.' });
   expect(turn.takeOver(second.window)).toBe(true);
-  const messages = [
-    { text: 'Why?', cp: 'q1' },
-    { text: 'I need ', asks: [{ id: 'a', status: 'answered' }] },
-    { text: 'And now?', cp: 'q2' },
-    { text: 'This.', unfinished: true },
+  const answers = (unfinished: boolean) => [
+    expect.objectContaining({ text: 'Why?', cp: 'q1' }),
+    expect.objectContaining({ text: 'I need ', asks: [expect.objectContaining({ id: 'a', status: 'answered' })] }),
+    expect.objectContaining({ text: 'And now?', cp: 'q2' }),
+    unfinished
+      ? expect.objectContaining({ text: 'This.', unfinished })
+      : expect.not.objectContaining({ unfinished: true }),
   ];
-  expect(second.heard()).toMatchObject([{ type: 'so_far', messages }, { type: 'perm' }]);
+  expect(second.heard()).toMatchObject([{ type: 'so_far', messages: answers(true) }, { type: 'perm' }]);
 
-  turn.finish();
-  expect(second.heard().at(-1)).toEqual({ type: 'done' });
-  expect(answersOf('chat')?.at(-1)).not.toHaveProperty('unfinished');
-  forgetAnswers('chat');
-  expect(answersOf('chat')).toBeUndefined();
+  await turn.finish(async (take, stopped) => {
+    expect([take(), stopped]).toEqual([answers(false), false]);
+    expect(second.heard().at(-1)).not.toEqual({ type: 'done' });
+  });
+  expect([second.heard().at(-1), answersOf('chat')]).toEqual([{ type: 'done' }, undefined]);
 });
 
 it('knows a message that comes again or was withdrawn, but none whose turn never began', () => {

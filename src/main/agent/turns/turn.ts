@@ -29,10 +29,10 @@ export interface Turn {
   stop(): void;
   /** For an engine that delivers its events itself: `finish` then only frees the conversation. */
   leaveDoneToEngine(): void;
-  /** Frees the conversation and sends the turn's one `done`. */
-  finish(): void;
-  /** Frees the conversation without a word, for a turn that could not start. */
-  withdraw(): void;
+  /** Frees the conversation, has `close` take what was answered, and sends the turn's one `done`. */
+  finish(close?: (take: () => ChatMessage[], stopped: boolean) => Promise<void>): Promise<void>;
+  /** Frees the conversation without a word, for a turn that could not start. False where it has ended. */
+  withdraw(): boolean;
 }
 
 /** So long a turn without a window waits for a page that shows its conversation, before any window must take it. */
@@ -40,16 +40,11 @@ const HEIR_PAUSE = 500;
 
 const turns = new Map<string, Turn>();
 
-/** What the latest turn of each conversation has answered, until a page has said how it ended. */
+/** What is answered in each conversation, until that says it itself. Only a shell's is told elsewhere. */
 const answered = new Map<string, Answers>();
 
-/** From the question on. Undefined where the conversation has all of it. */
+/** From the question on. */
 export const answersOf = (sid: string): ChatMessage[] | undefined => answered.get(sid)?.messages();
-
-/** The conversation has the answers of its last turn. */
-export function forgetAnswers(sid: string): void {
-  if (!turns.has(sid)) answered.delete(sid);
-}
 
 export const turnOf = (sid: string): Turn | undefined => turns.get(sid);
 
@@ -114,16 +109,6 @@ export function beginTurn(sid: string, window: AppWindow, question: { id?: strin
   /** What nobody has heard, since the window is gone, and what the answers don't hold. */
   let unheard: AgentEvent[] = [];
   let pause: ReturnType<typeof setTimeout> | undefined;
-  /** Its page was loaded anew, and has not taken the turn over yet. */
-  let isAnew = false;
-  let stopWatching = watch(window);
-
-  function watch(shown: AppWindow): () => void {
-    return shown.on('loaded', () => {
-      isAnew = true;
-    });
-  }
-
   const soFar = (): AgentEvent => ({ type: 'so_far', messages: answers.messages() });
 
   function send(event: AgentEvent, isInAnswers = false): void {
@@ -139,11 +124,8 @@ export function beginTurn(sid: string, window: AppWindow, question: { id?: strin
   function passTo(heir: AppWindow): void {
     clearTimeout(pause);
     pause = undefined;
-    stopWatching();
-    stopWatching = watch(heir);
-    isAnew = false;
     turn.window = heir;
-    const events = [soFar(), ...unheard];
+    const events = isCurrent() ? [soFar(), ...unheard] : unheard;
     unheard = [];
     // Without any window of this computer, whichever phone comes back must hear it.
     for (const event of events)
@@ -175,17 +157,22 @@ export function beginTurn(sid: string, window: AppWindow, question: { id?: strin
       owesDone = false;
       answered.delete(sid);
     },
-    finish() {
+    async finish(close) {
       if (!release()) return;
       answers.end(stopping.signal.aborted);
-      if (owesDone && isAnew) send(soFar(), true);
-      if (owesDone) send({ type: 'done' });
-      stopWatching();
+      if (!owesDone) return;
+      function take(): ChatMessage[] {
+        if (answered.get(sid) === answers) answered.delete(sid);
+        return answers.messages();
+      }
+      await close?.(take, stopping.signal.aborted).catch(console.warn);
+      take();
+      send({ type: 'done' });
     },
     withdraw() {
-      if (!release()) return;
+      if (!release()) return false;
       answered.delete(sid);
-      stopWatching();
+      return true;
     },
   };
   turns.set(sid, turn);

@@ -97,9 +97,18 @@ function fakeQueues(
   return { queues, phones, heard, withdrawn, deviceOf };
 }
 
+const fakeShells = () => ({
+  catchUp: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),
+  takeOver: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),
+  rollback: vi.fn(async (_request: object) => ({ ok: true, session: 's2' })),
+  asks: async () => [],
+  privacyPending: async () => [],
+});
+
 export function fakeHost(file: object | string = SAVED) {
   const fs = new Disk();
   void fs.writeText(PATH, typeof file === 'string' ? file : JSON.stringify(file));
+  const isShell = typeof file === 'object' && 'engine' in file && file.engine === 'harness';
   const pages = new Set<Handlers>();
   const { queues, phones, heard, withdrawn, deviceOf } = fakeQueues(
     pages,
@@ -108,7 +117,7 @@ export function fakeHost(file: object | string = SAVED) {
   );
   /** The page that runs the turn. */
   let runner: Handlers | undefined;
-  /** Of the last turn, until a page has said how it ended. */
+  /** Of the running turn. */
   let answers: Answers | undefined;
   const answered = (messages: readonly Placed[]) =>
     withAllAnswers(messages as ChatMessage[], answers?.messages() ?? []) as (Placed & object)[];
@@ -124,8 +133,10 @@ export function fakeHost(file: object | string = SAVED) {
   const pathOf = (key: string) => key.replace(/::(.*)/, '/.ai/chats/$1.json');
   const ports: TalkPorts<Placed & object, Handlers> = {
     keep: (message) => copyOf(message) as Placed & object,
+    show: (message) => message,
     queue: queues.list,
     noteSaid: queues.noteSaid,
+    isRunning: (key, { engine }) => (engine === 'harness' ? undefined : key === KEY && state.running && !isShell),
     fileOf: (_, key) => pathOf(key),
     versionOf: (file) => fs.readText(file),
     async stampOf(file) {
@@ -214,13 +225,7 @@ export function fakeHost(file: object | string = SAVED) {
     workflowStatus: vi.fn(async (_run: string): Promise<object | null> => null),
     pendingApprovals: async () => state.pending,
     isOwnLevel: async () => true,
-    corvash: {
-      catchUp: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),
-      takeOver: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),
-      rollback: vi.fn(async (_request: object) => ({ ok: true, session: 's2' })),
-      asks: async () => [],
-      privacyPending: async () => [],
-    },
+    corvash: fakeShells(),
   };
   const complete = vi.fn(async () => '');
 
@@ -242,17 +247,10 @@ export function fakeHost(file: object | string = SAVED) {
       on,
       change: vi.fn(async (key: string, said: SaidChange) => {
         const taken = await talks.change(handlers, key, copyOf(said));
-        if (said.shown?.running === false && !state.running) answers = undefined;
         return inTurn(taken);
       }),
       async look(key: string, known: KnownTalk) {
-        if (key === KEY && answers && !state.running) {
-          answers.end(false);
-          await talks.edit(handlers, key, answered);
-          answers = undefined;
-          void talks.saveHeard(handlers, key);
-        }
-        const now = await talks.look(handlers, key, known, key === KEY && answers !== undefined);
+        const now = await talks.look(handlers, key, known);
         if (!now || now === 'gone') return inTurn(now);
         const { fields, messages, ...others } = copyOf(now);
         const json = new TextEncoder().encode(JSON.stringify(messages)?.slice(1, -1));
@@ -285,7 +283,7 @@ export function fakeHost(file: object | string = SAVED) {
         const isNew = turn !== undefined && !heard.has(turn);
         if (isNew) heard.add(turn);
         const done = agent.prompt(...args);
-        if (state.running) answers = createAnswers({ cp: turn, text });
+        if (state.running && !isShell) answers = createAnswers({ cp: turn, text });
         return done.catch((error) => {
           if (isNew) heard.delete(turn);
           throw error;
@@ -340,7 +338,7 @@ export function fakeHost(file: object | string = SAVED) {
           if (event.type === 'injected') heard.add(event.id);
           if (event.type === 'done') {
             state.running = false;
-            answers?.end(false);
+            answers = undefined;
             if (chat.sessionOf(KEY).engine !== 'harness') queues.giveUp(handlers, KEY);
           }
           if (event.type === 'done' || event.type === 'delta') state.asked = undefined;
@@ -367,6 +365,15 @@ export function fakeHost(file: object | string = SAVED) {
     reply(text: string) {
       state.history!.push(replied(text));
       answers!.hear({ type: 'delta', text });
+    },
+    /** The turn is over, though its page does not hear it. */
+    async endTurn() {
+      state.running = false;
+      answers!.end(false);
+      queues.giveUp([...pages][0]!, KEY);
+      await talks.edit({}, KEY, answered, { shown: { running: false } });
+      answers = undefined;
+      await talks.saveHeard({}, KEY);
     },
     /** The main process is killed, and begins anew. */
     restart() {

@@ -294,8 +294,7 @@ it('completes an answer whose end went to a phone that slept, which leaves it al
   await host.begin(phone);
   await vi.waitUntil(() => computer.session().running);
   host.reply('second');
-  host.state.running = false;
-  computer.handlers.windows?.(2);
+  await host.endTurn();
   await vi.waitUntil(() => !computer.session().running, 3000);
   for (const page of [computer, phone]) expect(await page.saveChat(KEY)).toBe(true);
   expect((await host.file()).messages[3].text).toBe('second');
@@ -315,8 +314,7 @@ it('gives what was queued back in one window alone when the end of the turn went
   await host.begin(phone);
   await phone.sendTurn(KEY, 'and this');
   await vi.waitUntil(() => [first, second].every((page) => page.session().queued.length === 1));
-  host.state.running = false;
-  for (const { handlers } of [first, second]) handlers.windows?.(2);
+  await host.endTurn();
   await vi.waitUntil(() => [first, second].every((page) => !page.session().running), 5000);
   await sleep(200);
   expect([first, second].filter((page) => page.session().restore === 'and this')).toHaveLength(1);

@@ -96,7 +96,7 @@ it.each(['goes on', 'has ended'])('completes an answer that %s after a reload', 
   host.reply('missed, ');
   if (moment === 'has ended') {
     host.reply('then seen');
-    host.state.running = false;
+    await host.endTurn();
   }
   const page = await host.openChat();
   if (moment === 'goes on') {
@@ -186,7 +186,7 @@ it.each(['goes on', 'has ended', 'never began'])(
     await vi.waitUntil(() => host.agent.prompt.mock.calls.length > 0);
     if (turn !== 'never began') host.reply('Do');
     if (turn === 'has ended') host.reply('ne');
-    if (turn === 'has ended') host.state.running = false;
+    if (turn === 'has ended') await host.endTurn();
 
     page.close();
     const reloaded = await host.openPage();

@@ -1,8 +1,8 @@
-import type { KnownTalk } from '@lumivane/core/conversations';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import {
   beginningOf,
+  dropBeginning,
   EMPTY_SESSION,
   isHubChat,
   patchSession,
@@ -38,40 +38,22 @@ async function readIntoStore(key: string): Promise<void> {
     deletedKeys.delete(key);
     return true;
   }
-  // The page that began a turn may have ended before it could save the question.
-  const runs = () =>
-    platform()
-      .agent.running(key)
-      .catch(() => false);
-  const wasRunning = runs();
   const front = await readChatFront(key);
   const filed = front ?? (await readChatThere(key)) ?? (await readChatFile(key));
   const stored = filed ?? beginningOf(key);
+  if (filed) dropBeginning(key);
   if (!stored) throw new MissingChat(tx('找不到这段会话'));
   const { transcript, foreignLevel } = stored;
   if (foreignLevel)
     toast(tx('这段对话的文件要智能体不问就动手，可这台设备没有这样选过，所以按默认的权限来。可以在权限菜单里改'));
   // What other pages have said and nobody has saved is newer than the file.
-  const lookUp = (known: KnownTalk) =>
-    look(key, known)
-      .then((now) => (now === 'gone' ? null : now))
-      .catch(() => null);
-  let heard = await lookUp({ number: 0, updated: stored.fields.updated ?? null });
-  const isUnfinished = () => (heard?.fields ?? stored.fields).messages.at(-1)?.unfinished === true;
-  let isAtWork = await wasRunning;
-  // It may have begun or ended meanwhile.
-  for (let isPresent = isAtWork === isUnfinished(); !isPresent; ) {
-    isAtWork = await runs();
-    const now = isAtWork ? null : await lookUp({ number: heard?.number ?? 0, updated: stored.fields.updated ?? null });
-    heard = now ?? heard;
-    isPresent = now === null;
-  }
-  const { number = 0, shown, fields: latest } = heard ?? {};
+  const heard = await look(key, { number: 0, updated: stored.fields.updated ?? null }).catch(() => null);
+  const { number = 0, shown, fields: latest } = (heard !== 'gone' && heard) || {};
   const fields = { ...stored.fields, ...latest, ...shown };
   const isHeard = number > 0;
   const isHub = isHubChat(fields);
-  const isOpen = isUnfinished();
-  const isRunning = (isOpen || !isHub) && isAtWork;
+  const isOpen = fields.messages.at(-1)?.unfinished;
+  const isRunning = isHub ? isOpen === true && (await platform().agent.running(key)) : shown?.running === true;
   if (isHub && !(isHeard && isRunning) && (isOpen || fields.turnOpen !== undefined)) {
     const queued = await presentQueue(key, fields.queued.length > 0);
     const saved = { ...EMPTY_SESSION, ...fields, queued, chatId: splitKey(key).chatId, loaded: true };

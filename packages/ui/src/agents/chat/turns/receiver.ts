@@ -1,10 +1,9 @@
 import type { ChatEvent } from '@lumivane/ai/chat';
 import type { Approval, Decision, SetAside } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { mayDo, onFilesChanged } from '../../../frame/app/index.ts';
+import { onFilesChanged } from '../../../frame/app/index.ts';
 import { runPageTool } from '../../page-tools/index.ts';
 import {
-  isHubChat,
   liveTurn,
   platform,
   rememberVibeChat,
@@ -36,7 +35,6 @@ import { loadChat } from './load.ts';
 import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
 import { followMovedSources, reviewProposals } from './proposals.ts';
 import { deletedKeys } from './save.ts';
-import { endIfOver } from './turn-end.ts';
 import { tellOfOther } from './unsent.ts';
 import { showQueue } from './waiting.ts';
 
@@ -81,12 +79,6 @@ function rememberShownChat(): void {
   }
 }
 
-/** A phone that was locked in mid-answer takes the end of its turn along. The count is told again when that has come. */
-function endLostTurns(): void {
-  for (const [key, session] of Object.entries(useChatStore.getState().sessions))
-    if (session.running && !turns.has(key) && !isHubChat(session)) endIfOver(key);
-}
-
 /** Something else had written a chat file while its conversation went on here. */
 function tellOfSetAside(aside: SetAside): void {
   if ('kept' in aside) toast(tx('这段对话的文件被别的程序改坏了，已另存为 {kept}', aside));
@@ -98,12 +90,9 @@ function tellOfSetAside(aside: SetAside): void {
 
 function wireChats(): void {
   const { sync } = platform().agent;
-  let before = 0;
   function countWindows(count: number): void {
     setWindowCount(count);
     carryOnAll();
-    if (count <= before && mayDo('operate')) endLostTurns();
-    before = count;
   }
   onChatLoaded(carryOnIfLeft);
   sync.on({

@@ -243,7 +243,7 @@ export async function stopTurn(key: string): Promise<void> {
   } catch (error) {
     return toastError(error);
   }
-  endIfOver(key, true);
+  endIfOver(key);
 }
 
 /**

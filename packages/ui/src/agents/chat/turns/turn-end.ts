@@ -11,6 +11,7 @@ import {
   isHubChat,
   lastQuestionId,
   liveTurn,
+  newTurn,
   patchSession,
   platform,
   sessionOf,
@@ -18,7 +19,7 @@ import {
   turns,
 } from '../state/index.ts';
 import { onStep } from './apply.ts';
-import { lookAgain, tellChanges } from './follow.ts';
+import { tellChanges } from './follow.ts';
 import { localRouteHooks, runHooks, turnEndHooks, turnOverHooks } from './hooks.ts';
 import { joinTurn } from './join.ts';
 import { applyAiChanges } from './proposals.ts';
@@ -44,10 +45,19 @@ async function afterTurnEnd(key: string, turn: Turn): Promise<void> {
   void generateTitle(key);
 }
 
+/** The main process has ended the turn, and its page is gone: another one does what follows. */
+async function followEnded(key: string): Promise<void> {
+  const session = sessionOf(key);
+  if (!session.loaded || isHubChat(session)) return;
+  await afterTurnEnd(key, { ...newTurn(), stopped: session.stopped === true });
+  await runHooks(turnOverHooks, key, session);
+}
+
 /** Ends the running turn: settles its answer, gives back what is still queued, saves, and names the conversation. */
 export async function endTurn(key: string): Promise<void> {
   // The turns of a library that is left are stopped, and what follows them has no place in the next one.
-  if (!sessionOf(key).running || turns.get(key)?.ending || isChangingLibrary()) return;
+  if (turns.get(key)?.ending || isChangingLibrary()) return;
+  if (!sessionOf(key).running) return followEnded(key);
   const turn = liveTurn(key) ?? joinTurn(key);
   const { stopped } = turn;
   turn.ending = true;
@@ -79,28 +89,16 @@ onStep('endTurn', endTurn);
 /** How long a turn may take to report its end before the main process is asked whether it runs at all. */
 const END_GRACE = 1500;
 
-/** Ends a turn whose `done` went to a page that is gone, and which would leave the conversation running for good. */
-export function endIfOver(key: string, stopped = false): void {
+/** Ends a stopped turn whose `done` went to a page that is gone, and which would leave the conversation running for good. */
+export function endIfOver(key: string): void {
   const question = lastQuestionId(sessionOf(key).messages);
+  const isStuck = () => sessionOf(key).running && lastQuestionId(sessionOf(key).messages) === question;
   const end = async () => {
-    const isStuck = () => sessionOf(key).running && lastQuestionId(sessionOf(key).messages) === question;
-    const runs = () =>
-      platform()
-        .agent.running(key)
-        .catch(() => true);
-    if (!isStuck() || (await runs())) return;
-    // The main process has the whole answer.
-    await lookAgain(key).catch(() => false);
-    if (!isStuck()) return;
-    const turn = liveTurn(key) ?? beginTurn(key);
-    turn.stopped ||= stopped;
+    if (!isStuck() || (await platform().agent.running(key)) || !isStuck()) return;
+    (liveTurn(key) ?? beginTurn(key)).stopped = true;
     await endTurn(key);
-    await new Promise((resolve) => setTimeout(resolve, END_GRACE));
   };
-  // All pages may notice it. One alone gives back what was queued and applies proposals; the others hear of it meanwhile.
-  const { locks } = navigator;
-  const inOrder = () => (locks ? locks.request(`kq:end ${key}`, end) : end());
-  setTimeout(inOrder, platform().viaRemote && !stopped ? 2 * END_GRACE : END_GRACE);
+  setTimeout(() => end().catch(console.warn), END_GRACE);
 }
 
 const EXCERPT = 1500;
