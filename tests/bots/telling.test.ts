@@ -81,8 +81,4 @@ it('a connector that asks back in the middle of a call gets the answer of the pe
   await card.getByRole('button', { name: 'Submit' }).click();
   await page.getByText('You are in.').last().waitFor();
   expect(told.join()).toContain('Name: Ada Byron');
-
-  await page.getByRole('button', { name: 'Reading', exact: true }).click();
-  await rpc(page, 'chat.send', { chatId: config.primaryChat, text: 'Thanks' });
-  await page.locator('.mode-switch .has-news', { hasText: 'Bot' }).waitFor();
 }, 120_000);

@@ -1,9 +1,9 @@
-import type { BotChat, PendingCard } from '@lumivane/core/bots';
+import type { PendingCard } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { type CSSProperties, useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { Dock, useSpokenDock } from '../../agents/thread/index.ts';
-import { useAppStore, useModeNews } from '../../frame/app/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
 import { BotAvatar, botColor } from '../list/index.ts';
 import { connectBots, openBotChat, useBotsStore } from '../store/index.ts';
 import { useScreenView } from '../watching.ts';
@@ -11,13 +11,6 @@ import { useSeenCards } from './answering.ts';
 import { BotCard, titleOf } from './BotCard.tsx';
 
 const DELAY_MS = 400;
-
-/** What the bots have to tell, for whoever is elsewhere in the window or on the phone. */
-function useBotNews(waiting: number, chats: readonly BotChat[]): void {
-  const isUnread = chats.some(({ attention, archived }) => attention !== undefined && !archived);
-  const news = waiting > 0 ? tx('{n} 件事等你', { n: waiting }) : isUnread && tx('有新消息');
-  useEffect(() => useModeNews.setState({ bot: news || undefined }), [news]);
-}
 
 /** Brings a bot's waiting card before the owner, wherever in the window they are. */
 export function BotApprovalDock() {
@@ -28,7 +21,6 @@ export function BotApprovalDock() {
   const mode = useAppStore((app) => app.mode);
   const covered = useAppStore((app) => app.settingsOpen);
   const [ready, setReady] = useState('');
-  useBotNews(pending.length, Object.values(chats));
 
   useEffect(() => {
     void connectBots();

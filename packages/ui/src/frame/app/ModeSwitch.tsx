@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { useNarrow } from '../../kit/appearance/index.ts';
 import { Segments } from '../../kit/controls/index.ts';
 import { useAppStore } from './app-store.ts';
-import { availableModes, switchMode, useModeNews } from './modes.ts';
+import { availableModes, switchMode } from './modes.ts';
 
 /** One button per mode; nothing while there is only one, nor on a phone, which has a bar of its own for them. */
 export function ModeSwitch({ iconsOnly }: { iconsOnly: boolean }) {
@@ -11,7 +11,6 @@ export function ModeSwitch({ iconsOnly }: { iconsOnly: boolean }) {
   const mode = useAppStore((app) => app.mode);
   const onPhone = useAppStore((app) => app.platform?.shell === 'mobile');
   const narrow = useNarrow();
-  const news = useModeNews();
   if (modes.length < 2 || onPhone) return null;
   return (
     <Segments
@@ -21,7 +20,6 @@ export function ModeSwitch({ iconsOnly }: { iconsOnly: boolean }) {
       options={modes.map(({ id, label, icon: ModeIcon }) => ({
         value: id,
         label: label(),
-        ...(news[id] && { news: news[id] }),
         ...((narrow || iconsOnly) && { icon: <ModeIcon size={16} aria-hidden /> }),
       }))}
       onChange={switchMode}

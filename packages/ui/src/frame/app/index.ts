@@ -13,7 +13,7 @@ export { onFilesChanged, useFilesChanged } from './files-changed.ts';
 export { followRow } from './focus-keeper.ts';
 export { installUndoKeys, isText, registerGlobalKey, takeKey, toggleInspector, toggleSearch } from './global-keys.ts';
 export { type ImageAction, registerImageActions } from './image-menu.tsx';
-export { availableModes, type ModeEntry, registerMode, setAppMode, switchMode, useModeNews } from './modes.ts';
+export { availableModes, type ModeEntry, registerMode, setAppMode, switchMode } from './modes.ts';
 export { openSourceByName } from './open-source.ts';
 export { holdSets, letClosedSetsGo } from './opening/closed-sets.ts';
 export { useKeptSet, useRead } from './opening/first-sets.ts';

@@ -1,6 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
 import { BookOpen } from 'lucide-react';
-import { create } from 'zustand';
 import { typeAhead, type Writing } from '../../kit/controls/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
@@ -21,9 +20,6 @@ export interface ModeEntry {
   /** Which text field its screen begins in, if any. */
   writes?: () => Writing | undefined;
 }
-
-/** In words, what a mode has to tell while another one shows. */
-export const useModeNews = create<Partial<Record<AppMode, string>>>(() => ({}));
 
 const ORDER: readonly AppMode[] = ['reading', 'zarize', 'browser', 'bot', 'music'];
 const modes = new Map<AppMode, Registered<ModeEntry>>();

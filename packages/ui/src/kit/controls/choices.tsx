@@ -6,8 +6,6 @@ export interface Choice<T extends string = string> {
   title?: string;
   icon?: ReactNode;
   disabled?: boolean;
-  /** What is new there, which a dot shows until it is chosen. */
-  news?: string;
 }
 
 interface SegmentsProps<T extends string> {
@@ -28,11 +26,10 @@ export function Segments<T extends string>({ label, value, options, onChange, cl
         <button
           key={option.value}
           type="button"
-          className={option.value === value ? 'on' : option.news && 'has-news'}
+          className={option.value === value ? 'on' : undefined}
           aria-pressed={option.value === value}
           aria-label={option.icon === undefined ? undefined : option.label}
-          aria-description={option.news}
-          title={option.news ?? option.title ?? (option.icon === undefined ? undefined : option.label)}
+          title={option.title ?? (option.icon === undefined ? undefined : option.label)}
           disabled={option.disabled}
           onClick={() => onChange(option.value)}
         >

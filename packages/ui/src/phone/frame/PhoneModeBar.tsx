@@ -2,18 +2,11 @@ import { tx } from '@lumivane/core/i18n';
 import { BookOpen, Bot, Globe, MessagesSquare, Music } from 'lucide-react';
 import { useShallow } from 'zustand/react/shallow';
 import { useBotsHere } from '../../bots/presence.ts';
-import {
-  type AppMode,
-  availableModes,
-  type Icon,
-  switchMode,
-  useAppStore,
-  useModeNews,
-} from '../../frame/app/index.ts';
+import { type AppMode, availableModes, type Icon, switchMode, useAppStore } from '../../frame/app/index.ts';
 import { currentPlace } from '../../frame/history/index.ts';
 
 interface BarMode {
-  id: AppMode;
+  id: string;
   label: string;
   icon: Icon;
 }
@@ -32,7 +25,6 @@ export function PhoneModeBar() {
   const phoneNav = useAppStore((app) => app.platform?.viaRemote?.phoneNav);
   const here = useAppStore(useShallow(availableModes));
   const current = useAppStore((app) => (app.screen === 'library' ? app.mode : 'reading'));
-  const news = useModeNews();
   const offered: readonly string[] = phoneNav?.modes ?? here.map(({ id }) => id);
   const modes = catalogue().filter(({ id }) => offered.includes(id));
   if (modes.length < 2) return null;
@@ -56,8 +48,6 @@ export function PhoneModeBar() {
           data-mode-id={id}
           title={label}
           aria-label={label}
-          aria-description={news[id]}
-          className={news[id] && id !== current ? 'has-news' : undefined}
           aria-current={id === current ? 'page' : undefined}
           onClick={() => choose(id)}
         >
