@@ -6,7 +6,7 @@ import { getFolder } from '@lumivane/runtime';
 import { saveFile } from '../save/index.ts';
 
 /** So many messages are remembered beyond the run. */
-const MOST_REMEMBERED = 400;
+const MOST_REMEMBERED = 1000;
 /** The disk may be full. */
 const RETRY_PAUSE = 1000;
 
