@@ -1,4 +1,5 @@
 import { directBlocksIn } from '../../../text/markdown/index.ts';
+import { isBlock } from '../text/blocks.ts';
 import { cleanTree } from './clean.ts';
 
 const XLINK = 'http://www.w3.org/1999/xlink';
@@ -90,7 +91,16 @@ const PART = 400;
 /** What only holds blocks together, and is never taken out of a text. */
 const FRAME = /^(?:article|div|main|section)$/;
 
-/** The same a part at a time, for a long text, which moves to the end of another element. */
+/** Whether what stands in a frame begins and ends on lines of its own, also without the frame. */
+function standsAlone({ childNodes }: Node): boolean {
+  const shown = [...childNodes].filter((node) => node instanceof Element || /\S/.test(node.textContent ?? ''));
+  return [shown[0], shown.at(-1)].every((node) => isBlock(node ?? null));
+}
+
+/**
+ * The same a part at a time, for a long text, which moves to the end of another element. Frames that say nothing go, since
+ * only what has none around it can be shown bit by bit.
+ */
 export function* sanitizeInParts(from: Element, to: Element, ...how: SanitizeOptions): Generator<void, void> {
   const part = from.ownerDocument.createElement('div');
   const finish = () => {
@@ -109,7 +119,9 @@ export function* sanitizeInParts(from: Element, to: Element, ...how: SanitizeOpt
       const frame = node.cloneNode(false) as Element;
       part.append(frame);
       finish();
-      yield* sanitizeInParts(node as Element, frame, ...how);
+      const isNeeded = frame.attributes.length > 0 || !standsAlone(node);
+      if (!isNeeded) frame.remove();
+      yield* sanitizeInParts(node as Element, isNeeded ? frame : to, ...how);
       node.remove();
     } else {
       part.append(node);

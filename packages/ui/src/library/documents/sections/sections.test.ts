@@ -36,13 +36,11 @@ describe('a saved page', () => {
     expect(page(html).sections[0]?.title).toBe(title);
   });
 
-  it('is cleaned to its last part when it is long', () => {
-    const part = '<p id="a" onclick="go()">Salt <b style="color: red">water</b> <a href="/home">sinks</a></p>\n';
-    const frame = (inside: string) => `<main onclick="go()"><div class="x">${inside}</div> and <i>ice</i></main>`;
-    const clean = elementOf(frame(part)).innerHTML;
-    expect(clean).toMatch(/^<main><div><p id="s0-a">Salt <b>water<.b> <a>sinks/);
-    const [paragraph] = /<p.*p>\n/.exec(clean)!;
-    expect(elementOf(frame(part.repeat(600))).innerHTML).toBe(clean.replace(paragraph, paragraph.repeat(600)));
+  it('is cleaned to its last part when it is long, and stands in no frame without need', () => {
+    const part = '<p onclick="go()">Salt <b style="color: red">water</b> <a href="/home">sinks</a></p>\n'.repeat(600);
+    const clean = '<p>Salt <b>water</b> <a>sinks</a></p>\n'.repeat(600);
+    const long = `<main onclick="go()"><div class="x">${part}</div><div lang="el">${part}</div> and <i>ice</i></main>`;
+    expect(elementOf(long).innerHTML).toBe(`<main>${clean}<div lang="el">${clean}</div> and <i>ice</i></main>`);
   });
 
   it('keeps its links inside, and shows where others lead', () => {
