@@ -1,6 +1,6 @@
 import type { Ipc } from '@lumivane/core/capabilities';
 import { isRecord, parseJson } from '@lumivane/core/formats';
-import { tx } from '@lumivane/core/i18n';
+import { getLang, hearSources, tx } from '@lumivane/core/i18n';
 import { type DeviceRights, type HelloFrame, withBytes } from '@lumivane/core/remote';
 import { fetchBytes } from './bytes-apart.ts';
 import { createCalls } from './calls.ts';
@@ -76,6 +76,7 @@ export function createConnection(ports: ConnectionPorts) {
     const { n, id, apart, part, held } = raw;
     if (typeof part === 'number' && typeof held === 'number') return calls.confirm(part, held);
     if (typeof n === 'number' && !receipts.take(n)) return;
+    if (isRecord(raw.said)) hearSources(raw.said as Record<string, string>);
     if (typeof id === 'number' && Array.isArray(apart)) return void settleLater(raw, id, apart);
     const frame = withBytes(raw, bytesOf) as typeof raw;
     if (hello && typeof frame.perm === 'string') {
@@ -145,6 +146,7 @@ export function createConnection(ports: ConnectionPorts) {
       last: String(receipts.held()),
       ...(s && { s }),
       bytes: login.get ? 'signed' : 'apart',
+      lang: getLang(),
     });
     const scheme = location.protocol === 'https:' ? 'wss' : 'ws';
     const socket = new WebSocket(`${scheme}://${location.host}/ws?${query}`);

@@ -9,6 +9,10 @@ interface FilledKey {
   ends: string;
   key: string;
   names: string[];
+  /** For each of them, whether a text of its own may stand there: nothing follows it on its line. */
+  isOpen: boolean[];
+  /** A Chinese word or less, which tells something only where the text is known to be ours. */
+  isShort: boolean;
   /** Whether its own words tell it from what others say. */
   isTelling: boolean;
 }
@@ -44,13 +48,16 @@ function patternOf(key: string): FilledKey | null {
   const pieces = key.split(/\{(\w+)\}/);
   const names = pieces.filter((_, index) => index % 2 === 1);
   const literals = pieces.filter((_, index) => index % 2 === 0);
-  if (names.length === 0 || literals.join('').length < shortest) return null;
+  const own = literals.join('');
+  if (names.length === 0 || own.length + 2 * (own.match(WIDE)?.length ?? 0) < shortest) return null;
   const begins = literals[0]!.split(FORMS)[0]!;
   const ends = literals.at(-1)!.split(FORMS).at(-1)!;
   try {
     const re = new RegExp(`^${literals.map(literalOf).join('([\\s\\S]*?)')}$`);
     const words = literals.flatMap((literal) => literal.split(FORMS).map((part) => part.split('|')[0]));
-    return { re, begins, ends, key, names, isTelling: isTelling(words.join(' ')) };
+    const isOpen = literals.slice(1).map((next) => next === '' || next.startsWith('\n'));
+    const isShort = own.length < shortest;
+    return { re, begins, ends, key, names, isOpen, isShort, isTelling: isTelling(words.join(' ')) };
   } catch {
     return null;
   }
@@ -68,8 +75,8 @@ export function filledKeyPatterns(): FilledKey[] {
 }
 
 /**
- * The text as `say` gives it, by the pattern that leaves least to its placeholders. A reason often stands at its end,
- * which `retell` is for.
+ * The text as `say` gives it, by the pattern that leaves least to its placeholders. A reason often stands at the end of
+ * its line, which `retell` is for.
  */
 function refilled(
   patterns: readonly FilledKey[],
@@ -77,15 +84,14 @@ function refilled(
   retell: (reason: string) => string,
   say = tx,
 ): string | null {
-  const matches = patterns.flatMap(({ re, begins, ends, key, names }) => {
+  const matches = patterns.flatMap(({ re, begins, ends, key, names, isOpen }) => {
     const values = text.startsWith(begins) && text.endsWith(ends) && re.exec(text)?.slice(1);
-    return values ? [{ key, names, values, ends, filled: values.join('').length }] : [];
+    return values ? [{ key, names, values, isOpen, filled: values.join('').length }] : [];
   });
   const [best] = matches.sort((a, b) => a.filled - b.filled);
   if (!best) return null;
-  const { key, names, values, ends } = best;
-  const last = ends === '' ? names.length - 1 : -1;
-  const told = (value: string, at: number) => (at === last && isTelling(value) ? retell(value) : value);
+  const { key, names, values, isOpen } = best;
+  const told = (value: string, at: number) => (isOpen[at] && isTelling(value) ? retell(value) : value);
   const given = names.map((name, at) => [name, told(values[at]!, at)] as const);
   return say(key, Object.fromEntries(given));
 }
@@ -95,6 +101,7 @@ interface Spoken {
   own: Dictionary | undefined;
   whole: Map<string, string>;
   patterns: FilledKey[];
+  telling: FilledKey[];
 }
 
 function spokenIn(own: Dictionary | undefined, texts: [key: string, said: string][]): Spoken {
@@ -105,7 +112,7 @@ function spokenIn(own: Dictionary | undefined, texts: [key: string, said: string
     if (pattern) patterns.push({ ...pattern, key });
     else whole.set(said, key);
   }
-  return { own, whole, patterns };
+  return { own, whole, patterns, telling: patterns.filter((pattern) => pattern.isTelling) };
 }
 
 let spoken: Spoken | undefined;
@@ -123,17 +130,63 @@ let ownWords: Spoken | undefined;
 
 /**
  * The Chinese source of what this program says in its own language, from which each device can tell it in another one;
- * undefined where that is not known, and where it is Chinese already.
+ * undefined where that is not known, and where it is Chinese already. `isOurs`: nobody else has written it.
  */
-export function sourceText(text: string): string | undefined {
+export function sourceText(text: string, isOurs = false): string | undefined {
   const [own] = dictionaries();
   if (!own) return undefined;
   if (ownWords?.own !== own) ownWords = spokenIn(own, Object.entries({ ...english, ...own }));
   const key = ownWords.whole.get(text);
   if (key !== undefined) return inChinese(key);
-  const patterns = ownWords.patterns.filter((pattern) => pattern.isTelling);
-  return refilled(patterns, text, (reason) => sourceText(reason) ?? reason, inChinese) ?? undefined;
+  const patterns = isOurs ? ownWords.patterns : ownWords.telling;
+  return (
+    refilled(patterns, text, (reason) => sourceOfParts(reason, QUOTING.test(reason)) ?? reason, inChinese) ?? undefined
+  );
 }
+
+/** Longer ones are data, which nobody has to look through for words. */
+const MOST_LINES = 100;
+
+type SayPart = (part: string, isOurs: boolean) => string | undefined;
+
+/**
+ * Says what `say` knows of a text: the longest part from each line on, else that line, or what stands there between
+ * dots. Undefined where it knows nothing.
+ */
+function byParts(text: string, isOurs: boolean, say: SayPart): string | undefined {
+  const whole = say(text, isOurs);
+  if (whole !== undefined) return whole;
+  const lines = text.split('\n');
+  if (lines.length > MOST_LINES) return undefined;
+  const told: string[] = [];
+  for (const [at, line] of lines.entries()) {
+    const rest = at > 0 && at < lines.length - 1 ? say(lines.slice(at).join('\n'), false) : undefined;
+    if (rest !== undefined) return [...told, rest].join('\n');
+    told.push(lineByParts(line, isOurs, say, lines.length === 1));
+  }
+  const result = told.join('\n');
+  return result === text ? undefined : result;
+}
+
+/** What is done to something that is named, as in: Tap “Send”. */
+const QUOTING = /^[^:：\n“„«「]+[“„«「]/;
+
+/** The number of a step, and the mark of one that may not be undone. */
+const STEP = /^(?:⚠ )?(?:\d+\. )?/;
+
+/** `isKnown`: the line as a whole says nothing. */
+function lineByParts(line: string, isOurs: boolean, say: SayPart, isKnown: boolean): string {
+  const [mark] = STEP.exec(line)!;
+  const step = line.slice(mark.length);
+  const told = isKnown && mark === '' ? undefined : say(step, isOurs || mark !== '');
+  if (told !== undefined) return mark + told;
+  const parts = step.split(' · ');
+  return parts.length === 1 ? line : mark + parts.map((part) => say(part, isOurs) ?? part).join(' · ');
+}
+
+/** As `sourceText`, for what is put together from several texts. Unless all `isOurs`, it may hold others' words too. */
+export const sourceOfParts = (text: string, isOurs = false): string | undefined =>
+  byParts(text, isOurs, (part, mayGuess) => (mayGuess || isTelling(part) ? sourceText(part, mayGuess) : undefined));
 
 function translatedEnglish(text: string, isOurs: boolean): string {
   if (getLang() === 'en' || getLang() === 'zh') return text;
@@ -141,7 +194,7 @@ function translatedEnglish(text: string, isOurs: boolean): string {
   if (!spoken || spoken.own !== own) spoken = spokenEnglish(own);
   const key = spoken.whole.get(text);
   if (key !== undefined) return tx(key);
-  const patterns = spoken.patterns.filter((pattern) => isOurs || pattern.isTelling);
+  const patterns = isOurs ? spoken.patterns : spoken.telling;
   return refilled(patterns, text, (reason) => translatedEnglish(reason, false)) ?? text;
 }
 
@@ -151,12 +204,43 @@ function translatedEnglish(text: string, isOurs: boolean): string {
  */
 export const fromEnglish = (text: string): string => translatedEnglish(text, true);
 
-/** A text of a computer that speaks Chinese or English, in this page's own language. Others' words stay as they are. */
-export function inOwnLanguage(text: string): string {
+/** By what a computer says in its own language, the Chinese source. */
+const heard = new Map<string, string>();
+const MOST_HEARD = 20_000;
+
+/** Notes what a computer has told of its texts, for `inOwnLanguage`. */
+export function hearSources(sources: Readonly<Record<string, string>>): void {
+  for (const [text, source] of Object.entries(sources)) {
+    heard.delete(text);
+    heard.set(text, source);
+  }
+  for (const oldest of heard.keys()) {
+    if (heard.size <= MOST_HEARD) break;
+    heard.delete(oldest);
+  }
+}
+
+function toldHere(said: string, isOurs: boolean): string {
+  const text = heard.get(said) ?? said;
   if (getLang() === 'zh') return text;
-  if (!/\p{Script=Han}/u.test(text)) return translatedEnglish(text, false);
-  const known = refilled(filledKeyPatterns(), text, inOwnLanguage) ?? tx(text);
-  return known === text ? translatedEnglish(text, false) : known;
+  if (!/\p{Script=Han}/u.test(text)) return translatedEnglish(text, isOurs);
+  const patterns = filledKeyPatterns().filter(({ isShort }) => isOurs || !isShort);
+  const known = refilled(patterns, text, (reason) => partsInOwnLanguage(reason, QUOTING.test(reason))) ?? tx(text);
+  return known === text ? translatedEnglish(text, isOurs) : known;
+}
+
+/** A computer's text in this page's own language, where that is known. Others' words stay as they are. */
+export const inOwnLanguage = (said: string): string => toldHere(said, false);
+
+/** The same for what is put together from several texts. Unless all `isOurs`, it may hold others' words too. */
+export function partsInOwnLanguage(said: string, isOurs = false): string {
+  const text = heard.get(said) ?? said;
+  if (getLang() === 'zh') return text;
+  const say = (part: string, mayGuess: boolean) => {
+    const own = mayGuess || isTelling(part) ? toldHere(part, mayGuess) : part;
+    return own === part ? undefined : own;
+  };
+  return byParts(text, isOurs, say) ?? text;
 }
 
 /** A failure with what each device needs to tell it in its own language. */

@@ -1,5 +1,15 @@
 export { loadEnglish } from '#english';
-export { filledKeyPatterns, fromEnglish, inOwnLanguage, retold, sourceText, withSource } from './filled.ts';
+export {
+  filledKeyPatterns,
+  fromEnglish,
+  hearSources,
+  inOwnLanguage,
+  partsInOwnLanguage,
+  retold,
+  sourceOfParts,
+  sourceText,
+  withSource,
+} from './filled.ts';
 export { glyphShortcuts, keepKeyGlyphs } from './glyphs.ts';
 export { keyName, setKeySigns } from './key-names.ts';
 export { isLang, LANGS, type Lang, langForLocale } from './languages.ts';

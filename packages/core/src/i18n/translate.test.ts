@@ -3,14 +3,17 @@ import {
   filledKeyPatterns,
   fromEnglish,
   glyphShortcuts,
+  hearSources,
   inOwnLanguage,
   langForLocale,
   mt,
   parsePack,
+  partsInOwnLanguage,
   retold,
   setKeySigns,
   setLang,
   setPack,
+  sourceOfParts,
   sourceText,
   translated,
   tx,
@@ -179,6 +182,46 @@ it.each([
   expect(sourceText(text)).toBeUndefined();
   setLang('fr');
   expect(inOwnLanguage(text)).toBe(text);
+});
+
+it('tells card texts of several parts in another language, and leaves what a call was given', () => {
+  const say = () => {
+    const what = tx('点 {object}', { object: '“Send”' });
+    const app = { app: 'Mail', what };
+    return [
+      [`Gardener · ${tx('运行命令')}`, true],
+      [
+        tx(
+          '这一步：{what}\n\n选「这个应用都允许」后，这段对话里读取、操作「{app}」不再询问（提交、发送、删除这类仍然每次问）。',
+          app,
+        ),
+        false,
+      ],
+      [
+        tx('这一步可能不能撤销，每次都要你确认。\n{steps}', {
+          steps: `1. ${what}\n⚠ 2. ${tx('长按 {object}', { object: '“OK”' })}`,
+        }),
+        false,
+      ],
+      [
+        `git commit -m “Tap: me”\nCancel\n${tx('在沙箱外运行，文件夹是 Bot 能改的：里面的配置和脚本也会照着执行')}`,
+        false,
+      ],
+    ] as const;
+  };
+  const langs = ['zh', 'en'] as const;
+  for (const lang of langs)
+    for (const from of langs) {
+      setLang(from);
+      const said = say();
+      const sources = said.map(([text, isOurs]) => [text, sourceOfParts(text, isOurs) ?? text]);
+      setLang(lang);
+      hearSources(Object.fromEntries(sources));
+      expect(
+        said.map(([text, isOurs]) => partsInOwnLanguage(text, isOurs)),
+        `${from} to ${lang}`,
+      ).toEqual(say().map(([text]) => text));
+    }
 });
 
 it('translates no name of a file', () => {

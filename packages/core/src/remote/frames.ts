@@ -60,5 +60,10 @@ export interface EventFrame {
   a: unknown[];
 }
 
+/** The Chinese of what the computer says itself in a frame, by its words there, for a page in another language. */
+export interface Said {
+  said?: Record<string, string>;
+}
+
 /** All but the hello carry their number as `n`, unless they may be lost. */
-export type HostFrame = (ReplyFrame | EventFrame | DeviceRights | { reload: true }) & { n?: number };
+export type HostFrame = (ReplyFrame | EventFrame | DeviceRights | { reload: true }) & Said & { n?: number };

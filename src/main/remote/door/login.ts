@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord } from '@lumivane/core/formats';
-import { tx } from '@lumivane/core/i18n';
+import { isLang, type Lang, tx } from '@lumivane/core/i18n';
 import {
   BODY_SHA_HEADER,
   botMsg,
@@ -42,6 +42,8 @@ export interface PageAbout {
   last: number;
   /** Whether it fetches large bytes beside its line, and signs the requests for them. */
   apart: 'signed' | 'unsigned' | false;
+  /** What it speaks; pages of earlier versions don't say. */
+  lang?: Lang | undefined;
 }
 
 const APART: Record<string, PageAbout['apart']> = { signed: 'signed', apart: 'unsigned' };
@@ -242,7 +244,10 @@ export function createLogin({ settings, devices, ipOf, isForwarded, now }: Login
       const { origin = '', host = '' } = request.headers;
       // The app signs for its page, which can't do so by itself.
       if (apart === 'signed' && URL.parse(origin)?.host === host.toLowerCase()) devices.notePage(device.id, origin);
-      return { device, page: { cid, last: Math.max(last || 0, 0), apart } };
+      const spoken = query.get('lang');
+      const lang = isLang(spoken) ? spoken : undefined;
+      if (lang) devices.noteLang(device.id, lang);
+      return { device, page: { cid, last: Math.max(last || 0, 0), apart, lang } };
     }
     const refusal = tried ? bad(source) : { why: undefined };
     return { refused: refusal.why === 'limited' ? '429 Too Many Requests' : '401 Unauthorized' };

@@ -1,5 +1,6 @@
 import { Buffer } from 'node:buffer';
 import { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm } from '@lumivane/core/device-rights';
+import type { Lang } from '@lumivane/core/i18n';
 import { type DeviceRights, kdOf } from '@lumivane/core/remote';
 import { plainName } from '@lumivane/core/text';
 import { EXPIRED_PURGE_MS, idleExpired, TOKEN_IDLE_MS } from '../guards/index.ts';
@@ -97,6 +98,13 @@ export function createDevices({ loadCfg, saveCfg, isReadable }: SettingsFile, no
       if (find(id)?.page === page) return;
       note(id, (device) => {
         device.page = page;
+      });
+    },
+    /** Notes in which language its owner reads. */
+    noteLang(id: string, lang: Lang): void {
+      if (find(id)?.lang === lang) return;
+      note(id, (device) => {
+        device.lang = lang;
       });
     },
     /** Notes that a device signs its requests: whoever has only its token gets in no more. */

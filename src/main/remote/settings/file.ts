@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 import type { DevicePerm } from '@lumivane/core/device-rights';
 import { isRecord } from '@lumivane/core/formats';
+import type { Lang } from '@lumivane/core/i18n';
 import { DEFAULT_PORT } from '@lumivane/core/remote';
 
 export type DeviceKind = 'phone' | 'tablet' | 'computer';
@@ -21,6 +22,8 @@ export interface Device {
   kvrApprove?: boolean;
   /** Where its browser has last opened the interface; only there does it know its pairing. Absent for the phone app. */
   page?: string;
+  /** What its pages speak. */
+  lang?: Lang;
   /** 2 once it has signed a request: from then on its token opens nothing. */
   v?: number;
 }

@@ -50,9 +50,10 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
   const byKey = new Map<string, VirtualWindow>();
   let count = 0;
 
-  function open(key: string, device: string, { cid, apart }: PageAbout): VirtualWindow {
+  function open(key: string, device: string, { cid, apart, lang }: PageAbout): VirtualWindow {
     const made = createVirtualWindow(--count, device, cid, {
       apart,
+      lang,
       isKept: ports.isKept,
       changed: ports.changed,
       closed: () => void byKey.delete(key),
@@ -68,7 +69,7 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
     if (!device) return virtual.close();
     ports.devices.renew(device.id);
     const { window } = virtual;
-    virtual.post(await ports.answer({ page: window.id, load: 1, window }, device, frame));
+    virtual.post(await ports.answer({ page: window.id, load: 1, window }, device, frame), frame.ch);
   }
 
   function hear(virtual: VirtualWindow, socket: WebSocket, text: string): void {

@@ -1,10 +1,11 @@
-import { tx } from '@lumivane/core/i18n';
+import { getLang, tx } from '@lumivane/core/i18n';
 import type { HostFrame, PartFrame } from '@lumivane/core/remote';
 import type { AppWindow, WindowEvents } from '@lumivane/runtime';
 import type { WebSocket } from 'ws';
 import type { BytesApart, PageAbout } from '../door/index.ts';
 import { type BotWords, botWords, graceStep, mergeableDelta } from '../guards/index.ts';
 import { createFrameSender, createOutbox, type FrameSender, piecesOf } from './outbox.ts';
+import { ownWords } from './own-words.ts';
 import { createParts } from './parts.ts';
 
 /** How long the words of one answer are gathered before they travel. */
@@ -23,7 +24,8 @@ export interface VirtualWindow {
   readonly device: string;
   /** What the page calls itself. */
   readonly cid: string;
-  post(frame: HostFrame): void;
+  /** `channel`: what the frame answers or tells. */
+  post(frame: HostFrame, channel?: string): void;
   ack(n: number): void;
   /** Whether a call of this id came before; notes it if not. */
   seen(call: number): boolean;
@@ -40,6 +42,7 @@ export interface VirtualWindow {
 
 export interface VirtualPorts {
   apart: PageAbout['apart'];
+  lang: PageAbout['lang'];
   /** Whether something still needs the window while its phone is away. */
   isKept(window: AppWindow): boolean;
   /** It came or went, or its phone did. */
@@ -68,9 +71,11 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
 
   const isConnected = () => socket !== undefined && socket.readyState === socket.OPEN;
 
-  function post(frame: HostFrame): void {
+  function post(frame: HostFrame, channel?: string): void {
     if (destroyed) return;
-    const pieces = outbox.add(frame);
+    const isForeign = ports.lang !== undefined && ports.lang !== getLang();
+    const said = channel && isForeign ? ownWords(channel, 'ev' in frame ? frame.a : frame) : undefined;
+    const pieces = outbox.add(said ? { ...frame, said } : frame);
     if (send) send(pieces);
     else outbox.trim();
   }
@@ -110,7 +115,7 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
     flushPassing();
     if (!mergeableDelta(channel, args)) {
       flush();
-      return post({ ev: channel, a: args });
+      return post({ ev: channel, a: args }, channel);
     }
     const [chat, { text }] = args as [string, { text: string }];
     if (words && words.chat !== chat) flush();

@@ -34,9 +34,11 @@ export const argumentLines = (args: Args): string[] =>
   Object.entries(args).map(([name, value]) => `${name}: ${textOf(value) ?? ''}`);
 
 function delegationDetail({ project, rights, task, ...others }: Args): string {
+  const path = String(project);
   return [
-    tx('项目：{path}', { path: String(project) }),
-    ...(rights === undefined ? [] : [tx('权限：{rights}', { rights: RIGHTS[String(rights)]?.() ?? String(rights) })]),
+    rights === undefined
+      ? tx('项目：{path}', { path })
+      : tx('项目：{path}\n权限：{rights}', { path, rights: RIGHTS[String(rights)]?.() ?? String(rights) }),
     ...argumentLines(others),
     '',
     String(task ?? ''),

@@ -25,6 +25,6 @@ export default {
   '改文件和运行命令：照你在 Zarize 的权限设置来问你':
     'edit files and run commands: asks you as your Zarize permissions say',
   '项目：{path}': 'Project: {path}',
-  '权限：{rights}': 'Rights: {rights}',
+  '项目：{path}\n权限：{rights}': 'Project: {path}\nRights: {rights}',
   '想把编程任务交给 Zarize': 'Wants to hand coding work to Zarize',
 };

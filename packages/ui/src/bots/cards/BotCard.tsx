@@ -2,7 +2,7 @@ import { readAvatar } from '@lumivane/ai/bots/files';
 import { isOpenCard } from '@lumivane/ai/bots/lines';
 import { dayAndTime, describeSchedule } from '@lumivane/ai/schedules';
 import type { ApprovalCard, BotChatCard, BotId, FileCard } from '@lumivane/core/bots';
-import { tx } from '@lumivane/core/i18n';
+import { inOwnLanguage, partsInOwnLanguage, tx } from '@lumivane/core/i18n';
 import { CalendarClock, Check, FileText, Globe } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import {
@@ -57,7 +57,7 @@ function AlwaysAllow({ botId, chatId, card, docked, onCancel }: AlwaysAllowProps
   return (
     <Waiting
       card={card}
-      title={rule?.text ?? titleOf(card)}
+      title={rule ? inOwnLanguage(rule.text) : titleOf(card)}
       busy={busy}
       docked={docked}
       actions={
@@ -87,7 +87,7 @@ function AlwaysAllow({ botId, chatId, card, docked, onCancel }: AlwaysAllowProps
 
 const CallDetail = ({ card: { detail, raw } }: { card: ApprovalCard }) => (
   <>
-    <CardDetail tool="" detail={detail} />
+    <CardDetail tool="" detail={partsInOwnLanguage(detail)} />
     {raw && (
       <details>
         <summary>{tx('原样的参数')}</summary>
@@ -277,7 +277,7 @@ function RoutineResult({ botId, card }: ViewProps<'routine'>) {
         {began !== undefined && <small>{[dayAndTime(began), usd > 0 && money(usd)].filter(Boolean).join(' · ')}</small>}
       </header>
       <MessageBody message={{ text: card.summary, tools: [] }} live={false} />
-      {error && <p className="chat-note">{error}</p>}
+      {error && <p className="chat-note">{inOwnLanguage(error)}</p>}
       {stopped !== undefined && routine && !isStopped && <p className="chat-note">{tx('后来又启用了')}</p>}
       {(run || mayRestart) && (
         <div className="card-actions">
@@ -328,8 +328,7 @@ function HandedOver({ botId, card }: { botId: BotId; card: FileCard }) {
 export function titleOf(card: BotChatCard): string {
   switch (card.kind) {
     case 'approval':
-      // In the language of the computer that asks.
-      return tx(card.title);
+      return inOwnLanguage(card.title);
     case 'question':
       return [card.from, card.detail || card.steps[0]?.text].filter(Boolean).join(' · ');
     case 'routine-proposal':

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord } from '@lumivane/core/formats';
-import { tx } from '@lumivane/core/i18n';
+import { inOwnLanguage, tx } from '@lumivane/core/i18n';
 import { CardDetail, ExactText } from '../../agents/thread/index.ts';
 import { useTypedWords } from '../../frame/app/index.ts';
 import { useCardAnswer } from './answering.ts';
@@ -64,7 +64,7 @@ export function Draft({ botId, card, docked }: ViewProps<'draft'>) {
       card={card}
       title={tx('{name} 写好了一条消息，等你发', { name })}
       busy={busy || isSending}
-      error={card.error}
+      error={card.error && inOwnLanguage(card.error)}
       docked={docked}
       actions={
         <>

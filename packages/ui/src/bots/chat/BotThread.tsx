@@ -1,7 +1,7 @@
 import { isOpenCard } from '@lumivane/ai/bots/lines';
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import { type BotAnswer, type BotMessage, GROUP_OWNER } from '@lumivane/core/bots';
-import { tx } from '@lumivane/core/i18n';
+import { inOwnLanguage, tx } from '@lumivane/core/i18n';
 import {
   ArrowDown,
   ArrowRightLeft,
@@ -103,7 +103,7 @@ function BotLine({ chatId, message }: { chatId: string; message: Of<'line'> }) {
   const content = (
     <>
       <Mark size={14} aria-hidden />
-      <span>{text}</span>
+      <span>{inOwnLanguage(text)}</span>
     </>
   );
   // Work that was handed over on another computer shows there.
@@ -157,7 +157,7 @@ function AutoTurnLine({ message }: { message: Of<'user'> }) {
       </div>
       {unfinished.filter(Boolean).map((why, at) => (
         <p key={at} className="chat-note">
-          {why}
+          {inOwnLanguage(why)}
         </p>
       ))}
       {open &&
@@ -256,7 +256,7 @@ function Answer({ botId, chatId, message }: { botId: string; chatId: string; mes
       ))}
       {error && (
         <p className="chat-note" role="alert">
-          {error}
+          {inOwnLanguage(error)}
         </p>
       )}
       {run?.status === 'interrupted' && runId && mayOperate && !cards.some(isOpenCard) && (

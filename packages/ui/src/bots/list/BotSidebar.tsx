@@ -1,6 +1,6 @@
 import '../../agents/chat-frame/index.ts';
 import { type BotListEntry, GROUP_OWNER } from '@lumivane/core/bots';
-import { tx } from '@lumivane/core/i18n';
+import { inOwnLanguage, tx } from '@lumivane/core/i18n';
 import { EyeOff, Gauge, Heart, Monitor, Pause, Pencil, Pin, PinOff, Plus, Search, Trash2, Users } from 'lucide-react';
 import { Fragment, useMemo, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
@@ -101,7 +101,7 @@ function BotRow({ row, selected, now }: { row: BotRowModel; selected: boolean; n
           {row.at && <small>{timeAgo(row.at, now)}</small>}
         </>
       }
-      line={row.phrase ?? row.preview}
+      line={row.phrase ?? inOwnLanguage(row.preview)}
       needs={row.needs}
       unread={row.unread}
       selected={selected}

@@ -1,5 +1,5 @@
 import { type BotChat, GROUP_OWNER } from '@lumivane/core/bots';
-import { tx } from '@lumivane/core/i18n';
+import { inOwnLanguage, tx } from '@lumivane/core/i18n';
 import { Pencil, Trash2, Users } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
@@ -62,7 +62,7 @@ export function GroupChatRow({ chat, selected, now }: GroupRowProps) {
           <small>{timeAgo(chat.updated, now)}</small>
         </>
       }
-      line={chat.preview}
+      line={chat.preview && inOwnLanguage(chat.preview)}
       needs={waits || chat.attention === 'needs-you'}
       unread={chat.attention === 'unread'}
       selected={selected}

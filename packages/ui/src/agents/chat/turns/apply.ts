@@ -7,6 +7,7 @@ import {
   SAVE_PROGRESS,
   type Step,
 } from '@lumivane/ai/chat';
+import { inOwnLanguage } from '@lumivane/core/i18n';
 import { isHubChat, liveTurn, patchSession, sessionOf, toast } from '../state/index.ts';
 import { joinTurn } from './join.ts';
 import { saveBeforeClosing, saveChat, saveChatSoon } from './save.ts';
@@ -31,7 +32,7 @@ export function onStep<Name extends Act['do']>(name: Name, act: Acts[Name]): voi
 }
 
 function carryOut(key: string, step: Step): unknown {
-  if (step.do === 'notify') return toast(step.text);
+  if (step.do === 'notify') return toast(inOwnLanguage(step.text));
   if (step.do !== 'save') return acts[step.do]?.(key, step as never);
   if (step.when === 'now') return saveChat(key);
   if (step.when === 'progress') saveBeforeClosing(key);

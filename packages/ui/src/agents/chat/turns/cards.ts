@@ -1,5 +1,5 @@
 import type { Approval, AskAnswers, Decision } from '@lumivane/core/channels';
-import { inOwnLanguage, mt, tx } from '@lumivane/core/i18n';
+import { mt, partsInOwnLanguage, tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { cleanErrorText, mayDo } from '../../../frame/app/index.ts';
 import {
@@ -88,10 +88,10 @@ export function queueApproval(key: string, id: number, approval: Approval, refre
   const { title, note, allLabel } = approval;
   const card: ApprovalCard = {
     ...approval,
-    title: inOwnLanguage(title),
+    title: partsInOwnLanguage(title, true),
     // On its way to a phone a member without a value would become null, which says that there is no such button.
-    ...(note && { note: inOwnLanguage(note) }),
-    ...(allLabel && { allLabel: inOwnLanguage(allLabel) }),
+    ...(note && { note: partsInOwnLanguage(note, true) }),
+    ...(allLabel && { allLabel: partsInOwnLanguage(allLabel, true) }),
     id,
     status: 'wait',
   };

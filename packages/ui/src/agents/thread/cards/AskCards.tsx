@@ -1,5 +1,5 @@
 import type { AskAnswers, AskQ } from '@lumivane/core/channels';
-import { tx } from '@lumivane/core/i18n';
+import { inOwnLanguage, partsInOwnLanguage, tx } from '@lumivane/core/i18n';
 import { Check, MessageCircleQuestion, X } from 'lucide-react';
 import { useId, useState } from 'react';
 import { forgetTypedWords, isSendKey, useMayApproveShells, useMayDo, useTypedWords } from '../../../frame/app/index.ts';
@@ -78,8 +78,11 @@ function Question({
   );
 }
 
+const titleOf = ({ title }: AskEntry): string => (title ? inOwnLanguage(title) : tx('想问你'));
+
 function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) {
-  const { id, questions, title = tx('想问你'), detail, kind } = ask;
+  const { id, questions, detail, kind } = ask;
+  const title = titleOf(ask);
   const typedId = `ask ${sessionKey} ${id} ${questions[0]?.question}`;
   const [entries, setEntries] = useTypedWords(typedId, questions.map(initially));
   const [busy, setBusy] = useState(false);
@@ -110,9 +113,9 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
         <MessageCircleQuestion size={16} aria-hidden />
         <span className="approval-title">{title}</span>
       </header>
-      {detail && <ChatMarkdown text={detail} />}
+      {detail && <ChatMarkdown text={partsInOwnLanguage(detail)} />}
       {buttons
-        ? first!.question
+        ? inOwnLanguage(first!.question)
         : questions.map((question, at) => (
             <Question
               key={question.key}
@@ -131,10 +134,10 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
             key={label}
             type="button"
             className="btn s"
-            title={description}
+            title={description && inOwnLanguage(description)}
             onClick={() => answer({ [first!.key]: label })}
           >
-            {label}
+            {inOwnLanguage(label)}
           </button>
         )) ?? (
           <button type="button" className="btn p" disabled={!isComplete} onClick={submit}>
@@ -151,7 +154,9 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
 /** More answers than these would push away what the agent has said since. */
 const MOST_ANSWERS = 4;
 
-function SettledAsk({ ask: { questions, status, answers, title = tx('想问你') } }: { ask: AskEntry }) {
+function SettledAsk({ ask }: { ask: AskEntry }) {
+  const { questions, status, answers } = ask;
+  const title = titleOf(ask);
   const Mark = status === 'answered' ? Check : X;
   const outcome = status === 'answered' ? tx('已回答') : tx('已取消');
   const line = (key: string, about: string, answer: string) => (

@@ -1,9 +1,9 @@
 import type { Decision } from '@lumivane/core/channels';
-import { inOwnLanguage, tx } from '@lumivane/core/i18n';
+import { inOwnLanguage, partsInOwnLanguage, tx } from '@lumivane/core/i18n';
 import { MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
 import { memo } from 'react';
 import { isSendKey, useAppStore, useMayApproveShells, useMayDo } from '../../../frame/app/index.ts';
-import { answerApproval, isHubChat, useApprovalList, useSession } from '../../chat/index.ts';
+import { type ApprovalCard, answerApproval, isHubChat, useApprovalList, useSession } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import { ExactText } from '../ExactText.tsx';
 import { CardDetail, CardScroll } from './CardDetail.tsx';
@@ -12,6 +12,10 @@ import { DecidedCard, isQuestion } from './DecidedCard.tsx';
 import { noShells, onlyOnce } from './phone-limits.ts';
 import { PlanApprovalCard } from './plans.tsx';
 import { useForgottenWhenAnswered, useTypedOn } from './typed.ts';
+
+/** Cards that say in our words what would be done. Those of other tools show a command or a file as it is. */
+const isWorded = ({ tool, plan }: ApprovalCard) => !plan && /^(question$|browser|desktop_|phone_)/.test(tool);
+const detailOf = (card: ApprovalCard): string => (isWorded(card) ? partsInOwnLanguage(card.detail) : card.detail);
 
 function ToolCard(props: CardProps) {
   const { sessionKey, card } = props;
@@ -32,8 +36,8 @@ function ToolCard(props: CardProps) {
           <ExactText text={card.note} />
         </p>
       )}
-      <CardDetail tool={card.tool} detail={card.detail} />
-      {refusal && <p className="chat-note">{refusal}</p>}
+      <CardDetail tool={card.tool} detail={detailOf(card)} />
+      {refusal && <p className="chat-note">{inOwnLanguage(refusal)}</p>}
       <div className="card-actions">
         {!refusal && (
           <button type="button" className="btn p" onClick={() => answer('allow')}>
@@ -79,7 +83,8 @@ function ToolCard(props: CardProps) {
 
 function QuestionCard(props: CardProps) {
   const { sessionKey, card } = props;
-  const { detail, input, widening = {} } = card;
+  const { input, widening = {} } = card;
+  const detail = detailOf(card);
   const isPhone = useAppStore(({ platform }) => platform?.viaRemote !== undefined);
   const mayWiden = useMayApproveShells();
   const refusedFor = (why: 'computer' | 'approve') =>
@@ -109,15 +114,15 @@ function QuestionCard(props: CardProps) {
       {withheld.length > 0 && <p className="chat-note">{noShells()}</p>}
       {kept.map((why) => (
         <p key={why} className="chat-note">
-          {tx('这个操作只能在电脑上批准：{why}', { why })}
+          {tx('这个操作只能在电脑上批准：{why}', { why: inOwnLanguage(why) })}
         </p>
       ))}
       {input && (
         <textarea
           className="text-input"
           rows={2}
-          aria-label={input.placeholder ?? card.title}
-          placeholder={input.placeholder}
+          aria-label={input.placeholder ? inOwnLanguage(input.placeholder) : card.title}
+          placeholder={input.placeholder && inOwnLanguage(input.placeholder)}
           value={text}
           onChange={(event) => setText(event.target.value)}
           onKeyDown={(event) => {
@@ -145,7 +150,8 @@ function QuestionCard(props: CardProps) {
 
 /** Shows what is asked to a phone that may not answer, and where somebody can. */
 function CardForOthers(props: CardProps) {
-  const { tool, detail, note } = props.card;
+  const { tool, note } = props.card;
+  const detail = detailOf(props.card);
   return (
     <CardFrame {...props} icon={ShieldQuestion}>
       {note && (

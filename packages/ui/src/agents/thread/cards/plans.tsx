@@ -106,7 +106,11 @@ export function PlanApprovalCard(props: CardProps) {
           </button>
         ))}
       </div>
-      <Comment placeholder={input?.placeholder} text={comment} onChange={setComment} />
+      <Comment
+        placeholder={input?.placeholder && inOwnLanguage(input.placeholder)}
+        text={comment}
+        onChange={setComment}
+      />
       <div className="card-actions end">
         <button type="button" className="btn s" onClick={() => answerApproval(sessionKey, id, 'deny')}>
           {tx('取消')}
