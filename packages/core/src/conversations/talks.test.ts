@@ -108,6 +108,16 @@ it('lets only the page with the turn say what is answered, and keeps its questio
   expect(texts().at(-1)).toBe('q2!');
 });
 
+it('keeps an answer whole of which a page that was away knows the beginning', async () => {
+  const talks = createTalks({ ...ports, isRunning: () => true });
+  await talks.change('runner', 'a', asked('q2', { runs: true, shown: { running: true } }));
+  const half = { id: 'q1', at: 1, rest: [{ role: 'assistant', text: 'q', unfinished: true }], isNew: false };
+  const said = change({ messages: { pieces: [half, question('q3')], gone: [] } });
+  expect(await talks.change('other', 'a', said)).toMatchObject({ isPartial: true });
+  await talks.save('other', 'a', known, false);
+  expect(texts()).toEqual(['q1', 'q1!', 'q3', 'q3!', 'q2', 'q2!']);
+});
+
 it('has a page look first that speaks of another conversation than there is', async () => {
   const talks = createTalks(ports);
   const old = { number: 0, updated: 'earlier' };

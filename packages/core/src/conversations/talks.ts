@@ -119,10 +119,12 @@ function permitted(talk: Talk<Placed>, { messages, runs, shown }: SaidChange): C
 /** Without what the page does not know yet: that a turn is over, or that another one runs. */
 function withoutLate(talk: Talk<Placed>, said: SaidChange, isRunning: boolean | undefined): SaidChange {
   if (isRunning === undefined) return said;
-  const { messages = null, shown } = said;
+  const { messages = null, runs, shown } = said;
   const known = exchangesOf(talk.messages);
   const isOpen = (message: unknown) => (message as { unfinished?: boolean }).unfinished === true;
-  const late = messages?.pieces.filter(({ id, rest }) => !isRunning && known.has(id) && rest.some(isOpen)) ?? [];
+  // Who only watches may know no more than the beginning of an answer that is complete by now.
+  const isWriting = isRunning && runs;
+  const late = messages?.pieces.filter(({ id, rest }) => !isWriting && known.has(id) && rest.some(isOpen)) ?? [];
   return {
     ...said,
     messages: late.reduce((left: typeof messages, { id }) => withoutExchange(left, id), messages) ?? undefined,
