@@ -162,6 +162,7 @@ it('a bot’s screen is watched, used and signed in from another computer, and a
 
   const port = await freePort();
   const { page } = await startApplication({
+    language: 'en',
     env: {
       ...model.env,
       ...SITE_HOSTS,
@@ -238,7 +239,7 @@ it('a bot’s screen is watched, used and signed in from another computer, and a
     return (await secretCard())!.card;
   });
   await step('tells the phone', async () => {
-    // It says how many, and nothing of what or whose.
+    // In its own language it says how many, and nothing of what or whose.
     await expect
       .poll(() => pushed)
       .toEqual([

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { isLang, type Lang, langForLocale, parsePack, setLang, setPack } from '@lumivane/core/i18n';
+import { getLang, isLang, type Lang, langForLocale, parsePack, setLang, setPack } from '@lumivane/core/i18n';
 
 export const choiceFile = (data: string) => join(data, 'lang.json');
 export const packFolder = (data: string) => join(data, 'languages');
@@ -31,6 +31,19 @@ function loadPack(data: string, lang: Lang): void {
 export function useLang(data: string, lang: Lang): void {
   loadPack(data, lang);
   setLang(lang);
+}
+
+/** What `say` gives in another language than this process speaks, such as for a phone. */
+export function saidIn(data: string, lang: Lang, say: () => string): string {
+  const own = getLang();
+  if (lang === own) return say();
+  useLang(data, lang);
+  try {
+    return say();
+  } finally {
+    setLang(own);
+    setPack(lang, null);
+  }
 }
 
 /** The language that `lang.json` names: null when it names none of ours, undefined when it cannot be read. */

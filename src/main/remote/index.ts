@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { permAllows } from '@lumivane/core/device-rights';
+import { isLang } from '@lumivane/core/i18n';
 import {
   getFolder,
   onApp,
@@ -13,6 +14,7 @@ import {
 } from '@lumivane/runtime';
 import { provideDuties } from '../background/index.ts';
 import { handle, sendTo } from '../channels/index.ts';
+import { saidIn } from '../language-choice/index.ts';
 import { announceCount, expectWindows, realWindows } from '../window-list/index.ts';
 import type { PhoneSwitches, RemoteService } from './service.ts';
 
@@ -132,6 +134,12 @@ export function pairedWithItself(hostId: string, device: string): boolean {
 export function pushDevice(id: string): { relay: string; rv: string } | null {
   const device = service?.devices.find(id);
   return service && device?.rv && device.kind !== 'computer' ? { relay: service.rendezvous, rv: device.rv } : null;
+}
+
+/** A text for a device that shows it without asking its page, in the language that its pages speak. */
+export function sayToDevice(id: string, say: () => string): string {
+  const lang = service?.devices.find(id)?.lang;
+  return isLang(lang) ? saidIn(getFolder('userData'), lang, say) : say();
 }
 
 /** What opens a place, such as `zarize/ID`, on a device; nothing where no address of this computer is known to work. */

@@ -84,8 +84,9 @@ function refilled(
   retell: (reason: string) => string,
   say = tx,
 ): string | null {
-  const matches = patterns.flatMap(({ re, begins, ends, key, names, isOpen }) => {
-    const values = text.startsWith(begins) && text.endsWith(ends) && re.exec(text)?.slice(1);
+  const near = patterns.filter(({ begins, ends }) => text.startsWith(begins) && text.endsWith(ends));
+  const matches = near.flatMap(({ re, key, names, isOpen }) => {
+    const values = re.exec(text)?.slice(1);
     return values ? [{ key, names, values, isOpen, filled: values.join('').length }] : [];
   });
   const [best] = matches.sort((a, b) => a.filled - b.filled);

@@ -2,7 +2,7 @@ import type { PushPort } from '@lumivane/ai/bots/ports';
 import { tx } from '@lumivane/core/i18n';
 import { idleSeconds } from '@lumivane/runtime';
 import { publishPush } from '../../push-relay/index.ts';
-import { linkForDevice, pushDevice } from '../../remote/index.ts';
+import { linkForDevice, pushDevice, sayToDevice } from '../../remote/index.ts';
 
 const textOf = (count: number): string =>
   Math.floor(count) > 1 ? tx('{n} 件事等你', { n: Math.floor(count) }) : tx('Lumivane：有 Bot 需要你');
@@ -10,17 +10,17 @@ const textOf = (count: number): string =>
 /** Tells paired phones that something waits for the owner, and nothing of what it is. */
 export const pushPort: PushPort = {
   async send(devices, { botId, chatId, count }) {
-    const content = { title: 'Lumivane', message: textOf(count) };
     const place = `bots/${encodeURIComponent(botId)}/${encodeURIComponent(chatId)}`;
     const phones = [...new Set(devices)].flatMap((id) => {
       const device = pushDevice(id);
-      return device ? { ...device, click: linkForDevice(id, place) } : [];
+      const message = sayToDevice(id, () => textOf(count));
+      return device ? { ...device, message, click: linkForDevice(id, place) } : [];
     });
     if (phones.length === 0) return;
     const { pushTopic } = await import('@lumivane/core/remote');
     await Promise.all(
-      phones.map(({ relay, rv, click }) =>
-        publishPush(relay.replace(/\/+$/, ''), { topic: pushTopic(rv), ...content, click }, 'bot-push'),
+      phones.map(({ relay, rv, message, click }) =>
+        publishPush(relay.replace(/\/+$/, ''), { topic: pushTopic(rv), title: 'Lumivane', message, click }, 'bot-push'),
       ),
     );
   },

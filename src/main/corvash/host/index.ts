@@ -10,6 +10,7 @@ import {
   onDeviceRevoked,
   onVirtualKeepAlive,
   remoteDevices,
+  sayToDevice,
   virtualConnected,
   virtualDevice,
 } from '../../remote/index.ts';
@@ -57,6 +58,7 @@ export function startHost(
     deviceOf: virtualDevice,
     anyConnected: anyPhoneConnected,
     linkFor: linkForDevice,
+    sayTo: sayToDevice,
   };
   onDeviceRevoked(corvashDeviceRevoked);
   onVirtualKeepAlive(corvashWindowBusy);

@@ -13,6 +13,8 @@ const IDLE_BACK = 60;
 export interface PhoneHost {
   /** The kind `computer` is no phone. */
   devices(): { id: string; kind: string }[];
+  /** What `say` gives, in the device's language. */
+  sayTo?(device: string, say: () => string): string;
   /** Whether the phone behind a virtual window is connected now. */
   connected(window: AppWindow): boolean;
   /** Null for a window of the computer. */
@@ -76,7 +78,7 @@ export function createReminders({ waiting, targets, owner, phone }: ReminderPort
     waiting,
     front: (sid) => targets(sid).some(isFront) || !!phone()?.anyConnected(),
     desktopFront: () => openWindows().some(isShown) && idle < IDLE_BACK,
-    push: (count, sid) => sendPush(pushSettings.get(), phones(sid), count),
+    push: (count, sid) => sendPush(pushSettings.get(), phones(sid), count, phone()?.sayTo),
     desktop({ kind, sid }) {
       if (process.env.KQ_KVR_NO_NOTIFY) return;
       const onClick = () => void bringForward(windowFor(sid)).catch(() => {});

@@ -109,20 +109,22 @@ export async function sendPush(
   settings: PushCfg,
   phones: ReadonlyMap<string, string | undefined>,
   count: number,
+  sayTo: (device: string, say: () => string) => string = (_, say) => say(),
 ): Promise<void> {
   const server = serverOf(settings);
   if (!server) return;
   if (server === PUBLIC_NTFY && process.env.KQ_USER_DATA)
     return console.log('[corvash-push] test env: public ntfy skipped');
-  const content = {
-    title: 'Lumivane',
-    message: count > 1 ? tx('{n} 件事等你', { n: count }) : tx('Corvash 在等你'),
-  };
+  const text = () => (count > 1 ? tx('{n} 件事等你', { n: count }) : tx('Corvash 在等你'));
 
   const topics = Object.entries(settings.topics).filter(([device]) => phones.has(device));
   await Promise.all(
     topics.map(([device, topic]) =>
-      publishPush(server, { topic, ...content, click: phones.get(device), priority: 4 }, 'corvash-push'),
+      publishPush(
+        server,
+        { topic, title: 'Lumivane', message: sayTo(device, text), click: phones.get(device), priority: 4 },
+        'corvash-push',
+      ),
     ),
   );
 }

@@ -2,12 +2,13 @@ import { isRecord } from '@lumivane/core/formats';
 import { getLang, sourceOfParts } from '@lumivane/core/i18n';
 
 /** What carries cards, and lines that the application writes into conversations. */
-const CHANNELS = /^(agent:(?!transcript$|context$)|bot:|corvash:|chat:)/;
+const CHANNELS = /^(agent:(?!transcript$|context$)|bot:|corvash:|chat:(?!heads$))/;
 
 /** By field, whether all of it is ours: the others quote what a call was given. */
 const CARD = { title: true, note: true, allLabel: true, computerOnly: true, detail: false, error: false };
 const QUESTION = { question: true, header: true, label: true, description: true, placeholder: true };
 const LINE = { text: true, message: true };
+const CHAT = { preview: false };
 const NOTICE = { title: true, text: true, reason: true };
 
 /** Longer ones are data. */
@@ -18,8 +19,23 @@ const MOST_TEXTS = 300;
 function fieldsOf(record: Record<string, unknown>): Record<string, boolean> | undefined {
   if (record.t === 'line' || record.t === 'error') return LINE;
   if (record.type === 'ext_notify' || 'elapsedMs' in record) return NOTICE;
-  if (typeof record.title === 'string' || 'patch' in record) return CARD;
+  if ('preview' in record) return CHAT;
+  if ('kind' in record || 'questions' in record || ('title' in record && 'detail' in record)) return CARD;
+  if ('error' in record && 'status' in record) return CARD;
   return 'question' in record || 'label' in record || 'placeholder' in record ? QUESTION : undefined;
+}
+
+/** What was found lately: the same cards and chats are told again and again. */
+const known = new Map<string, string | undefined>();
+const MOST_KNOWN = 5000;
+
+function sourceOf(text: string, isOurs: boolean): string | undefined {
+  const key = `${getLang()}${isOurs} ${text}`;
+  if (known.has(key)) return known.get(key);
+  const source = sourceOfParts(text, isOurs);
+  if (known.size >= MOST_KNOWN) known.clear();
+  known.set(key, source);
+  return source;
 }
 
 /**
@@ -33,7 +49,7 @@ export function ownWords(channel: string, value: unknown): Record<string, string
   function note(text: unknown, isOurs: boolean): void {
     if (typeof text !== 'string' || text.length > LONGEST || Object.hasOwn(words, text)) return;
     count++;
-    const source = sourceOfParts(text, isOurs);
+    const source = sourceOf(text, isOurs);
     if (source !== undefined) words[text] = source;
   }
   function look(one: unknown): void {
