@@ -227,7 +227,7 @@ describe('a turn', () => {
     expect(JSON.stringify(await chat.ask('transcript'))).not.toContain(ONE_PIXEL);
   });
 
-  it('goes on in the other windows when its own is closed', async () => {
+  it('tells another window of its end when its own is closed', async () => {
     const chat = await openChat();
     const second = await openChat({}, chat.sid);
     const rest = gate();
@@ -237,7 +237,7 @@ describe('a turn', () => {
     chat.close();
     rest.open();
     await turn;
-    expect(second.kinds()).toEqual(['delta', 'assistant_end', 'run_metrics', 'done']);
+    expect(second.kinds()).toEqual(['done']);
   });
 });
 

@@ -80,7 +80,7 @@ export function registerTurnRequests(): void {
     } finally {
       if (turn && !hasBegun) forgetHeard(sid, options?.turn);
       // Its page shows why.
-      if (turn?.withdraw()) close(() => [], false).catch(console.warn);
+      if (turn?.withdraw()) close(() => [], false).catch(() => {});
       if (turn) returnLease(sid);
     }
   });

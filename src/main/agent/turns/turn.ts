@@ -165,7 +165,8 @@ export function beginTurn(sid: string, window: AppWindow, question: { id?: strin
         if (answered.get(sid) === answers) answered.delete(sid);
         return answers.messages();
       }
-      await close?.(take, stopping.signal.aborted).catch(console.warn);
+      // Where it can't be put down, the turn's page still says it.
+      await close?.(take, stopping.signal.aborted).catch(() => {});
       take();
       send({ type: 'done' });
     },

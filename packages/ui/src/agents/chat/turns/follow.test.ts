@@ -299,6 +299,7 @@ it('completes an answer whose end went to a phone that slept, which leaves it al
   for (const page of [computer, phone]) expect(await page.saveChat(KEY)).toBe(true);
   expect((await host.file()).messages[3].text).toBe('second');
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
+  for (const page of [computer, phone]) page.end();
 });
 
 it('gives what was queued back in one window alone when the end of the turn went to a phone that slept', async () => {
@@ -318,6 +319,7 @@ it('gives what was queued back in one window alone when the end of the turn went
   await vi.waitUntil(() => [first, second].every((page) => !page.session().running), 5000);
   await sleep(200);
   expect([first, second].filter((page) => page.session().restore === 'and this')).toHaveLength(1);
+  for (const page of [first, second, phone]) page.end();
 });
 
 it('gives what a turn has not said back to its writer alone, also one that comes later, who is told', async () => {
@@ -382,9 +384,11 @@ it('returns no message that another open page is still sending, and takes over t
   pages.clear();
   const third = await host.openChat();
   await third.returnUnsent(KEY);
-  const takers = [second, third].filter((page) => page.session().restore);
-  const words = takers.map((page) => [page.session().restore, page.toast()]);
-  expect(words).toEqual([['with a picture that is still being stored', expect.stringContaining('要再附一次')]]);
+  await vi.waitFor(() => {
+    const takers = [second, third].filter((page) => page.session().restore);
+    const words = takers.map((page) => [page.session().restore, page.toast()]);
+    expect(words).toEqual([['with a picture that is still being stored', expect.stringContaining('要再附一次')]]);
+  });
   expect(kept()).toEqual([]);
 });
 
