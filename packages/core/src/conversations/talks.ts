@@ -320,10 +320,12 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     look(asker: Asker, key: string, known: KnownTalk): Promise<WholeTalk<M> | 'gone' | null> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
-        if (!talks.has(file) && !ports.isRunning(key, {})) {
-          if ((await ports.versionOf(file)) === null) return known.updated === null ? null : 'gone';
-          deleted.delete(file);
-          const updated = await ports.stampOf(file);
+        const isAtWork = ports.isRunning(key, {}) === true;
+        if (!talks.has(file)) {
+          const isStored = (await ports.versionOf(file)) !== null;
+          if (isStored) deleted.delete(file);
+          else if (!isAtWork) return known.updated === null ? null : 'gone';
+          const updated = isAtWork ? undefined : await ports.stampOf(file);
           if (updated === 'damaged' || updated === known.updated) return null;
         }
         const talk = await present(asker, key, file, false);

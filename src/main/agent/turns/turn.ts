@@ -56,6 +56,8 @@ export function stopTurns(also: (sid: string) => void): void {
   for (const [sid, turn] of turns) {
     turn.stop();
     also(sid);
+    // The next library may have a conversation of that id.
+    answered.delete(sid);
   }
 }
 
