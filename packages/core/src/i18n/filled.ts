@@ -230,18 +230,27 @@ function toldHere(said: string, isOurs: boolean): string {
   return known === text ? translatedEnglish(text, isOurs) : known;
 }
 
+const HAN = /\p{Script=Han}/u;
+
+/** What a computer has said, where only its Chinese source is known here. */
+const unlessChinese = (said: string, own: string): string =>
+  getLang() !== 'zh' && getLang() !== 'ja' && HAN.test(own) && !HAN.test(said) ? said : own;
+
 /** A computer's text in this page's own language, where that is known. Others' words stay as they are. */
-export const inOwnLanguage = (said: string): string => toldHere(said, false);
+export const inOwnLanguage = (said: string): string => unlessChinese(said, toldHere(said, false));
 
 /** The same for what is put together from several texts. Unless all `isOurs`, it may hold others' words too. */
 export function partsInOwnLanguage(said: string, isOurs = false): string {
   const text = heard.get(said) ?? said;
   if (getLang() === 'zh') return text;
   const say = (part: string, mayGuess: boolean) => {
-    const own = mayGuess || isTelling(part) ? toldHere(part, mayGuess) : part;
+    // Others' words are the same in the source.
+    const isSource = !said.includes(part);
+    const own =
+      mayGuess || isSource || isTelling(part) ? toldHere(part, mayGuess || (isSource && !/\n/.test(part))) : part;
     return own === part ? undefined : own;
   };
-  return byParts(text, isOurs, say) ?? text;
+  return unlessChinese(said, byParts(text, isOurs, say) ?? text);
 }
 
 /** A failure with what each device needs to tell it in its own language. */

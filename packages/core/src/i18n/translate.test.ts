@@ -224,6 +224,16 @@ it('tells card texts of several parts in another language, and leaves what a cal
     }
 });
 
+it('knows short words of a computer by their source, and shows no Chinese to who reads none', () => {
+  setPack('fr', { '每天 {t}': 'Chaque jour à {t}' });
+  setLang('fr');
+  hearSources({ 'News · Every day at 09:00\n\nCancel': 'News · 每天 09:00\n\nCancel', 'Odd one': '怪' });
+  expect(['News · Every day at 09:00\n\nCancel', 'Odd one'].map((text) => partsInOwnLanguage(text))).toEqual([
+    'News · Chaque jour à 09:00\n\nCancel',
+    'Odd one',
+  ]);
+});
+
 it('translates no name of a file', () => {
   expect(inOwnLanguage(tx('找不到原文：{path}', { path: '笔记' }))).toBe('找不到原文：笔记');
   setLang('en');

@@ -14,7 +14,8 @@ import { PlanApprovalCard } from './plans.tsx';
 import { useForgottenWhenAnswered, useTypedOn } from './typed.ts';
 
 /** Cards that say in our words what would be done. Those of other tools show a command or a file as it is. */
-const isWorded = ({ tool, plan }: ApprovalCard) => !plan && /^(question$|browser|desktop_|phone_)/.test(tool);
+const isWorded = ({ tool, plan }: ApprovalCard) =>
+  !plan && /^(question$|schedule_|web_|browser|desktop_|phone_)/.test(tool);
 const detailOf = (card: ApprovalCard): string => (isWorded(card) ? partsInOwnLanguage(card.detail) : card.detail);
 
 function ToolCard(props: CardProps) {
