@@ -8,6 +8,7 @@ export * from './fields.ts';
 export * from './file.ts';
 export * from './messages.ts';
 export * from './positions.ts';
+export { failure, remark, remarksOf } from './remarks.ts';
 export * from './settle.ts';
 export { isRecord, mendChat } from './shape.ts';
 export * from './tool-calls.ts';

@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { closeAnswer, withAsks } from './messages.ts';
+import { failure } from './remarks.ts';
 import type { ApprovalCard, AskEntry, ChatMessage } from './types.ts';
 
 /**
@@ -29,5 +30,5 @@ export function settleMessages(saved: ChatMessage[]): ChatMessage[] {
   const messages = withoutStaleCards(saved, false);
   const answer = messages.at(-1);
   if (!answer?.unfinished) return messages;
-  return messages.with(-1, { error: tx('这一轮被中断了，没有做完。'), ...closeAnswer(answer) });
+  return messages.with(-1, { ...failure(tx('这一轮被中断了，没有做完。')), ...closeAnswer(answer) });
 }

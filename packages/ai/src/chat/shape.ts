@@ -71,7 +71,7 @@ const transferCard = record(
 const message = record({
   transfer: record({ card: transferCard, prev: harness, forkBase: amount, ...all(text, 'handoff', 'source') }),
   ...attachments,
-  ...all(text, 'cp', 'sent', 'thinkText', 'error', 'errorRaw', 'note', 'kvrHead', 'kvrCp'),
+  ...all(text, 'cp', 'sent', 'thinkText', 'error', 'errorRaw', 'note', 'noteSource', 'kvrHead', 'kvrCp'),
   textItems: list(text),
   asks: list(record({ ...all(text, 'id', 'title', 'detail'), answers: record(), questions }, 'id', 'questions')),
   ...all(amount, 'ctx', 'ms', 'started', 'thinkMs'),

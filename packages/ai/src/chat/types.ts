@@ -240,6 +240,8 @@ export interface ChatMessage extends Attachments {
   errorRaw?: string;
   /** A short remark under the answer, such as that it was stopped. */
   note?: string;
+  /** The same in Chinese, from which each device tells it in its own language. */
+  noteSource?: string;
   /** Opened for a queued message; removed when it stays empty. */
   follow?: boolean;
   /** Ids of the stream items whose text went into this message. */

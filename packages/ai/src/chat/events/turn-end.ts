@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { deriveTitle } from '../file.ts';
 import { closeAnswer, finishAnswer, hasBackgroundSubs, isEmptyAnswer, isHubChat, withAsks } from '../messages.ts';
+import { failure, remark } from '../remarks.ts';
 import { withoutStaleCards } from '../settle.ts';
 import type { ChatMessage, ChatSession } from '../types.ts';
 
@@ -20,10 +21,14 @@ export function withFinalAnswer(session: ChatSession, stopped: boolean, cut = fa
   if (isEmpty && last.follow) return messages.slice(0, -1);
   // A shell's turn does not begin when the user cancels the card that comes before it.
   const declined = isEmpty && isHubChat(session) && last.approvals?.length;
-  const remark = isEmpty
-    ? { error: noReplyText(session) }
-    : cut && !last.error && { note: tx('回答到了长度上限，还没有写完。说「继续」就会接着写。') };
-  return messages.with(-1, { ...finishAnswer(last), ...(stopped || declined ? { note: tx('已停止') } : remark) });
+  const answer = finishAnswer(last);
+  if (stopped || declined) return messages.with(-1, { ...answer, ...remark(tx('已停止')) });
+  if (isEmpty) return messages.with(-1, { ...answer, ...failure(noReplyText(session)) });
+  const isCut = cut && !last.error;
+  return messages.with(-1, {
+    ...answer,
+    ...(isCut && remark(tx('回答到了长度上限，还没有写完。说「继续」就会接着写。'))),
+  });
 }
 
 /** The conversation without its last question, which never left the computer. */

@@ -1,3 +1,4 @@
+import { remark } from '@lumivane/ai/chat';
 import type { BranchMessage, BranchTree, Requests } from '@lumivane/core/channels';
 import { changeBetween, withChange } from '@lumivane/core/conversations';
 import { mt, tx } from '@lumivane/core/i18n';
@@ -100,7 +101,7 @@ export async function truncateChat(key: string, index: number): Promise<(() => P
 async function restoreFiles(key: string, turnIds: string[], edited: string[]): Promise<RestoredFiles> {
   const note = tx('恢复文件时中断了，可能只恢复了一部分。请再回退一次。');
   const answer = sessionOf(key).messages.findLast(({ role }) => role === 'assistant');
-  const marked = answer && { ...answer, note };
+  const marked = answer && { ...answer, ...remark(note) };
   const replace = (from?: ChatMessage, to?: ChatMessage) =>
     patchSession(key, { messages: sessionOf(key).messages.map((message) => (message === from ? to! : message)) });
   replace(answer, marked);
@@ -108,7 +109,9 @@ async function restoreFiles(key: string, turnIds: string[], edited: string[]): P
   try {
     return await platform()
       .agent.rewindFiles(key, turnIds, edited)
-      .finally(() => replace(marked, answer?.note === note ? { ...answer, note: undefined } : answer));
+      .finally(() =>
+        replace(marked, answer?.note === note ? { ...answer, note: undefined, noteSource: undefined } : answer),
+      );
   } catch (error) {
     await saveChat(key);
     throw error;

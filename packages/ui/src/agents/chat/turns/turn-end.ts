@@ -1,7 +1,7 @@
-import { closeHubTurn, takeBack, withFinalAnswer } from '@lumivane/ai/chat';
+import { closeHubTurn, remark, takeBack, withFinalAnswer } from '@lumivane/ai/chat';
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
-import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import { isChangingLibrary } from '../../../frame/app/index.ts';
 import {
   autoApply,
@@ -31,8 +31,8 @@ async function applyUnasked(key: string): Promise<void> {
   const answer = sessionOf(key).messages.findLast(({ role }) => role === 'assistant');
   const applied = await applyAiChanges(key);
   if (applied === 0) return;
-  const note = [answer?.note, glyphShortcuts(tx('已自动应用 {applied} 项改动（⌘Z 可撤销）', { applied }))];
-  const noted = (message: ChatMessage) => ({ ...message, note: note.filter(Boolean).join(' · ') });
+  const text = tx('已自动应用 {applied} 项改动（⌘Z 可撤销）', { applied });
+  const noted = (message: ChatMessage) => ({ ...message, ...remark(text, message) });
   patchSession(key, { messages: sessionOf(key).messages.map((each) => (each === answer ? noted(each) : each)) });
 }
 

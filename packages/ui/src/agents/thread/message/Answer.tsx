@@ -1,3 +1,4 @@
+import { remarksOf } from '@lumivane/ai/chat';
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import { tx } from '@lumivane/core/i18n';
 import { RotateCcw } from 'lucide-react';
@@ -77,7 +78,7 @@ export const Answer = memo(function Answer({ last, live, turn, ...props }: Answe
           )}
         </MessageError>
       )}
-      {note && <p className="chat-note">{note}</p>}
+      {note && <p className="chat-note">{remarksOf(message)}</p>}
       {tools.length > 0 && <TurnFilesButton sessionKey={sessionKey} turn={turn} ready={!live} />}
       <AskCards {...props} />
       <MessageSlots place="extras" {...props} />
