@@ -392,6 +392,22 @@ it('returns no message that another open page is still sending, and takes over t
   expect(kept()).toEqual([]);
 });
 
+it('does not bring back a message that was dropped before the disk had it', async () => {
+  const pages = noOpenPages();
+  const host = fakeHost();
+  const first = await host.openChat();
+  await host.begin(first);
+  host.fs.writeText = () => Promise.reject(new Error('The disk is full'));
+  void first.sendTurn(KEY, 'not this one');
+  await vi.waitUntil(() => first.session().queued.length > 0);
+  expect(kept().join()).toContain('not this one');
+  expect(await first.unqueueMessage(KEY, first.session().queued[0]!.id)).toBe(true);
+  pages.clear();
+  const second = await host.openChat();
+  await second.returnUnsent(KEY);
+  expect([second.session().restore, kept().join()]).toEqual([undefined, expect.not.stringContaining('not this one')]);
+});
+
 it('does not bring back a conversation that another window deleted in mid-turn', async () => {
   const host = fakeHost();
   const [first, second] = [await host.openChat(), await host.openChat()];

@@ -14,7 +14,7 @@ import {
 import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { rememberImages, returnToComposer, type SendOptions, sentImages, steer } from './sent.ts';
-import { keepUnsent, takeBack } from './unsent.ts';
+import { dropUnsent, keepUnsent, takeBack } from './unsent.ts';
 import { presentQueue, queueTold, takeOff, tellOfReturn } from './waiting.ts';
 
 // What waits for the running turn, and its way back into the composer.
@@ -146,7 +146,9 @@ export async function unqueueMessage(key: string, id: string, strict = false): P
   }
   if (!(await mayLeave(key, id, strict))) return false;
   const item = queuedItem(key, id);
-  return item !== undefined && (await takeOff(key, [item])).length > 0;
+  if (!item || (await takeOff(key, [item])).length === 0) return false;
+  dropUnsent(id);
+  return true;
 }
 
 /** Takes a queued message into this device's composer, whoever has written it. */
