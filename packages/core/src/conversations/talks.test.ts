@@ -163,6 +163,16 @@ it('brings no deleted conversation back, not even with a save that has begun', a
   expect([await saved, await talks.save('other', 'a', known, false), files.has('a')]).toEqual([false, false, false]);
 });
 
+it('saves a deleted conversation that has come back, whoever has asked for it meanwhile', async () => {
+  const talks = createTalks(ports);
+  talks.forget('page', 'a');
+  await talks.read('late', 'a', () => {});
+  await talks.look('page', 'a', known);
+  await talks.change('page', 'a', asked('q2'));
+  expect(await talks.save('page', 'a', known, false)).toBe(true);
+  expect(texts()).toEqual(['q1', 'q1!', 'q2', 'q2!']);
+});
+
 it('forgets with the next save what a crash had left waiting in the file', async () => {
   files.set('a', JSON.stringify({ ...stored(), queued: [{ id: 'w', text: 'taken back since' }] }));
   const talks = createTalks({ ...ports, queue: () => [] });

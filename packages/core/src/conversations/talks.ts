@@ -181,12 +181,14 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     if (known && !stored) return Object.assign(known, { version: null, stored: new Set() });
     const number = ++latest;
     const { fields, messages } = stored ?? { fields: {}, messages: [] };
-    const talk = keep(file, {
+    const talk: Talk<M> = {
       ...{ number, first: known?.first ?? number, outside: known ? number : 0 },
       ...{ fields, messages, shown: known?.shown ?? {}, version: stored?.version ?? null },
       ...{ stamps: new Set(known?.stamps).add(stampOf(fields)), edits: 0, saved: 0 },
       stored: idsIn({ fields, messages }),
-    });
+    };
+    // Only `look` finds out that it has come back.
+    if (!deleted.has(file)) keep(file, talk);
     if (known) ports.tell(key, { number, before: -1 });
     return talk;
   }
