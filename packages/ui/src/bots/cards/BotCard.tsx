@@ -11,6 +11,7 @@ import {
   Caret,
   compareTexts,
   DiffHunks,
+  isPhonePage,
   MessageBody,
   toolLabel,
 } from '../../agents/thread/index.ts';
@@ -87,7 +88,7 @@ function AlwaysAllow({ botId, chatId, card, docked, onCancel }: AlwaysAllowProps
 
 const CallDetail = ({ card: { detail, raw } }: { card: ApprovalCard }) => (
   <>
-    <CardDetail tool="" detail={partsInOwnLanguage(detail)} />
+    <CardDetail tool="" detail={isPhonePage() ? partsInOwnLanguage(detail) : detail} />
     {raw && (
       <details>
         <summary>{tx('原样的参数')}</summary>

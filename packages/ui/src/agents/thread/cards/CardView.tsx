@@ -6,6 +6,7 @@ import { isSendKey, useAppStore, useMayApproveShells, useMayDo } from '../../../
 import { type ApprovalCard, answerApproval, isHubChat, useApprovalList, useSession } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import { ExactText } from '../ExactText.tsx';
+import { isPhonePage } from '../place.ts';
 import { CardDetail, CardScroll } from './CardDetail.tsx';
 import { CardFrame, type CardProps } from './CardFrame.tsx';
 import { DecidedCard, isQuestion } from './DecidedCard.tsx';
@@ -16,7 +17,8 @@ import { useForgottenWhenAnswered, useTypedOn } from './typed.ts';
 /** Cards that say in our words what would be done. Those of other tools show a command or a file as it is. */
 const isWorded = ({ tool, plan }: ApprovalCard) =>
   !plan && /^(question$|schedule_|web_|browser|desktop_|phone_)/.test(tool);
-const detailOf = (card: ApprovalCard): string => (isWorded(card) ? partsInOwnLanguage(card.detail) : card.detail);
+const detailOf = (card: ApprovalCard): string =>
+  isPhonePage() && isWorded(card) ? partsInOwnLanguage(card.detail) : card.detail;
 
 function ToolCard(props: CardProps) {
   const { sessionKey, card } = props;
