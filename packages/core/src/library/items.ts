@@ -193,8 +193,10 @@ export async function look(vault: LibraryState, ref: ItemRef, isNew = false): Pr
   const own = known || !isReading ? textOf(ref, found) : undefined;
   if (!known || textOf(ref, known) !== own) {
     if (known || !isReading) vault.keepShown(ref.path, known);
+    const head = ref.kind === 'card' ? vault.heads.get(ref.key) : undefined;
     take(vault, ref, found);
-    vault.touch(ref.key);
+    if (head && JSON.stringify(cardHead(found as Card)) === JSON.stringify(head)) vault.touchText(ref.key);
+    else vault.touch(ref.key);
   }
   if (ref.kind === 'map' && vault.mergeOnWrite) vault.files.mapDisk.set(ref.key, text);
   if (ref.kind === 'card' && own !== undefined && own !== text) vault.files.foreignCards.set(ref.path, text);

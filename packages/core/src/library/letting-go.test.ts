@@ -104,6 +104,17 @@ it('hears of what others write, add and delete in a set that has gone', async ()
   expect(textOf('Herbs')).toMatch(/Theirs[\s\S]*red[\s\S]*theirs/);
 });
 
+it('texts that are read again change nothing that is known, unless others have written meanwhile', async () => {
+  await vault.letGo(NONE, ALL);
+  const [before, rev] = [vault.knownRev, vault.rev];
+  await vault.read('Herbs');
+  expect([vault.isRead('Herbs'), vault.knownRev, vault.rev > rev]).toEqual([true, before, true]);
+  const theirs = { ...cards.Trees!, title: 'Theirs' };
+  fs.files.set(cardPath(theirs), cardToMarkdown(theirs));
+  await vault.read('Trees');
+  expect([vault.known.card(cardKey(theirs))?.title, vault.knownRev > before]).toEqual(['Theirs', true]);
+});
+
 it('a set that can’t be read again is not taken for an empty one', async () => {
   await vault.letGo(NONE, ALL);
   const failing = vi.spyOn(fs, 'readText').mockResolvedValue(null);

@@ -54,7 +54,9 @@ export abstract class LibraryState {
   readonly underWay = new Set<readonly VaultPatch[]>();
 
   private now = 0;
+  private returned = 0;
   private revision = 0;
+  private knownRevision = 0;
   private readonly touched = new Map<string, number>();
   private readonly versions = new Map<string, number>();
   private readonly unreadableFiles = new Set<string>();
@@ -179,15 +181,27 @@ export abstract class LibraryState {
     if (!this.unshown.has(path)) this.unshown.set(path, item);
   }
 
-  announce(): void {
+  /** `since`, by `changes`, says what there is to announce where it may be no more than texts that were read again. */
+  announce(since?: number): void {
     this.unshown.clear();
     this.revision++;
+    if (this.changes !== since) this.knownRevision++;
     for (const changed of [...this.subscribers]) changed();
   }
 
   /** Changes with everything that views show. */
   get rev(): number {
     return this.revision;
+  }
+
+  /** Changes with all that is `known`, and not when texts that were let go are read again. */
+  get knownRev(): number {
+    return this.knownRevision;
+  }
+
+  /** Counts the changes of what is `known`. */
+  get changes(): number {
+    return this.now - this.returned;
   }
 
   /** Counts the changes that matter to an undo. */
@@ -207,6 +221,12 @@ export abstract class LibraryState {
   /** Remembers that an item was changed by others. */
   touch(key: string): void {
     this.touched.set(key, this.nextSeq());
+  }
+
+  /** The text of a card is there again, and nothing else about the card is new. */
+  touchText(key: string): void {
+    this.touch(key);
+    this.returned++;
   }
 
   /** It has come back as it was, which is no change by others. */

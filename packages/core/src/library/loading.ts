@@ -1,4 +1,4 @@
-import { cardKey, SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
+import { SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { citeSourcesNow, forget, type ItemRef, itemAt, itemOf, letGo, reloadItem, reviveShown } from './items.ts';
@@ -82,8 +82,8 @@ async function listItems(vault: LibraryState, set: string): Promise<ItemRef[]> {
 
 /** The set's cards, and those of other sets that its maps show. */
 export async function loadCards(vault: LibraryState, set: string): Promise<void> {
-  const heads = [...vault.heads.values()].filter((card) => card.set === set);
-  const known = heads.map((card) => itemOf('card', cardKey(card)));
+  const known: ItemRef[] = [];
+  for (const [key, head] of vault.heads) if (head.set === set) known.push(itemOf('card', key));
   // Of a set that was let go, the window has heard all since.
   const listed = vault.isRead() && vault.parts.setsAway.has(set) ? known : await listItems(vault, set);
   const own = listed.filter(({ kind }) => kind === 'card');

@@ -92,8 +92,9 @@ export class ReadingProgress {
   }
 
   private async readCards(set: string): Promise<void> {
+    const before = this.vault.changes;
     await loadCards(this.vault, set);
     this.vault.parts.noteSet(set);
-    this.vault.announce();
+    this.vault.announce(before);
   }
 }

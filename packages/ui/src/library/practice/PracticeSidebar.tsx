@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { tierOf } from '@lumivane/core/practice';
 import { Clapperboard, Trophy } from 'lucide-react';
 import { useEffect } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { painted, useAppStore } from '../../frame/app/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
 import { loadPractice, useLoaded, usePracticeStore, visibleItems } from './practice-store.ts';
 
@@ -12,7 +12,17 @@ export default function PracticeSidebar({ set }: { set: string }) {
   const vault = useAppStore((app) => app.vault);
   const practice = useAppStore((app) => app.practice);
   const overAll = useAppStore((app) => app.practice === 'feed' && app.feedAll);
-  useEffect(() => void (vault && !overAll && loadPractice(set)), [vault, set, overAll]);
+  useEffect(() => {
+    if (!vault || overAll) return;
+    let isOver = false;
+    // To look through all cards would keep them from showing.
+    void painted().then(() => {
+      if (!isOver) void loadPractice(set);
+    });
+    return () => {
+      isOver = true;
+    };
+  }, [vault, set, overAll]);
   const loaded = useLoaded(set);
   const state = usePracticeStore((store) => store.state);
   const pool = usePracticeStore((store) => store.pool);

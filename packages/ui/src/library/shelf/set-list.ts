@@ -42,8 +42,8 @@ export function useLibFile(): void {
 export function useSetList(start: SetKey | null = null): SetRow[] {
   useLibFile();
   const vault = useAppStore((app) => app.vault);
-  const rev = useAppStore((app) => app.rev);
+  const rev = useAppStore((app) => app.vault?.knownRev);
   const data = useShelfStore((shelf) => shelf.data);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the library changes in place and counts it in `rev`
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the library changes in place and counts it in `knownRev`
   return useMemo(() => (vault ? listSets(vault, data, start) : []), [vault, rev, data, start]);
 }

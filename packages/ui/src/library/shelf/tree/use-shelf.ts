@@ -39,13 +39,13 @@ function shelfAt(vault: Vault, rev: number, data: LibDoc): Shelf {
 /** The shelf as it stands now, outside of components; null until the whole library is open. */
 export function currentShelf(): Shelf | null {
   const { vault } = useAppStore.getState();
-  return vault?.isRead() ? shelfAt(vault, vault.rev, useShelfStore.getState().data) : null;
+  return vault?.isRead() ? shelfAt(vault, vault.knownRev, useShelfStore.getState().data) : null;
 }
 
 export function useShelf(): Shelf | null {
   useLibFile();
   const vault = useAppStore((app) => app.vault);
-  const rev = useAppStore((app) => app.rev);
+  const rev = useAppStore((app) => app.vault?.knownRev ?? 0);
   const data = useShelfStore((shelf) => shelf.data);
   return vault && shelfAt(vault, rev, data);
 }
