@@ -5,10 +5,15 @@ import { median, starter, timeToText, watchAgain } from './measuring.ts';
 
 /** So often does the memory have to be the same before all is read, and what needn't stay has gone. */
 const CALM = 4;
+/** More than the first reading keeps, which begins where the shelf does. */
+const IN_MEMORY = 300;
 const OPENED = [1, 2, 3, 4, 5, 6, 7];
 
-/** What a window holds of a library that it has read, in MB, and how many milliseconds a collection then takes to open. */
-async function windowOn(sandbox: Sandbox): Promise<{ memory: number; opening: number }> {
+/**
+ * What a window holds of a library that it has read, in MB, and how many milliseconds a collection then takes to open
+ * that comes after the `first` ones on the shelf.
+ */
+async function windowOn(sandbox: Sandbox, first = 0): Promise<{ memory: number; opening: number }> {
   await using app = await startApplication({ sandbox, language: 'en', main: starter });
   // A debugger is told every byte that the window reads.
   await app.page.context().browser()!.close();
@@ -28,8 +33,9 @@ async function windowOn(sandbox: Sandbox): Promise<{ memory: number; opening: nu
   }
   const times: number[] = [];
   for (const at of OPENED) {
-    const set = page.locator('main [data-key]').nth(at);
-    times.push(await timeToText(page, () => set.click(), 'main', 'Notes of many years'));
+    const set = page.locator('main [data-drop-set]').nth(first + at);
+    await set.scrollIntoViewIfNeeded();
+    times.push(await timeToText(page, () => set.locator('[data-key]').first().click(), 'main', 'Notes of many years'));
     await page.locator('.tb-back').click();
   }
   return { memory, opening: median(times) };
@@ -38,7 +44,7 @@ async function windowOn(sandbox: Sandbox): Promise<{ memory: number; opening: nu
 /** A window on a library of ten years, beside one on a small library, of which it holds everything. */
 export default async function* measure() {
   const small = await windowOn(sandboxWithSets(8));
-  const large = await windowOn(sandboxWithSets(1000));
+  const large = await windowOn(sandboxWithSets(1000), IN_MEMORY);
   yield { name: 'a window holds of 100,000 cards', value: large.memory - small.memory, unit: 'MB', aim: 150 };
   yield {
     name: 'one of their collections opens, against one in memory',
