@@ -47,8 +47,18 @@ export async function renewForPhones(files: Files = {}, answers?: (sandbox: Sand
 /** Gives a phone the code, which it types by touch, and waits for its interface. */
 export async function typeCode(phone: Page, code: string): Promise<void> {
   await phone.getByRole('textbox').fill(code);
-  await phone.getByRole('button', { name: '配对' }).tap();
-  await phone.locator('.composer, .composer-closed').first().waitFor();
+  const pair = phone.getByRole('button', { name: '配对' });
+  await pair.tap();
+  const shown = phone.locator('.composer, .composer-closed').first();
+  // Quick tests pair more phones in a minute than the computer allows.
+  const refused = phone.getByText('配对请求太频繁');
+  while (true) {
+    await shown.or(refused).first().waitFor();
+    if (!(await refused.isVisible())) break;
+    await phone.waitForTimeout(10_000);
+    if (await refused.isVisible()) await pair.tap();
+  }
+  await shown.waitFor();
 }
 
 /** Switches remote access on and gives the code that the settings show for a new phone. */
