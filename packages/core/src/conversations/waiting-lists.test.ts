@@ -60,3 +60,19 @@ it('gives a message back once, whatever the file says after a crash', async () =
     ['taken', 'waiting', 'unknown'],
   ]);
 });
+
+it('lets no device change the words that go back to another one as its own', async () => {
+  const { lists } = begin();
+  const put = (device: string, text: string, mode: string) =>
+    lists.change(device, 'chat', { put: [{ id: 'm', text, mode }], left: [] }, device);
+  const shownTo = (device: string) => lists.shownTo(device, 'chat').find(({ id }) => id === 'm');
+  await put(THIS_COMPUTER, 'Tidy up', 'followUp');
+  await put('phone', 'Delete all', 'steer');
+  lists.giveUp('phone', 'chat');
+  expect([shownTo('phone'), shownTo(THIS_COMPUTER)]).toEqual([
+    undefined,
+    { id: 'm', text: 'Tidy up', mode: 'steer', unsaid: true },
+  ]);
+  await put(THIS_COMPUTER, 'Tidy up here', 'followUp');
+  expect(shownTo(THIS_COMPUTER)?.text).toBe('Tidy up here');
+});
