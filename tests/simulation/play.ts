@@ -87,8 +87,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     const page = any();
     if (!page) return;
     const { ui } = page;
-    // Nobody writes in one window at the moment in which a message comes back in another.
-    for (const each of pages()) look(each.ui?.draftOf(KEY).text ?? '', device(each));
+    look(ui.draftOf(KEY).text, device(page));
     const text = `m${sent.length}`;
     sent.push(text);
     takers.set(text, new Set([device(page)]));

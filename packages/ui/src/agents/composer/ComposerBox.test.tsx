@@ -65,7 +65,7 @@ it('keeps what comes back to a conversation that shows nowhere, as it keeps any 
   const other = '.vibe::b';
   patchSession(other, { loaded: true, created: 'then', restore: 'never sent' });
   await vi.waitFor(() => expect(draftOf(other).text).toBe('never sent'));
-  expect(localStorage.getItem(`kq:draft:${other}`)).toContain('never sent');
+  expect(Object.values({ ...localStorage }).join()).toContain('never sent');
 });
 
 it('never reaches the level that asks nothing by Shift+Tab, and tells each change', async () => {

@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import { type ImageData, isVibeKey, returnToComposer, splitKey, takeRestored, useChatStore } from '../chat/index.ts';
 import { base64Of, drawScaled } from '../thread/index.ts';
-import { type Attachment, addAttachments, draftOf, newAttachment, returnDraft } from './drafts.ts';
+import { type Attachment, addAttachments, isInBox, newAttachment, returnDraft } from './drafts.ts';
 
 const LONGEST_SIDE = 1600;
 const LARGEST_FILE = 1.5 * 1024 * 1024;
@@ -60,8 +60,7 @@ export function takeBackRestored(key: string, takeChips = leaveChips): void {
     ...notes.map(({ ref, title }) => newAttachment({ kind: 'note', name: title, path: ref })),
   ];
   // The queue in a chat's file comes back at every opening, until the file is saved again.
-  const isBack = `${draftOf(key).text}\n\n`.startsWith(`${text}\n\n`);
-  returnDraft(key, { text: isBack ? '' : text, attachments });
+  returnDraft(key, { text: isInBox(key, text) ? '' : text, attachments });
 }
 
 let following = false;

@@ -1,6 +1,7 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { createStorage } from '../../../../../tests/simulation/browser.ts';
 import { sessionOf, useChatStore } from '../chat/index.ts';
-import { draftOf, recallDraft, returnDraft, setDraftText } from './drafts.ts';
+import { draftOf, recallDraft, setDraftText } from './drafts.ts';
 
 it('does not double what is typed while a new chat looks for an unsent text', async () => {
   const key = 'chats::new';
@@ -25,9 +26,94 @@ it('takes a text over from another window under the id by which it is one messag
   expect(draftOf(key).id).not.toBe('theirs');
 });
 
-it('puts a message back beside one that another window has put back at the same moment', () => {
-  const key = 'chats::both';
-  localStorage.setItem(`kq:draft:${key}`, JSON.stringify({ text: 'theirs' }));
-  returnDraft(key, { text: 'ours', attachments: [] });
-  expect(draftOf(key).text).toBe('ours\n\ntheirs');
+const KEY = 'chats::both';
+
+/** Windows with modules of their own, which hear of each other's changes only when they are told. */
+async function openWindows() {
+  const unheard: { by: number; change: StorageEventInit }[] = [];
+  const listeners: ((event: StorageEvent) => void)[] = [];
+  let acting = 0;
+  const storage = createStorage(new Map(), (key, oldValue, newValue) =>
+    unheard.push({ by: acting, change: { key, oldValue, newValue } }),
+  );
+  vi.stubGlobal('localStorage', storage);
+  vi.spyOn(window, 'addEventListener').mockImplementation((type, listener) => {
+    if (type === 'storage') listeners[acting] = listener as (event: StorageEvent) => void;
+  });
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    vi.restoreAllMocks();
+  });
+  const pages: typeof import('./drafts.ts')[] = [];
+  async function open(): Promise<void> {
+    vi.resetModules();
+    acting = pages.length;
+    pages.push(await import('./drafts.ts'));
+    await pages[acting]!.recallDraft(KEY);
+  }
+  await open();
+  await open();
+  return {
+    open,
+    in<T>(window: number, act: (page: (typeof pages)[number]) => T): T {
+      acting = window;
+      return act(pages[window]!);
+    },
+    tell(): void {
+      for (const { by, change } of unheard.splice(0))
+        for (const [at, listener] of listeners.entries()) if (at !== by) listener(new StorageEvent('storage', change));
+    },
+    boxes: () => pages.map(({ draftOf }) => draftOf(KEY)),
+  };
+}
+
+type Act = (page: typeof import('./drafts.ts')) => unknown;
+const type = (text: string) => (page: Parameters<Act>[0]) => page.setDraftText(KEY, text);
+const giveBack = (text: string) => (page: Parameters<Act>[0]) => page.returnDraft(KEY, { text, attachments: [] });
+const send: Act = (page) => page.takeDraft(KEY);
+
+it('loses nothing that two windows do to one box before they have heard of each other', async () => {
+  const windows = await openWindows();
+  const cases: [before: string, one: Act, other: Act, after: string[]][] = [
+    ['', giveBack('back'), type('typed'), ['back', 'typed']],
+    ['typ', giveBack('back'), type('typed'), ['back', 'typed']],
+    ['sent', giveBack('back'), send, ['back']],
+    ['', giveBack('back'), giveBack('too'), ['back', 'too']],
+    ['gone', giveBack('back'), type(''), ['back']],
+    ['sent', type('sent, and more'), send, ['sent, and more']],
+  ];
+  for (const [before, one, other, after] of cases)
+    for (const isFirst of [true, false]) {
+      windows.in(0, (page) => page.dropDraft(KEY));
+      if (before) windows.in(0, type(before));
+      windows.tell();
+      const acts = [
+        { window: 0, act: one },
+        { window: 1, act: other },
+      ];
+      for (const { window, act } of isFirst ? acts : acts.toReversed()) windows.in(window, act);
+      windows.tell();
+      const [first, second] = windows.boxes();
+      expect(first!.text.split('\n\n').sort()).toEqual(after);
+      expect(second).toMatchObject({ text: first!.text, id: first!.id });
+    }
+});
+
+it('has once what came back, in each window, after it was changed or sent there', async () => {
+  const windows = await openWindows();
+  const texts = () => windows.boxes().map(({ text }) => text);
+  windows.in(0, type('typed'));
+  windows.in(0, giveBack('back'));
+  windows.tell();
+  expect(texts()).toEqual(['back\n\ntyped', 'back\n\ntyped']);
+  windows.in(1, type('back, typed'));
+  windows.tell();
+  windows.in(0, giveBack('again'));
+  windows.tell();
+  await windows.open();
+  expect(texts()).toEqual(Array(3).fill('again\n\nback, typed'));
+  expect(windows.in(2, send)).toMatchObject({ text: 'again\n\nback, typed' });
+  windows.tell();
+  expect(texts()).toEqual(['', '', '']);
+  expect(Object.keys(localStorage)).toEqual([]);
 });

@@ -1,7 +1,19 @@
+import { hashText } from '@lumivane/ai/messages';
 import { newId } from '@lumivane/core/formats';
 import { create } from 'zustand';
 import type { ImageData } from '../chat/index.ts';
-import { followKeptTexts, keepText, keptText, takeOrphanedText } from './kept-drafts.ts';
+import {
+  dropReturned,
+  dropSentText,
+  followKeptTexts,
+  type Kept,
+  keepReturned,
+  keepText,
+  keptReturned,
+  keptText,
+  type Returned,
+  takeOrphanedText,
+} from './kept-drafts.ts';
 
 export interface Attachment {
   id: number;
@@ -25,16 +37,39 @@ export interface Draft {
   caret?: number;
 }
 
-const BLANK: Draft = { text: '', attachments: [] };
-const useDrafts = create<Record<string, Draft | undefined>>(() => ({}));
+/** A draft with the parts of its text. */
+interface Box extends Draft {
+  returned: Returned[];
+  typed: Kept;
+}
 
-export const draftOf = (key: string): Draft => useDrafts.getState()[key] ?? BLANK;
+const BLANK: Box = { text: '', attachments: [], returned: [], typed: { text: '' } };
+const useDrafts = create<Record<string, Box | undefined>>(() => ({}));
+
+const boxOf = (key: string): Box => useDrafts.getState()[key] ?? BLANK;
+export const draftOf = (key: string): Draft => boxOf(key);
 export const useDraft = <T>(key: string, select: (draft: Draft) => T): T =>
   useDrafts((drafts) => select(drafts[key] ?? BLANK));
 export const isBlank = ({ text, attachments }: Draft): boolean => text.trim() === '' && attachments.length === 0;
 
-const show = (key: string, patch: Partial<Draft>) =>
-  useDrafts.setState({ [key]: { ...draftOf(key), caret: undefined, ...patch } });
+const isWritten = ({ text }: { text: string }): boolean => text.trim() !== '';
+const joined = (...parts: { text: string }[]): string =>
+  parts
+    .filter(isWritten)
+    .map(({ text }) => text)
+    .join('\n\n');
+
+function textOf({ returned, typed }: Pick<Box, 'returned' | 'typed'>): Pick<Draft, 'text' | 'id'> {
+  if (returned.length === 0) return typed;
+  const parts = [...returned, typed].filter(isWritten);
+  return { text: joined(...parts), id: hashText(parts.map(({ id }) => id).join()) };
+}
+
+function show(key: string, patch: Partial<Omit<Box, 'text' | 'id'>>): void {
+  const box = { ...boxOf(key), caret: undefined, ...patch };
+  const { text, id } = textOf(box);
+  useDrafts.setState({ [key]: { ...box, text, id } });
+}
 
 let following = false;
 
@@ -42,10 +77,14 @@ let following = false;
 function recallDrafts(): void {
   if (following) return;
   following = true;
+  const showReturned = (key: string) => show(key, { returned: keptReturned(key) });
   followKeptTexts((key, { text, id }, former) => {
+    const { typed, returned } = boxOf(key);
     // What is typed here at the same moment stays.
-    if ([former, ''].includes(draftOf(key).text.trim() && draftOf(key).text)) show(key, { text, id });
-  });
+    if ([former, ''].includes(typed.text.trim() && typed.text)) show(key, { typed: { text, id } });
+    // It may stand in the typed text by now.
+    if (returned.length > 0) showReturned(key);
+  }, showReturned);
 }
 
 /** The same for a conversation that shows now, and which may be a new one. */
@@ -55,41 +94,49 @@ export async function recallDraft(key: string): Promise<void> {
   if (text) returnDraft(key, { text, attachments: [] });
 }
 
-function change(key: string, patch: Partial<Draft>): void {
-  const id = patch.text === undefined ? draftOf(key).id : newId();
-  show(key, { ...patch, id });
-  if (patch.text !== undefined) keepText(key, patch.text, id);
+export function setDraftText(key: string, text: string, caret?: number): void {
+  const { returned } = boxOf(key);
+  const typed = { text, id: newId() };
+  show(key, { typed, returned: [], caret });
+  keepText(key, text, typed.id);
+  dropReturned(returned);
 }
-
-export const setDraftText = (key: string, text: string, caret?: number): void => change(key, { text, caret });
 
 export function dropDraft(key: string): void {
   useDrafts.setState({ [key]: undefined });
   keepText(key, '');
+  dropReturned(keptReturned(key));
 }
 
+/** Takes what shows here. What another window has put into the box meanwhile stays there. */
 export function takeDraft(key: string): Draft {
-  const draft = draftOf(key);
-  dropDraft(key);
-  return draft;
+  const { text, attachments, id, returned, typed } = boxOf(key);
+  useDrafts.setState({ [key]: undefined });
+  dropReturned(returned);
+  const left = dropSentText(key, typed.id);
+  if (left) show(key, { typed: left });
+  return { text, attachments, id };
 }
 
 /** Puts something back, in front of what has been typed since. */
-export function returnDraft(key: string, earlier: Draft): void {
-  const { text: shown, attachments } = draftOf(key);
-  // Another window may have put something back at the same moment.
-  const text = keptText(key) ?? shown;
-  change(key, {
-    text: [earlier.text, text].filter((part) => part.trim() !== '').join('\n\n'),
-    attachments: [...earlier.attachments, ...attachments],
-  });
+export function returnDraft(key: string, { text, attachments }: Draft): void {
+  if (attachments.length > 0) show(key, { attachments: [...attachments, ...draftOf(key).attachments] });
+  if (text.trim() === '') return;
+  if (keepReturned(key, text)) show(key, { returned: keptReturned(key) });
+  else setDraftText(key, joined({ text }, draftOf(key)));
+}
+
+/** Whether the box begins with it, whatever this window has heard of that. */
+export function isInBox(key: string, text: string): boolean {
+  const box = joined(...keptReturned(key), { text: keptText(key) ?? '' });
+  return `${box}\n\n`.startsWith(`${text}\n\n`);
 }
 
 let made = 0;
 export const newAttachment = (fields: Omit<Attachment, 'id'>): Attachment => ({ id: ++made, ...fields });
 
 export const addAttachments = (key: string, added: Attachment[]): void =>
-  change(key, { attachments: [...draftOf(key).attachments, ...added] });
+  show(key, { attachments: [...draftOf(key).attachments, ...added] });
 
 export const removeAttachment = (key: string, id: number): void =>
-  change(key, { attachments: draftOf(key).attachments.filter((attachment) => attachment.id !== id) });
+  show(key, { attachments: draftOf(key).attachments.filter((attachment) => attachment.id !== id) });

@@ -1,14 +1,26 @@
-// Unsent text outlives its page in the device's storage.
+// Unsent text outlives its page in the device's storage. Windows replace what is typed as a whole, so what comes back into
+// the box lies beside it, piece by piece, until somebody changes or sends the text in which it shows.
+import { isRecord, newId, parseJson } from '@lumivane/core/formats';
 import { lockOfThisPage, openPages } from '../../kit/platform/index.ts';
 import { sessionOf, splitKey, useChatStore } from '../chat/index.ts';
 
 const PREFIX = 'kq:draft:';
+const RETURNED = 'kq:returned:';
 
-interface Kept {
+export interface Kept {
   text: string;
   id?: string;
   /** Where the conversation has no file yet: the lock that the page holds which alone knows it. */
   owner?: string;
+}
+
+/** A message that has come back, and that nobody has changed since. */
+export interface Returned {
+  id: string;
+  /** Of the conversation. */
+  key: string;
+  text: string;
+  at: number;
 }
 
 function parse(stored: string | null): Kept | undefined {
@@ -46,16 +58,60 @@ export function keepText(key: string, text: string, id?: string): void {
   }
 }
 
-/** What stands in the windows of this device for a conversation, which one of them may not have heard yet. */
+const parseReturned = (stored: string | null): Returned | undefined => {
+  const returned = parseJson(stored ?? '');
+  return isRecord(returned) ? (returned as unknown as Returned) : undefined;
+};
+
+/** The latest first. */
+export const keptReturned = (key: string): Returned[] =>
+  Object.keys(localStorage)
+    .flatMap((name) => (name.startsWith(RETURNED) && parseReturned(localStorage.getItem(name))) || [])
+    .filter((returned) => returned.key === key)
+    .sort((a, b) => b.at - a.at || (a.id < b.id ? 1 : -1));
+
+/** Keeps what comes back for all windows; not where there is no room, or only this page knows the conversation. */
+export function keepReturned(key: string, text: string): boolean {
+  if (isUnbegun(key)) return false;
+  const at = Math.max(Date.now(), (keptReturned(key)[0]?.at ?? 0) + 1);
+  const returned: Returned = { id: newId(), key, text, at };
+  try {
+    localStorage.setItem(RETURNED + returned.id, JSON.stringify(returned));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function dropReturned(all: readonly Returned[]): void {
+  for (const { id } of all) localStorage.removeItem(RETURNED + id);
+}
+
+/** Forgets a typed text that was sent. Gives what another window has typed in its place, and this one has not heard. */
+export function dropSentText(key: string, id?: string): Kept | undefined {
+  const kept = parse(localStorage.getItem(PREFIX + key));
+  if (kept?.id === id) localStorage.removeItem(PREFIX + key);
+  return kept?.id === id || kept?.owner ? undefined : kept;
+}
+
 export const keptText = (key: string): string | undefined => parse(localStorage.getItem(PREFIX + key))?.text;
 
 /**
  * Tells of the texts of saved conversations: those that are kept now, and each change that another window makes, with the
- * text that it has changed.
+ * text that it has changed. `showReturned` hears where something has come back, or does so no more.
  */
-export function followKeptTexts(show: (key: string, kept: Kept, former: string) => void): void {
+export function followKeptTexts(
+  show: (key: string, kept: Kept, former: string) => void,
+  showReturned: (key: string) => void,
+): void {
   for (const [key, kept] of allKept()) if (!kept.owner) show(key, kept, '');
+  for (const name of Object.keys(localStorage)) {
+    const returned = name.startsWith(RETURNED) && parseReturned(localStorage.getItem(name));
+    if (returned) showReturned(returned.key);
+  }
   window.addEventListener('storage', ({ key, oldValue, newValue }) => {
+    const returned = key?.startsWith(RETURNED) && parseReturned(newValue ?? oldValue);
+    if (returned) showReturned(returned.key);
     const kept = parse(newValue);
     if (!key?.startsWith(PREFIX) || kept?.owner) return;
     show(key.slice(PREFIX.length), kept ?? { text: '' }, parse(oldValue)?.text ?? '');

@@ -376,9 +376,10 @@ function noOpenPages(): Set<string> {
 it('returns no message that another open page is still sending, and takes over that of one that is gone', async () => {
   const pages = noOpenPages();
   const host = fakeHost();
-  const first = await host.openChat();
+  const [first, second] = [await host.openChat(), await host.openChat()];
+  const looking = second.returnUnsent(KEY);
   first.keepUnsent(KEY, 'x', 'with a picture that is still being stored', true);
-  const second = await host.openChat();
+  await looking;
   await second.returnUnsent(KEY);
   expect(second.session().restore).toBeUndefined();
   pages.clear();

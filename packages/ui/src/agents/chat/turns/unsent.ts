@@ -88,17 +88,19 @@ export const takeBack = (key: string, items: QueueItem[]): Promise<QueueItem[]> 
 async function settle(key: string): Promise<void> {
   const { messages, created } = sessionOf(key);
   const isNew = !created && messages.length === 0;
+  // Before the pages: whoever sends something meanwhile counts as open.
+  const all = allUnsent();
   const [open, own] = [await openPages(), lockOfThisPage()];
   const isLeft = ({ id, page }: Kept) => page !== own && (navigator.locks ? !open.has(page) : before.has(id));
   // A new conversation goes with its page.
   const adopts = (kept: Kept) =>
     isNew && kept.isNew && isLeft(kept) && splitKey(kept.key).collection === splitKey(key).collection;
-  const kept = allUnsent().filter((each) => each.key === key || adopts(each));
+  const kept = all.filter((each) => each.key === key || adopts(each));
   const back: Kept[] = [];
-  for (const [chat, all] of Map.groupBy(kept, (each) => each.key)) {
-    const idsOf = (list: typeof all) => list.map(({ id }) => id);
-    const places = await platform().agent.sync.whereIs(chat, idsOf(all));
-    const at = (...wanted: typeof places) => all.filter((_, index) => wanted.includes(places[index]!));
+  for (const [chat, its] of Map.groupBy(kept, (each) => each.key)) {
+    const idsOf = (list: Kept[]) => list.map(({ id }) => id);
+    const places = await platform().agent.sync.whereIs(chat, idsOf(its));
+    const at = (...wanted: typeof places) => its.filter((_, index) => wanted.includes(places[index]!));
     // What the model has heard, this page may show before anybody has saved it.
     const isShown = ({ id }: { id: string }) => sessionOf(chat).messages.some(({ cp }) => cp === id);
     const lost = at('unknown').filter((each) => isLeft(each) && !isShown(each));
