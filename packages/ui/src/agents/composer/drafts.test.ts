@@ -102,9 +102,10 @@ it('loses nothing that two windows do to one box before they have heard of each 
 it('has once what came back, in each window, after it was changed or sent there', async () => {
   const windows = await openWindows();
   const texts = () => windows.boxes().map(({ text }) => text);
-  windows.in(0, type('typed'));
-  windows.in(0, giveBack('back'));
+  windows.in(0, (page) => page.setDraftText(KEY, 'typed', 'ty'.length));
+  windows.in(1, giveBack('back'));
   windows.tell();
+  expect(windows.boxes()[0]!.caret).toBe('back\n\nty'.length);
   expect(texts()).toEqual(['back\n\ntyped', 'back\n\ntyped']);
   windows.in(1, type('back, typed'));
   windows.tell();

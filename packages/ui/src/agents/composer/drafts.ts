@@ -66,8 +66,11 @@ function textOf({ returned, typed }: Pick<Box, 'returned' | 'typed'>): Pick<Draf
 }
 
 function show(key: string, patch: Partial<Omit<Box, 'text' | 'id'>>): void {
-  const box = { ...boxOf(key), caret: undefined, ...patch };
+  const former = boxOf(key);
+  const box = { ...former, caret: undefined, ...patch };
   const { text, id } = textOf(box);
+  // Who is writing goes on behind the same word, whatever comes in front of it.
+  if (!patch.typed && former.caret !== undefined) box.caret = former.caret + text.length - former.text.length;
   useDrafts.setState({ [key]: { ...box, text, id } });
 }
 
