@@ -235,6 +235,21 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
     held.open();
     await answered(phone, 'Then this.');
   });
+  await step('lets go on what a stop has paused', async () => {
+    model.reply({ text: 'Thinking', end: 'stall' });
+    await say(phone, 'Wait for me');
+    await phone.getByText('Thinking').waitFor();
+    for (const text of ['First', 'Second', 'Third']) {
+      await say(phone, text);
+      await phone.locator('.queued', { hasText: text }).waitFor();
+    }
+    await button('停止').tap();
+    model.reply('One.', 'Two.', 'Three.');
+    await button('继续发送').tap();
+    await answered(phone, 'Three.');
+    const said = await phone.locator('.chat-thread .user-bubble').allInnerTexts();
+    expect(said.slice(-3)).toEqual(['First', 'Second', 'Third']);
+  });
   await step('approves nothing without the right', async () => {
     model.reply({ tools: [{ name: 'Bash', args: { command: 'touch plan.txt' } }] });
     await say(phone, 'Touch a plan');

@@ -96,6 +96,8 @@ export function waitingIn(key: string, id: string): Waiting | undefined {
   return item.id ? item : undefined;
 }
 
+export const waitingIds = (key: string): string[] => (waiting.list(key) ?? []).map(({ id }) => id);
+
 /** For whoever goes by a conversation's file: that lags behind what pages have said. */
 export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.saveHeard(sender, key);
 

@@ -7,7 +7,7 @@ import { readChatHeads } from '../chat-list/index.ts';
 import { loadCorvash } from '../corvash/index.ts';
 import { kvrLedger } from '../hub-ledger/index.ts';
 import { currentVaultRoot, resolvedVaultRoot, resolveInVault } from '../library/index.ts';
-import { saveHeard } from '../open-chats/index.ts';
+import { saveHeard, waitingIds } from '../open-chats/index.ts';
 import { cliTurn, execWindow } from '../outside-agents/index.ts';
 import { projectsRoot } from '../project-git/index.ts';
 import { remoteApproves, remoteBrowsed, remoteOperator } from '../remote/index.ts';
@@ -43,7 +43,7 @@ async function connect() {
     choose: async (choice, stored) => validateKvrChoice(choice, await remoteKvrChoices(choice.shell), stored),
     window: (sid) => execWindow(hub.corvashOwnerWindow(sid)),
     busy: (sid) => hub.corvashBusy(sid) || turnOf(sid) !== undefined,
-    ...createPhoneRelay(cliTurn, remoteApproves, relayRestricted),
+    ...createPhoneRelay(cliTurn, remoteApproves, relayRestricted, (id) => waitingIds(sidOf(id))),
   });
 }
 

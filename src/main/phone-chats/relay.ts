@@ -19,13 +19,16 @@ const requestOf = (id: string, project: string, prompt: string, receipt: string)
 export function createPhoneRelay(
   run: typeof cliTurn,
   approves: (device: string) => boolean,
-  relayRestricted: (receipt: string) => void,
+  relayRestricted: (message: string) => void,
+  /** The ids of the messages that wait in a chat. */
+  waitingIn: (id: string) => string[],
 ) {
   return {
     /** Resolves when the window has stored the message, while its turn goes on, or has applied the settings. */
     start(window: Window, { device, text, receipt, target }: Submission): Promise<void> {
       const { id, project, shell, session, harness, firstPerm, perm, steer, settingsOnly } = target;
-      if (!approves(device)) relayRestricted(receipt);
+      const sent = steer === 'resume' ? waitingIn(id) : [receipt];
+      if (!approves(device)) sent.forEach(relayRestricted);
       const request: CliTurnRequest = {
         ...requestOf(id, project, text, receipt),
         expectedShell: shell,

@@ -1,15 +1,17 @@
 // What phones send, as far as it is sound by itself. Whether it may be done is judged where it is done.
-import type { RemoteKvrMode, RemoteKvrPerm } from '@lumivane/core/channels';
+import type { RemoteKvrMode, RemoteKvrPerm, RemoteQueueChange } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 
 const MAX_TEXT = 128_000;
 const MAX_SESSION = 4096;
 const PERMS: readonly unknown[] = ['auto', 'edits', 'manual', 'plan'] satisfies RemoteKvrPerm[];
-const MODES: readonly unknown[] = ['steer', 'followUp', 'promote', 'withdraw'] satisfies RemoteKvrMode[];
+const QUEUE_CHANGES: readonly unknown[] = ['promote', 'withdraw', 'resume'] satisfies RemoteQueueChange[];
+const MODES: readonly unknown[] = ['steer', 'followUp', ...QUEUE_CHANGES];
 
 export const isId = (value: unknown): value is string => typeof value === 'string' && /^[\w-]{1,128}$/.test(value);
 const isCommand = (value: unknown): value is string => isId(value) && value.length >= 8;
+export const isQueueChange = (mode: unknown): mode is RemoteQueueChange => QUEUE_CHANGES.includes(mode);
 const isPerm = (value: unknown): value is RemoteKvrPerm => PERMS.includes(value);
 
 /** A shell's own conversation that can be resumed. */

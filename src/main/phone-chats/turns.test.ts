@@ -74,6 +74,7 @@ it('hands a reply to a window with what this computer knows of the chat', async 
   expect((await enters('c', 'command-c', { mode: 'steer' })).steer).toBeUndefined();
   expect((await enters(' q1abc234 ', 'command-d', { mode: 'withdraw' })).steer).toBe('withdraw');
   expect(start.mock.lastCall![1].text).toBe('q1abc234');
+  expect((await enters('q1abc234', 'command-r', { mode: 'resume' })).steer).toBe('resume');
   expect(await enters('e', 'command-e', { harness: choice })).toMatchObject({ harness: choice });
   // Moved here a moment ago, it has no session of this shell yet.
   write({ harness: { shell: 'codex' }, messages: [{ role: 'assistant', transfer: {} }] });

@@ -15,7 +15,7 @@ import {
   sidOf,
   type Target,
 } from './asking.ts';
-import { given, isId, type Message, messageOf, updateOf } from './requests.ts';
+import { given, isId, isQueueChange, type Message, messageOf, updateOf } from './requests.ts';
 import { holdsMessage, type SavedChat, savedChat, sessionOf } from './saved-chat.ts';
 import { createTransfers } from './transfers.ts';
 
@@ -71,7 +71,7 @@ export function createRemoteKvrTurns<Window>(ports: KvrPorts<Window>) {
 
   function enterAs(message: Message, isBusy: boolean): RemoteKvrMode | undefined {
     const mode = message.update?.mode;
-    if (mode === 'promote' || mode === 'withdraw') return mode;
+    if (isQueueChange(mode)) return mode;
     if (!isBusy) return undefined;
     if (message.first) throw new Error(tx('这段对话正在运行，请等本轮结束后发送'));
     return mode === 'steer' ? mode : 'followUp';
@@ -96,10 +96,15 @@ export function createRemoteKvrTurns<Window>(ports: KvrPorts<Window>) {
         ...(update?.perm && { perm: update.perm }),
         ...(steer && { steer }),
       };
-      const isQueueChange = steer === 'promote' || steer === 'withdraw';
       // Before the window stores the message: it counts as taken from then on, also when the application is killed there.
       if (first) ledger.note(vault, id, target.project, target.shell);
-      await ports.start(window, { device, vault, text: isQueueChange ? text.trim() : text, receipt, target: asked });
+      await ports.start(window, {
+        device,
+        vault,
+        text: isQueueChange(steer) ? text.trim() : text,
+        receipt,
+        target: asked,
+      });
     });
     return ACCEPTED;
   }
@@ -109,8 +114,7 @@ export function createRemoteKvrTurns<Window>(ports: KvrPorts<Window>) {
     const message = messageOf(args, isFirst, isProjectRoot);
     const { id, text, command, update, first, choice: wished } = message;
     const choice = first || wished !== undefined ? choiceShape(wished) : undefined;
-    const isQueueChange = update?.mode === 'promote' || update?.mode === 'withdraw';
-    if (isQueueChange && !isId(text.trim())) throw new Error(tx('无效的排队消息编号'));
+    if (isQueueChange(update?.mode) && !isId(text.trim())) throw new Error(tx('无效的排队消息编号'));
 
     const { device, vault } = asking;
     const receipt = receiptOf(device, id, command, text);

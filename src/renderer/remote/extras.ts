@@ -54,7 +54,8 @@ export function phoneExtras(
   async function replyKvrChat(chat: string, text: string, command: string, update?: RemoteKvrUpdate) {
     const { remoteKvrSteer, remoteKvrQueue } = now().capabilities;
     const { mode, perm, harness, expectedSession } = update ?? {};
-    if ((mode === 'promote' || mode === 'withdraw') && !remoteKvrQueue) throw new Error(tx('电脑端 Lumivane 需要更新'));
+    if (mode && mode !== 'steer' && mode !== 'followUp' && !remoteKvrQueue)
+      throw new Error(tx('电脑端 Lumivane 需要更新'));
     const newer = remoteKvrSteer ? { mode, perm } : {};
     const sent = remoteKvrSteer || harness ? { expectedSession, harness, ...newer } : {};
     const fields = Object.entries(sent).filter(([, value]) => value !== undefined);

@@ -1,9 +1,13 @@
 import { tx } from '@lumivane/core/i18n';
 import { withFailedWidget } from './tool-calls.ts';
-import type { AskEntry, ChatMessage, ToolCall } from './types.ts';
+import type { AskEntry, ChatMessage, ChatSession, ToolCall } from './types.ts';
 
 /** On an outside shell. */
 export const isHubChat = ({ engine }: { engine?: string }): boolean => engine === 'harness';
+
+/** Whether what waits there goes on only when the user lets it. Without a turn nothing else would take it. */
+export const isQueuePaused = (session: ChatSession): boolean =>
+  isHubChat(session) && session.queued.length > 0 && (!session.running || session.queuePaused === true);
 
 /** The answer to a message that was just sent. */
 export const openAnswer = (): ChatMessage => ({

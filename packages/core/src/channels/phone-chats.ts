@@ -13,8 +13,10 @@ export interface RemoteKvrChoice extends HarnessOpts {
 /** No phone asks for full access. */
 export type RemoteKvrPerm = Exclude<PermMode, 'bypass'>;
 
-/** `promote` and `withdraw` name a queued message by its id, which is sent in place of a text. */
-export type RemoteKvrMode = 'steer' | 'followUp' | 'promote' | 'withdraw';
+/** The last three name a queued message by its id, which is sent in place of a text. */
+export type RemoteKvrMode = 'steer' | 'followUp' | RemoteQueueChange;
+/** `resume` lets the paused queue go on that begins with the message. */
+export type RemoteQueueChange = 'promote' | 'withdraw' | 'resume';
 
 export interface RemoteKvrSettings {
   /** The shell's session that the phone believes the chat has. */

@@ -14,6 +14,7 @@ export {
   isChatId,
   isHubChat,
   isPlanOpen,
+  isQueuePaused,
   isVibeKey,
   lastTransfer,
   lastVibeChat,

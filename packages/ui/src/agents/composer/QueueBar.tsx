@@ -1,11 +1,19 @@
-import { isOthers, promoteQueued, resumeQueue, unqueueMessage, useSession, withdrawQueued } from '../chat/index.ts';
+import {
+  isOthers,
+  isQueuePaused,
+  promoteQueued,
+  resumeQueue,
+  unqueueMessage,
+  useSession,
+  withdrawQueued,
+} from '../chat/index.ts';
 import { focusComposer } from '../thread/index.ts';
 import { QueueList } from './QueueList.tsx';
 
 /** What was typed during the turn and has not reached the model yet. */
 export function QueueBar({ sessionKey }: { sessionKey: string }) {
   const typed = useSession(sessionKey, (session) => session.queued).filter(({ auto }) => !auto);
-  const paused = useSession(sessionKey, (session) => session.queuePaused);
+  const paused = useSession(sessionKey, isQueuePaused);
   const items = typed.map(({ id, text, mode, promoting, images = [], files = [], notes = [] }) => ({
     id,
     text,

@@ -1,6 +1,13 @@
 // What a paired phone does in a conversation on an outside shell. The main process has checked its right to it, and where
 // and on which shell the conversation works.
-import type { CliTurnInput, CliTurnReply, CliTurnRequest, PermMode, RemoteKvrPerm } from '@lumivane/core/channels';
+import type {
+  CliTurnInput,
+  CliTurnReply,
+  CliTurnRequest,
+  PermMode,
+  RemoteKvrPerm,
+  RemoteQueueChange,
+} from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText } from '../../frame/app/index.ts';
 import {
@@ -11,6 +18,7 @@ import {
   openChat,
   patchSession,
   promoteQueued,
+  resumeQueue,
   saveChat,
   sendConfig,
   sessionKey,
@@ -67,7 +75,9 @@ function applyChoice(key: string, request: CliTurnRequest): void {
   if (remotePerm) patchSession(key, { perm: levelFor(key, remotePerm, remoteApproves) });
 }
 
-async function changeQueue(key: string, id: string, change: 'promote' | 'withdraw'): Promise<void> {
+async function changeQueue(key: string, id: string, change: RemoteQueueChange): Promise<void> {
+  // It goes on for as long as its turns.
+  if (change === 'resume') return void resumeQueue(key).catch(console.warn);
   if (change === 'promote') await promoteQueued(key, id);
   // One that is gone already was taken back by the same command before.
   else if (isKnown(key, id)) await unqueueMessage(key, id, true);
@@ -98,7 +108,7 @@ async function move(key: string, { remoteTransfer }: CliTurnRequest): Promise<ob
 async function carryOut(key: string, request: CliTurnRequest): Promise<string> {
   const { prompt, remoteSteer, remoteSettings, remoteTransfer, remoteReceipt = '' } = request;
   if (remoteTransfer) return JSON.stringify(await move(key, request));
-  if (remoteSteer === 'promote' || remoteSteer === 'withdraw') await changeQueue(key, prompt, remoteSteer);
+  if (remoteSteer && remoteSteer !== 'steer' && remoteSteer !== 'followUp') await changeQueue(key, prompt, remoteSteer);
   else {
     applyChoice(key, request);
     if (remoteSettings) await Promise.all([sendConfig(key), saveChat(key)]);

@@ -65,6 +65,38 @@ it('binds positions to the message whose turn it is, past an interjection and a 
   expect([2, 6].map((at) => rewindTarget(page.session().messages, at))).toEqual([{ cp: '2' }, null]);
 });
 
+it('lets a stopped queue go on in its order, from two windows too, and keeps it when that is stopped again', async () => {
+  const host = fakeHost(HUB);
+  const page = await host.openChat();
+  const { ended } = await host.begin(page);
+  for (const text of ['a', 'b', 'c']) await page.sendTurn(KEY, text);
+  const ids = page.session().queued.map(({ id }) => id);
+  const second = await host.openChat();
+  expect(page.isQueuePaused(second.session())).toBe(false);
+  page.emit({ type: 'done' });
+  await ended;
+  await vi.waitUntil(() => page.isQueuePaused(second.session()));
+
+  // The turn is not ready for others yet.
+  host.agent.steer.mockResolvedValue(false);
+  void page.resumeQueue(KEY);
+  void second.resumeQueue(KEY);
+  await vi.waitUntil(() => host.agent.steer.mock.lastCall?.[1] === ids[1]);
+  page.emit({ type: 'done' });
+  for (const each of [page, second]) {
+    await vi.waitUntil(() => page.isQueuePaused(each.session()));
+    await new Promise((resolve) => setTimeout(resolve, 250));
+    expect(each.session().queued.map(({ id }) => id)).toEqual(ids.slice(1));
+    expect(each.takeRestored(KEY)).toBeNull();
+  }
+
+  host.agent.steer.mockClear().mockResolvedValue(true);
+  await page.resumeQueue(KEY);
+  expect(host.agent.steer.mock.calls.map(([, id]) => id)).toEqual([ids[2]]);
+  const said = page.session().messages.flatMap(({ cp = [] }) => cp);
+  expect(said.slice(-2)).toEqual(ids.slice(0, 2));
+});
+
 it.each([
   [{ keep: 'h1' }, 's2', [user('one', { kvrHead: 'h1' }), answer('first')]],
   [undefined, 's1', [user('one'), answer('first')]],

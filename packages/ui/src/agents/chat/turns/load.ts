@@ -73,7 +73,7 @@ async function readIntoStore(key: string): Promise<void> {
   if (front) restoreHistory(key, 'in the file');
   if (!front && transcript && !isRunning) restoreHistory(key, transcript);
   const queued = waiting.filter(({ id }) => !messages.some(({ cp }) => cp === id));
-  const queuePaused = (isHub && queued.length > 0) || undefined;
+  const queuePaused = (isHub && queued.length > 0 && (!isRunning || fields.queuePaused)) || undefined;
   asKnown(() => patchSession(key, { ...fields, messages, queued, queuePaused, running: isRunning, loaded: true }));
   startFollowing(key, number, fields.messages, [
     ...(foreignLevel ? (['perm'] as const) : []),

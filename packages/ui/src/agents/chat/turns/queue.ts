@@ -3,6 +3,7 @@ import { hasCode } from '@lumivane/core/failures';
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import {
+  isQueuePaused,
   joinParagraphs,
   patchSession,
   platform,
@@ -67,6 +68,31 @@ function changeItem(key: string, id: string, change: Partial<QueueItem>): void {
   setQueue(key, queued);
 }
 
+/** Gives the running turn a message that waits. False when that never took it. */
+async function handOver(key: string, id: string): Promise<boolean> {
+  // The engine takes nothing while the turn is still being set up, which may wait for slow servers or for the user.
+  const deadline = Date.now() + START_LIMIT;
+  const isLost = async () =>
+    Date.now() >= deadline &&
+    !(await platform()
+      .agent.running(key)
+      .catch(() => false));
+  for (let item = queuedItem(key, id); item; item = queuedItem(key, id)) {
+    const taken = await steer(key, item).catch((error) => hasCode(error, 'known') || null);
+    if (taken) return true;
+    if (taken === null || !sessionOf(key).running || (await isLost())) return false;
+    await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE));
+  }
+  return false;
+}
+
+/** Has a message of a queue that was paused follow the running turn. If that ends first, it keeps its place. */
+export async function followOn(key: string, id: string): Promise<void> {
+  changeItem(key, id, { promoting: undefined, mode: 'followUp' });
+  await queueTold(key);
+  await handOver(key, id);
+}
+
 /** Queues a message for the running turn. False when the engine never took it; typed text is then back in the composer. */
 export async function enqueue(key: string, text: string, options: QueueOptions): Promise<boolean> {
   const { display = text, images, attach, context, auto, skill, relayed, mode = auto ? 'steer' : 'followUp' } = options;
@@ -91,19 +117,7 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
   // The window that runs the turn must know an item before the engine reports that it took it.
   await queueTold(key);
 
-  // The engine takes nothing while the turn is still being set up, which may wait for slow servers or for the user.
-  const deadline = Date.now() + START_LIMIT;
-  const isLost = async () =>
-    Date.now() >= deadline &&
-    !(await platform()
-      .agent.running(key)
-      .catch(() => false));
-  for (let current = queuedItem(key, item.id); current; current = queuedItem(key, item.id)) {
-    const taken = await steer(key, current).catch((error) => hasCode(error, 'known') || null);
-    if (taken) return true;
-    if (taken === null || !sessionOf(key).running || (await isLost())) break;
-    await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE));
-  }
+  if (await handOver(key, item.id)) return true;
   // Nobody sits at the composer to send a phone's message again: it keeps its place.
   const unused = queuedItem(key, item.id);
   if (unused && auto) await takeOff(key, [unused]);
@@ -123,10 +137,11 @@ export async function promoteQueued(key: string, id: string): Promise<void> {
 
 /** Whether the engine has not used a message; the user hears why not. */
 async function mayLeave(key: string, id: string, strict: boolean): Promise<boolean> {
-  const { engine, queuePaused } = sessionOf(key);
+  const { engine } = sessionOf(key);
   const { agent } = platform();
   const withdrawn = agent.unqueue(key, id).catch(() => false);
-  if (queuePaused || !(strict || engine === 'pro' || engine === 'harness') || (await withdrawn)) return true;
+  if (isQueuePaused(sessionOf(key)) || !(strict || engine === 'pro' || engine === 'harness') || (await withdrawn))
+    return true;
   const [place] = await agent.sync.whereIs(key, [id]).catch(() => []);
   const isElsewhere = engine !== 'harness' && ['taken', 'own', 'leaving', 'unknown'].includes(place!);
   toast(isElsewhere ? tx('这条消息刚在别处撤回了，没有发送') : tx('已发送'));

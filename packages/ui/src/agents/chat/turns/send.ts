@@ -8,6 +8,7 @@ import {
   dropBeginning,
   type ImageData,
   isHubChat,
+  isQueuePaused,
   joinParagraphs,
   keepBeginning,
   liveTurn,
@@ -27,8 +28,8 @@ import { handOverHistory, hasHistoryToHandOver } from './history.ts';
 import { sendContexts } from './hooks.ts';
 import { openHubTurn, takeFromShell } from './hub.ts';
 import { loadChat } from './load.ts';
-import { isOnPhoneHub, sendToHub } from './phone-hub.ts';
-import { enqueue, holdReport, type QueueOptions, unqueueMessage } from './queue.ts';
+import { changeHubQueue, isOnPhoneHub, sendToHub } from './phone-hub.ts';
+import { enqueue, followOn, holdReport, type QueueOptions } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { saveBeforeClosing, saveChat } from './save.ts';
 import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImages } from './sent.ts';
@@ -125,7 +126,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     mapKey: useAppStore.getState().map ?? undefined,
     messages: [...session.messages, question, openAnswer()],
     ...(!session.title && { autoTitle: true }),
-    ...(relayed && withoutQueued(session, cp)),
+    ...withoutQueued(session, cp),
     // Reports begin no turn after a stop: whoever does, also a scheduled task, wants to hear of what follows.
     stopped: undefined,
   });
@@ -208,26 +209,20 @@ export async function sendTurn(key: string, text: string, options: QueueOptions 
 
 /** Lets a paused queue go on: its first message opens a turn unless one runs, and the others follow that. */
 export async function resumeQueue(key: string): Promise<void> {
-  if (!sessionOf(key).queuePaused) return;
-  const items = sessionOf(key).queued;
-  if (isOnPhoneHub(key)) {
-    for (const { id, text, send = text } of items)
-      if (await unqueueMessage(key, id)) await sendTurn(key, send, { display: text });
-    return;
-  }
+  const session = sessionOf(key);
+  if (!isQueuePaused(session)) return;
+  const items = session.queued;
+  // The computer has what goes with them, and their order.
+  if (isOnPhoneHub(key)) return changeHubQueue(key, items[0]!.id, 'resume').catch(toastError);
   patchSession(key, { queuePaused: undefined });
   for (const { id, text: display, send = display, auto, skill, mode: _mode, promoting: _, ...attach } of items) {
     const images = await imagesOf(key, id, attach).catch(toastError);
     const { queued, queuePaused, running } = sessionOf(key);
+    // It was stopped again.
     if (queuePaused) return;
     if (!queued.some((item) => item.id === id)) continue;
-    patchSession(key, { queued: queued.filter((item) => item.id !== id) });
-    const options = { display, images: images || undefined, attach, auto, skill };
-    if (!running) void runTurn(key, send, options);
-    else {
-      await platform().agent.unqueue(key, id).catch(console.warn);
-      await enqueue(key, send, { ...options, mode: 'followUp' });
-    }
+    if (running) await followOn(key, id);
+    else void runTurn(key, send, { id, display, images: images || undefined, attach, auto, skill });
   }
 }
 
