@@ -18,7 +18,7 @@ import {
 import { codedError } from '@lumivane/core/failures';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { MemoryFS } from '@lumivane/core/library';
-import { vi } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 
 export const KEY = '.vibe::chat1';
 export const PATH = '.vibe/.ai/chats/chat1.json';
@@ -310,6 +310,17 @@ export function fakeHost(file: object | string = SAVED) {
     useAppStore.setState({ platform, vault: { subscribe: () => () => {} } } as never);
     const chat = await import('./index.ts');
 
+    /** It reaches nobody any more, not even the application, and the other pages hear that it is gone. */
+    function end() {
+      isOver = true;
+      pages.delete(handlers);
+      const gone: unknown = new Proxy(() => {}, { get: () => gone, apply: () => new Promise(() => {}) });
+      useAppStore.setState({ platform: gone } as never);
+      for (const page of pages) page.windows?.(pages.size);
+    }
+
+    // Else its timers go on, with the storage of the next test.
+    onTestFinished(end);
     pages.add(handlers);
     chat.wireAgentBridge(platform as never);
     chat.newChat('warm-up');
@@ -322,14 +333,7 @@ export function fakeHost(file: object | string = SAVED) {
       handlers,
       /** Other pages hear nothing of it any more. */
       close: () => pages.delete(handlers),
-      /** It reaches nobody any more, not even the application, and the other pages hear that it is gone. */
-      end() {
-        isOver = true;
-        pages.delete(handlers);
-        const gone: unknown = new Proxy(() => {}, { get: () => gone, apply: () => new Promise(() => {}) });
-        useAppStore.setState({ platform: gone } as never);
-        for (const page of pages) page.windows?.(pages.size);
-      },
+      end,
       session: (key = KEY) => chat.sessionOf(key),
       texts: (key = KEY) => chat.sessionOf(key).messages.map(({ text }) => text),
       toast: () => useAppStore.getState().toast?.text,

@@ -299,7 +299,6 @@ it('completes an answer whose end went to a phone that slept, which leaves it al
   for (const page of [computer, phone]) expect(await page.saveChat(KEY)).toBe(true);
   expect((await host.file()).messages[3].text).toBe('second');
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
-  for (const page of [computer, phone]) page.end();
 });
 
 it('gives what was queued back in one window alone when the end of the turn went to a phone that slept', async () => {
@@ -319,7 +318,6 @@ it('gives what was queued back in one window alone when the end of the turn went
   await vi.waitUntil(() => [first, second].every((page) => !page.session().running), 5000);
   await sleep(200);
   expect([first, second].filter((page) => page.session().restore === 'and this')).toHaveLength(1);
-  for (const page of [first, second, phone]) page.end();
 });
 
 it('gives what a turn has not said back to its writer alone, also one that comes later, who is told', async () => {
