@@ -55,9 +55,11 @@ it('has windows on a desktop that knows Wayland only, and takes them out of sigh
   await expect.poll(desktop.visible).toEqual(['Small']);
 
   // Side by side, neither may reach beyond its half of the screen.
-  const whole = await inPage<number>(window, 'innerWidth');
+  const widthOf = (shown: typeof window) => inPage<number>(shown, 'innerWidth');
+  await expect.poll(() => widthOf(window)).toBeGreaterThan(1200);
+  const whole = await widthOf(window);
   openWindow({ address: '/index.html' });
-  await expect.poll(() => inPage(window, 'innerWidth')).toBeLessThan(whole * 0.6);
+  await expect.poll(() => widthOf(window)).toBeLessThan(whole * 0.6);
   await window.setBounds({ width: whole });
   expect(await inPage(window, 'new Promise((resolve) => setTimeout(() => resolve(innerWidth), 300))')).toBeLessThan(
     whole * 0.6,
