@@ -105,6 +105,17 @@ const fakeShells = () => ({
   privacyPending: async () => [],
 });
 
+const fakeHelpers = () => ({
+  delegated: vi.fn(async () => ({ subs: [] as string[], runs: [] as string[] })),
+  stopSub: vi.fn(async () => true),
+  workflowStatus: vi.fn(async (_run: string): Promise<object | null> => null),
+});
+
+/** Nothing that a page asks of it is ever answered. */
+const GONE: unknown = new Proxy(() => {}, { get: () => GONE, apply: () => new Promise(() => {}) });
+
+const pathOf = (key: string) => key.replace(/::(.*)/, '/.ai/chats/$1.json');
+
 export function fakeHost(file: object | string = SAVED) {
   const fs = new Disk();
   void fs.writeText(PATH, typeof file === 'string' ? file : JSON.stringify(file));
@@ -130,7 +141,6 @@ export function fakeHost(file: object | string = SAVED) {
     asked: undefined as object | undefined,
     pending: [] as PendingApproval[],
   };
-  const pathOf = (key: string) => key.replace(/::(.*)/, '/.ai/chats/$1.json');
   const ports: TalkPorts<Placed & object, Handlers> = {
     keep: (message) => copyOf(message) as Placed & object,
     show: (message) => message,
@@ -219,12 +229,10 @@ export function fakeHost(file: object | string = SAVED) {
     forgetEndedWork: vi.fn(async (_sid: string) => {}),
     rewindFiles: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
     undoRewind: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
-    delegated: vi.fn(async () => ({ subs: [] as string[], runs: [] as string[] })),
     reportSaved: vi.fn(async (_id: string) => {}),
-    stopSub: vi.fn(async () => true),
-    workflowStatus: vi.fn(async (_run: string): Promise<object | null> => null),
     pendingApprovals: async () => state.pending,
     isOwnLevel: async () => true,
+    ...fakeHelpers(),
     corvash: fakeShells(),
   };
   const complete = vi.fn(async () => '');
@@ -314,8 +322,7 @@ export function fakeHost(file: object | string = SAVED) {
     function end() {
       isOver = true;
       pages.delete(handlers);
-      const gone: unknown = new Proxy(() => {}, { get: () => gone, apply: () => new Promise(() => {}) });
-      useAppStore.setState({ platform: gone } as never);
+      useAppStore.setState({ platform: GONE } as never);
       for (const page of pages) page.windows?.(pages.size);
     }
 
