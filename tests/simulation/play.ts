@@ -131,6 +131,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     takers.get(question.text)!.add(device(page));
     for (const { text } of questions.slice(questions.indexOf(question) + 1)) rewound.add(text);
     rewinds.set(question.text, rewinds.get(question.text) ?? false);
+    if (disk.isFull) unkept.add(question.text);
     page.ui.rewindChat(KEY, messages.indexOf(question), { chat: true }).catch(() => {});
   }
   function renewWindow(): void {
@@ -260,7 +261,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     if (times > 1) faults.push(`doubled: ${text} stands ${times} times`);
     if (times > 0 && places.length > 0 && !rewound.has(text) && !rewinds.get(text))
       faults.push(`both: ${text} is said, and in the box of ${places}`);
-    if (times === 0 && places.length > 1)
+    if (times === 0 && places.length > 1 && !rewinds.get(text))
       faults.push(`boxes${unkept.has(text) ? ' of a full disk' : ''}: ${text} is in those of ${places}`);
     if (times === 0 && places.length === 0 && !rewound.has(text) && !copied.includes(text))
       faults.push(`lost: ${text} is nowhere`);

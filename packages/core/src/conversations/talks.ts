@@ -44,8 +44,8 @@ export interface TalkPorts<M extends Placed, Asker> {
   queue(key: string): Waiting[] | null;
   /** Whether a turn is at work; undefined where only pages know. */
   isRunning(key: string, fields: Fields): boolean | undefined;
-  /** These messages stand in the conversation now, and others no longer do. */
-  noteSaid(key: string, said: string[], gone: string[]): void;
+  /** These messages stand in the conversation now, and others the asker has taken away. */
+  noteSaid(asker: Asker, key: string, said: string[], gone: string[]): void;
   /** Tells all pages, but for the one that has said it. */
   tell(key: string, change: ToldChange, sayer?: Asker): void;
   /** A message that a page has said, as it is kept here. */
@@ -280,7 +280,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
           const pieces = messages.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(ports.keep) }));
           talk.messages = withChange(talk.messages, { ...messages, pieces });
           const said = pieces.map(({ id }) => id);
-          ports.noteSaid(key, said, gone);
+          ports.noteSaid(asker, key, said, gone);
         }
         if (fields) talk.fields = withFields(talk.fields, fields);
         if (said.shown) talk.shown = withFields(talk.shown, said.shown);
@@ -312,7 +312,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         talk.fields = withFields(talk.fields, said.fields ?? {});
         talk.shown = withFields(talk.shown, said.shown ?? {});
         keep(file, talk);
-        ports.noteSaid(key, [...exchangesOf(messages).keys()], []);
+        ports.noteSaid(asker, key, [...exchangesOf(messages).keys()], []);
         const shown = pieces.map((piece) => ({ ...piece, rest: piece.rest.map(ports.show) }));
         ports.tell(key, { number: talk.number, before, ...stored, messages: { pieces: shown, gone }, ...said });
       });

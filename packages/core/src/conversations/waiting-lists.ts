@@ -34,7 +34,7 @@ export interface WaitingPorts<Asker> {
   /** Whether the agent has given it back. */
   isWithdrawn(key: string, id: string): boolean;
   isPaired(device: string): boolean;
-  /** Into which device's message box each message went that nobody has said; "" for none. */
+  /** Which device has taken back each message that nobody has said. */
   boxes: Map<string, string>;
   /** Has the disk remember that. */
   keepBoxes(): Promise<void>;
@@ -187,8 +187,8 @@ export function createWaitingLists<Asker>(ports: WaitingPorts<Asker>) {
     hasLeft: (key: string, id: string): boolean =>
       queues.get(key)?.left.has(id) === true || itemOf(key, id)?.unsaid === true,
 
-    /** These messages stand in the conversation now, and others no longer do. */
-    noteSaid(key: string, said: readonly string[], gone: readonly string[]): void {
+    /** These messages stand in the conversation now, and others the asker has taken away. */
+    noteSaid(asker: Asker, key: string, said: readonly string[], gone: readonly string[]): void {
       const queue = queues.get(key);
       const left = queue?.items.flatMap(({ id }) => (said.includes(id) ? id : [])) ?? [];
       for (const id of left) queue!.left.set(id, undefined);
@@ -197,7 +197,7 @@ export function createWaitingLists<Asker>(ports: WaitingPorts<Asker>) {
         tell(key);
       }
       const isBack = said.filter((id) => boxes.delete(id)).length > 0;
-      for (const id of gone) boxes.set(id, '');
+      for (const id of gone) boxes.set(id, deviceOf(asker));
       if (isBack || gone.length > 0) void keepBoxes();
     },
     forget: (key: string): void => void queues.delete(key),

@@ -226,6 +226,17 @@ it('says again what the computer had heard and not saved when it was killed', as
   expect(transcript).toMatchObject(SAVED.transcript);
 });
 
+it('shows all of an answer that a crash has cut short in the file, once a phone that has heard it comes back', async () => {
+  const file = { ...SAVED, messages: [SAVED.messages[0], { ...SAVED.messages[1], text: 'fir', unfinished: true }] };
+  const host = fakeHost(file);
+  const window = await host.openChat();
+  const phone = await host.openPage('phone');
+  await phone.openChat('.vibe', 'chat1');
+  const whole = { ...phone.session().messages[1]!, text: 'first', error: undefined };
+  phone.patchSession(KEY, { messages: [phone.session().messages[0]!, whole] });
+  await vi.waitFor(() => expect(window.texts()).toEqual(['one', 'first']));
+});
+
 it('goes on with a conversation that could not be deleted', async () => {
   const host = fakeHost();
   const page = await host.openChat();

@@ -138,6 +138,17 @@ function changeHere(key: string, known: readonly ChatMessage[]): Change<ChatMess
   return (change?.pieces ?? []).filter(isOthers).reduce((left, { id }) => withoutExchange(left, id), change);
 }
 
+/** Leaves out of this page's changes the answers of which the main process has all that stands here, and more. */
+function withoutLess(key: string, own: Change<ChatMessage> | null, known: ChatMessage[]): Change<ChatMessage> | null {
+  if (!own || own.pieces.length === 0) return own;
+  const [here, there] = [exchangesOf(sessionOf(key).messages), exchangesOf(known)];
+  const isLess = ({ id, isNew }: Piece<ChatMessage>) => {
+    const [mine, theirs] = [here.get(id), there.get(id)];
+    return !isNew && mine && theirs && holdsAll(theirs, mine) && !holdsAll(mine, theirs);
+  };
+  return own.pieces.filter(isLess).reduce<typeof own | null>((left, { id }) => withoutExchange(left, id), own);
+}
+
 /** Shows what the main process has after `change`, with what this page has not told on top. */
 function rebase(key: string, change: (state: Followed) => void, fields: Partial<ChatSession> = {}): void {
   const state = followed(key);
@@ -146,7 +157,7 @@ function rebase(key: string, change: (state: Followed) => void, fields: Partial<
   change(state);
   // Another window says what is answered there.
   const isWatched = (fields.running ?? session.running) && !turns.has(key);
-  const kept = isWatched ? withoutExchange(own, lastExchange(state.messages)) : own;
+  const kept = isWatched ? withoutExchange(own, lastExchange(state.messages)) : withoutLess(key, own, told(state));
   during('following', () => patchSession(key, { ...fields, messages: withChange(told(state), kept) }));
 }
 
@@ -372,24 +383,18 @@ async function takenBack(key: string, present: ChatMessage[]): Promise<string[]>
   return left.filter((_, at) => places[at] === 'own' || places[at] === 'taken');
 }
 
-/**
- * Has this page say again what the main process had heard of it and lost, but for what was `taken` back, and take away
- * nothing that others have said.
- */
-function sayAgain(key: string, present: ChatMessage[], taken: string[]): ChatMessage[] {
+/** Has this page say again what the main process had heard of it and lost, and take away nothing that others have said. */
+function sayAgain(key: string, present: ChatMessage[]): ChatMessage[] {
   const { messages } = sessionOf(key);
   const isSame = (message: ChatMessage, at: number) => JSON.stringify(message) === JSON.stringify(messages[at]);
   const known = present.map((message, at) => (isSame(message, at) ? messages[at]! : message));
   const shown = exchangesOf(messages);
   // What its file says too, and perhaps more of it, this page need not say.
   const isStored = (id: string, exchange: ChatMessage[]) => holdsAll(exchange, shown.get(id)!);
-  followed(key).messages = [
-    ...[...exchangesOf(known)].flatMap(([id, exchange]) => {
-      if (!shown.has(id)) return [];
-      return isStored(id, exchange) ? shown.get(id)! : exchange;
-    }),
-    ...taken.flatMap((id) => shown.get(id) ?? []),
-  ];
+  followed(key).messages = [...exchangesOf(known)].flatMap(([id, exchange]) => {
+    if (!shown.has(id)) return [];
+    return isStored(id, exchange) ? shown.get(id)! : exchange;
+  });
   if (turns.has(key)) followed(key).touched.add('running');
   return known;
 }
@@ -399,16 +404,16 @@ async function catchUp(key: string): Promise<boolean> {
   before.looksAgain = false;
   const now = await look(key);
   if (now === 'gone') return false;
-  let taken: string[] = [];
-  if (now?.hasForgotten) {
-    // What the model remembers went with it, and the next save would leave it out.
-    await platform().agent.loadFile(key, chatPath(key)).catch(console.warn);
-    taken = await takenBack(key, now.fields?.messages ?? []);
-  }
+  // What the model remembers went with it, and the next save would leave it out.
+  if (now?.hasForgotten) await platform().agent.loadFile(key, chatPath(key)).catch(console.warn);
+  const taken = now?.hasForgotten || now?.isFromOutside ? await takenBack(key, now.fields?.messages ?? []) : [];
   if (!sessionOf(key).loaded || conversations.get(key) !== before) return true;
   if (!now || now.number <= before.number) return before.looksAgain ? catchUp(key) : true;
   const { number, shown, fields, isFromOutside, hasForgotten } = now;
-  const messages = fields && (hasForgotten ? sayAgain(key, fields.messages, taken) : fields.messages);
+  const messages = fields && (hasForgotten ? sayAgain(key, fields.messages) : fields.messages);
+  // This page doesn't say these again.
+  const exchanges = exchangesOf(sessionOf(key).messages);
+  before.messages = [...before.messages, ...taken.flatMap((id) => exchanges.get(id) ?? [])];
   const isOnHub = isHubChat(fields ?? {});
   if (fields && isFromOutside && !isOnHub && !isSameTalk(sessionOf(key).messages, fields.messages))
     platform().agent.loadFile(key, chatPath(key), true).catch(console.warn);

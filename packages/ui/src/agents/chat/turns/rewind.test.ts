@@ -68,6 +68,21 @@ it('empties the file too when it goes back to the first message', async () => {
   expect(page.takeRestored(KEY)).toEqual({ text: 'one' });
 });
 
+it('gives the next page the message that went back to it, where its own page has ended meanwhile', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  page.sync.change.mockImplementationOnce(async (key, change) => {
+    void page.sync.change(key, change);
+    return new Promise(() => {});
+  });
+  void page.rewindChat(KEY, 0, { chat: true });
+  const next = await host.openChat();
+  await vi.waitFor(() => expect(next.texts()).toEqual([]));
+  page.end();
+  await next.returnUnsent(KEY);
+  expect(next.session().restore).toBe('one');
+});
+
 it('takes nothing back that others have said while it waited', async () => {
   const host = fakeHost();
   const page = await host.openChat();

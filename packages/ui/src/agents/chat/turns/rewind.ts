@@ -24,7 +24,7 @@ import { noteChangedFiles, onTurnEnd, registerSendContext, rewindHooks, runHooks
 import { dropProposalPictures, proposalsOf } from './proposals.ts';
 import { offerRewindUndo } from './rewind-undo.ts';
 import { saveChat } from './save.ts';
-import { imagesOf, returnToComposer } from './sent.ts';
+import { returnSaid } from './unsent.ts';
 
 type RestoredFiles = ReturnType<Requests['agent:rewindFiles']>;
 
@@ -151,13 +151,14 @@ export async function rewindChat(
     else if (project) noteChangedFiles(key, paths, true);
     let bringBack: Awaited<ReturnType<typeof truncateChat>>;
     if (chat) {
-      const isOwn = await takeAway(key, message.cp ?? '', async () => {
-        bringBack = await truncateChat(key, index);
-        dropProposalPictures(proposalsOf(key));
-        patchSession(key, { ops: undefined, reviewReport: undefined });
+      await returnSaid(key, message, async () => {
+        const isOwn = await takeAway(key, message.cp ?? '', async () => {
+          bringBack = await truncateChat(key, index);
+          dropProposalPictures(proposalsOf(key));
+          patchSession(key, { ops: undefined, reviewReport: undefined });
+        });
+        return isOwn || !message.cp;
       });
-      if (isOwn || !message.cp)
-        returnToComposer(key, message, await imagesOf(key, message.cp, message).catch(() => undefined));
       onReturned?.();
     }
     await saveChat(key);

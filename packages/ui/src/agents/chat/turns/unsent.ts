@@ -1,8 +1,16 @@
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
-import { platform, type QueueItem, sessionOf, splitKey, toast, useChatStore } from '../state/index.ts';
-import { returnToComposer, sentImages } from './sent.ts';
+import {
+  type ChatMessage,
+  platform,
+  type QueueItem,
+  sessionOf,
+  splitKey,
+  toast,
+  useChatStore,
+} from '../state/index.ts';
+import { imagesOf, returnToComposer, sentImages } from './sent.ts';
 
 // The device keeps a copy of each message that leaves its box, or comes back, until the main process says that the
 // message stands on the disk, or the box has it.
@@ -83,6 +91,16 @@ export const takeBack = (key: string, items: QueueItem[]): Promise<QueueItem[]> 
     for (const item of own) returnToComposer(key, item, sentImages.get(item.id));
     for (const { id } of [...added, ...own]) dropUnsent(id);
     return own;
+  });
+
+/** Puts a message that was said back into this device's box if `take` takes it away, and nobody else has. */
+export const returnSaid = (key: string, message: ChatMessage, take: () => Promise<boolean>): Promise<void> =>
+  oneAtATime(async () => {
+    const { cp, text, images, files } = message;
+    // This page may end before it hears the answer.
+    const drop = cp ? keepUnsent(key, cp, text, !!(images ?? files)) : () => {};
+    if (await take()) returnToComposer(key, message, await imagesOf(key, cp, message).catch(() => undefined));
+    drop();
   });
 
 async function settle(key: string): Promise<void> {
