@@ -106,6 +106,8 @@ const fakeShells = () => ({
 });
 
 const fakeHelpers = () => ({
+  endedWork: vi.fn(async (_sid: string): Promise<string[]> => []),
+  forgetEndedWork: vi.fn(async (_sid: string) => {}),
   delegated: vi.fn(async () => ({ subs: [] as string[], runs: [] as string[] })),
   stopSub: vi.fn(async () => true),
   workflowStatus: vi.fn(async (_run: string): Promise<object | null> => null),
@@ -225,8 +227,6 @@ export function fakeHost(file: object | string = SAVED) {
     toolResult: vi.fn(async () => {}),
     toolsReady: async () => {},
     copyTurnFiles: async () => {},
-    endedWork: vi.fn(async (_sid: string): Promise<string[]> => []),
-    forgetEndedWork: vi.fn(async (_sid: string) => {}),
     rewindFiles: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
     undoRewind: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
     reportSaved: vi.fn(async (_id: string) => {}),
@@ -326,8 +326,11 @@ export function fakeHost(file: object | string = SAVED) {
       for (const page of pages) page.windows?.(pages.size);
     }
 
-    // Else its timers go on, with the storage of the next test.
-    onTestFinished(end);
+    // Else its timers go on, and the next test finds what it has kept.
+    onTestFinished(() => {
+      end();
+      localStorage.clear();
+    });
     pages.add(handlers);
     chat.wireAgentBridge(platform as never);
     chat.newChat('warm-up');

@@ -406,14 +406,17 @@ async function catchUp(key: string): Promise<boolean> {
   if (now === 'gone') return false;
   // What the model remembers went with it, and the next save would leave it out.
   if (now?.hasForgotten) await platform().agent.loadFile(key, chatPath(key)).catch(console.warn);
-  const taken = now?.hasForgotten || now?.isFromOutside ? await takenBack(key, now.fields?.messages ?? []) : [];
+  const present = now?.fields?.messages ?? [];
+  let taken: string[] = [];
+  if (now?.hasForgotten) taken = await takenBack(key, present);
+  else if (now?.isFromOutside) taken = await takenBack(key, [...present, ...before.messages]);
   if (!sessionOf(key).loaded || conversations.get(key) !== before) return true;
   if (!now || now.number <= before.number) return before.looksAgain ? catchUp(key) : true;
   const { number, shown, fields, isFromOutside, hasForgotten } = now;
   const messages = fields && (hasForgotten ? sayAgain(key, fields.messages) : fields.messages);
   // This page doesn't say these again.
-  const exchanges = exchangesOf(sessionOf(key).messages);
-  before.messages = [...before.messages, ...taken.flatMap((id) => exchanges.get(id) ?? [])];
+  const here = exchangesOf(sessionOf(key).messages);
+  before.messages = [...before.messages, ...taken.flatMap((id) => here.get(id) ?? [])];
   const isOnHub = isHubChat(fields ?? {});
   if (fields && isFromOutside && !isOnHub && !isSameTalk(sessionOf(key).messages, fields.messages))
     platform().agent.loadFile(key, chatPath(key), true).catch(console.warn);
