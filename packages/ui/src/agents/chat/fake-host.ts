@@ -237,8 +237,8 @@ export function fakeHost(file: object | string = SAVED) {
   };
   const complete = vi.fn(async () => '');
 
-  /** Of a phone, or a window of the computer. */
-  async function openPage(phone?: string) {
+  /** Of a phone, or a window of the computer. A cold one has not shown anything yet. */
+  async function openPage(phone?: string, isCold = false) {
     vi.resetModules();
     const handlers: Handlers = {};
     if (phone) phones.set(handlers, phone);
@@ -333,8 +333,8 @@ export function fakeHost(file: object | string = SAVED) {
     });
     pages.add(handlers);
     chat.wireAgentBridge(platform as never);
-    chat.newChat('warm-up');
-    await vi.waitUntil(() => handlers.changed, { timeout: 20_000 });
+    if (!isCold) chat.newChat('warm-up');
+    await vi.waitUntil(() => isCold || handlers.changed, { timeout: 20_000 });
     for (const page of pages) page.windows?.(pages.size);
     return {
       ...chat,

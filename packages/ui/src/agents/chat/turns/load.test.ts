@@ -119,6 +119,23 @@ it('saves again after a failure, and meanwhile takes no older file for its own',
   expect([await page.saveChat(KEY), (await host.file()).title]).toEqual([true, 'New']);
 });
 
+it('hears of a turn that ends while its conversation is read, which is the first that the page shows', async () => {
+  const host = fakeHost();
+  const other = await host.openChat();
+  const { ended } = await host.begin(other);
+  const page = await host.openPage(undefined, true);
+  const look = page.sync.look;
+  page.sync.look = async (...known) => {
+    const found = await look(...known);
+    if (other.session().running) other.emit({ type: 'done' });
+    await ended;
+    await vi.waitUntil(async () => !(await host.file()).messages.at(-1).unfinished);
+    return found;
+  };
+  await page.openChat('.vibe', 'chat1');
+  await vi.waitFor(() => expect(page.session().running).toBe(false));
+});
+
 it('shows the conversation that was asked for last, and a side chat beside its parent', async () => {
   const host = fakeHost();
   await host.fs.writeText(

@@ -22,6 +22,7 @@ import { loadHooks, runHooks } from './hooks.ts';
 import { caughtUp } from './hub.ts';
 import { deletedKeys, saveChat } from './save.ts';
 import { handOverQueue, presentQueue } from './waiting.ts';
+import { listening } from './wire.ts';
 
 export class MissingChat extends Error {}
 
@@ -46,6 +47,7 @@ async function readIntoStore(key: string): Promise<void> {
   const { transcript, foreignLevel } = stored;
   if (foreignLevel)
     toast(tx('这段对话的文件要智能体不问就动手，可这台设备没有这样选过，所以按默认的权限来。可以在权限菜单里改'));
+  await listening();
   // What other pages have said and nobody has saved is newer than the file.
   const heard = await look(key, { number: 0, updated: stored.fields.updated ?? null }).catch(() => null);
   const { number = 0, shown, fields: latest } = (heard !== 'gone' && heard) || {};

@@ -5,6 +5,10 @@ import { useChatStore } from '../state/index.ts';
 import type { Receiver } from './receiver.ts';
 
 let wired = false;
+let listen: (() => Promise<void>) | undefined;
+
+/** Resolves once this page hears what becomes of the conversations that it shows. */
+export const listening = async (): Promise<void> => listen?.();
 
 const libraryOpened = () =>
   new Promise<void>((resolve) => {
@@ -23,20 +27,21 @@ export function wireAgentBridge({ agent }: Platform): undefined {
   if (wired || !agent) return;
   wired = true;
   let receiver: Receiver | undefined;
-  let backlog: ((receiver: Receiver) => void)[] | undefined;
+  const backlog: ((receiver: Receiver) => void)[] = [];
+  let loading: Promise<void> | undefined;
 
-  async function load(): Promise<void> {
-    if (backlog) return;
-    backlog = [];
+  async function start(): Promise<void> {
     stopWaiting();
     const [{ startReceiver }] = await Promise.all([import('./receiver.ts'), libraryOpened()]);
     receiver = startReceiver();
     for (const call of backlog.splice(0)) call(receiver);
   }
+  const load = (): Promise<void> => (loading ??= start());
+  listen = load;
   function deliver(call: (receiver: Receiver) => void): void {
     void load();
     if (receiver) call(receiver);
-    else backlog!.push(call);
+    else backlog.push(call);
   }
 
   const stopWaiting = useChatStore.subscribe(() => void load());
@@ -48,7 +53,7 @@ export function wireAgentBridge({ agent }: Platform): undefined {
   agent.toolsReady().catch(() => {});
   agent.onFiles((key, paths) => deliver((to) => to.files(key, paths)));
   // Means nothing to a page that has had no card.
-  agent.sync.on({ approvalDone: (id, decision) => backlog && deliver((to) => to.cardDone(id, decision)) });
+  agent.sync.on({ approvalDone: (id, decision) => loading && deliver((to) => to.cardDone(id, decision)) });
   agent.pendingApprovals().then(
     (cards) => {
       for (const { sid, id, a } of cards) deliver((to) => to.card(sid, id, a, true));
