@@ -14,13 +14,12 @@ const only = process.env.KINDS?.split(',').filter((kind): kind is Kind => KINDS.
 
 /** What still happens, and loses no word. `ALL=1` reports it too. */
 const KNOWN = [
-  {
-    fault: 'boxes of a full disk',
-    cause: 'the process ends before the disk has room for which device has taken a message back',
-  },
+  // The process ends before the disk has room for which device has taken a message back.
+  'boxes of a full disk',
+  'both of a full disk',
 ];
 
-const isKnown = (text: string): boolean => KNOWN.some(({ fault }) => text.startsWith(`${fault}:`));
+const isKnown = (text: string): boolean => KNOWN.some((fault) => text.startsWith(`${fault}:`));
 
 it('says each message once and in one order everywhere, whatever breaks meanwhile', async () => {
   const programs = await loadPrograms();

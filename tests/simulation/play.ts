@@ -72,7 +72,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   /** By message, the devices that may have it in their boxes: its writer's, and whose user took it. */
   const takers = new Map<string, Set<string>>();
   const withdrawnAt = new Map<string, number>();
-  /** Taken back while the disk could not take that. */
+  /** The disk could not take in whose box they are. */
   const unkept = new Set<string>();
   const rewound = new Set<string>();
   /** By question, whether the process has ended before a rewind to it was saved: then it stands there again. */
@@ -175,6 +175,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   async function killProcess(): Promise<void> {
     note('the process is killed');
     for (const text of rewinds.keys()) if (said().includes(text)) rewinds.set(text, true);
+    if (disk.isFull) for (const text of sent) if (!said().includes(text)) unkept.add(text);
     computer.kill();
     await clock.pass([100, 3000, 30_000][chance(3)]!);
     computer.start();
@@ -255,14 +256,15 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   for (const text of sent) {
     const times = before.filter((each) => each === text).length;
     const places = [...(boxes.get(text) ?? [])];
+    const ofDisk = unkept.has(text) ? ' of a full disk' : '';
     const strangers = places.filter((place) => !takers.get(text)!.has(place));
     if (strangers.length > 0)
       faults.push(`strange: ${text} of ${[...takers.get(text)!]} is in the box of ${strangers}`);
     if (times > 1) faults.push(`doubled: ${text} stands ${times} times`);
     if (times > 0 && places.length > 0 && !rewound.has(text) && !rewinds.get(text))
-      faults.push(`both: ${text} is said, and in the box of ${places}`);
+      faults.push(`both${ofDisk}: ${text} is said, and in the box of ${places}`);
     if (times === 0 && places.length > 1 && !rewinds.get(text))
-      faults.push(`boxes${unkept.has(text) ? ' of a full disk' : ''}: ${text} is in those of ${places}`);
+      faults.push(`boxes${ofDisk}: ${text} is in those of ${places}`);
     if (times === 0 && places.length === 0 && !rewound.has(text) && !copied.includes(text))
       faults.push(`lost: ${text} is nowhere`);
   }

@@ -122,9 +122,9 @@ function withoutLate(talk: Talk<Placed>, said: SaidChange, isRunning: boolean | 
   const { messages = null, runs, shown } = said;
   const known = exchangesOf(talk.messages);
   const isOpen = (message: unknown) => (message as { unfinished?: boolean }).unfinished === true;
-  // Who only watches may know no more than the beginning of an answer that is complete by now.
-  const isWriting = isRunning && runs;
-  const late = messages?.pieces.filter(({ id, rest }) => !isWriting && known.has(id) && rest.some(isOpen)) ?? [];
+  // Who only watches, or was away, may know no more than the beginning of an answer that is complete by now.
+  const written = isRunning && runs ? lastExchange(talk.messages) : undefined;
+  const late = messages?.pieces.filter(({ id, rest }) => id !== written && known.has(id) && rest.some(isOpen)) ?? [];
   return {
     ...said,
     messages: late.reduce((left: typeof messages, { id }) => withoutExchange(left, id), messages) ?? undefined,
