@@ -108,22 +108,14 @@ it('lets only the page with the turn say what is answered, and keeps its questio
   expect(texts().at(-1)).toBe('q2!');
 });
 
-it('lets no device that was away shorten an answer while a later one is written', async () => {
-  const talks = createTalks({ ...ports, isRunning: () => true });
-  await talks.change('runner', 'a', asked('q2', { runs: true, shown: { running: true } }));
-  const begun = { role: 'assistant', text: '', unfinished: true };
-  const late = { pieces: [{ id: 'q1', at: 1, rest: [begun], isNew: false }], gone: [] };
-  await talks.change('away', 'a', change({ runs: true, messages: late }));
-  await talks.save('runner', 'a', known, false);
-  expect(texts()).toEqual(['q1', 'q1!', 'q2', 'q2!']);
-});
-
 it('keeps an answer whole of which a page that was away knows the beginning', async () => {
   const talks = createTalks({ ...ports, isRunning: () => true });
   await talks.change('runner', 'a', asked('q2', { runs: true, shown: { running: true } }));
   const half = { id: 'q1', at: 1, rest: [{ role: 'assistant', text: 'q', unfinished: true }], isNew: false };
   const said = change({ messages: { pieces: [half, question('q3')], gone: [] } });
   expect(await talks.change('other', 'a', said)).toMatchObject({ isPartial: true });
+  // Nor does it have the turn any more that it was in.
+  await talks.change('away', 'a', change({ runs: true, messages: { pieces: [half], gone: [] } }));
   await talks.save('other', 'a', known, false);
   expect(texts()).toEqual(['q1', 'q1!', 'q3', 'q3!', 'q2', 'q2!']);
 });
