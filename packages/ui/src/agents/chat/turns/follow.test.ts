@@ -312,6 +312,19 @@ it('completes an answer whose end went to a phone that slept, which leaves it al
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
 });
 
+it('keeps an answer whole of which a page has heard the end alone', async () => {
+  const host = fakeHost();
+  await host.begin(await host.openChat());
+  const page = await host.openChat();
+  page.handlers.changed = () => {};
+  host.reply('second');
+  await host.endTurn();
+  page.handlers.event!(KEY, { type: 'done' });
+  await vi.waitUntil(() => !page.session().running);
+  await page.saveChat(KEY);
+  expect([page.texts()[3], (await host.file()).messages[3].text]).toEqual(['second', 'second']);
+});
+
 it('gives what was queued back in one window alone when the end of the turn went to a phone that slept', async () => {
   const last = new Map<string, Promise<unknown>>();
   const request = async (name: string, work: () => unknown) => {

@@ -19,7 +19,7 @@ import {
   turns,
 } from '../state/index.ts';
 import { onStep } from './apply.ts';
-import { tellChanges } from './follow.ts';
+import { lookAgain, tellChanges } from './follow.ts';
 import { localRouteHooks, runHooks, turnEndHooks, turnOverHooks } from './hooks.ts';
 import { joinTurn } from './join.ts';
 import { applyAiChanges } from './proposals.ts';
@@ -57,6 +57,8 @@ async function followEnded(key: string): Promise<void> {
 export async function endTurn(key: string): Promise<void> {
   // The turns of a library that is left are stopped, and what follows them has no place in the next one.
   if (turns.get(key)?.ending || isChangingLibrary()) return;
+  // This page was loaded when most of the answer had been said, and the main process has all of it.
+  if (!liveTurn(key) && sessionOf(key).running && !isHubChat(sessionOf(key))) await lookAgain(key).catch(console.warn);
   if (!sessionOf(key).running) return followEnded(key);
   const turn = liveTurn(key) ?? joinTurn(key);
   const { stopped } = turn;
