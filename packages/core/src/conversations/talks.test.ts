@@ -120,6 +120,18 @@ it('keeps an answer whole of which a page that was away knows the beginning', as
   expect(texts()).toEqual(['q1', 'q1!', 'q3', 'q3!', 'q2', 'q2!']);
 });
 
+it('takes a question for said only where it stands in the conversation', async () => {
+  const noteSaid = vi.fn();
+  const talks = createTalks({ ...ports, noteSaid });
+  await talks.change('one', 'a', change({ messages: { pieces: [], gone: ['q1'] } }));
+  const answer = { id: 'q1', at: 1, rest: [{ role: 'assistant', text: 'late' }], isNew: false };
+  await talks.change('other', 'a', change({ messages: { pieces: [answer, question('q2')], gone: [] } }));
+  expect(noteSaid.mock.calls).toEqual([
+    ['one', 'a', [], ['q1']],
+    ['other', 'a', ['q2'], []],
+  ]);
+});
+
 it('has a page look first that speaks of another conversation than there is', async () => {
   const talks = createTalks(ports);
   const old = { number: 0, updated: 'earlier' };

@@ -279,7 +279,9 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         if (messages) {
           const pieces = messages.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(ports.keep) }));
           talk.messages = withChange(talk.messages, { ...messages, pieces });
-          const said = pieces.map(({ id }) => id);
+          // One who answers may not know yet that the question was taken away.
+          const present = exchangesOf(talk.messages);
+          const said = pieces.flatMap(({ id }) => (present.has(id) ? id : []));
           ports.noteSaid(asker, key, said, gone);
         }
         if (fields) talk.fields = withFields(talk.fields, fields);
