@@ -38,9 +38,9 @@ it('works a turn with cards, shows its changes, rewinds it and undoes that, then
     await answered(page, '改好了。');
     expect(history()).toContain('文档要留着');
     await button('改了 4 个文件').click();
-    expect(await page.getByRole('dialog').innerText()).toMatch(
-      /cart\.js\s+修改.*new\.txt\s+新建.*新的.*old\.txt\s+删除/s,
-    );
+    await expect
+      .poll(() => page.getByRole('dialog').innerText(), PATIENT)
+      .toMatch(/cart\.js\s+修改.*new\.txt\s+新建.*新的.*old\.txt\s+删除/s);
     await page.keyboard.press('Escape');
   });
 

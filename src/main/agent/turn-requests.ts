@@ -51,7 +51,7 @@ export function registerTurnRequests(): void {
     const { window } = sender;
     if (!window) throw new Error('A turn needs a window');
     if (!options?.cid) refuseKnown(sid, options?.turn);
-    const question = { id: options?.turn, text: options?.typed ?? text };
+    const question = { text: options?.typed ?? text, ...options?.question, cp: options?.turn };
     // A command that comes again after a reconnect may find its own turn still running.
     const turn = options?.cid && turnOf(sid) ? undefined : beginTurn(sid, window, question);
     const restricted = isRestricted(sender);

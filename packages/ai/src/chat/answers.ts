@@ -5,11 +5,11 @@ import { openAnswer } from './messages.ts';
 import type { ChatMessage, ChatSession, TurnNotes } from './types.ts';
 
 /** What a turn has made of a conversation, from its question on. It needs no page that shows it. */
-export function createAnswers(question: Pick<ChatMessage, 'text' | 'cp' | 'auto'>) {
+export function createAnswers(question: Partial<ChatMessage> & { text: string }) {
   const notes: TurnNotes = { userMs: 0 };
   const session: ChatSession = {
     ...{ chatId: '', queued: [], loaded: true, running: true },
-    messages: [{ role: 'user', tools: [], ...question }, openAnswer()],
+    messages: [{ ...question, role: 'user', tools: [] }, openAnswer()],
   };
   /** What comes often waits until something else comes, or somebody looks. */
   let latest: ChatEvent | undefined;

@@ -56,6 +56,8 @@ export interface PromptImage {
 }
 
 export interface PromptOptions {
+  /** The message as the page shows it, with what is attached. */
+  question?: Record<string, unknown>;
   /** Id of the user message; the files that the turn changes are kept under it. */
   turn?: string;
   /** Started by a timer or a finished background job, not typed by the user. */

@@ -1,5 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { windowSystem } from '../browser/index.ts';
 import { run } from '../shell/index.ts';
+
+const SETTLING = 200;
 
 export const onSway = (): boolean => windowSystem() === 'wayland' && Boolean(process.env.SWAYSOCK);
 
@@ -12,5 +15,10 @@ export async function hideOnSway(title: string): Promise<(() => Promise<void>) |
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw error;
     return undefined;
   }
-  return async () => void (await order('con_mark', `scratchpad show, floating disable, unmark ${title}`));
+  return async () => {
+    await order('con_mark', 'scratchpad show');
+    // The browser keeps the size that it had there if it gets another one at once.
+    await sleep(SETTLING);
+    await order('con_mark', `floating disable, unmark ${title}`);
+  };
 }

@@ -100,10 +100,10 @@ export function refuseWhileBusy(sid: string): void {
 }
 
 /** `question` as the page shows it. */
-export function beginTurn(sid: string, window: AppWindow, question: { id?: string | undefined; text: string }): Turn {
+export function beginTurn(sid: string, window: AppWindow, question: Parameters<typeof createAnswers>[0]): Turn {
   refuseWhileBusy(sid);
   const stopping = new AbortController();
-  const answers = createAnswers({ cp: question.id, text: question.text });
+  const answers = createAnswers(question);
   const expected = new Map<string, Waiting>();
   let owesDone = true;
   const isCurrent = () => turns.get(sid) === turn;

@@ -286,12 +286,12 @@ export function fakeHost(file: object | string = SAVED) {
     const ofPage = {
       prompt(...args: Parameters<typeof agent.prompt>) {
         runner = handlers;
-        const [, text, , { turn }] = args;
+        const [, text, , { turn, question }] = args;
         state.asked = userMessage(text, [], { turn });
         const isNew = turn !== undefined && !heard.has(turn);
         if (isNew) heard.add(turn);
         const done = agent.prompt(...args);
-        if (state.running && !isShell) answers = createAnswers({ cp: turn, text });
+        if (state.running && !isShell) answers = createAnswers({ text, ...question, cp: turn });
         return done.catch((error) => {
           if (isNew) heard.delete(turn);
           throw error;

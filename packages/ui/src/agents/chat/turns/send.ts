@@ -101,6 +101,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   const wish = auto ? options.wish : session.auto && display;
   const promptOptions = {
     turn: cp,
+    question: { ...question },
     ...(auto && { auto: true }),
     ...(wish && { wish }),
     ...(!auto && sent !== display && { typed: display }),
