@@ -12,7 +12,7 @@ it('tells a page that takes a turn over all that was answered, and has it put do
     return { state, window, heard };
   };
   const [first, second] = [page(), page()];
-  const turn = beginTurn('chat', first.window, { id: 'q1', text: 'Why?' });
+  const turn = beginTurn('chat', first.window, { cp: 'q1', text: 'Why?' });
   turn.emit({ type: 'delta', text: 'I need ' });
   for (const event of [
     { type: 'ask_user', questions: [] },
