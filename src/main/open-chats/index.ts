@@ -11,6 +11,8 @@ import { createWaiting } from './waiting.ts';
 
 /** A page saves what it says within a few seconds. Later it is gone. */
 const LEFT_PAUSE = 10_000;
+/** At the end of a turn it does so at once. */
+const ENDED_PAUSE = 1000;
 /** Pages parse a list faster in parts. */
 const PIECE = 100;
 
@@ -69,14 +71,14 @@ const earlier = createEarlierPages(talks, ({ window }, key, state) => {
 /** By conversation, the save of what pages have said and may not live to save. */
 const saves = new Map<string, ReturnType<typeof setTimeout>>();
 
-function saveIfLeft(sender: Sender, key: string): void {
+function saveIfLeft(sender: Sender, key: string, pause = LEFT_PAUSE): void {
   clearTimeout(saves.get(key));
   const save = () => {
     saves.delete(key);
     // The disk may be full.
     talks.saveHeard(sender, key).catch(() => saveIfLeft(sender, key));
   };
-  saves.set(key, setTimeout(save, LEFT_PAUSE).unref());
+  saves.set(key, setTimeout(save, pause).unref());
 }
 
 const waiting = createWaiting({
@@ -111,7 +113,7 @@ export function forgetChat(sender: Sender, key: string): void {
 export async function closeAnswers(sender: Sender, key: string, take: () => ChatMessage[], stopped: boolean) {
   const fields = stopped ? { stopped } : undefined;
   await talks.edit(sender, key, (messages) => answered(messages, take()), { shown: { running: false }, fields });
-  saveIfLeft(sender, key);
+  saveIfLeft(sender, key, ENDED_PAUSE);
 }
 
 /** Has the conversations that windows and phones change, and writes their files. */

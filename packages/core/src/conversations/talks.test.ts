@@ -132,6 +132,24 @@ it('takes a question for said only where it stands in the conversation', async (
   ]);
 });
 
+it('takes what it has just written for its own, before it hears that all is written', async () => {
+  const told = Promise.withResolvers<void>();
+  const write: typeof ports.write = async (...file) => {
+    const version = await ports.write(...file);
+    await told.promise;
+    return version;
+  };
+  const talks = createTalks({ ...ports, write });
+  await talks.look('page', 'a', known);
+  const saving = talks.save('page', 'a', known, false);
+  await vi.waitUntil(() => stored().updated !== '1');
+  await talks.read('other', 'a', () => {});
+  told.resolve();
+  expect(await saving).toBe(true);
+  const { number } = tell.mock.lastCall![1];
+  expect(await talks.look('page', 'a', { number, updated: stored().updated })).toBeNull();
+});
+
 it('has a page look first that speaks of another conversation than there is', async () => {
   const talks = createTalks(ports);
   const old = { number: 0, updated: 'earlier' };

@@ -55,6 +55,8 @@ export interface TalkPorts<M extends Placed, Asker> {
 }
 
 interface Talk<M> extends StoredTalk<M> {
+  /** Its file may be newer than what is known of it here. */
+  isWriting?: boolean;
   /** Of its last change. */
   number: number;
   /** Whoever has seen this change or a later one knows the conversation. */
@@ -89,7 +91,7 @@ const idsIn = ({ fields, messages }: StoredTalk<Placed>): Set<unknown> => {
 
 const isSaved = ({ edits, saved }: Talk<unknown>): boolean => edits === saved;
 
-const isAtRest = (talk: Talk<unknown>): boolean => isSaved(talk) && !talk.shown.running;
+const isAtRest = (talk: Talk<unknown>): boolean => isSaved(talk) && !talk.shown.running && !talk.isWriting;
 
 const hasSeen = ({ first, number }: Talk<unknown>, known: KnownTalk): boolean =>
   known.number >= first && known.number <= number;
@@ -169,7 +171,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     const known = talks.get(file);
     if (known && !isAtRest(known)) return known;
     const version = await ports.versionOf(file);
-    if (known?.version === version) return known;
+    if (known && (known.isWriting || known.version === version)) return known;
     const found = version === null ? null : await ports.read(file);
     if (found === 'damaged' && !mends) {
       if (known) return known;
@@ -229,7 +231,13 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         stored = idsIn(content);
         return content;
       };
-      const version = await ports.write(asker, key, compose, keepsHistory);
+      talk.isWriting = true;
+      let version: string | null;
+      try {
+        version = await ports.write(asker, key, compose, keepsHistory);
+      } finally {
+        talk.isWriting = false;
+      }
       if (version === null) continue;
       const { created = updated } = talk.fields;
       // What a crash had left waiting there has gone since.
