@@ -288,8 +288,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
           const pieces = messages.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(ports.keep) }));
           talk.messages = withChange(talk.messages, { ...messages, pieces });
           // One who answers may not know yet that the question was taken away.
-          const present = exchangesOf(talk.messages);
-          const said = pieces.flatMap(({ id }) => (present.has(id) ? id : []));
+          const said = pieces.flatMap(({ id }) => (talk.messages.some(({ cp }) => cp === id) ? id : []));
           ports.noteSaid(asker, key, said, gone);
         }
         if (fields) talk.fields = withFields(talk.fields, fields);

@@ -63,10 +63,14 @@ const parseReturned = (stored: string | null): Returned | undefined => {
   return isRecord(returned) ? (returned as unknown as Returned) : undefined;
 };
 
+const allReturned = (): Returned[] =>
+  Object.keys(localStorage).flatMap(
+    (name) => (name.startsWith(RETURNED) && parseReturned(localStorage.getItem(name))) || [],
+  );
+
 /** The latest first. */
 export const keptReturned = (key: string): Returned[] =>
-  Object.keys(localStorage)
-    .flatMap((name) => (name.startsWith(RETURNED) && parseReturned(localStorage.getItem(name))) || [])
+  allReturned()
     .filter((returned) => returned.key === key)
     .sort((a, b) => b.at - a.at || (a.id < b.id ? 1 : -1));
 
@@ -105,10 +109,7 @@ export function followKeptTexts(
   showReturned: (key: string) => void,
 ): void {
   for (const [key, kept] of allKept()) if (!kept.owner) show(key, kept, '');
-  for (const name of Object.keys(localStorage)) {
-    const returned = name.startsWith(RETURNED) && parseReturned(localStorage.getItem(name));
-    if (returned) showReturned(returned.key);
-  }
+  for (const { key } of allReturned()) showReturned(key);
   window.addEventListener('storage', ({ key, oldValue, newValue }) => {
     const returned = key?.startsWith(RETURNED) && parseReturned(newValue ?? oldValue);
     if (returned) showReturned(returned.key);

@@ -344,12 +344,18 @@ it('gives what was queued back in one window alone when the end of the turn went
   expect([first, second].filter((page) => page.session().restore === 'and this')).toHaveLength(1);
 });
 
-it('gives what a turn has not said back to its writer alone, also one that comes later, who is told', async () => {
+/** A turn of the computer that a phone shows too. */
+async function runBesidePhone() {
   const host = fakeHost();
   const [computer, phone] = [await host.openChat(), await host.openPage('phone')];
   await phone.openChat('.vibe', 'chat1');
   await host.begin(computer);
   await vi.waitUntil(() => phone.session().running);
+  return { host, computer, phone };
+}
+
+it('gives what a turn has not said back to its writer alone, also one that comes later, who is told', async () => {
+  const { host, computer, phone } = await runBesidePhone();
   await phone.sendTurn(KEY, 'of the phone');
   await computer.sendTurn(KEY, 'of the computer');
   await vi.waitUntil(async () => (await host.file()).queued?.length === 2 && computer.session().queued.length === 2);
@@ -369,11 +375,7 @@ it('gives what a turn has not said back to its writer alone, also one that comes
 });
 
 it('has the other device take a message that waits back on purpose, and tells its writer', async () => {
-  const host = fakeHost();
-  const [computer, phone] = [await host.openChat(), await host.openPage('phone')];
-  await phone.openChat('.vibe', 'chat1');
-  await host.begin(computer);
-  await vi.waitUntil(() => phone.session().running);
+  const { computer, phone } = await runBesidePhone();
   await phone.sendTurn(KEY, 'and this');
   await vi.waitUntil(() => computer.session().queued.length === 1);
   const { id } = computer.session().queued[0]!;

@@ -4,7 +4,6 @@ import type { Platform } from '../../../kit/platform/index.ts';
 import { useChatStore } from '../state/index.ts';
 import type { Receiver } from './receiver.ts';
 
-let wired = false;
 let listen: (() => Promise<void>) | undefined;
 
 /** Resolves once this page hears what becomes of the conversations that it shows. */
@@ -24,8 +23,7 @@ const libraryOpened = () =>
 
 /** Connects the page to the agents of the main process, once and for the page's life. */
 export function wireAgentBridge({ agent }: Platform): undefined {
-  if (wired || !agent) return;
-  wired = true;
+  if (listen || !agent) return;
   let receiver: Receiver | undefined;
   const backlog: ((receiver: Receiver) => void)[] = [];
   let loading: Promise<void> | undefined;
