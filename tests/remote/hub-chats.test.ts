@@ -286,6 +286,10 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
     await openZarize(page);
     await page.locator('.vibe-row-open', { hasText: 'Hello shop' }).first().click();
     await answered(page, 'Then this.');
+    await page
+      .getByRole('button', { name: /^外壳和模型/ })
+      .filter({ hasText: /Haiku/ })
+      .waitFor();
     model.reply('From the computer.');
     await say(page, 'Go on here');
     await answered(phone, 'From the computer.');
