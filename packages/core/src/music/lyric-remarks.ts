@@ -5,6 +5,17 @@ interface Remark {
   fixHint: Texts;
 }
 
+const WRONG_ACCENT: Remark = {
+  message: {
+    zh: '这个音节不重读，却比这个词的重音落在更强的拍上',
+    en: 'This syllable has no stress, but stands on a stronger beat than the stressed one of its word',
+  },
+  fixHint: {
+    zh: '把重读的音节挪到强拍上，或者拉长它',
+    en: 'Move the stressed syllable to the strong beat, or make it longer',
+  },
+};
+
 /** What is said of a sung note in the same words each time, by the remark's code. */
 export const LYRIC_REMARKS = {
   'lyrics.out_of_range': {
@@ -18,6 +29,8 @@ export const LYRIC_REMARKS = {
       en: 'Double-click it to write some; - holds the word before',
     },
   },
+  'lyrics.stress.downbeat.strong': WRONG_ACCENT,
+  'lyrics.stress.beat.strong': WRONG_ACCENT,
 } satisfies Record<string, Remark>;
 
 /** A remark in both languages, where it is always the same. */

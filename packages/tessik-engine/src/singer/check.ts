@@ -32,6 +32,7 @@ export async function checkPhrase({ notes, language, bank }: SungPhrase): Promis
     if (as) issues.push({ note, kind: 'near', as });
     const sounds = await Promise.all(syllables.map((syllable) => voicebank?.hasSound(syllable, notes[note].pitch)));
     if (sounds.includes(false)) issues.push({ note, kind: 'silent' });
+    if (reading.stressed !== undefined) issues.push({ note, kind: 'unstressed', stressed: reading.stressed });
   }
   return issues;
 }

@@ -34,7 +34,11 @@ export function readArpabet(phones: string[]): Syllable[] | undefined {
       const cut = first < 0 ? consonants.length : first;
       before?.coda.push(...consonants.slice(0, cut));
       before?.arpabet.push(...names.splice(0, cut));
-      syllables.push({ onset: before ? consonants.slice(cut) : consonants, vowels, main: 0, coda: [], arpabet: names });
+      const stress = /[0-2]$/.exec(phone);
+      syllables.push({
+        ...{ onset: before ? consonants.slice(cut) : consonants, vowels, main: 0, coda: [], arpabet: names },
+        ...(stress && { stress: Number(stress[0]) }),
+      });
       consonants = [];
       names = [];
     }
@@ -69,5 +73,10 @@ export async function readEnglish(text: string, notes: number): Promise<Syllable
       const syllables = readArpabet(dictionary[name].split(' '));
       return syllables ? [syllables] : [];
     });
-  return ways.find(({ length }) => length === notes) ?? ways[0];
+  const chosen = ways.find(({ length }) => length === notes) ?? ways[0];
+  // A noun may be stressed otherwise than its verb.
+  const alike = ways.filter(({ length }) => length === chosen?.length);
+  return chosen?.map((syllable, at) =>
+    alike.every((way) => way[at].stress === syllable.stress) ? syllable : { ...syllable, stress: 2 },
+  );
 }

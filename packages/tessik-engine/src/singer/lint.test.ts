@@ -56,3 +56,48 @@ test('tells which words a singer can’t sing as they are written', async () => 
   });
   expect(written.issues).toMatchObject([{ code: 'lyrics.unreadable', message: expect.stringContaining('3') }]);
 });
+
+test('hears where a word loses its stress to the beat', async () => {
+  const music = await startMusicEngine();
+  onTestFinished(() => music.stop());
+  // Each bar: its notes by the eighth on which they begin, how many they last, and their text.
+  const bars: [at: number, length: number, text: string][][] = [
+    [
+      [0, 2, 'ma-'],
+      [2, 2, 'gic'],
+      [6, 2, 'ma-'],
+    ],
+    [
+      [0, 2, 'gic'],
+      // The longer note has the stress.
+      [4, 1, 'to-'],
+      [5, 2, 'day'],
+      [7, 1, 're-'],
+    ],
+    // It may be the verb.
+    [[0, 2, 'cord']],
+    [
+      [2, 2, 'ma-'],
+      [4, 2, 'gic'],
+      // It comes ahead of the first beat.
+      [7, 2, 'ma-'],
+    ],
+    [[4, 2, 'gic']],
+  ];
+  const written = bars.map((notes, index) => ({
+    barNumber: index + 1,
+    notes: notes.map(([at, length, text]) => ({
+      ...{ id: `${index + 1}.${at}`, onsetTickInBar: at * 480, durationTicks: length * 480, midiPitch: 60 },
+      lyric: { text, lang: 'en' },
+    })),
+  }));
+  await music.edit(
+    { cmd: 'addTrack', track: { id: 'voice', name: 'Voice', kind: 'vocal' } },
+    { cmd: 'writeBarClip', trackId: 'voice', startBar: 1, endBar: 5, bars: written },
+  );
+  const { issues } = await music.call<{ issues: Issue[] }>('project.lintLyrics', { track: 'voice' });
+  expect(issues.map(({ code, where }) => `${where?.split(':').at(-1)} ${code}`)).toEqual([
+    '2.0 lyrics.stress.downbeat.strong',
+    '4.4 lyrics.stress.beat.strong',
+  ]);
+});

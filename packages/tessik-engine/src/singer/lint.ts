@@ -1,6 +1,7 @@
 import { type Issue, LYRIC_REMARKS, type Texts } from '@lumivane/core/music';
 import type { Song } from '../engine/index.ts';
 import { issueOf } from '../engine/index.ts';
+import { wrongAccent } from './accents.ts';
 import { askListener } from './listener.ts';
 import { measureRange } from './measure.ts';
 import type { SungNote, SungPhrase } from './phrase.ts';
@@ -13,8 +14,10 @@ interface Told {
   fixHint: Texts;
 }
 
+const told = (code: keyof typeof LYRIC_REMARKS): Told => ({ code, ...LYRIC_REMARKS[code] });
+
 function remarkOn({ kind, as = '' }: Pick<SingingIssue, 'kind' | 'as'>, { text }: SungNote): Told {
-  if (kind === 'outOfRange') return { code: 'lyrics.out_of_range', ...LYRIC_REMARKS['lyrics.out_of_range'] };
+  if (kind === 'outOfRange') return told('lyrics.out_of_range');
   if (kind === 'silent')
     return {
       code: 'lyrics.no_sound',
@@ -33,7 +36,7 @@ function remarkOn({ kind, as = '' }: Pick<SingingIssue, 'kind' | 'as'>, { text }
       },
       fixHint: { zh: '换一位会这种语言的歌手会更准', en: 'A singer of this language will be more exact' },
     };
-  if (text.trim() === '') return { code: 'lyrics.no_words', ...LYRIC_REMARKS['lyrics.no_words'] };
+  if (text.trim() === '') return told('lyrics.no_words');
   return {
     code: 'lyrics.unreadable',
     message: { zh: `读不出“${text}”，会唱成 la`, en: `Nobody can read “${text}”: it is sung as la` },
@@ -44,7 +47,7 @@ function remarkOn({ kind, as = '' }: Pick<SingingIssue, 'kind' | 'as'>, { text }
   };
 }
 
-/** What a singer will do otherwise than it is written on a track, note by note. */
+/** What a singer will do otherwise than it is written on a track, note by note, and where words lose their stress. */
 export async function lintLyrics(
   song: Song,
   { track, bars, lang, bank }: { track: string; bars?: [number, number]; lang?: string; bank?: string },
@@ -63,6 +66,12 @@ export async function lintLyrics(
   return placed.flatMap(({ phrase, notes }, index) => {
     // A breath that was added is no note of the song.
     const written = phrase.notes.flatMap((note, at) => (isAdded(note) ? [] : [{ note, at }]));
+    const rowAt = (at: number) => song.tables.notes[notes[written.findIndex((one) => one.at === at)].id];
+    const remarksOn = (issue: SingingIssue | { kind: 'outOfRange' }, note: SungNote): Told[] => {
+      if (issue.kind !== 'unstressed') return [remarkOn(issue, note)];
+      const accent = wrongAccent(song.bars, rowAt(issue.note), rowAt(issue.stressed!));
+      return accent ? [told(`lyrics.stress.${accent}.strong`)] : [];
+    };
     return written.flatMap(({ note, at }, place): Issue[] => {
       const { id } = notes[place];
       const isOutside = range && note.pitch !== undefined && (note.pitch < range.low || note.pitch > range.high);
@@ -72,7 +81,9 @@ export async function lintLyrics(
       ];
       const where = `track:${track}/note:${id}`;
       return wanted(id)
-        ? issues.map((issue) => issueOf({ severity: 'warn', where, ...remarkOn(issue, note) }, interfaceLang))
+        ? issues
+            .flatMap((issue) => remarksOn(issue, note))
+            .map((remark) => issueOf({ severity: 'warn', where, ...remark }, interfaceLang))
         : [];
     });
   });

@@ -42,6 +42,8 @@ interface Token {
   text: string;
   language: string;
   syllables?: Syllable[];
+  /** See `Reading`. */
+  stressed?: number;
 }
 
 function tokensOf(notes: SungNote[], primaryLanguage: string | undefined): Token[] {
@@ -71,6 +73,15 @@ async function readCharacters(tokens: Token[]): Promise<void> {
   }
 }
 
+/** Only where each syllable has a note of its own. */
+function findStress(word: Token[]): void {
+  const heard = word.filter(({ syllables }) => syllables?.length !== 0);
+  const stressOf = ({ syllables }: Token) => (syllables?.length === 1 ? syllables[0].stress : undefined);
+  const main = heard.filter((token) => stressOf(token) === 1);
+  if (main.length !== 1 || heard.some((token) => stressOf(token) === undefined)) return;
+  for (const token of heard) if (stressOf(token) === 0) token.stressed = main[0].note;
+}
+
 async function readWords(tokens: Token[]): Promise<void> {
   const words: Token[][] = [];
   for (const token of tokens) {
@@ -82,6 +93,7 @@ async function readWords(tokens: Token[]): Promise<void> {
     const pieces = word.map(({ text }) => text.replace(/-$/, '').replaceAll('’', "'"));
     const syllables = await readWord(pieces, word[0].language);
     for (const [index, token] of word.entries()) token.syllables = syllables?.[index];
+    findStress(word);
   }
 }
 
@@ -107,7 +119,9 @@ export async function readPhrase(notes: SungNote[], primaryLanguage?: string): P
     const [syllable, ...more] = own.flatMap(({ syllables }) => syllables ?? []);
     // A word that has fewer syllables than notes.
     if (!syllable) return { kind: 'hold' };
-    return more.length ? { kind: 'sung', syllable, more } : { kind: 'sung', syllable };
+    if (more.length) return { kind: 'sung', syllable, more };
+    const { stressed } = own[0];
+    return { kind: 'sung', syllable, ...(stressed !== undefined && { stressed }) };
   };
   return notes.map(({ text, lang, phonemes }, index): Reading => {
     if (BREATH.test(text.trim())) return { kind: 'breath' };

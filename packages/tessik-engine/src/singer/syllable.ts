@@ -25,6 +25,8 @@ export interface Syllable {
   pinyin?: string;
   /** The sounds of English, as its dictionaries name them, in small letters. */
   arpabet?: string[];
+  /** Of an English word: 0 without stress, 1 with the word's main one, 2 where neither is sure. */
+  stress?: number;
   /** Typed for this note: a name of the recorded voice itself, which goes before all else. */
   alias?: string;
 }
@@ -32,9 +34,9 @@ export interface Syllable {
 export type Reading =
   /**
    * `more` are further syllables that share the note: `separateSyllables` gives each a note of its own. `unread`: nobody could
-   * read it, and it is sung as la.
+   * read it, and it is sung as la. `stressed`: the note with the main stress of the word, for a syllable that has none.
    */
-  | { kind: 'sung'; syllable: Syllable; more?: Syllable[]; unread?: true }
+  | { kind: 'sung'; syllable: Syllable; more?: Syllable[]; unread?: true; stressed?: number }
   /** Goes on with the sound before it. */
   | { kind: 'hold' }
   | { kind: 'breath' }

@@ -1,12 +1,14 @@
 import type { Curves, SungPhrase } from './phrase.ts';
 import type { Reading } from './syllable.ts';
 
-/** A note was sung otherwise than it was written. */
+/** A note was sung otherwise than it was written, or its syllable has no stress, which matters on a strong beat. */
 export interface SingingIssue {
   note: number;
-  kind: 'unread' | 'near' | 'silent' | 'outOfRange';
+  kind: 'unread' | 'near' | 'silent' | 'outOfRange' | 'unstressed';
   /** What was sung instead. */
   as?: string;
+  /** The note with the main stress of the same word. */
+  stressed?: number;
 }
 
 /**
