@@ -3,7 +3,7 @@ import { type BarMap, barTicks, beatTicks, type NoteRow } from '@lumivane/core/m
 /** By how much of a beat a note may miss it and still be on it. */
 const NEAR = 1 / 12;
 const DOWNBEAT = 3;
-/** The third beat of four. */
+/** The third beat of four, the fourth eighth of six. */
 const MIDDLE = 2;
 
 /** How strong the beat is on which a note sounds, 0 between beats. One that comes early counts for the beat it reaches. */
@@ -14,7 +14,7 @@ function strengthOf(bars: BarMap, { bar, onsetTickInBar, durationTicks }: NoteRo
   if (next >= onsetTickInBar / beat + Math.min(durationTicks / beat, 1) - NEAR) return 0;
   const place = next % count;
   if (place === 0) return DOWNBEAT;
-  return place * 2 === count ? MIDDLE : 1;
+  return count > 2 && place * 2 === count ? MIDDLE : 1;
 }
 
 /**
