@@ -10,7 +10,7 @@ export {
 } from './card-edits.ts';
 export { type Companions, registerCompanions } from './card-moves.ts';
 export { alignParts, followPart, type PartVersions } from './card-parts.ts';
-export { withMovedSources, withSourceOf } from './citations.ts';
+export { quoteOf, withMovedSources, withSourceOf } from './citations.ts';
 export type { FileCopy } from './copies.ts';
 export { HoldsSetsError, VaultError } from './errors.ts';
 export { readOutline } from './first-outline.ts';

@@ -79,11 +79,21 @@ const passage = (name: string, text = name): CardPart => ({ source: `sources/${n
 const merged = (...parts: CardPart[]) =>
   cardToMarkdown({ id: 'c', set: 'S', kind: 'topic', note: 'Mine', tags: [], created: '2026-01-01', parts });
 
-it('leaves a passage its source where the other device has the former one under a new name', () => {
-  const quoting = (source: string, excerpt?: string) =>
-    cardToMarkdown({ id: 'c', set: 'S', kind: 'excerpt', source, excerpt, note: 'n', tags: [], created: '2026-01-01' });
-  const both = merge('S/cards/c.md', quoting('a.md'), quoting('renamed.md'), quoting('b.md', 'from b'));
-  expect(both).toEqual({ partial: quoting('b.md', 'from b') });
+const quoting = (source?: string, excerpt?: string, note = 'n') =>
+  cardToMarkdown({ id: 'c', set: 'S', kind: 'excerpt', source, excerpt, note, tags: [], created: '2026-01-01' });
+
+it.each([
+  ['the former one has a new name', quoting('a.md'), quoting('renamed.md'), quoting('b.md', 'from b'), 'theirs'],
+  [
+    'the card had another passage before',
+    quoting('b.md', 'from b'),
+    quoting('b.md', 'from b', 'm'),
+    quoting('a.md', '', 'o'),
+    'mine',
+  ],
+  ['the card had none before', quoting(), quoting(undefined, '', 'm'), quoting('a.md', 'from a', 'o'), 'mine'],
+])('leaves a passage its source where %s on the other device', (_, base, mine, theirs, kept) => {
+  expect(merge('S/cards/c.md', base, mine, theirs)).toEqual({ partial: kept === 'mine' ? mine : theirs });
 });
 
 it('tells which passages of a card cite another source than before', () => {

@@ -19,7 +19,16 @@ import {
   withOwnLineEnds,
 } from '../formats/index.ts';
 import { mergeableInk } from '../ink/index.ts';
-import { alignParts, mergeMap3, mergePart, type PartVersions, parentOf, withMovedSources } from '../library/index.ts';
+import {
+  alignParts,
+  mergeMap3,
+  mergePart,
+  type PartVersions,
+  parentOf,
+  quoteOf,
+  withMovedSources,
+  withSourceOf,
+} from '../library/index.ts';
 import { isSameSong, mergeSongTexts } from '../music/index.ts';
 import { mergeText3 } from '../text/index.ts';
 import { isChat, mergeChat } from './merge-chat.ts';
@@ -112,13 +121,18 @@ function mergeCard(found: Texts, prefer: 'mine' | 'theirs'): TextMerge {
   return { text: withCommonEnds(withSourceOfQuote(text, texts), found), conflicts };
 }
 
-/** Where both have given the card another source, that of the passage which it now holds stands. */
+/**
+ * The passage that the card now holds keeps the source of the side from which it came, unless the other one has only
+ * moved that.
+ */
 function withSourceOfQuote(text: string, texts: Texts): string {
-  const [card, ...versions] = [text, ...texts].map((one) => parseCard(one, ''));
-  if (!card || new Set(versions.map((version) => version?.source)).size < texts.length) return text;
-  const owners = versions.slice(1).filter((version) => version && isSameQuote(version, card));
-  if (owners.length !== 1 || owners[0]!.source === card.source) return text;
-  return rewriteCard(text, { ...card, source: owners[0]!.source });
+  const [card, base, ...sides] = [text, ...texts].map((one) => parseCard(one, ''));
+  if (!card) return text;
+  const owners = sides.filter((side) => side && isSameQuote(side, card));
+  if (owners.length === 0 || owners.some((owner) => owner!.source === card.source)) return text;
+  const hasMoved = sides.some((side) => side?.source === card.source && base && isSameQuote(side, base));
+  const owner = owners.find((side) => !hasMoved || side!.source !== base?.source);
+  return owner ? rewriteCard(text, withSourceOf(card, quoteOf(owner))) : text;
 }
 
 /** Nodes that were added or deleted merge. Moves and all else are one side's: the preferred one's if both have any. */

@@ -81,13 +81,14 @@ export interface World {
   count: number;
 }
 
-/** A collection can't be read while the sync replaces its cards. Who opens it then tries again. */
-async function readAll(window: Vault, tries = 8): Promise<void> {
+/** A collection can't be read while the sync replaces its cards. Who opens it then tries again, and hears of them. */
+async function readAll(device: SimulatedDevice, window: Vault, tries = 8): Promise<void> {
   try {
     await window.readTexts();
   } catch (error) {
     if (tries === 1) throw error;
-    await readAll(window, tries - 1);
+    await device.tellNews();
+    await readAll(device, window, tries - 1);
   }
 }
 
@@ -101,7 +102,7 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
   const hear = (paths: string[]) => window!.reloadPaths(paths);
   async function open(): Promise<Vault> {
     if (window && device.windows.has(hear)) {
-      await readAll(window);
+      await readAll(device, window);
       return window;
     }
     window = new Vault(fs, true);
