@@ -128,10 +128,10 @@ function mergeCard(found: Texts, prefer: 'mine' | 'theirs'): TextMerge {
 function withSourceOfQuote(text: string, texts: Texts): string {
   const [card, base, ...sides] = [text, ...texts].map((one) => parseCard(one, ''));
   if (!card) return text;
-  const owners = sides.filter((side) => side && isSameQuote(side, card));
-  if (owners.length === 0 || owners.some((owner) => owner!.source === card.source)) return text;
-  const hasMoved = sides.some((side) => side?.source === card.source && base && isSameQuote(side, base));
-  const owner = owners.find((side) => !hasMoved || side!.source !== base?.source);
+  const owners = sides.flatMap((side) => (side && isSameQuote(side, card) ? side : []));
+  if (owners.length === 0 || owners.some(({ source }) => source === card.source)) return text;
+  const hasMoved = sides.some((side) => side && base && side.source === card.source && isSameQuote(side, base));
+  const owner = owners.find(({ source }) => !hasMoved || source !== base?.source);
   return owner ? rewriteCard(text, withSourceOf(card, quoteOf(owner))) : text;
 }
 

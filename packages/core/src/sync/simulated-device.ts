@@ -18,6 +18,8 @@ export interface Surroundings {
   ignoresCase?: boolean;
   /** Windows work while a run does, and hear of what it writes at any time. */
   isShared?: boolean;
+  /** Whether the disk takes another file. */
+  hasRoom?(): boolean;
 }
 
 /**
@@ -46,7 +48,7 @@ function digest(bytes: Uint8Array): string {
 }
 
 /** A computer with a library of texts in memory, for tests. It runs the real engine and WebDAV client. */
-export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: Surroundings) {
+export function simulatedDevice({ server, now, pause, ignoresCase, isShared, hasRoom = () => true }: Surroundings) {
   const files = new Map<string, { text: string; mtime: number }>();
   const trash: string[] = [];
   const bases = new Map<string, Uint8Array>();
@@ -66,6 +68,10 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
   const tellWindows = async (paths: string[]) => void (await Promise.all([...windows].map((hear) => hear(paths))));
   /** What runs have written of which no window has heard. */
   const news = new Set<string>();
+
+  function requireRoom(): void {
+    if (!hasRoom()) throw new Error('The disk is full');
+  }
 
   function storedAs(path: string): string {
     if (!ignoresCase || !path) return path;
@@ -162,6 +168,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
       const reply = await request(call);
       await step(() => {});
       if (reply.status !== 200) return reply;
+      requireRoom();
       const place = `${staged.size}`;
       staged.set(place, reply.body);
       return { ...reply, file: { place, size: sizeOf(reply.body), hash: digest(reply.body) } };
@@ -199,6 +206,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
         step(() => {
           const path = storedAs(name);
           if (!isAs(path, expected)) return null;
+          requireRoom();
           if (expected && keepFormer) trash.push(files.get(path)!.text);
           save(path, decode(content instanceof Uint8Array ? content : staged.get(content.place)!));
           news.add(path);
@@ -238,6 +246,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
           }),
         write: (state) =>
           step(() => {
+            if (!hasRoom()) return false;
             memory = structuredClone(state);
             formerTime = undefined;
             kind = 'own';
@@ -245,6 +254,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
           }),
         date: (time, known) =>
           step(() => {
+            if (!hasRoom()) return false;
             memory &&= { ...memory, time };
             formerTime = known;
             return memory !== undefined;
@@ -253,7 +263,11 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
       bases: {
         get: (hash) => step(() => added.get(hash) ?? bases.get(hash) ?? null),
         add: (hash, bytes) => void added.set(hash, bytes),
-        flush: () => step(() => added.forEach((bytes, hash) => void bases.set(hash, bytes))),
+        flush: () =>
+          step(() => {
+            if (hasRoom()) added.forEach((bytes, hash) => void bases.set(hash, bytes));
+            added.clear();
+          }),
       },
     };
     return { local, dav: new Dav(request, SERVER), step };
@@ -263,6 +277,8 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
     files,
     trash,
     save,
+    now,
+    requireRoom,
     server,
     state: { files: {} } as SyncState,
     /** Each hears of what others write there. */
@@ -303,7 +319,12 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared }: S
       ...options
     }: { cut?: Cut } & Pick<SyncOptions, 'resolve' | 'asked' | 'only'> = {}): Promise<SyncResult> {
       const { local, dav, step } = ports(cut);
-      const states = statesKept(step);
+      const states = statesKept((act) =>
+        step(() => {
+          requireRoom();
+          return act();
+        }),
+      );
       const atOnce = statesKept(async (act) => act());
       await atOnce.save({ state: device.state });
       let hearing: Promise<void> | undefined;

@@ -1,12 +1,15 @@
-import { type Card, cardKey, type MindMap, mapKey } from '../formats/index.ts';
+import { type Card, cardKey, type MapNode, type MindMap, mapKey, mapToJson, newId } from '../formats/index.ts';
 import {
   addChildNode,
   createCard,
   createMap,
   deleteNode,
   extOf,
+  findNode,
+  insertNodes,
   mergeIntoParent,
   moveNode,
+  removeNodes,
   splitPart,
   topmostNodes,
   Vault,
@@ -19,9 +22,14 @@ import type { SimulatedDevice } from './simulated-device.ts';
 export const wordsIn = (texts: Iterable<string>) =>
   new Set([...texts].flatMap((text) => text.match(/w\d{5}(?!\d)/g) ?? []));
 
-/** The device's library as a window reaches it. */
-function libraryFiles({ files, save, turn }: SimulatedDevice): VaultFS {
+/** The device's library as a window reaches it, which is asked before it changes anything. */
+function libraryFiles({ files, save: put, requireRoom, turn }: SimulatedDevice, requireAlive = () => {}): VaultFS {
   const read = (path: string) => files.get(path)?.text ?? null;
+  function save(path: string, text: string): void {
+    requireAlive();
+    requireRoom();
+    put(path, text);
+  }
   const direct: VaultFS = {
     readText: async (path) => read(path),
     readBinary: async (path) => (files.has(path) ? new TextEncoder().encode(read(path)!) : null),
@@ -45,9 +53,13 @@ function libraryFiles({ files, save, turn }: SimulatedDevice): VaultFS {
       }
       return Array.from(found, ([name, dir]) => ({ name, dir, mtime: files.get(prefix + name)?.mtime }));
     },
-    remove: async (path, expected) => (expected === undefined || read(path) === expected) && files.delete(path),
+    async remove(path, expected) {
+      requireAlive();
+      return (expected === undefined || read(path) === expected) && files.delete(path);
+    },
     mkdir: async () => {},
     async rename(from, to, anew) {
+      requireAlive();
       if (anew && files.has(to)) return false;
       for (const [path, file] of [...files]) {
         if (path !== from && !path.startsWith(`${from}/`)) continue;
@@ -72,14 +84,18 @@ function libraryFiles({ files, save, turn }: SimulatedDevice): VaultFS {
 export interface World {
   random(below: number): number;
   pick<Item>(items: readonly Item[]): Item;
-  now(): number;
   /** The words that were saved, and not deleted by anybody who had them before their eyes. */
   owed: Set<string>;
   /** Documents that somebody has deleted. */
   deleted: Set<string>;
   /** How many words and documents there are. */
   count: number;
+  /** The card that somebody has moved last, which others like to move too. */
+  moved?: string;
 }
+
+/** What a person may meet with, beside what the library refuses. */
+const TROUBLE = /The disk is full|The window was killed/;
 
 /** A collection can't be read while the sync replaces its cards. Who opens it then tries again, and hears of them. */
 async function readAll(device: SimulatedDevice, window: Vault, tries = 8): Promise<void> {
@@ -95,17 +111,25 @@ async function readAll(device: SimulatedDevice, window: Vault, tries = 8): Promi
 /** Somebody who works in the library of a device, through the real library engine. */
 export function simulatedPerson(device: SimulatedDevice, world: World) {
   const { random, pick, owed } = world;
-  const fs = libraryFiles(device);
   const textOf = (path: string) => device.files.get(path)?.text;
 
   let window: Vault | undefined;
+  /** So many files does the window still change before it is killed. */
+  let lifetime = Infinity;
+  function requireAlive(): void {
+    if (lifetime-- > 0) return;
+    device.windows.delete(hear);
+    throw new Error('The window was killed');
+  }
+
   const hear = (paths: string[]) => window!.reloadPaths(paths);
   async function open(): Promise<Vault> {
     if (window && device.windows.has(hear)) {
       await readAll(device, window);
       return window;
     }
-    window = new Vault(fs, true);
+    lifetime = Infinity;
+    window = new Vault(libraryFiles(device, requireAlive), true);
     await window.load();
     device.windows.add(hear);
     return window;
@@ -122,6 +146,12 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     walkMapNodes(map, (node) => nodes.push(node));
     return nodes;
   };
+
+  /** The nodes for another map, which may have such ids already. */
+  function settled({ node, card, children }: MapNode, map: MindMap): MapNode {
+    const id = findNode(map, node) ? newId() : node;
+    return { node: id, card, children: children.map((child) => settled(child, map)) };
+  }
 
   /** What the window shows of these cards and maps. */
   const shown = (vault: Vault, keys: Iterable<string>) =>
@@ -162,7 +192,7 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
           if (!now) return;
           const lines = now.note.split('\n').filter(Boolean);
           lines.splice(random(lines.length + 1), random(4) === 0 ? 1 : 0, newWord());
-          overlay.putCard({ ...now, note: lines.join('\n'), updated: new Date(world.now()).toISOString() });
+          overlay.putCard({ ...now, note: lines.join('\n'), updated: new Date(device.now()).toISOString() });
         }),
       );
     },
@@ -201,17 +231,47 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     async moveNode(vault: Vault) {
       const map = pick(vault.allMaps());
       if (!map) return;
-      const [node, parent] = [pick(nodesOf(map)), pick(nodesOf(map))];
+      const same = nodesOf(map).find(({ card }) => card === world.moved);
+      const [node, parent] = [same ?? pick(nodesOf(map)), pick(nodesOf(map))];
       const [top] = topmostNodes(map, new Set([node.node]));
-      if (top)
-        await changing(vault, [map.set], () =>
-          vault.edit('move', (o) => moveNode(o, mapKey(map), node.node, parent.node)),
-        );
+      if (!top) return;
+      await changing(vault, [map.set], () =>
+        vault.edit('move', (o) => moveNode(o, mapKey(map), node.node, parent.node)),
+      );
+      world.moved = node.card;
+    },
+    /** Cut and pasted into a map of another set, to which its cards belong from then on. */
+    async moveToMap(vault: Vault) {
+      const from = pick(vault.allMaps().filter((map) => map.root.children.length > 0));
+      const to = from && pick(vault.allMaps().filter(({ set }) => set !== from.set));
+      if (!to) return;
+      const { node } = from.root.children.find(({ card }) => card === world.moved) ?? pick(from.root.children);
+      const parent = pick(nodesOf(to)).node;
+      const cards = new Set<string>();
+      walkMapNodes(
+        { ...from, root: findNode(from, node)!.node, floats: undefined },
+        ({ card }) => void cards.add(card),
+      );
+      await changing(vault, [from.set, to.set], async () => {
+        await vault.edit('paste', (overlay) => {
+          const [source, target] = [from, to].map((map) => overlay.map(mapKey(map)));
+          const cut = source && findNode(source, node)?.node;
+          if (!cut || !target || !findNode(target, parent)) return;
+          overlay.putMap(insertNodes(target, parent, [settled(cut, target)]));
+          overlay.putMap(removeNodes(source, new Set([node])));
+        });
+        if (vault.lastChange) await vault.adoptCards(cards, to.set, vault.lastChange);
+      });
+      world.moved = [...cards][0];
     },
     /** Who is asked whether an undo may overwrite what others wrote leaves that step out. */
     async undo(vault: Vault) {
       if (vault.undoConflicts().length > 0) vault.skipStep();
       else await changing(vault, [], () => vault.undo());
+    },
+    async redo(vault: Vault) {
+      if (vault.undoConflicts(true).length > 0) vault.skipStep(true);
+      else await changing(vault, [], () => vault.redo());
     },
     async addMap(vault: Vault) {
       const set = pick([...vault.sets.keys()]);
@@ -231,6 +291,18 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     },
     async addSet(vault: Vault) {
       await vault.createSet(pick(['A', 'B', 'C']));
+    },
+    async renameSet(vault: Vault) {
+      const set = pick([...vault.sets.keys()]);
+      if (!set) return;
+      await vault.writeMeta(set, { ...vault.sets.get(set)!.meta, name: pick(['Herbs', 'Trees', 'Birds']) });
+    },
+    /** Another program does. */
+    async renameSetFolder(vault: Vault) {
+      const [set, name] = [pick([...vault.sets.keys()]), pick(['A', 'B', 'C', 'D'])];
+      if (!set || device.files.keys().some((path) => path.startsWith(`${name}/`))) return;
+      await libraryFiles(device).rename(set, name);
+      await device.tellWindows([set, name]);
     },
     /** All that the folder holds goes to this device's trash. */
     async deleteSet(vault: Vault) {
@@ -301,18 +373,52 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
       await (await open()).createSet(name);
     },
     /** Nothing else touches the device meanwhile. */
-    act: (name: keyof typeof acts) =>
+    /** Nothing else touches the device meanwhile. The window may be `killed` after so many changes of files. */
+    act: (name: keyof typeof acts, killed = Infinity) =>
       device.during(async () => {
+        device.now();
         const known = new Set(owed);
-        await acts[name](await open()).catch((error) => {
-          if (!(error instanceof VaultError)) throw error;
+        try {
+          const vault = await open();
+          lifetime = killed;
+          await acts[name](vault);
+        } catch (error) {
+          if (!(error instanceof VaultError) && !TROUBLE.test((error as Error).message)) throw error;
           // The person was told that these were not saved.
           const saved = wordsIn(Object.values(device.texts()));
           for (const word of owed.difference(known).difference(saved)) owed.delete(word);
-        });
+        }
+        lifetime = Infinity;
         if (world.count % 2 === 0) await window!.letGo(() => new Set(), { texts: -1, rest: -1, history: false });
       }),
+    /** What the window shows otherwise than one that was opened just now. */
+    async outdated(): Promise<string[]> {
+      if (!window || !device.windows.has(hear)) return [];
+      const before = new Map(device.files);
+      const fresh = new Vault(libraryFiles(device), true);
+      await fresh.load();
+      // It finishes what another one could not when it was opened.
+      const paths = new Set([...before.keys(), ...device.files.keys()]);
+      await device.tellWindows([...paths].filter((path) => before.get(path) !== device.files.get(path)));
+      const [now, there] = [await shownBy(window), await shownBy(fresh)];
+      return [...new Set([...now.keys(), ...there.keys()])].filter((key) => now.get(key) !== there.get(key));
+    },
   };
+}
+
+/** Of two copies of a document a card may cite either. */
+const wordsOf = ({ title, note, parts = [], ...card }: Card): string =>
+  JSON.stringify([title, note, ...[card, ...parts].map(({ excerpt }) => excerpt)]);
+
+async function shownBy(vault: Vault): Promise<Map<string, string>> {
+  await vault.readTexts();
+  const sources = [...vault.sets.values()].flatMap((set) => set.sources.map(({ path }) => `${set.id}/${path}`));
+  return new Map([
+    ...Array.from(vault.cards, ([key, card]) => [`card ${key}`, wordsOf(card)] as const),
+    ...Array.from(vault.maps, ([key, map]) => [`map ${key}`, mapToJson(map)] as const),
+    ...Array.from(vault.sets, ([key, { meta }]) => [`set ${key}`, meta.name] as const),
+    ...sources.map((path) => [path, ''] as const),
+  ]);
 }
 
 /**
