@@ -540,6 +540,20 @@ it('takes the newer text also under another server, and keeps the other', async 
   expect(Object.values(one.texts()).filter((text) => text === 'A 1\n')).toHaveLength(1);
 });
 
+it('keeps two documents apart that have one name where a device joins another server', async () => {
+  const { one, other } = await inStep();
+  const elsewhere = simulatedServer({}, () => Date.UTC(2027, 0, 1));
+  for (const [at, device] of [one, other].entries()) {
+    device.save('A/sources/paper.md', `paper ${at}`);
+    device.save('A/.set.json', `{"name":"A","sourceAdded":{"paper.md":"2026-01-0${at + 1}T00:00:00.000Z"}}`);
+    forget(device);
+    device.server = elsewhere;
+  }
+  for (const device of [one, other, one]) await device.sync();
+  for (const device of [one, other])
+    expect(device.texts()).toMatchObject({ 'A/sources/paper.md': 'paper 0', 'A/sources/paper 2.md': 'paper 1' });
+});
+
 it.each([
   ['moves', true],
   ['begins', false],

@@ -7,29 +7,29 @@ afterEach(() => void vi.useRealTimers());
 
 const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 40) }, (_, n) => Number(process.env.FROM ?? 1) + n);
 
-function walk(seed: number, atOnce: boolean, isShared = false): Promise<string[]> {
+function walk(seed: number, kind: Partial<Parameters<typeof libraryWalk>[0]> = {}): Promise<string[]> {
   ids.last = 0;
   vi.useFakeTimers({ toFake: ['Date'] });
-  return libraryWalk({ seed, atOnce, isShared, setTime: (time) => void vi.setSystemTime(time) });
+  return libraryWalk({ atOnce: true, ...kind, seed, setTime: (time) => void vi.setSystemTime(time) });
 }
 
 it('loses no word and no card, and has each excerpt open its own document', { timeout: 600_000 }, async () => {
-  for (const seed of SEEDS) expect({ seed, missed: await walk(seed, false) }).toEqual({ seed, missed: [] });
+  for (const seed of SEEDS) expect({ seed, missed: await walk(seed, { atOnce: false }) }).toEqual({ seed, missed: [] });
 });
 
 it.each([
-  ['', false],
-  [' and people work meanwhile', true],
-])(
-  'loses no word and no card while devices sync at once and are cut off%s',
-  { timeout: 600_000 },
-  async (_, isShared) => {
-    // Whoever deletes what another one writes in at the same moment may find that in the trash alone. And where devices
-    // begin with documents of one name, a card may in rare cases still follow the wrong one.
-    const known = isShared ? /cites|only in the trash/ : undefined;
-    for (const seed of SEEDS) {
-      const missed = (await walk(seed, true, isShared)).filter((line) => !known?.test(line));
-      expect({ seed, missed }).toEqual({ seed, missed: [] });
-    }
-  },
-);
+  ['', {}],
+  [' and people work meanwhile', { isShared: true }],
+  [', disks are full, windows are killed and clocks are wrong', { isRough: true }],
+  [
+    ', people work meanwhile, disks are full, windows are killed and clocks are wrong',
+    { isShared: true, isRough: true },
+  ],
+])('loses no word and no card while devices sync at once and are cut off%s', { timeout: 600_000 }, async (_, kind) => {
+  // Where several devices begin with documents of one name, a card may in rare cases still follow the wrong one.
+  const known = 'isShared' in kind || 'isRough' in kind ? / cites / : undefined;
+  for (const seed of SEEDS) {
+    const missed = (await walk(seed, kind)).filter((line) => !known?.test(line));
+    expect({ seed, missed }).toEqual({ seed, missed: [] });
+  }
+});

@@ -195,6 +195,10 @@ export function sourceOrigins(
     move,
     recite,
     noteVersion: (path: string): unknown => versions.add(path),
+    noteNamesakes(entry: Entry): void {
+      versions.delete(entry.key);
+      delete entry.isVersion;
+    },
 
     /** Comes before anything is compared or transferred, which would remove the signs. */
     async survey(entries: readonly Entry[]): Promise<void> {

@@ -1,4 +1,4 @@
-import { parseSetMeta } from '../formats/index.ts';
+import { parseSetMeta, sourceIdAt } from '../formats/index.ts';
 import { annotationPath, baseName, setOf } from '../library/index.ts';
 import type { Local } from './local.ts';
 import type { MovedNames } from './moved-names.ts';
@@ -16,6 +16,17 @@ interface Ports {
   recite(source: Entry, former: readonly string[], to: string, follows: Follows): Promise<boolean>;
   /** What both sides have under this name is one source, also where it has no record. */
   noteVersion(path: string): void;
+  /** They are two. */
+  noteNamesakes(entry: Entry): void;
+}
+
+const isVersionOfOne = ({ isVersion, record, local, remote }: Entry) => isVersion && !record && local && remote;
+
+/** By what cards know a source of the set whose file this is. */
+function idIn(setFile: Uint8Array | null | undefined, { key }: Entry): string | undefined {
+  const meta = setFile ? parseSetMeta(new TextDecoder().decode(setFile), setOf(key)) : undefined;
+  const time = meta?.sourceAdded?.[baseName(key)];
+  return meta && time ? sourceIdAt(meta, time) : undefined;
 }
 
 /** Sources of a set by what stays with them when they are renamed. */
@@ -26,7 +37,8 @@ type Identities = Map<string, Entry>;
  * on another would open nothing, or whatever gets the name next. The set's file tells which source is which: each has
  * the time at which it was added. Those that were put into the folder by hand have none, and are known by their content.
  */
-export function sourceRenames(names: MovedNames, { local, records, readThere, move, recite, noteVersion }: Ports) {
+export function sourceRenames(names: MovedNames, ports: Ports) {
+  const { local, records, readThere, move, recite, noteVersion, noteNamesakes } = ports;
   /** Those that were renamed here, by the names that the other side has. */
   const own = new Map<string, string>();
   const theirs = new Map<Entry, Entry>();
@@ -47,10 +59,15 @@ export function sourceRenames(names: MovedNames, { local, records, readThere, mo
     const set = setOf(file.key);
     const sources = (sets.get(set) ?? []).filter(isSource);
     const isMoved = ({ local, remote }: Entry) => !local !== !remote;
-    if (!file.local || !file.remote || !sources.some(isMoved)) return;
+    const shared = sources.filter(isVersionOfOne);
+    if (!file.local || !file.remote || !(shared.length > 0 || sources.some(isMoved))) return;
     const mine = await local.read(file.local.path);
     const agreed = file.record ? await local.bases.get(file.record.hash) : null;
     const others = file.remote.changed ? (await readThere(file.remote)).bytes : (agreed ?? mine);
+    for (const source of shared) {
+      const [own, other] = [idIn(mine, source), idIn(others, source)];
+      if (own && other && own !== other) noteNamesakes(source);
+    }
     const on = (side: Side | 'record') => sources.filter((source) => source[side]);
     const [here, there, before] = [
       identify(on('local'), mine, set),

@@ -300,7 +300,9 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     /** Another program does. */
     async renameSetFolder(vault: Vault) {
       const [set, name] = [pick([...vault.sets.keys()]), pick(['A', 'B', 'C', 'D'])];
-      if (!set || device.files.keys().some((path) => path.startsWith(`${name}/`))) return;
+      // Nobody does while it is still arriving.
+      if (!set || vault.mapsOf(set).length === 0) return;
+      if (device.files.keys().some((path) => path.startsWith(`${name}/`))) return;
       await libraryFiles(device).rename(set, name);
       await device.tellWindows([set, name]);
     },
@@ -356,9 +358,8 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     async deleteSource(vault: Vault) {
       const source = pick(sourcesIn(vault));
       if (!source) return;
-      const text = textOf(`${source.set}/${source.path}`);
-      await vault.deleteSource(source.set, source.path);
-      giveUp(text);
+      // The document as it is by then.
+      giveUp(textOf(await vault.deleteSource(source.set, source.path)));
     },
   };
 
@@ -441,20 +442,22 @@ export async function astray(devices: readonly SimulatedDevice[], { owed, delete
   for (const { id, sources } of vault.sets.values())
     for (const { path } of sources)
       docs.set(`${id}/${path}`, /doc\d+/.exec(device.files.get(`${id}/${path}`)!.text)?.[0] ?? '');
-  const opensAnother = ({ set, parts = [], ...card }: Card): boolean =>
-    [card, ...parts].some(({ source, excerpt }) => {
-      if (!source || deleted.has(excerpt!)) return false;
+  const wronglyCited = ({ set, parts = [], ...card }: Card): string[] =>
+    [card, ...parts].flatMap(({ source, excerpt }) => {
+      if (!source || deleted.has(excerpt!)) return [];
       const cited = docs.get(`${set}/${source}`);
       const isLeft = [...docs].some(([path, doc]) => doc === excerpt && path.startsWith(`${set}/`));
-      return cited !== excerpt && isLeft;
+      return cited !== excerpt && isLeft ? `${excerpt} cites ${source} (${cited ?? 'gone'})` : [];
     });
-  const folders = new Set(Array.from(device.files.keys(), (path) => path.split('/')[0]!));
-  const lost = [...folders].filter((folder) => !folder.startsWith('.') && !vault.sets.has(folder));
+  // Documents alone may be any folder's.
+  const contents = [...device.files.keys()].filter((path) => /^[^./][^/]*\/(cards|maps)\//.test(path));
+  const folders = new Set(contents.map((path) => path.split('/')[0]!));
+  const lost = [...folders].filter((folder) => !vault.sets.has(folder));
   const cards = vault
     .allCards()
     .flatMap((card) => [
       ...(isHidden(card) ? [`${cardKey(card)} is in no map`] : []),
-      ...(opensAnother(card) ? [`${cardKey(card)} (${card.excerpt}) cites ${card.source}`] : []),
+      ...wronglyCited(card).map((line) => `${cardKey(card)} with ${line}`),
     ]);
   return [
     ...Array.from(
