@@ -39,7 +39,7 @@ const peers = [
   { program: 'dbus-daemon', debian: 'dbus-daemon' },
   { program: 'sway', debian: 'sway' },
   { program: 'galculator', debian: 'galculator' },
-  { program: 'speedcrunch', debian: 'speedcrunch' },
+  { program: 'featherpad', debian: 'featherpad' },
   { program: 'l3afpad', debian: 'l3afpad' },
   { program: 'zenity', debian: 'zenity' },
   { program: 'Xorg', debian: 'xserver-xorg-core' },
@@ -83,7 +83,7 @@ const parts = [
 /** Servers are only unpacked, into `.peers/servers`: installing them would start services. */
 const servers = [
   { file: 'usr/sbin/lighttpd', debian: ['lighttpd', 'lighttpd-mod-webdav'] },
-  { file: 'usr/sbin/apache2', debian: ['apache2-bin', 'libapr1', 'libaprutil1'] },
+  { file: 'usr/sbin/apache2', debian: ['apache2-bin'] },
   { file: 'usr/sbin/nginx', debian: ['nginx', 'libnginx-mod-http-dav-ext'] },
   { file: 'usr/bin/rclone', debian: ['rclone'] },
   // For its filter lists. Installed, it would load into every Chromium.
@@ -99,29 +99,31 @@ function find(program) {
   return places.map((place) => join(place, name)).find(existsSync);
 }
 
+const mayInstall = process.getuid?.() === 0 && Boolean(find('apt-get'));
+
 function install(packages) {
-  if (process.getuid?.() !== 0 || !find('apt-get')) return;
   console.log(`Installing ${packages.join(', ')} from the system’s packages…`);
   const quiet = { stdio: ['ignore', 'ignore', 'inherit'], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
+  const get = (...names) => spawnSync('apt-get', ['install', '-y', '--no-install-recommends', ...names], quiet);
   spawnSync('apt-get', ['update'], quiet);
-  spawnSync('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet);
+  // It installs nothing where the system has no package of one of these names.
+  if (get(...packages).status !== 0) for (const name of packages) get(name);
 }
 
-const missing = [...peers.filter(({ program }) => !find(program)), ...parts.filter(({ file }) => !existsSync(file))];
-if (missing.length > 0) install(missing.map(({ debian }) => debian));
+const findMissing = () => [
+  ...peers.filter(({ program }) => !find(program)),
+  ...parts.filter(({ file }) => !existsSync(file)),
+];
+const packagesOf = (missing) => [...new Set(missing.map(({ debian }) => debian))];
+const missing = findMissing();
+if (missing.length > 0 && mayInstall) install(packagesOf(missing));
 
 mkdirSync(folder, { recursive: true });
-for (const { program, debian } of peers) {
+for (const { program } of peers) {
   const file = find(program);
-  if (!file) {
-    console.error(
-      `${program} is missing. Install it from your system’s packages (Debian: "sudo apt install ${debian}").`,
-    );
-    process.exitCode = 1;
-    continue;
-  }
-  const link = join(folder, basename(file));
+  const link = join(folder, basename(file ?? program));
   rmSync(link, { force: true });
+  if (!file) continue;
   symlinkSync(file, link);
   console.log(`ok    ${program}`);
 }
@@ -197,10 +199,10 @@ function unpack(packages) {
   rmSync(downloads, { recursive: true });
 }
 
-const wanted = servers.filter(({ file }) => !existsSync(join(unpacked, file))).flatMap(({ debian }) => debian);
+const wanted = servers.filter(({ file }) => !existsSync(join(unpacked, file)));
 if (wanted.length > 0 && find('apt-get')) {
-  if (process.getuid?.() === 0 && missing.length === 0) spawnSync('apt-get', ['update']);
-  unpack(wanted);
+  if (mayInstall && missing.length === 0) spawnSync('apt-get', ['update']);
+  for (const { debian } of wanted) unpack(debian);
 }
 for (const { file } of servers) {
   if (existsSync(join(unpacked, file))) console.log(`ok    ${basename(file)}`);
@@ -242,5 +244,15 @@ const failure = await building;
 if (!failure) console.log('ok    llama-server');
 else {
   console.error(`llama-server was not built; the next run goes on with it. Tests with it are skipped. ${failure}`);
+  process.exitCode = 1;
+}
+
+const stillMissing = findMissing();
+if (stillMissing.length > 0) {
+  const names = stillMissing.map(({ program, file }) => program ?? file).join(', ');
+  const install = `sudo apt install --no-install-recommends ${packagesOf(stillMissing).join(' ')}`;
+  console.error(
+    `Missing: ${names}. Tests with them are skipped. Install them, then run this again. Debian, Ubuntu:\n${install}`,
+  );
   process.exitCode = 1;
 }

@@ -18,9 +18,9 @@ it('operates programs of both toolkits', { timeout: 60_000 }, async (test) => {
   expect(done.data.results.map(({ ok }: { ok: boolean }) => ok)).toEqual([true, true, true, true]);
   expect(JSON.stringify((await read('galculator')).data)).toContain('"15"');
 
-  await programs.open('speedcrunch');
+  await programs.open('featherpad');
   const [window] = (await programs.ask('list-windows')).data;
   const press = (combo: string) => ({ command: 'press', args: { app: window.app_name, combo } });
-  await programs.ask('batch', JSON.stringify(['7', 'shift+8', '6', 'return'].map(press)), '--stop-on-error');
-  expect(JSON.stringify((await read(window.app_name)).data)).toContain('42');
+  await programs.ask('batch', JSON.stringify(['7', 'shift+8', '6'].map(press)), '--stop-on-error');
+  expect(JSON.stringify((await read(window.app_name)).data)).toContain('7*6');
 });
