@@ -1,5 +1,5 @@
 // Plays SFZ instruments note by note, and compares what sounds with what should.
-//   npx node bench/sfz-instruments.ts FOLDER SOUNDS [WORD]     only instruments with WORD in their path
+//   npm run bench -- sfz-instruments.ts FOLDER SOUNDS [WORD]     only instruments with WORD in their path
 // FOLDER/expected.tsv names instrument, key, velocity, pitch, level in dB, and the samples that should sound, each with its
 // gain. FOLDER/samples/PACK.tsv names each sample's file, and further on its pitch. SOUNDS holds the packs, with their samples.
 // With SFZ_NOTES=1 it tells of each note.

@@ -1,5 +1,5 @@
 // Makes a song of sixteen bars in the running application, with pointer and keys, for a person to listen to.
-//   npx node bench/sung-song.ts FOLDER [VOICE]     VOICE: the folder of a recorded voice that sings the Chinese verse
+//   npm run bench -- sung-song.ts FOLDER [VOICE]     VOICE: the folder of a recorded voice that sings the Chinese verse
 // FOLDER gets the song, each of its tracks, a spectrogram and a picture of the window.
 import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';

@@ -1,13 +1,19 @@
-// What must stay fast, each beside its plain baseline in the same run, as a ratio.
+// What must stay fast, each beside its plain baseline in the same run, as a ratio. Of the folder's other programs one runs
+// by its file: npm run bench -- sung-song.ts FOLDER
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildOutputs } from './outputs.mjs';
-import { root } from './steps.mjs';
+import { root, step } from './steps.mjs';
 
 const wanted = process.argv.slice(2);
 const folder = join(root, 'bench');
+if (wanted[0]?.endsWith('.ts')) {
+  await buildOutputs();
+  const { code } = await step(process.execPath, [join(folder, wanted[0]), ...wanted.slice(1)], { show: true });
+  process.exit(code);
+}
 const files = readdirSync(folder).filter(
   (file) => file.endsWith('.bench.ts') && (wanted.length === 0 || wanted.some((word) => file.includes(word))),
 );

@@ -13,7 +13,7 @@ import {
 } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { writeLists } from './lists.mjs';
 
@@ -270,7 +270,8 @@ if (interrupted) process.exit(130);
 
 const env = {
   ...process.env,
-  PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter),
+  // The tools start whichever Node comes first. Not every npm links the project's own among them.
+  PATH: [dirname(node), join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter),
   // Halves the time that it takes to load the sources.
   NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node'),
 };

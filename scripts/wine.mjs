@@ -23,7 +23,7 @@ export const inWine = (path) => `Z:${path.replaceAll('/', '\\')}`;
 /** Runs a command with Wine at hand. Of the disk it can write only what `mounts`, options of the box, allow. */
 export const boxed = (mounts, environment, ...command) =>
   step(box, [
-    ...['--ro-bind', '/', '/', '--dev', '/dev', '--proc', '/proc', '--tmpfs', '/tmp', ...mounts],
+    ...['--ro-bind', '/', '/', '--dev', '/dev', '--proc', '/proc', '--tmpfs', '/tmp', '--tmpfs', '/run', ...mounts],
     ...['--unshare-net', '--unshare-pid', '--die-with-parent', '--clearenv'],
     ...Object.entries({
       LC_ALL: 'C.UTF-8',
