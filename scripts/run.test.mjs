@@ -73,12 +73,28 @@ describe.skipIf(process.platform === 'win32')('npm’s scripts', () => {
     expect(failed.stdout).toBe('');
   });
 
+  const ownNode = `my 程序/node_modules/node-${process.platform}-${process.arch}/bin/node`.replace(
+    'darwin-arm',
+    'bin-darwin-arm',
+  );
+
   it('go on with the user’s Node when the project’s own can’t start', async () => {
-    const name = `node-${process.platform}-${process.arch}`.replace('node-darwin-arm', 'node-bin-darwin-arm');
     const { start } = createProject({
       'my 程序/both-wait': '',
-      [`my 程序/node_modules/${name}/bin/node`]: '#!/bin/sh\necho "GLIBC_2.28 not found" >&2; exit 127',
+      [ownNode]: '#!/bin/sh\necho "GLIBC_2.28 not found" >&2; exit 127',
     });
     expect((await start('build')).stdout).toMatch(/built\n$/);
+  });
+
+  it('start the tools with the project’s own Node, also where npm has linked no program of it', async () => {
+    const { path, start } = createProject({
+      'my 程序/both-wait': '',
+      'old-bin/node': '#!/bin/sh\necho old',
+      [ownNode]: `#!/bin/sh\nexec "${process.execPath}" "$@"`,
+      'my 程序/scripts/build.mjs': `import { execFileSync } from 'node:child_process';
+        console.log(String(execFileSync('node', ['-p', '"own"'])));`,
+    });
+    const { stdout } = await start('build', [path('old-bin'), path('bin'), process.env.PATH].join(':'));
+    expect(stdout).toMatch(/own\n+$/);
   });
 });
