@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type Card, type CardAnchor, cardKey, cardPath, mapKey } from '../formats/index.ts';
+import { type Card, type CardAnchor, cardKey, cardPath, cardToMarkdown, mapKey } from '../formats/index.ts';
 import { practiceOfMovedCards } from '../practice/index.ts';
 import {
   addChildNode,
@@ -423,6 +423,19 @@ test('cards that only another set shows any more belong to that one, unless thei
   expect(await vault.readAsset('Trees', 'assets/p.png')).toEqual(bytes('p'));
   expect((await vault.undo())?.label).toBe('Paste');
   expect([shown('Herbs'), shown('Trees'), vault.card('Trees/free')]).toEqual([keys, [], undefined]);
+});
+
+test('a card keeps its words where another device has moved it to the same set before', async () => {
+  await add('free', { note: 'all\nwords' });
+  const [from, to] = [vault.mapsOf('Herbs')[0]!, vault.mapsOf('Trees')[0]!];
+  await vault.edit('Paste', (overlay) => {
+    overlay.putMap({ ...from, root: { ...from.root, children: [] } });
+    addChildNode(overlay, mapKey(to), to.root.node, 'Herbs/free');
+  });
+  const theirs = { ...vault.card('Herbs/free')!, set: 'Trees', note: 'all' };
+  await fs.writeText('Trees/cards/free.md', cardToMarkdown(theirs));
+  await vault.adoptCards(['Herbs/free'], 'Trees', vault.lastChange!);
+  expect([vault.card('Trees/free')?.note, vault.card('Herbs/free')]).toEqual(['all\nwords', undefined]);
 });
 
 test('a move that is undone and done again keeps what another window has written and cut since', async () => {

@@ -3,7 +3,7 @@ import { cardsThere, companionsOf, lookAtCards, renameCards, withLinksTo } from 
 import type { CardMove } from './crossing.ts';
 import { itemOf } from './items.ts';
 import type { LibraryState } from './library-state.ts';
-import { mergeFields } from './merge-fields.ts';
+import { joinFields } from './merge-fields.ts';
 import { EditOverlay } from './overlay.ts';
 import { setOf } from './paths.ts';
 import { isUnreadSet } from './set-meta.ts';
@@ -69,7 +69,7 @@ export async function joinCutOffCards(
     const copy = withLinksTo({ ...brought, id: there.id }, present);
     const isNewer = (copy.updated ?? '') > (there.updated ?? '');
     const [older, newer] = isNewer ? [there, copy] : [copy, there];
-    overlay.putCard(mergeFields<Partial<Card>>({}, older, newer) as Card);
+    overlay.putCard(joinFields(older, newer));
     overlay.deleteCard(former);
     vault.whereabouts.noteCard(former, now);
   }

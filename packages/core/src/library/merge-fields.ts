@@ -1,5 +1,5 @@
 import { type CardPart, hasWords } from '../formats/index.ts';
-import { mergeTexts } from '../text/index.ts';
+import { matchLines, mergeTexts } from '../text/index.ts';
 import { alignParts, type PartVersions } from './card-parts.ts';
 
 const isSame = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
@@ -28,6 +28,25 @@ export function mergeFields<Fields extends object>(base: Fields, theirs: Fields,
     else merged[key] = own;
   }
   return merged as Fields;
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string';
+/** The lines that both texts have. */
+function sharedLines(one: string, other: string): string {
+  const lines = one.split('\n');
+  return matchLines(lines, other.split('\n'))
+    .map(([at]) => lines[at])
+    .join('\n');
+}
+
+/** Two versions of which nobody knows the former one as one with all that either says; where they differ else, mine. */
+export function joinFields<Fields extends object>(theirs: Fields, mine: Fields): Fields {
+  const base: Record<string, string> = {};
+  for (const [key, text] of Object.entries(mine)) {
+    const other = (theirs as Record<string, unknown>)[key];
+    if (hasWords(key) && isText(text) && isText(other)) base[key] = sharedLines(other, text);
+  }
+  return mergeFields(base as Fields, theirs, mine);
 }
 
 function mergeRecords(was: object = {}, theirs: object = {}, mine: object = {}): object | undefined {

@@ -158,6 +158,25 @@ describe('edits', () => {
     await vault.undo();
     expect(fs.files).toEqual(before);
   });
+
+  test('never take the words of a merged card out of the other before that is back', async () => {
+    await vault.edit('Add', hangUp('parent'));
+    await vault.edit('Add', hangUp('child', 'parent'));
+    await vault.edit('Merge', (overlay) => mergeIntoParent(overlay, key, 'child'));
+    const { writeText } = fs;
+    fs.writeText = async (path, text, ...rest) => {
+      if (text.includes('title: child')) throw new Error('The disk is full.');
+      return writeText.call(fs, path, text, ...rest);
+    };
+    await expect(vault.undo()).rejects.toThrow('The disk is full.');
+    const cards = [...fs.files].filter(([path]) => path.includes('/cards/'));
+    expect(cards.join()).toContain('child');
+    fs.writeText = writeText;
+    await vault.undo();
+    expect((await openAgain()).allCards().map(({ title }) => title)).toEqual(
+      expect.arrayContaining(['parent', 'child']),
+    );
+  });
 });
 
 describe('beside another window', () => {

@@ -24,7 +24,7 @@ import {
 } from './items.ts';
 import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
-import { mergeFields } from './merge-fields.ts';
+import { joinFields, mergeFields } from './merge-fields.ts';
 import { mergeMapEdits } from './merge-maps.ts';
 import { joinPath, setOf } from './paths.ts';
 import { isGone, removeEmptyFolder, removeFile, TRIES, writeOver } from './reading.ts';
@@ -39,15 +39,16 @@ const showsMore = ({ before, after }: VaultPatch): boolean =>
 
 /**
  * Sources first, then new cards before the maps that show them, and no card goes before the maps that showed it. What
- * goes from one map to another is there before it leaves.
+ * goes from one map or card to another is there before it leaves.
  */
 function inSafeOrder(patches: readonly VaultPatch[]): VaultPatch[] {
   const stays = new Map(patches.map(({ kind, key, after }) => [`${kind} ${key}`, after !== null]));
   function rank(patch: VaultPatch): number {
-    const { kind, key, after } = patch;
+    const { kind, key, before, after } = patch;
     if (kind === 'move') return 0;
-    if (kind === 'map') return after && showsMore(patch) ? 2 : 3;
-    return stays.get(`${kind} ${key}`) ? 1 : 4;
+    if (kind === 'map') return after && showsMore(patch) ? 3 : 4;
+    if (!stays.get(`${kind} ${key}`)) return 5;
+    return before ? 2 : 1;
   }
   return patches.toSorted((a, b) => rank(a) - rank(b));
 }
@@ -59,7 +60,8 @@ function inTurns(patches: readonly VaultPatch[]): VaultPatch[][] {
   const turns: VaultPatch[][] = [];
   for (const patch of inSafeOrder(patches)) {
     const [first] = turns.at(-1) ?? [];
-    const isLikeIt = first?.kind === 'card' && patch.kind === 'card' && !first.after === !patch.after;
+    const isSame = (side: 'before' | 'after') => !first?.[side] === !patch[side];
+    const isLikeIt = first?.kind === 'card' && patch.kind === 'card' && isSame('before') && isSame('after');
     if (isLikeIt) turns.at(-1)!.push(patch);
     else turns.push([patch]);
   }
@@ -139,6 +141,16 @@ async function writeAll(
     return met;
   }
   const departures = departuresOf(vault, patches);
+  /** Another device may have moved the same card there: then it holds what either says. */
+  async function arriveAt(patch: CardPatch): Promise<void> {
+    const moved = patch.after;
+    const met = await writeOne(patch);
+    const there = met && vault.cards.get(patch.key);
+    if (!there || !moved) return;
+    const joined: CardPatch = { ...patch, before: there, after: joinFields(there, moved) };
+    await writeItem(vault, joined);
+    patch.after = joined.after;
+  }
   const arrivalOf = (departure: VaultPatch) =>
     patches.find((patch): patch is CardPatch => patch.kind === 'card' && departures.get(patch.key) === departure);
   async function write(patch: VaultPatch): Promise<void> {
@@ -150,7 +162,8 @@ async function writeAll(
       for (const card of patch.after ? await reviveShown(vault, patch.after, newlyShown(patch.after, met)) : [])
         written.set({ kind: 'card', key: cardKey(card), before: null, after: card }, vault.seq);
       return;
-    } else if (patch.after) await writeOne(patch);
+    } else if (patch.kind === 'card' && departures.has(patch.key)) await arriveAt(patch);
+    else if (patch.after) await writeOne(patch);
     else if (!(await leave(vault, patch, () => arrivalOf(patch), since))) return;
     written.set(patch, vault.seq);
   }

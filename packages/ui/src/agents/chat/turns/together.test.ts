@@ -108,9 +108,14 @@ async function openWindows() {
     page.useAppStore.setState({
       platform: { ...platform, agent: { ...platform?.agent, ...engineFor(page) } } as never,
     });
+    const takeBack = () => {
+      const restored = page.takeRestored(KEY);
+      // As in the composer, nothing comes into the box that stands there already.
+      const isInBox = restored && ` ${boxes.join(' ')} `.includes(` ${restored.text.replaceAll('\n\n', ' ')} `);
+      if (restored && !isInBox) boxes.push(...restored.text.split('\n\n'));
+    };
     page.useChatStore.subscribe(() => {
-      const restored = page.session().restore !== undefined && page.takeRestored(KEY);
-      if (restored) boxes.push(...restored.text.split('\n\n'));
+      if (page.session().restore !== undefined) queueMicrotask(takeBack);
     });
     await page.openChat('.vibe', 'chat1');
     page.keepUnsent(KEY, 'lock', 'x')();
