@@ -1,7 +1,7 @@
 import { tx } from '../i18n/index.ts';
 import { baseName } from '../library/index.ts';
 import type { LocalStat } from './local.ts';
-import { areTwoSongs, isCard, type Merged, withSourcesOf } from './merge.ts';
+import { areTwoSongs, isCard, isMap, isSetFile, type Merged, withSourcesOf } from './merge.ts';
 import { isNewOnBoth } from './namesakes.ts';
 import { conflictPath, isConflictCopy, isShard, isSong, isSongHistory } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
@@ -81,7 +81,9 @@ export async function mergeBoth(
   let own = entry.local!;
   const base = record && !record.isOnlyHere && ports.keepBase(key) ? await ports.local.bases.get(record.hash) : null;
   const joined = mine.bytes && theirs.bytes ? mergeBytes(ports, entry, mine.bytes, theirs.bytes, base) : null;
-  const isOpen = !record && ports.keepBase(key) && !(joined instanceof Uint8Array);
+  // A set or a map has been joined field by field, and neither version alone has all of its sources or cards.
+  const isJoined = joined instanceof Uint8Array || (joined && (isSetFile(key) || isMap(key)));
+  const isOpen = !record && ports.keepBase(key) && !isJoined;
   const merged = (isOpen && (await mergeByAge(ports, key, mine, theirs))) || joined;
   if (!merged && isNewOnBoth(entry)) await ports.makeRoom(entry);
   if (!merged && !record && mine.bytes && theirs.bytes && areTwoSongs(key, mine.bytes, theirs.bytes))

@@ -554,6 +554,26 @@ it('keeps two documents apart that have one name where a device joins another se
     expect(device.texts()).toMatchObject({ 'A/sources/paper.md': 'paper 0', 'A/sources/paper 2.md': 'paper 1' });
 });
 
+it('knows the documents of both sides where a device joins a server on which the set has another name', async () => {
+  const { one, other } = await inStep();
+  const elsewhere = simulatedServer({}, () => Date.UTC(2027, 0, 1));
+  const put = (device: Device, name: string, source: string, time: string) => {
+    device.save(`A/sources/${source}`, source);
+    device.save('A/.set.json', JSON.stringify({ name, sourceAdded: { [source]: time } }));
+  };
+  put(one, 'Old', 'a.md', '2026-01-01T00:00:00.000Z');
+  for (const device of [one, other]) await device.sync();
+  // Nothing that is there tells that these libraries were one.
+  other.files.clear();
+  put(other, 'New', 'b.md', '2026-01-02T00:00:00.000Z');
+  for (const device of [other, one]) {
+    forget(device);
+    device.server = elsewhere;
+    await device.sync();
+  }
+  expect(Object.keys(JSON.parse(one.texts()['A/.set.json']!).sourceAdded)).toEqual(['a.md', 'b.md']);
+});
+
 it.each([
   ['moves', true],
   ['begins', false],

@@ -111,6 +111,11 @@ it('has once what came back, in each window, after it was changed or sent there'
   windows.tell();
   windows.in(0, giveBack('again'));
   windows.tell();
+  // A window that was killed may have left it to the next one, too.
+  expect(['back, typed', 'back'].map((text) => windows.in(0, (page) => page.isInBox(KEY, text)))).toEqual([
+    true,
+    false,
+  ]);
   await windows.open();
   expect(texts()).toEqual(Array(3).fill('again\n\nback, typed'));
   expect(windows.in(2, send)).toMatchObject({ text: 'again\n\nback, typed' });

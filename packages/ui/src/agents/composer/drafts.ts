@@ -129,10 +129,10 @@ export function returnDraft(key: string, { text, attachments }: Draft): void {
   else setDraftText(key, joined({ text }, draftOf(key)));
 }
 
-/** Whether the box begins with it, whatever this window has heard of that. */
+/** Whether it stands in the box, whatever this window has heard of that. */
 export function isInBox(key: string, text: string): boolean {
   const box = joined(...keptReturned(key), { text: keptText(key) ?? '' });
-  return `${box}\n\n`.startsWith(`${text}\n\n`);
+  return `\n\n${box}\n\n`.includes(`\n\n${text}\n\n`);
 }
 
 let made = 0;
