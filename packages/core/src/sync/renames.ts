@@ -22,11 +22,14 @@ interface Ports {
 
 const isVersionOfOne = ({ isVersion, record, local, remote }: Entry) => isVersion && !record && local && remote;
 
-/** By what cards know a source of the set whose file this is. */
-function idIn(setFile: Uint8Array | null | undefined, { key }: Entry): string | undefined {
-  const meta = setFile ? parseSetMeta(new TextDecoder().decode(setFile), setOf(key)) : undefined;
-  const time = meta?.sourceAdded?.[baseName(key)];
-  return meta && time ? sourceIdAt(meta, time) : undefined;
+/** Whether the set's file on each side means another source by this name. */
+function areTwo({ key }: Entry, setFiles: (Uint8Array | null | undefined)[]): boolean {
+  const [own, other] = setFiles.map((bytes) => {
+    const meta = bytes && parseSetMeta(new TextDecoder().decode(bytes), setOf(key));
+    const time = meta ? meta.sourceAdded?.[baseName(key)] : undefined;
+    return { time, id: meta && time && sourceIdAt(meta, time) };
+  });
+  return Boolean(own!.id && other!.id) && own!.id !== other!.id && own!.time !== other!.time;
 }
 
 /** Sources of a set by what stays with them when they are renamed. */
@@ -64,10 +67,7 @@ export function sourceRenames(names: MovedNames, ports: Ports) {
     const mine = await local.read(file.local.path);
     const agreed = file.record ? await local.bases.get(file.record.hash) : null;
     const others = file.remote.changed ? (await readThere(file.remote)).bytes : (agreed ?? mine);
-    for (const source of shared) {
-      const [own, other] = [idIn(mine, source), idIn(others, source)];
-      if (own && other && own !== other) noteNamesakes(source);
-    }
+    for (const source of shared) if (areTwo(source, [mine, others])) noteNamesakes(source);
     const on = (side: Side | 'record') => sources.filter((source) => source[side]);
     const [here, there, before] = [
       identify(on('local'), mine, set),
