@@ -1,3 +1,4 @@
+import type { MarkedTexts } from './marked-texts.ts';
 import { loadPdfLibrary, type PdfPage } from './open.ts';
 
 /** A glyph as the page draws it, in document units. */
@@ -10,6 +11,8 @@ export interface DrawnGlyph {
   width: number;
   /** The page's own name for its font. */
   font: string;
+  /** Where the page began to draw it, if it has several parts and the first isn't the leftmost. */
+  start?: { x: number; y: number };
 }
 
 /** A font of a page, once the renderer has loaded it; it comes with what the page draws. */
@@ -43,16 +46,36 @@ const start = {
   leading: 0,
 };
 
+/** One glyph for those that are read together; several lines stay as they are. */
+function readAs(str: string, glyphs: DrawnGlyph[]): DrawnGlyph[] {
+  const [first, ...rest] = glyphs;
+  const widest = Math.max(...glyphs.map(({ width }) => width));
+  if (!first || rest.some(({ y }) => Math.abs(y - first.y) > widest)) return glyphs;
+  const x = Math.min(...glyphs.map((glyph) => glyph.x));
+  const right = Math.max(...glyphs.map((glyph) => glyph.x + glyph.width));
+  return [{ ...first, str, x, width: right - x, start: first }];
+}
+
 /**
  * The horizontal text of a page, glyph by glyph in the order of its content. The renderer's own text of a page joins
  * them to strings, which no longer tell where a ligature was, nor in which order the letters stand on the page.
+ * `textsOf` is asked what marked contents are to be read as, if the page has some that may say it.
  */
-export async function drawnGlyphs(page: PdfPage): Promise<DrawnGlyph[]> {
+export async function drawnGlyphs(page: PdfPage, textsOf?: () => Promise<MarkedTexts>): Promise<DrawnGlyph[]> {
   const { OPS, AnnotationMode, Util } = await loadPdfLibrary();
   const { fnArray, argsArray } = await page.getOperatorList({ annotationMode: AnnotationMode.DISABLE });
+  // The renderer also marks layers that the content doesn't.
+  const tags = fnArray.flatMap((operation, at) => {
+    if (operation === OPS.beginMarkedContent) return '';
+    return operation === OPS.beginMarkedContentProps && argsArray[at][0] !== 'OC' ? String(argsArray[at][0]) : [];
+  });
+  const written = tags.includes('Span') ? await textsOf?.() : undefined;
+  const texts = written?.length === tags.length ? written : [];
   const names = new Set(fnArray.flatMap((operation, at) => (operation === OPS.setFont ? [argsArray[at][0]] : [])));
   const fonts = new Map(await Promise.all([...names].map(async (name) => [name, await fontOf(page, name)] as const)));
   const glyphs: DrawnGlyph[] = [];
+  const marks: { text?: string | null; from: number }[] = [];
+  let marked = 0;
   const saved: (typeof start)[] = [];
   let state = start;
   const set = (changes: Partial<typeof start>) => {
@@ -103,6 +126,13 @@ export async function drawnGlyphs(page: PdfPage): Promise<DrawnGlyph[]> {
     },
     [OPS.nextLine]: () => moveLine(0, -state.leading),
     [OPS.showText]: show,
+    [OPS.beginMarkedContent]: () => marks.push({ text: texts[marked++], from: glyphs.length }),
+    [OPS.beginMarkedContentProps]: (tag: string) =>
+      marks.push({ text: tag === 'OC' ? null : texts[marked++], from: glyphs.length }),
+    [OPS.endMarkedContent]: () => {
+      const { text, from } = marks.pop() ?? {};
+      if (text) glyphs.push(...readAs(text, glyphs.splice(from!)));
+    },
   };
   fnArray.forEach((operation, at) => {
     operations[operation]?.(...((argsArray[at] ?? []) as never[]));

@@ -1,11 +1,11 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { asTypedHan } from '@lumivane/core/text';
 import { joinAccents } from './accents.ts';
+import { readComplexScripts } from './complex-scripts.ts';
 import { FIELD_FONT, FIELD_STYLE, fieldRuns } from './fields.ts';
 import { withoutHiddenLayers } from './layers.ts';
 import { restoreLigatures } from './lost-ligatures.ts';
 import type { PdfDocument, PdfPage } from './open.ts';
-import { readRightToLeft } from './right-to-left.ts';
 import { readTexSigns } from './tex-signs.ts';
 
 type TextContent = Awaited<ReturnType<Awaited<ReturnType<PdfDocument['getPage']>>['getTextContent']>>;
@@ -82,7 +82,7 @@ export async function shownText(
   if (isRead) readTexSigns(runs, styles);
   // Either is worth less than the page's own text.
   const visible = await withoutHiddenLayers(opened, page, runs).catch(() => runs);
-  const shown = isRead ? await readRightToLeft(opened, page.pageNumber, visible).catch(() => visible) : visible;
+  const shown = isRead ? await readComplexScripts(opened, page.pageNumber, visible).catch(() => visible) : visible;
   const fields = await fieldRuns(opened, page).catch(() => []);
   if (fields.length === 0) return { runs: shown, styles, lang };
   return { runs: [...shown, ...fields], styles: { ...styles, [FIELD_FONT]: FIELD_STYLE }, lang };

@@ -8,6 +8,9 @@ const SHAPED = /[\ufb1d-\ufdff\ufe70-\ufefc]/g;
 const KASHIDA = /(?<=\p{L}\p{M}*)\u0640+(?=\p{L})/gu;
 
 const runsRightToLeft = (text: string): boolean => RIGHT_TO_LEFT.test(text);
+/** Letters of South and Southeast Asia, of which several are drawn as one sign, or in another order than they are read. */
+const CLUSTERED = /[\u0900-\u109f\u1780-\u17ff]/;
+const isComplex = (text: string): boolean => runsRightToLeft(text) || CLUSTERED.test(text);
 
 /** A gap that parts words, as a share of the font's size. Some letters stand apart by an eighth of it. */
 const BLANK = 0.16;
@@ -142,7 +145,7 @@ function glyphsByRun(runs: readonly TextRun[], glyphs: readonly DrawnGlyph[]): M
     if (!run.str.trim()) continue;
     const slack = SAME * sizeOf(run);
     const isStart = (glyph: DrawnGlyph) => {
-      const { ahead, aside } = seenFrom(run, glyph);
+      const { ahead, aside } = seenFrom(run, glyph.start ?? glyph);
       return Math.abs(ahead) < slack && aside < slack && glyph.str.trim() !== '';
     };
     let start = next;
@@ -170,7 +173,7 @@ function lettersOf(line: readonly TextRun[], glyphs: Map<TextRun, DrawnGlyph[]>,
       const { ahead, aside } = seenFrom(run, glyph);
       // What the renderer has left out lies elsewhere, and a foreign letter without width is a mark of which nothing is known.
       const isHere = aside < size && (!str.trim() || (ahead > -size && ahead < run.width + size));
-      if (!isHere || (str.trim() && !isMark(str) && width === 0 && !runsRightToLeft(str))) return [];
+      if (!isHere || (str.trim() && !isMark(str) && width === 0 && !isComplex(str))) return [];
       const left = seenFrom(first, glyph).ahead;
       return [{ str, left, right: left + width, run }];
     });
@@ -198,7 +201,7 @@ function lettersOf(line: readonly TextRun[], glyphs: Map<TextRun, DrawnGlyph[]>,
     }
     const before = spaced.at(-1);
     const gap = before ? (letter.left - before.right) / sizeOf(letter.run) : 0;
-    const isOneWord = before && runsRightToLeft(before.str) && runsRightToLeft(letter.str);
+    const isOneWord = before && isComplex(before.str) && isComplex(letter.str);
     if (before && (isBlank || gap > (isOneWord ? blank : BLANK))) {
       const right = Math.max(before.right, letter.left);
       const str = gap > CELL_GAP ? '\n' : gap > NO_GAP ? ' ' : NON_JOINER;
@@ -288,18 +291,23 @@ function linesOf(runs: readonly TextRun[]): TextRun[][] {
 
 /**
  * Puts lines with Hebrew or Arabic letters into the order in which they are read. Programs draw them from either end,
- * letter by letter or with gaps in place of blanks, so only the places of their glyphs tell how they read.
+ * letter by letter or with gaps in place of blanks, so only the places of their glyphs tell how they read. What the file
+ * says that glyphs are to be read as goes before what each of them stands for, also in Indian letters and their like.
  */
-export async function readRightToLeft(opened: PdfDocument, number: number, runs: TextRun[]): Promise<TextRun[]> {
+export async function readComplexScripts(opened: PdfDocument, number: number, runs: TextRun[]): Promise<TextRun[]> {
   const text = runs.map(({ str }) => str).join('');
-  if (!runsRightToLeft(text)) return runs;
+  if (!isComplex(text)) return runs;
   const { normalizeUnicode } = await loadPdfLibrary();
   const page = await (await withoutPictures(opened)).getPage(number);
-  const drawn = await drawnGlyphs(page);
+  const drawn = await drawnGlyphs(page, async () => {
+    const { markedTexts } = await import('./marked-texts.ts');
+    return markedTexts(opened, number).catch(() => []);
+  });
   // What the page draws is kept until then.
   page.cleanup();
   for (const glyph of drawn) {
-    const plain = normalizeUnicode(glyph.str).replace(SHAPED, (sign: string) => sign.normalize('NFKC'));
+    const written = glyph.start ? glyph.str : normalizeUnicode(glyph.str);
+    const plain = written.replace(SHAPED, (sign: string) => sign.normalize('NFKC'));
     // Marks that have one glyph are a blank with marks on it.
     glyph.str = plain.trim() || plain;
   }
@@ -307,9 +315,10 @@ export async function readRightToLeft(opened: PdfDocument, number: number, runs:
   const pageShare = shareOf(text);
   const blank = drawn.some(({ str, width }) => str === ' ' && width > 0) ? UNDRAWN_BLANK : BLANK;
   const lines = linesOf(runs).map((line) => {
-    if (!line.some(({ str }) => runsRightToLeft(str))) return { line };
+    if (!line.some(({ str }) => isComplex(str))) return { line };
     const letters = lettersOf(line, glyphs, blank);
-    return { line, stretches: beginsAtRight(letters, pageShare) ? readFromRight(letters) : readFromLeft(letters) };
+    const isFromRight = letters.some(({ str }) => runsRightToLeft(str)) && beginsAtRight(letters, pageShare);
+    return { line, stretches: isFromRight ? readFromRight(letters) : readFromLeft(letters) };
   });
   const typed = fontsOfTypedBrackets(lines.flatMap(({ stretches }) => (stretches ? [stretches] : [])));
   return lines.flatMap(({ line, stretches }) => {

@@ -4,7 +4,10 @@ import { currentAnchor } from '../quotes/current-place.ts';
 import type { PdfDocument } from './open.ts';
 import { drawnText, pageText, wordsOf } from './page-text.ts';
 
+// As a module it can't be loaded beside a simulated page.
+vi.mock('@cantoo/pdf-lib', async () => (await import('node:module')).createRequire(import.meta.url)('@cantoo/pdf-lib'));
 vi.mock('./open.ts', () => ({
+  fileLength: () => undefined,
   loadPdfLibrary: async () => library,
   withoutPictures: async (opened: PdfDocument) => opened,
 }));
@@ -20,11 +23,15 @@ const LAM_ALEF = '\ue000';
 const FLAT_ALEF = '\ue001';
 /** A blank without room. */
 const UNSEEN = '\ue002';
-const LETTERS: Record<string, string> = { [LAM_ALEF]: 'لا', [FLAT_ALEF]: 'ا', [UNSEEN]: ' ' };
+/** Nothing but the page's marks tells what this glyph stands for. */
+const UNNAMED = '\ue003';
+const LETTERS: Record<string, string> = { [LAM_ALEF]: 'لا', [FLAT_ALEF]: 'ا', [UNSEEN]: ' ', [UNNAMED]: '\0' };
 const isFlat = (glyph: string): boolean => /[\p{M}\ufc62\ue001\ue002]/u.test(glyph);
 
 interface Line {
   glyphs: string;
+  /** What glyphs that are marked together are to be read as. */
+  texts?: Record<string, string>;
   /** Glyphs come in the order in which they are read, and blanks are only left out. */
   isFromRight?: boolean;
 }
@@ -32,14 +39,19 @@ interface Line {
 /** A page with lines of glyphs that are all equally wide, but for marks. */
 async function drawn(lines: Line[]): Promise<PdfDocument> {
   const hex = (text: string) => Buffer.from(text, 'utf16le').swap16().toString('hex');
-  const content = lines.map(({ glyphs, isFromRight }, line) => {
+  const content = lines.map(({ glyphs, isFromRight, texts = {} }, line) => {
     let x = isFromRight ? 350 : 50;
-    return Array.from(glyphs, (glyph) => {
+    const show = (glyph: string) => {
       if (isFromRight && !isFlat(glyph)) x -= WIDTH;
-      const shown =
-        isFromRight && glyph === ' ' ? '' : `1 0 0 1 ${x} ${350 - 20 * line} Tm /Span BMC <${hex(glyph)}> Tj EMC`;
+      const shown = isFromRight && glyph === ' ' ? '' : `1 0 0 1 ${x} ${350 - 20 * line} Tm <${hex(glyph)}> Tj`;
       if (!isFromRight && !isFlat(glyph)) x += WIDTH;
       return shown;
+    };
+    const marked = Object.keys(texts).join('|') || '$';
+    return Array.from(glyphs.matchAll(new RegExp(`${marked}|[^]`, 'gu')), ([together]) => {
+      const text = texts[together];
+      const begin = text ? `/Span <</ActualText <feff${hex(text)}>>> BDC` : '/Span BMC';
+      return `${begin} ${[...together].map(show).join(' ')} EMC`;
     }).join('\n');
   });
   const stream = (text: string) => `<</Length ${text.length}>> stream\n${text}\nendstream`;
@@ -99,6 +111,19 @@ it.each<[string, Line[], string]>([
       { glyphs: `Windows 11 ${reversed('يعمل هذا على')}` },
     ],
     'الكوليسترول فوق 3.4 mmol/L\nيغلي عند 100 °C\nيعمل هذا على Windows 11',
+  ],
+  [
+    'Hindi as the page says that its glyphs are read',
+    [
+      { glyphs: `${UNNAMED}हनदी म${UNNAMED}`, texts: { [`${UNNAMED}ह`]: 'हि', नद: 'न्द', [`म${UNNAMED}`]: 'में' } },
+      { glyphs: 'ध्वनि।' },
+    ],
+    'हिन्दी में\nध्वनि।',
+  ],
+  [
+    'Arabic with vowel signs that only the page’s marks tell',
+    [{ glyphs: `س${UNNAMED}ر${UNNAMED}د`, texts: { [`${UNNAMED}د`]: 'دَّ', [`${UNNAMED}ر`]: 'رْ' } }],
+    'دَّرْس',
   ],
   ['a quotation in English', [{ glyphs: 'Peace is םולש or مﻼﺳ, too (p. 12).' }], 'Peace is שלום or سلام, too (p. 12).'],
 ])('reads %s', async (_, lines, text) => {
