@@ -88,7 +88,7 @@ it('shows how a voice will sing, and bends its pitch', async () => {
   await page.keyboard.press('p');
 });
 
-it('takes words after a double click, and the arrow keys right behind them', async () => {
+it('takes words after a double click with either tool, and the arrow keys right behind them', async () => {
   const { page, area } = await showVoice();
   type Roll = HTMLElement & { describe(): { rect: { x: number; y: number } }[] };
   const [{ rect }] = await page.locator('.mu-roll-body').evaluate((body) => (body as Roll).describe());
@@ -101,6 +101,9 @@ it('takes words after a double click, and the arrow keys right behind them', asy
   await expect.poll(async () => (await notes())[0]?.midiPitch).toBe(midiPitch! + 1);
   for (let step = 0; step < 2; step++) await page.keyboard.press('Control+z');
   await expect.poll(async () => (await notes())[0]?.lyric?.text).toBe('月');
+  await page.getByRole('button', { name: '铅笔' }).click();
+  await page.mouse.dblclick(area.x + rect.x + 20, area.y + rect.y + 5);
+  await page.getByLabel('歌词', { exact: true }).waitFor();
 });
 
 it('writes phonemes, and rap as a line of slots', async () => {

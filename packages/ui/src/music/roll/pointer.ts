@@ -120,12 +120,14 @@ export class RollPointer {
   /** A note where there is none, and else the words of the one that is there. */
   #drawOrWriteAt(pointer: Pointer): void {
     const { cols, view, rows, tool } = this.#roll.ctx();
-    if (this.gesture || effectiveTool(tool, pointer.mods) !== 'pointer') return;
+    const used = effectiveTool(tool, pointer.mods);
+    if (this.gesture || used === 'eraser') return;
     const hit = hitNote(cols, view, rows, pointer.x, pointer.y);
     if (hit.kind === 'note') {
       this.#roll.lyrics.startLyric(cols.id[hit.i]);
       return;
     }
+    if (used === 'pencil') return;
     this.#begin(pointer, 'notes', 'pencil');
     this.#end();
   }
