@@ -182,11 +182,17 @@ function destinationPage(palette: Palette): PageView {
   };
 }
 
+function rootPage(palette: Palette, terms: string[]): PageView {
+  const items = ranked(rootActions(palette), terms);
+  const note = items.length > 0 ? undefined : tx('没有找到「{q}」', { q: palette.page.query.trim() });
+  return { title: tx('添加项目'), placeholder: tx('搜索'), items, note, terms };
+}
+
 export function viewOf(palette: Palette): PageView {
   const terms = termsOf(palette.page.query);
   switch (palette.page.name) {
     case 'root':
-      return { title: tx('添加项目'), placeholder: tx('搜索'), items: ranked(rootActions(palette), terms), terms };
+      return rootPage(palette, terms);
     case 'projects':
       return {
         title: tx('在哪个项目里开新聊天？'),
