@@ -1,4 +1,5 @@
 import { extname, isAbsolute } from 'node:path';
+import { tx } from '@lumivane/core/i18n';
 import type { FileFilter, OpenDialog, SaveDialog } from '@lumivane/runtime';
 
 const several = (name: string, ...extensions: string[]): OpenDialog => ({
@@ -19,9 +20,18 @@ const PICKS: Record<string, OpenDialog> = {
   json: several('JSON', 'json'),
 };
 
+/** Files of which few people know that the effect needs one. */
+const TITLES: Record<string, () => string> = {
+  ir: () => tx('选择脉冲响应（WAV 文件）'),
+  amp: () => tx('选择箱头模型（.nam 文件）'),
+};
+
 /** The dialog for choosing files of a kind; null for a kind that has none. */
-export const pickOptions = (kind: unknown): OpenDialog | null =>
-  typeof kind === 'string' && Object.hasOwn(PICKS, kind) ? (PICKS[kind] ?? null) : null;
+export function pickOptions(kind: unknown): OpenDialog | null {
+  if (typeof kind !== 'string' || !Object.hasOwn(PICKS, kind)) return null;
+  const title = TITLES[kind]?.();
+  return { ...PICKS[kind], ...(title && { title }) };
+}
 
 const MIDI: FileFilter = { name: 'MIDI', extensions: ['mid', 'midi'] };
 

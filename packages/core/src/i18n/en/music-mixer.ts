@@ -47,6 +47,8 @@ export default {
   卷积混响: 'Convolution reverb',
   箱体模拟: 'Cabinet',
   箱头模型: 'Amp model',
+  '选择箱头模型（.nam 文件）': 'Choose an amp model (a .nam file)',
+  '选择脉冲响应（WAV 文件）': 'Choose an impulse response (a WAV file)',
   '这个文件不见了，效果现在不起作用。换一个文件，或者把它放回原处。':
     'This file is missing, so the effect does nothing. Choose another file, or put it back in its place.',
   发送位置: 'Send position',

@@ -98,6 +98,7 @@ test.each<[string, object]>([
   ['a text for a weight', { ...tiny, weights: [...weightsOf(5), '1'] }],
   ['a weight without end', { ...tiny, weights: [...weightsOf(5), 1e99] }],
   ['a kind that every object has', { ...tiny, architecture: 'constructor' }],
+  ['no kind', { hello: 1 }],
   ['half a tap', { ...tiny, config: { receptive_field: 5.5, bias: true } }],
   ['a rate that no sound has', { ...tiny, sample_rate: 1 }],
   ['a memory of gigabytes', wave([{ ...array, dilations: Array(200).fill(65_536), head_size: 1 }], 9000)],
@@ -118,7 +119,9 @@ test.each<[string, object]>([
     { architecture: 'SlimmableContainer', config: { submodels: [{ model: { architecture: 'SlimmableContainer' } }] } },
   ],
 ])('a model with %s is refused with a reason', (_, file) => {
-  expect(() => readAmp(JSON.stringify(file))).toThrow(UnreadableAmp);
+  const read = () => readAmp(JSON.stringify(file));
+  expect(read).toThrow(UnreadableAmp);
+  expect(read).not.toThrow(/undefined/);
 });
 
 test('an amp hears both sides, begins in silence, and keeps its pitch in a song of another rate', () => {

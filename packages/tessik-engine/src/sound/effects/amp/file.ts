@@ -313,8 +313,9 @@ export function readAmp(text: string): AmpModel {
   const file = fieldsOf(parsed, 'JSON');
   const model = largestOf(file);
   const { architecture, config } = model;
-  const read = Object.hasOwn(NETWORKS, String(architecture)) ? NETWORKS[String(architecture)] : undefined;
-  if (!read) throw unknown(String(architecture).slice(0, 40));
+  if (typeof architecture !== 'string') throw broken('architecture');
+  const read = Object.hasOwn(NETWORKS, architecture) ? NETWORKS[architecture] : undefined;
+  if (!read) throw unknown(architecture.slice(0, 40));
   const weights = new Weights(model.weights);
   const network = read(fieldsOf(config, 'config'), weights);
   weights.end();
