@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
+import { clickInFrame } from '../harness/index.ts';
 import { newTab, shown, startInGarden } from '../side-pane/steps.ts';
 import { openZarize } from '../zarize/steps.ts';
 import { processesWith, soon } from './steps.ts';
@@ -38,7 +39,7 @@ it('shows the project in the installed editor, which gets nothing of the applica
   const token = readFileSync(`${sandbox.data}/vscode-server.token`, 'utf8');
   expect(processesWith(token)).toEqual([]);
 
-  await editor.getByText('Help').click();
+  await clickInFrame(editor.getByText('Help'));
   const opened = sandbox.path('home/opened');
   await expect.poll(() => existsSync(opened) && readFileSync(opened, 'utf8'), soon).toBe('https://example.org/help\n');
 

@@ -1,7 +1,7 @@
 export { type Application, type ApplicationOptions, freePort, startApplication } from './application.ts';
 export { askEngine, askForPort, openBeside } from './engine-port.ts';
 export { musicEngineOf, newSong, showMusic, startMusic } from './music.ts';
-export { closedBy, dragFilesTo, dropFiles, openPage, type PageOptions, plainBrowser } from './pages.ts';
+export { clickInFrame, closedBy, dragFilesTo, dropFiles, openPage, type PageOptions, plainBrowser } from './pages.ts';
 export { needPeer } from './peers.ts';
 export { launch, type Program } from './program.ts';
 export { createSandbox, type Files, type Sandbox } from './sandbox.ts';

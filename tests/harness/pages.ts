@@ -1,4 +1,4 @@
-import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { type Browser, type BrowserContextOptions, chromium, type Locator, type Page } from 'playwright-core';
 import { findBrowser } from '../../packages/runtime/src/browser/find.ts';
 import { type PageServer, startDevelopmentServer, startPageServer } from './page-server.ts';
 import { createSandbox } from './sandbox.ts';
@@ -38,6 +38,13 @@ export async function closedBy(page: Page, step: Promise<unknown>): Promise<void
     if (!page.isClosed()) throw error;
   });
   await Promise.all([page.waitForEvent('close'), done]);
+}
+
+/** Clicks in a frame as a hand does. Until that is painted, the browser gives the page around it what the mouse does. */
+export async function clickInFrame(place: Locator): Promise<void> {
+  do await place.hover();
+  while (!(await place.evaluate((element) => element.matches(':hover'))));
+  await place.click();
 }
 
 /** A plain browser without the application, also good for printing documents that a test needs. */

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { book, openBook } from '../assistant/book.ts';
 import { items } from '../boards/steps.ts';
 import { gate, startFakeModel } from '../harness/fake-model.ts';
-import { createSandbox, startApplication } from '../harness/index.ts';
+import { clickInFrame, createSandbox, startApplication } from '../harness/index.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
 import { openChat, startWithWidgets, widget } from './steps.ts';
 
@@ -122,7 +122,7 @@ it('a page on a whiteboard goes on from what was set in its large view', async (
   await inside(onBoard, 'Dry').waitFor();
   await onBoard.getByRole('button', { name: 'Enlarge' }).click();
   const large = page.getByRole('dialog', { name: 'Beds' });
-  await inside(large, 'Dry').click();
+  await clickInFrame(inside(large, 'Dry'));
   await inside(large, 'Watered').waitFor();
   await large.getByRole('button', { name: 'Close' }).click();
   await inside(onBoard, 'Watered').waitFor();

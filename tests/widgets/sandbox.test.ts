@@ -5,6 +5,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import type { Locator } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
+import { clickInFrame } from '../harness/index.ts';
 import { answered, composer, say } from '../zarize/steps.ts';
 import { openChat, startWithWidgets, widget } from './steps.ts';
 
@@ -122,7 +123,7 @@ it('pages that were clicked and then take turns at the keyboard are stopped, wha
   </script>`;
   const { page } = await startWithWidgets({ Turns: { One: { html }, Two: { html } } });
   await openChat(page, 'Turns');
-  for (const title of ['One', 'Two']) await widget(page, title).frameLocator('iframe').locator('input').click();
+  for (const title of ['One', 'Two']) await clickInFrame(widget(page, title).frameLocator('iframe').locator('input'));
   await composer(page).click();
   await page.keyboard.type('this is between us and nobody else', { delay: 250 });
   expect(await composer(page).inputValue()).toMatch(/nobody else$/);
@@ -134,15 +135,28 @@ it('a page keeps the focus that a click gave it, and one theft does not stop it'
   const busy = `const end = performance.now() + 1500; while (performance.now() < end); sendPrompt('Done');`;
   const chats = { Work: { Busy: { html: `<button onclick="${busy}">Work</button>` } } };
   const { page } = await startWithWidgets(chats, { env: model.env });
+  // On a busy computer the sign of a press comes later than the focus.
+  await page.evaluate(() => {
+    const { set } = Object.getOwnPropertyDescriptor(MessagePort.prototype, 'onmessage')!;
+    const late = (handler: () => void) => () => setTimeout(handler, 400);
+    Object.defineProperty(MessagePort.prototype, 'onmessage', {
+      set(handler) {
+        set!.call(this, late(handler));
+      },
+    });
+  });
   await openChat(page, 'Work');
   // A click there would come too soon before that in the page for a hand.
   await composer(page).focus();
   const frame = widget(page, 'Busy').locator('iframe');
   model.reply('Well done.');
-  await widget(page, 'Busy').frameLocator('iframe').getByText('Work').click();
+  await clickInFrame(widget(page, 'Busy').frameLocator('iframe').getByText('Work'));
   await answered(page, 'Well done.');
   const hasFocus = (place: Locator) => place.evaluate((element) => element === document.activeElement);
   expect(await hasFocus(frame)).toBe(true);
+  // So does the browser when the process of another frame has started meanwhile.
+  await page.evaluate(() => window.focus());
+  await expect.poll(() => hasFocus(frame)).toBe(true);
 
   const focusAfter = (event: string, place: Locator) =>
     place.evaluate((element, type) => {
@@ -175,13 +189,13 @@ it('an endless loop is stopped, and a stuck page, while the others go on', async
   await openChat(page, 'Loops');
   await widget(page, 'Loop').getByText('Loop stopped: ran over 2 s without yielding').waitFor();
   const [stuck, calm] = ['Stuck', 'Calm'].map((title) => widget(page, title));
-  await stuck!.frameLocator('iframe').getByText('Hang').click();
+  await clickInFrame(stuck!.frameLocator('iframe').getByText('Hang'));
 
   model.reply('Still here.');
   await say(page, 'Are you there?');
   await answered(page, 'Still here.');
   await stuck!.getByText('Stuck in words').waitFor();
-  await calm!.frameLocator('iframe').getByText('Calm').click();
+  await clickInFrame(calm!.frameLocator('iframe').getByText('Calm'));
   await calm!.frameLocator('iframe').getByText('Calm again').waitFor();
   await stuck!.getByRole('button', { name: 'Run again' }).click();
   await stuck!.frameLocator('iframe').getByText('Hang').waitFor();
@@ -202,7 +216,7 @@ it('a flood of messages stops its page, and neither a loop of saves nor a link d
   const { page, sandbox } = await startWithWidgets({ Busy: widgets });
   await openChat(page, 'Busy');
   await widget(page, 'Flood').getByText('Flood in words').waitFor();
-  await widget(page, 'Saver').frameLocator('iframe').getByText('Source').click();
+  await clickInFrame(widget(page, 'Saver').frameLocator('iframe').getByText('Source'));
   await widget(page, 'Saver')
     .getByRole('link', { name: 'Open' })
     .and(page.locator('[href="https://example.com/"]'))

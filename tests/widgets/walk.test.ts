@@ -3,7 +3,7 @@ import { widgetExamples } from '@lumivane/ai/widget-tools';
 import { expect, it, onTestFinished } from 'vitest';
 import { items } from '../boards/steps.ts';
 import { gate, startFakeModel } from '../harness/fake-model.ts';
-import { step } from '../harness/index.ts';
+import { clickInFrame, step } from '../harness/index.ts';
 import { answered, say } from '../zarize/steps.ts';
 import { openChat, startWithWidgets, widget } from './steps.ts';
 
@@ -70,7 +70,7 @@ it('widgets appear while they are written, answer the user and keep their state,
 
   await step('asks from the widget', async () => {
     model.reply('Because of the wind.');
-    await rain.getByRole('button').click();
+    await clickInFrame(rain.getByRole('button'));
     await answered(page, 'Because of the wind.');
     const sent = page.locator('.user-message', { hasText: 'Why May?' });
     expect([await sent.count(), await page.locator('.gw-question').count()]).toEqual([1, 0]);

@@ -33,6 +33,8 @@ export function guardFocus(frame: HTMLIFrameElement, stop: () => void): FocusGua
   let previous: HTMLElement | undefined;
   let focused = false;
   let doubted = false;
+  /** The user has done nothing in the chat since the frame lost the focus. */
+  let deprived = false;
   let patience: ReturnType<typeof setTimeout> | undefined;
   let looking: ReturnType<typeof setTimeout> | undefined;
   let thefts: number[] = [];
@@ -40,6 +42,7 @@ export function guardFocus(frame: HTMLIFrameElement, stop: () => void): FocusGua
 
   function takeBack(): void {
     thefts = [...recentThefts(), performance.now()];
+    deprived = true;
     if (document.activeElement === frame) {
       focused = false;
       frame.blur();
@@ -73,14 +76,29 @@ export function guardFocus(frame: HTMLIFrameElement, stop: () => void): FocusGua
     }
   }
 
+  function giveBack(): void {
+    deprived = false;
+    frame.focus({ preventScroll: true });
+  }
+
+  /** When the process of another frame has started meanwhile, the browser moves the focus to the chat as a whole. */
+  function keepFocus(): void {
+    if (document.activeElement !== document.body) return;
+    deprived = true;
+    if (lastPressed === frame) giveBack();
+  }
+
   function onInput(entersFrame: boolean): void {
     lastPressed = undefined;
+    deprived = false;
     const now = performance.now();
     lastEntry = entersFrame ? now : Number.NEGATIVE_INFINITY;
     if (!entersFrame) lastInChat = now;
   }
 
   window.addEventListener('blur', onBlur, options);
+  // Only then is it known what in the chat has the focus.
+  window.addEventListener('focus', ({ target }) => target === window && setTimeout(keepFocus), options);
   window.addEventListener('keydown', ({ key }) => onInput(key === 'Tab'), options);
   // The browser gives the chat the clicks on a frame whose new size has not been painted yet.
   window.addEventListener('pointerdown', ({ target }) => onInput(target === frame), options);
@@ -91,6 +109,10 @@ export function guardFocus(frame: HTMLIFrameElement, stop: () => void): FocusGua
       lastPressed = frame;
       doubted = false;
       clearTimeout(patience);
+      if (!deprived) return;
+      // On a busy computer the sign of a press comes late, and what it gave has been taken for a theft.
+      thefts.pop();
+      giveBack();
     },
     hasEarnedFocus: () => document.activeElement === frame && !doubted && recentThefts().length === 0,
     dispose() {
