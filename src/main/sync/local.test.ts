@@ -284,6 +284,7 @@ it('remembers the last run wherever the library goes, and knows a copy', async (
     null,
     expect.anything(),
   ]);
+  expect([await nodeLocal(moved).memory.forget(), await nodeLocal(moved).memory.read(6)]).toEqual([true, null]);
   writeFileSync(join(moved, '.sync/last-run.json'), '{"time":6,"folder":"","state":{"files":{"a":null}}}');
   expect(await nodeLocal(moved).memory.read(5)).toBeNull();
 });

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Memory, SyncState } from '@lumivane/core/sync';
@@ -68,6 +69,14 @@ export function folderMemory(
         await makeFolder();
         const text = JSON.stringify({ time, folder: identityOfFolder(root), computer, state });
         await saveFile(placeOf(LAST_RUN), Buffer.from(text));
+        return true;
+      } catch {
+        return false;
+      }
+    },
+    async forget() {
+      try {
+        await rm(placeOf(LAST_RUN), { force: true });
         return true;
       } catch {
         return false;

@@ -7,7 +7,7 @@ const EVERY = 3000;
 interface Ports {
   local: Local;
   states: KeptState;
-  reached(): Reached;
+  reached(): Promise<Reached>;
   now(): number;
 }
 
@@ -24,7 +24,7 @@ export function createCheckpoints({ local, states, reached, now }: Ports, start:
     save(): Promise<void> {
       next = Number.POSITIVE_INFINITY;
       return inTurn(async () => {
-        const present = reached();
+        const present = await reached();
         await Promise.all([local.flush(), local.bases.flush()]);
         await states.save(present);
         next = now() + EVERY;

@@ -507,13 +507,13 @@ it.each([
   expect(other.texts()).toMatchObject(one.texts());
 });
 
-it('puts no backup over what was sent before a run was cut off', async () => {
+it.each(['network', 'kill'] as const)('puts no backup over what was sent before a run was cut off: %s', async (by) => {
   let most = 0;
   for (let after = 10; after < 70; after += 4) {
     const { server, one } = await inStep();
     const backup = one.backup();
     for (let card = 0; card < 8; card++) one.save(`A/cards/${card}.md`, `newer ${card}`);
-    await one.sync({ cut: { after, by: 'network' } }).catch(() => {});
+    await one.sync({ cut: { after, by } }).catch(() => {});
     const texts = () => Array.from(server.files.values(), ({ bytes }) => new TextDecoder().decode(bytes));
     const sent = texts().filter((text) => text.startsWith('newer'));
     one.restore(backup);
@@ -524,6 +524,25 @@ it('puts no backup over what was sent before a run was cut off', async () => {
     most = Math.max(most, sent.length);
   }
   expect(most).toBe(8);
+});
+
+it('puts no backup over what was sent while the disk was full', async () => {
+  for (let refused = 0; refused < 40; refused++) {
+    let asked = Number.NEGATIVE_INFINITY;
+    const { server, one } = await inStep({}, { hasRoom: () => asked++ !== refused });
+    const backup = one.backup();
+    one.save('A/cards/0.md', 'newer');
+    one.save('A/cards/new.md', 'new');
+    asked = 0;
+    await one.sync().catch(() => {});
+    const texts = () => Array.from(server.files.values(), ({ bytes }) => new TextDecoder().decode(bytes));
+    const sent = texts().filter((text) => text.startsWith('new'));
+    one.restore(backup);
+    // Archives keep the times of their files.
+    for (const [path, file] of backup.files) one.files.set(path, file);
+    await one.sync().catch(() => {});
+    expect(texts(), `without room for file ${refused}`).toEqual(expect.arrayContaining(sent));
+  }
 });
 
 it('takes the newer text also under another server, and keeps the other', async () => {

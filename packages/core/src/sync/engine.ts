@@ -97,14 +97,18 @@ function startRun(
   now: () => number,
   start: number,
   result: SyncResult,
-): Run & { state(): SyncState } {
+): Run & { state(): SyncState; noteReached(reached: SyncState, isWhole?: boolean): Promise<void> } {
   const { local, states, state: before, only: folders } = options;
   const records = new Map(Object.entries(before.files).map(([path, record]) => [keyOf(path), record]));
   const { server, isCopy, copied, hasDiverged, isAhead, memory } = before;
   const known: Run['known'] = { server, isCopy, copied, hasDiverged, isAhead, memory };
   const failures = createFailures(before.refused);
   const names = movedNames(before.renamed);
-  const checkpoints = createCheckpoints({ local, states, reached: () => ({ state: state(), folders }), now }, start);
+  async function reached() {
+    await noteReached(state());
+    return { state: state(), folders };
+  }
+  const checkpoints = createCheckpoints({ local, states, reached, now }, start);
   const origins = sourceOrigins(before.origins, { ...options, records, result, checkpoint: checkpoints.save });
   const sets = setDeletions(before.halves, now);
   const homes = cardHomes(before.homeless, { local, result, now, wasDeleted: sets.isKept });
@@ -134,6 +138,18 @@ function startRun(
     };
   }
 
+  /**
+   * Leaves the time in the library folder, and the whole state at the end of a run: a backup with an older one must not
+   * pass for this folder, or what it lacks would pass for deleted.
+   */
+  async function noteReached({ isAhead: _, ...reached }: SyncState, isWhole = false): Promise<void> {
+    known.isAhead = true;
+    const isWritten = await (isWhole ? local.memory.write(reached) : local.memory.date(reached.time!, known.memory));
+    if (!isWritten && !(await local.memory.forget())) return;
+    known.memory = reached.time;
+    if (isWritten && isWhole) known.isAhead = undefined;
+  }
+
   let told = result.changed.length;
   let nextTelling = start + TELL_EVERY;
   return {
@@ -152,6 +168,7 @@ function startRun(
       rules,
       renames,
       state,
+      noteReached,
     },
     tellWritten(isDue = false) {
       if (isDue && now() < nextTelling) return;
@@ -222,14 +239,7 @@ async function syncFrom(options: RunOptions, result = noResult()): Promise<Outco
   const { local, dav, only, now = Date.now } = options;
   const start = now();
   const run = startRun(options, now, start, result);
-  const { records, known, sets, homes, steps, state } = run;
-  /** Leaves the state in the library folder too. Of a part only the time, by which an older backup is known. */
-  async function remember({ isAhead: _, ...reached }: SyncState): Promise<void> {
-    known.isAhead = true;
-    if (!(await (only ? local.memory.date(reached.time!, known.memory) : local.memory.write(reached)))) return;
-    known.memory = reached.time;
-    if (!only) known.isAhead = undefined;
-  }
+  const { records, known, sets, homes, steps, state, noteReached } = run;
 
   const reachedBy = (state: SyncState): Reached => ({
     state: { ...state, memory: known.memory, isAhead: known.isAhead },
@@ -253,14 +263,13 @@ async function syncFrom(options: RunOptions, result = noResult()): Promise<Outco
     if (!result.limited) {
       await local.bases.flush();
       const left = state();
-      // An older backup that is put back now has to be known as one.
-      if (hasWorked) await remember(left).catch(() => {});
+      if (hasWorked) await noteReached(left, !only).catch(() => {});
       throw new SyncAbort(error, result, reachedBy(left));
     }
   }
   const hasWorked = result.uploaded + result.changed.length + result.deletedRemote > 0;
   const reached = state();
-  if (hasWorked || !known.memory || known.isAhead) await remember(reached);
+  if (hasWorked || !known.memory || known.isAhead) await noteReached(reached, !only);
   await local.bases.flush(
     only
       ? undefined

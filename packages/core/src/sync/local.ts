@@ -32,6 +32,8 @@ export interface Memory {
    * state that knows that one still counts: it tells more than what was written.
    */
   date(time: number, known?: number): Promise<boolean>;
+  /** Removes what was written, for which also a full disk has room. False when it could not. */
+  forget(): Promise<boolean>;
 }
 
 /**

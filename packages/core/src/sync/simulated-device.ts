@@ -47,6 +47,52 @@ function digest(bytes: Uint8Array): string {
   return [half(0x01000193), half(0x5bd1e995)].map((part) => part.toString(16).padStart(8, '0')).join('');
 }
 
+type Step = <T>(act: () => T) => Promise<T>;
+
+/** What the runs leave in the library folder. */
+function folderMemory(hasRoom: () => boolean) {
+  let memory: SyncState | undefined;
+  /** The time that it had before. */
+  let formerTime: number | undefined;
+  let kind: 'own' | 'copy' | 'foreign' = 'own';
+  return {
+    state: () => memory,
+    restore(state: SyncState | undefined, as: typeof kind): void {
+      memory = state;
+      formerTime = undefined;
+      kind = as;
+    },
+    port: (step: Step): Local['memory'] => ({
+      read: (known) =>
+        step(() => {
+          if (!memory || memory.time === known) return null;
+          if (known !== undefined && known === formerTime && kind === 'own') return null;
+          return { state: memory, isCopy: kind === 'copy', isOthers: kind === 'foreign' };
+        }),
+      write: (state) =>
+        step(() => {
+          if (!hasRoom()) return false;
+          memory = structuredClone(state);
+          formerTime = undefined;
+          kind = 'own';
+          return true;
+        }),
+      date: (time, known) =>
+        step(() => {
+          if (!hasRoom()) return false;
+          memory &&= { ...memory, time };
+          formerTime = known;
+          return memory !== undefined;
+        }),
+      forget: () =>
+        step(() => {
+          memory = undefined;
+          return true;
+        }),
+    }),
+  };
+}
+
 /** A computer with a library of texts in memory, for tests. It runs the real engine and WebDAV client. */
 export function simulatedDevice({ server, now, pause, ignoresCase, isShared, hasRoom = () => true }: Surroundings) {
   const files = new Map<string, { text: string; mtime: number }>();
@@ -57,10 +103,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared, has
   /** The files with what runs have reached, and the one that names them. */
   const parts = new Map<string, string>();
   let head: string | undefined;
-  let memory: SyncState | undefined;
-  /** The time that it had before. */
-  let formerTime: number | undefined;
-  let kind: 'own' | 'copy' | 'foreign' = 'own';
+  const memory = folderMemory(hasRoom);
   let busy: Promise<unknown> | undefined;
   /** Large files that were downloaded and lie beside the library. */
   const staged = new Map<string, Uint8Array>();
@@ -237,29 +280,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared, has
       download,
       discard: async () => {},
       uploader,
-      memory: {
-        read: (known) =>
-          step(() => {
-            if (!memory || memory.time === known) return null;
-            if (known !== undefined && known === formerTime && kind === 'own') return null;
-            return { state: memory, isCopy: kind === 'copy', isOthers: kind === 'foreign' };
-          }),
-        write: (state) =>
-          step(() => {
-            if (!hasRoom()) return false;
-            memory = structuredClone(state);
-            formerTime = undefined;
-            kind = 'own';
-            return true;
-          }),
-        date: (time, known) =>
-          step(() => {
-            if (!hasRoom()) return false;
-            memory &&= { ...memory, time };
-            formerTime = known;
-            return memory !== undefined;
-          }),
-      },
+      memory: memory.port(step),
       bases: {
         get: (hash) => step(() => added.get(hash) ?? bases.get(hash) ?? null),
         add: (hash, bytes) => void added.set(hash, bytes),
@@ -292,16 +313,14 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared, has
     },
     /** Comes before and after each request of a window. */
     turn: isShared ? pause : undefined,
-    backup: (): Backup => ({ files: new Map(files), bases: new Map(bases), memory }),
+    backup: (): Backup => ({ files: new Map(files), bases: new Map(bases), memory: memory.state() }),
     /** `foreign`: the folder itself, where another computer has synced it. */
     restore(from: Backup, as: 'copy' | 'foreign' = 'copy'): void {
       files.clear();
       for (const [path, { text }] of from.files) save(path, text);
       bases.clear();
       for (const [hash, bytes] of from.bases) bases.set(hash, bytes);
-      memory = from.memory;
-      formerTime = undefined;
-      kind = as;
+      memory.restore(from.memory, as);
       windows.clear();
     },
     /** Whatever else goes on waits. */
