@@ -28,7 +28,7 @@ const SERVERS = {
       server.stat-cache-engine = "disable"
       server.max-keep-alive-requests = 10000
       # It keeps each file open for a while after sending it, and crashes when it may open no more.
-      server.max-fds = 100000
+      server.max-fds = 65535
       webdav.activate = "enable"
       auth.backend = "plain"
       auth.backend.plain.userfile = "${write('users', `${user}:${password}\n`)}"

@@ -1,5 +1,7 @@
-const DAY = 24 * 60 * 60_000;
-const QUARTER = 92 * DAY;
+const HOUR = 60 * 60_000;
+const DAY = 24 * HOUR;
+/** The longest there is, from the first of a month to the first of another, while clocks go back. */
+const QUARTER = 92 * DAY + HOUR;
 
 /**
  * What is older than this may go, if its owner keeps it for so many days. `times` are those of all that is kept.

@@ -255,6 +255,10 @@ it('chains the record of what bots did across restarts and torn lines, and finds
 });
 
 it('removes old months, but none that an open run may still ask about', async () => {
+  // Three months earlier clocks hadn't gone back yet.
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-01-02T11:00') });
+  onTestFinished(() => void vi.unstubAllEnvs().useRealTimers());
   const library = vaultRef(at('library'));
   const store: VaultStore = createBotStore(at('bots')).vault(library);
   const old = new Date(2020, 1, 3).getTime();
