@@ -15,8 +15,12 @@ export const missingForWine = () => [wine, box, linker].filter((file) => !exists
 export const cache = join(root, 'node_modules', '.cache', 'windows');
 /** Wine's disk C and registry. */
 export const prefix = join(cache, 'prefix');
-/** Where its programs put temporary files. */
-export const temporary = join('drive_c', 'users', userInfo().username, 'Temp');
+/** Where its programs put temporary files, once its disk is made: Wine 8 and later ones differ. */
+export function temporary() {
+  const own = join('drive_c', 'users', userInfo().username);
+  const local = join(own, 'AppData', 'Local', 'Temp');
+  return existsSync(join(prefix, local)) ? local : join(own, 'Temp');
+}
 
 export const inWine = (path) => `Z:${path.replaceAll('/', '\\')}`;
 

@@ -71,7 +71,7 @@ it('installs, updates while Lumivane still quits, stays whole on a full disk, an
   expect([version(), readdirSync(installed).sort()]).toEqual(['1.1.0', ['Lumivane.exe', 'Uninstall.exe', 'app']]);
 
   const large = await installer('1.2.0', Buffer.alloc(3_000_000));
-  const smallDisk = ['--size', '4000000', '--tmpfs', place(temporary)];
+  const smallDisk = ['--size', '4000000', '--tmpfs', place(temporary())];
   expect(await run(`wine ${large} /S --force-run`, smallDisk)).toBe(2);
   expect([version(), notes().slice(4)]).toEqual(['1.1.0', [command, 'ended']]);
 
