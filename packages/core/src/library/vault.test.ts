@@ -4,6 +4,7 @@ import { copiesAmong } from './copies.ts';
 import {
   addChildNode,
   createCard,
+  createMap,
   deleteNode,
   type EditOverlay,
   MemoryFS,
@@ -187,6 +188,22 @@ describe('beside another window', () => {
     expect(nodesIn(await openAgain())).toEqual(['theirs', 'mine']);
     await vault.undo();
     expect(nodesIn(await openAgain())).toEqual(['theirs']);
+  });
+
+  test('a map that the other window brings back keeps its own card, also when what was added there is undone', async () => {
+    const added = await vault.edit('Map', (overlay) => createMap(overlay, 'Reading', 'Second'));
+    const other = await openAgain();
+    await vault.undo();
+    const adding = other.edit('Add', (overlay) => {
+      const card = createCard(overlay, { set: 'Reading', kind: 'topic', title: 'a' });
+      addChildNode(overlay, mapKey(added), added.root.node, cardKey(card));
+    });
+    // It hears of that while it writes.
+    await other.reloadPaths([`Reading/maps/${added.id}.map.json`, `${added.root.card.replace('/', '/cards/')}.md`]);
+    await adding;
+    await other.undo();
+    const now = await openAgain();
+    for (const { root } of now.allMaps()) expect(now.card(root.card)).toBeDefined();
   });
 
   test('a card that is hung up again while the other window deletes it stays', async () => {

@@ -164,7 +164,7 @@ async function writeAll(
       return;
     } else if (patch.kind === 'card' && departures.has(patch.key)) await arriveAt(patch);
     else if (patch.after) await writeOne(patch);
-    else if (!(await leave(vault, patch, () => arrivalOf(patch), since))) return;
+    else if (!(await leave(vault, patch, () => arrivalOf(patch), { since, undoing }))) return;
     written.set(patch, vault.seq);
   }
   for (const turn of inTurns(patches)) {
@@ -198,8 +198,8 @@ const newlyShown = (map: MindMap, met: Item | null | undefined): ReadonlySet<str
   met === undefined ? undefined : cardsShown(map).difference(met ? cardsShown(met as MindMap) : new Set());
 
 /** False when somebody hung the card up meanwhile: then it stays. */
-async function deleteCard(vault: LibraryState, patch: ItemPatch, since: number): Promise<boolean> {
-  if (isTakenUp(vault, patch.key, since)) return false;
+async function deleteCard(vault: LibraryState, patch: ItemPatch, since: number, undoing: boolean): Promise<boolean> {
+  if (isTakenUp(vault, patch.key, since) || (undoing && isShown(vault, patch.key))) return false;
   await writeItem(vault, patch);
   const ref = itemOf('card', patch.key);
   if (isTakenUp(vault, patch.key, since)) await reloadItem(vault, ref);
@@ -217,12 +217,12 @@ async function leave(
   vault: LibraryState,
   patch: ItemPatch,
   findArrival: () => CardPatch | undefined,
-  since: number,
+  { since, undoing }: { since: number; undoing: boolean },
 ): Promise<boolean> {
   let base = patch.before as Card;
   for (let tries = 1; ; tries++)
     try {
-      return await deleteCard(vault, patch, since);
+      return await deleteCard(vault, patch, since, undoing);
     } catch (error) {
       const arrival = error instanceof UnseenError && tries < TRIES ? findArrival() : undefined;
       const there = arrival && vault.cards.get(arrival.key);
