@@ -4,6 +4,7 @@ import { syncOnce } from './engine.ts';
 import { type KeptState, keptState } from './kept-state.ts';
 import type { Local, LocalStat } from './local.ts';
 import { mergeSyncedFile, needsBase } from './merge.ts';
+import { ignored } from './paths.ts';
 import { type Download, StatusError, type Upload, type WebRequest } from './remote.ts';
 import type { SyncOptions } from './run.ts';
 import { SERVER, type SimulatedServer, sizeOf } from './simulated-server.ts';
@@ -234,7 +235,8 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared, has
     const local: Local = {
       walk: (folders) =>
         step(() => {
-          const paths = [...files.keys()].filter((path) => !folders || folders.includes(path.split('/')[0]!));
+          const isWanted = (path: string) => !ignored(path) && (!folders || folders.includes(path.split('/')[0]!));
+          const paths = [...files.keys()].filter(isWanted);
           return new Map(paths.map((path) => [path, statOf(path)!]));
         }),
       read: (path) => step(() => bytesOf(storedAs(path))),
