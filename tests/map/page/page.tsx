@@ -3,7 +3,7 @@ import '@lumivane/ui/library/map/register';
 import '@lumivane/ui/library/set-views/register';
 import type { Card, MapNode, MindMap } from '@lumivane/core/formats';
 import { Vault } from '@lumivane/core/library';
-import { App, useAppStore } from '@lumivane/ui/frame/app';
+import { App, registerStartStep, useAppStore } from '@lumivane/ui/frame/app';
 import { installAppearance, setAppearance } from '@lumivane/ui/kit/appearance';
 import { layoutMap } from '@lumivane/ui/library/map';
 import { createRoot } from 'react-dom/client';
@@ -82,7 +82,11 @@ declare global {
     maps: typeof page;
   }
 }
-window.maps = page;
+// Not before, since what the window opens by itself would take the place of a test's library.
+registerStartStep('ready', () => {
+  window.maps = page;
+  return undefined;
+});
 
 installAppearance();
 createRoot(document.getElementById('root') as HTMLElement).render(<App platform={webPlatform()} />);

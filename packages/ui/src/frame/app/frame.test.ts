@@ -97,6 +97,23 @@ describe('opening a library', () => {
     expect([...(app().vault?.sets.keys() ?? [])]).toEqual(['new']);
   });
 
+  it('shows the one that was chosen last, though the one before it takes longer to read', async () => {
+    const slow = files;
+    const disk = Promise.withResolvers<void>();
+    const list = slow.list.bind(slow);
+    vi.spyOn(slow, 'list').mockImplementation(async (path) => {
+      await disk.promise;
+      return list(path);
+    });
+    const first = app().init(platform());
+    files = new MemoryFS();
+    await new Vault(files, false).createSet('new');
+    await app().init(platform());
+    disk.resolve();
+    await first;
+    expect([...(app().vault?.sets.keys() ?? [])]).toEqual(['new']);
+  });
+
   it('keeps the reason when it fails', async () => {
     const currentVault = () =>
       Promise.reject(new Error("Error invoking remote method 'vault:current': Error: 没有权限"));

@@ -21,10 +21,11 @@ export const FILES_CHANGED = 'kq:files-changed';
 
 let dropSubscriptions: () => void = () => {};
 let endKeeping: () => void = () => {};
-let changing = false;
+/** The library that is being opened in this window, as long as its files lie there. */
+let next: Vault | undefined;
 
 /** Whether this window's files lie in another library already, while the former one is still open in it. */
-export const isChangingLibrary = (): boolean => changing;
+export const isChangingLibrary = (): boolean => next !== undefined;
 
 function libraryName(path: string): string {
   if (/(^|[\\/])lumivane[\\/]Library[\\/]?$/.test(path)) return tx('本机书库');
@@ -94,13 +95,16 @@ export async function openLibrary(path: string): Promise<void> {
   const isOverview = beginsWithOverview(platform);
   // From here on, so that no change made while the library loads is missed.
   follow(vault, platform);
-  changing = true;
-  try {
+  next = vault;
+  const read = async () => {
     if (isOverview) await readOverview(vault);
     else if (!deferred) await Promise.race([vault.load(readLastSet(vault, platform)), firstSetRead(vault)]);
-  } finally {
-    changing = false;
-  }
+  };
+  const [outcome] = await Promise.allSettled([read()]);
+  // The user may have chosen another one meanwhile.
+  if (next !== vault) return;
+  next = undefined;
+  if (outcome.status === 'rejected') throw outcome.reason;
   useAppStore.setState({
     ...nowhere,
     practice: null,
