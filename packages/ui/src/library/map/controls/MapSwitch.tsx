@@ -1,5 +1,6 @@
 import { type MindMap, mapKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { walkMapNodes } from '@lumivane/core/library';
 import { Network, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
@@ -9,6 +10,15 @@ import { addMap, deleteMap, renameMap } from '../edits.ts';
 import { Pill } from './Pill.tsx';
 
 const nameOf = ({ title }: MindMap): string => title || tx('没有名字的脑图');
+
+/** With what tells it from another one of the same name, as two computers bring them together. */
+function labelOf(map: MindMap, maps: readonly MindMap[]): string {
+  const name = nameOf(map);
+  if (maps.every((each) => each === map || nameOf(each) !== name)) return name;
+  let n = 0;
+  walkMapNodes(map, () => n++);
+  return `${name} · ${tx('{n} 张卡片', { n })}`;
+}
 
 /** The open map's name, and the way to the set's other maps. */
 export function MapSwitch({ map }: { map: MindMap }) {
@@ -25,7 +35,7 @@ export function MapSwitch({ map }: { map: MindMap }) {
   const items: MenuItem[] = [
     ...maps.map((each) => ({
       id: each.id,
-      label: nameOf(each),
+      label: labelOf(each, maps),
       checked: each.id === map.id,
       run: () => each.id !== map.id && open(mapKey(each)),
     })),
