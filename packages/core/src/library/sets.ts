@@ -52,7 +52,7 @@ export async function deleteSet(vault: LibraryState, set: string, seen: SetConte
   const trashed = joinPath('.trash', trashName);
   await vault.fs.mkdir('.trash');
   await move(vault.fs, set, trashed);
-  const late = await lateWords(vault, set, trashed, listed);
+  const late = await lateWords(vault, set, trashed, listed, seen);
   if (late.length > 0 && (await isBack(vault, trashed, set))) {
     await vault.reloadPaths([set]);
     requireNone(late);

@@ -6,6 +6,7 @@ import type { LibraryState } from './library-state.ts';
 import { loadSet } from './loading.ts';
 import { baseName, joinPath } from './paths.ts';
 import { readSetMeta } from './set-meta.ts';
+import { scanSources } from './source-scan.ts';
 import type { VaultPatch } from './types.ts';
 
 export function holdsNews(now: Item, before: Item | null | undefined): boolean {
@@ -90,12 +91,16 @@ export async function cardTimes(vault: LibraryState, folder: string): Promise<Ma
   return new Map(files.map(({ name, mtime }) => [name, mtime]));
 }
 
-/** Names the cards of a set that has gone into the trash in which others wrote since they were `listed`, unseen here. */
+/**
+ * Names what others have put into a set that has gone into the trash, unseen here: documents, and words in cards since
+ * these were `listed`.
+ */
 export async function lateWords(
   vault: LibraryState,
   set: string,
   trashed: string,
   listed: ReadonlyMap<string, number | undefined>,
+  seen: SetContents,
 ): Promise<string[]> {
   if (!vault.mergeOnWrite) return [];
   const now = await cardTimes(vault, trashed);
@@ -105,7 +110,9 @@ export async function lateWords(
     const isNews = card && holdsNews(card, vault.cards.get(cardKey(card)));
     return isNews ? nameOf(vault, { kind: 'card', key: '', before: null, after: card }) : [];
   });
-  return (await Promise.all(late)).flat();
+  const { sources } = await scanSources(vault.fs, trashed, {});
+  const added = sources.filter(({ path }) => !seen.sources.has(joinPath(set, path)));
+  return [...(await Promise.all(late)).flat(), ...added.map(({ path }) => sourceLabel(path))];
 }
 
 export const sourceLabel = (path: string): string => tx('原文「{v0}」', { v0: baseName(path) });

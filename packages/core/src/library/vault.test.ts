@@ -549,7 +549,7 @@ describe('sets', () => {
     expect(await vault.deleteSet('Reading')).toBeDefined();
   });
 
-  test('stay when words come into them just before they go', async () => {
+  test('stay when words or documents come into them just before they go', async () => {
     const card = await vault.edit('Add', hangUp('Sage'));
     const path = `Reading/cards/${card.id}.md`;
     const times = new Map<string, number>();
@@ -564,6 +564,11 @@ describe('sets', () => {
     });
     await expect(vault.deleteSet('Reading')).rejects.toThrow('Sage');
     expect([vault.card(cardKey(card))?.note, fs.files.has(path)]).toEqual(['new words', true]);
+    vi.spyOn(fs, 'rename').mockImplementationOnce(async (from, to) => {
+      await fs.writeText('Reading/sources/late.md', 'a document');
+      return MemoryFS.prototype.rename.call(fs, from, to);
+    });
+    await expect(vault.deleteSet('Reading')).rejects.toThrow('late.md');
     expect(await vault.deleteSet('Reading')).toBeDefined();
   });
 

@@ -1,18 +1,18 @@
 import { createQueue } from '../queue/index.ts';
-import type { KeptState, Reached } from './kept-state.ts';
 import type { Local } from './local.ts';
+import type { SyncState } from './state.ts';
 
 const EVERY = 3000;
 
 interface Ports {
   local: Local;
-  states: KeptState;
-  reached(): Promise<Reached>;
+  reached(): SyncState;
+  keep(reached: SyncState): Promise<void>;
   now(): number;
 }
 
 /** Keeps what a run has reached, one state after another, for the case that it is cut off. */
-export function createCheckpoints({ local, states, reached, now }: Ports, start: number) {
+export function createCheckpoints({ local, reached, keep, now }: Ports, start: number) {
   let next = start + EVERY;
   const inTurn = createQueue();
   return {
@@ -24,9 +24,9 @@ export function createCheckpoints({ local, states, reached, now }: Ports, start:
     save(): Promise<void> {
       next = Number.POSITIVE_INFINITY;
       return inTurn(async () => {
-        const present = await reached();
+        const present = reached();
         await Promise.all([local.flush(), local.bases.flush()]);
-        await states.save(present);
+        await keep(present);
         next = now() + EVERY;
       });
     },

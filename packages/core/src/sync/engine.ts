@@ -97,18 +97,14 @@ function startRun(
   now: () => number,
   start: number,
   result: SyncResult,
-): Run & { state(): SyncState; noteReached(reached: SyncState, isWhole?: boolean): Promise<void> } {
+): Run & { state(): SyncState; noteReached(reached: SyncState, isWhole?: boolean): Promise<boolean> } {
   const { local, states, state: before, only: folders } = options;
   const records = new Map(Object.entries(before.files).map(([path, record]) => [keyOf(path), record]));
   const { server, isCopy, copied, hasDiverged, isAhead, memory } = before;
   const known: Run['known'] = { server, isCopy, copied, hasDiverged, isAhead, memory };
   const failures = createFailures(before.refused);
   const names = movedNames(before.renamed);
-  async function reached() {
-    await noteReached(state());
-    return { state: state(), folders };
-  }
-  const checkpoints = createCheckpoints({ local, states, reached, now }, start);
+  const checkpoints = createCheckpoints({ local, keep, reached: state, now }, start);
   const origins = sourceOrigins(before.origins, { ...options, records, result, checkpoint: checkpoints.save });
   const sets = setDeletions(before.halves, now);
   const homes = cardHomes(before.homeless, { local, result, now, wasDeleted: sets.isKept });
@@ -140,14 +136,26 @@ function startRun(
 
   /**
    * Leaves the time in the library folder, and the whole state at the end of a run: a backup with an older one must not
-   * pass for this folder, or what it lacks would pass for deleted.
+   * pass for this folder, or what it lacks would pass for deleted. False when it could not.
    */
-  async function noteReached({ isAhead: _, ...reached }: SyncState, isWhole = false): Promise<void> {
+  async function noteReached({ isAhead: _, ...reached }: SyncState, isWhole = false): Promise<boolean> {
     known.isAhead = true;
     const isWritten = await (isWhole ? local.memory.write(reached) : local.memory.date(reached.time!, known.memory));
-    if (!isWritten && !(await local.memory.forget())) return;
-    known.memory = reached.time;
+    if (isWritten) known.memory = reached.time;
     if (isWritten && isWhole) known.isAhead = undefined;
+    return isWritten;
+  }
+
+  async function keep(reached: SyncState): Promise<void> {
+    const save = () => states.save({ state: { ...reached, memory: known.memory, isAhead: known.isAhead }, folders });
+    if (await noteReached(reached)) return save();
+    // A full disk has room for that. What lies there goes last: it may be all that tells of a restored backup.
+    const former = known.memory;
+    known.memory = reached.time;
+    await save();
+    if (await local.memory.forget()) return;
+    known.memory = former;
+    await save();
   }
 
   let told = result.changed.length;
@@ -239,7 +247,7 @@ async function syncFrom(options: RunOptions, result = noResult()): Promise<Outco
   const { local, dav, only, now = Date.now } = options;
   const start = now();
   const run = startRun(options, now, start, result);
-  const { records, known, sets, homes, steps, state, noteReached } = run;
+  const { records, known, checkpoints, sets, homes, steps, state, noteReached } = run;
 
   const reachedBy = (state: SyncState): Reached => ({
     state: { ...state, memory: known.memory, isAhead: known.isAhead },
@@ -263,13 +271,15 @@ async function syncFrom(options: RunOptions, result = noResult()): Promise<Outco
     if (!result.limited) {
       await local.bases.flush();
       const left = state();
-      if (hasWorked) await noteReached(left, !only).catch(() => {});
+      if (hasWorked && !(await noteReached(left, !only).catch(() => false))) await checkpoints.save().catch(() => {});
       throw new SyncAbort(error, result, reachedBy(left));
     }
   }
   const hasWorked = result.uploaded + result.changed.length + result.deletedRemote > 0;
   const reached = state();
-  if (hasWorked || !known.memory || known.isAhead) await noteReached(reached, !only);
+  if (hasWorked || !known.memory || known.isAhead) {
+    if (!(await noteReached(reached, !only))) await checkpoints.save();
+  }
   await local.bases.flush(
     only
       ? undefined

@@ -312,10 +312,13 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
       if (!set) return;
       const isIn = (key: string) => key.startsWith(`${set}/`);
       const words = shown(vault, [...vault.cards.keys(), ...vault.maps.keys()].filter(isIn));
-      const texts = vault.sets.get(set)!.sources.map(({ path }) => textOf(`${set}/${path}`));
+      const paths = vault.sets.get(set)!.sources.map(({ path }) => path);
       const trash = await vault.deleteSet(set);
-      if (trash) trashed.set(set, trash);
-      for (const text of [...words, ...texts]) giveUp(text);
+      if (!trash) return;
+      trashed.set(set, trash);
+      for (const word of words) owed.delete(word);
+      // The documents as they are by then.
+      for (const path of paths) giveUp(textOf(`.trash/${trash}/${path}`));
     },
     /** Others may have deleted its words meanwhile, so none of them is owed again. */
     async restoreSet(vault: Vault) {
@@ -393,18 +396,19 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
         if (world.count % 2 === 0) await window!.letGo(() => new Set(), { texts: -1, rest: -1, history: false });
       }),
     /** What the window shows otherwise than one that was opened just now. */
-    async outdated(): Promise<string[]> {
-      if (!window || !device.windows.has(hear)) return [];
-      const before = new Map(device.files);
-      const fresh = new Vault(libraryFiles(device), true);
-      await fresh.load();
-      // It finishes what another one could not when it was opened.
-      const paths = new Set([...before.keys(), ...device.files.keys()]);
-      await device.tellWindows([...paths].filter((path) => before.get(path) !== device.files.get(path)));
-      const [now, there] = [await shownBy(window), await shownBy(fresh)];
-      return [...new Set([...now.keys(), ...there.keys()])].filter((key) => now.get(key) !== there.get(key));
-    },
+    outdated: async () => (window && device.windows.has(hear) ? differencesIn(window, device) : []),
   };
+}
+
+async function differencesIn(window: Vault, device: SimulatedDevice): Promise<string[]> {
+  const before = new Map(device.files);
+  const fresh = new Vault(libraryFiles(device), true);
+  await fresh.load();
+  // It finishes what another one could not when it was opened.
+  const paths = new Set([...before.keys(), ...device.files.keys()]);
+  await device.tellWindows([...paths].filter((path) => before.get(path) !== device.files.get(path)));
+  const [now, there] = [await shownBy(window), await shownBy(fresh)];
+  return [...new Set([...now.keys(), ...there.keys()])].filter((key) => now.get(key) !== there.get(key));
 }
 
 /** Of two copies of a document a card may cite either. */
