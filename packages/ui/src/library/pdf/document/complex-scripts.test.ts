@@ -125,6 +125,14 @@ it.each<[string, Line[], string]>([
     [{ glyphs: `س${UNNAMED}ر${UNNAMED}د`, texts: { [`${UNNAMED}د`]: 'دَّ', [`${UNNAMED}ر`]: 'رْ' } }],
     'دَّرْس',
   ],
+  [
+    'all words where a mark tells only some of them',
+    [
+      { glyphs: reversed('ברא אלהים'), texts: { [reversed('ברא אלהים')]: 'ב' } },
+      { glyphs: 'नदी का जल', texts: { 'नदी का जल': 'न' } },
+    ],
+    'ברא אלהים\nनदी का जल',
+  ],
   ['a quotation in English', [{ glyphs: 'Peace is םולש or مﻼﺳ, too (p. 12).' }], 'Peace is שלום or سلام, too (p. 12).'],
 ])('reads %s', async (_, lines, text) => {
   const { runs } = await pageText(await drawn(lines), 1);

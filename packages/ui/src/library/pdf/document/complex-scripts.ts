@@ -1,5 +1,7 @@
 import { RIGHT_TO_LEFT } from '@lumivane/core/text';
+import { CLUSTERED, keepsWords, readClusters } from './clusters.ts';
 import { type DrawnGlyph, drawnGlyphs } from './drawn-glyphs.ts';
+import { glyphsByRun, seenFrom, sizeOf } from './glyphs-by-run.ts';
 import { loadPdfLibrary, type PdfDocument, withoutPictures } from './open.ts';
 import type { TextRun } from './page-text.ts';
 
@@ -8,9 +10,6 @@ const SHAPED = /[\ufb1d-\ufdff\ufe70-\ufefc]/g;
 const KASHIDA = /(?<=\p{L}\p{M}*)\u0640+(?=\p{L})/gu;
 
 const runsRightToLeft = (text: string): boolean => RIGHT_TO_LEFT.test(text);
-/** Letters of South and Southeast Asia, of which several are drawn as one sign, or in another order than they are read. */
-const CLUSTERED = /[\u0900-\u109f\u1780-\u17ff]/;
-const isComplex = (text: string): boolean => runsRightToLeft(text) || CLUSTERED.test(text);
 
 /** A gap that parts words, as a share of the font's size. Some letters stand apart by an eighth of it. */
 const BLANK = 0.16;
@@ -20,8 +19,6 @@ const UNDRAWN_BLANK = 0.35;
 const NO_GAP = 0.05;
 /** A wider gap sets two cells of a table apart. */
 const CELL_GAP = 1.5;
-/** So near to a run's place stands its first glyph. */
-const SAME = 0.02;
 
 /** A letter with the marks on it, or a blank. */
 interface Letter {
@@ -128,39 +125,6 @@ function readFromLeft(letters: Letter[]): Stretch[] {
 const NON_JOINER = '\u200c';
 /** Marks, and the signs that only keep letters apart or together, belong to the letter before them. */
 const isMark = (str: string): boolean => /^[\p{M}\u200c\u200d]+$/u.test(str);
-const sizeOf = ({ transform }: TextRun): number => Math.hypot(transform[2], transform[3]);
-
-/** A place as seen from where a run begins: how far along its baseline, and how far from that. */
-function seenFrom({ transform }: TextRun, { x, y }: Pick<DrawnGlyph, 'x' | 'y'>): { ahead: number; aside: number } {
-  const [a = 1, b = 0, , , x0 = 0, y0 = 0] = transform as number[];
-  const length = Math.hypot(a, b) || 1;
-  return { ahead: ((x - x0) * a + (y - y0) * b) / length, aside: Math.abs((y - y0) * a - (x - x0) * b) / length };
-}
-
-/** The glyphs of each run, with the blanks before it: those from its place on to where the next run begins. */
-function glyphsByRun(runs: readonly TextRun[], glyphs: readonly DrawnGlyph[]): Map<TextRun, DrawnGlyph[]> {
-  const starts: { run: TextRun; start: number; blanks: number }[] = [];
-  let next = 0;
-  for (const run of runs) {
-    if (!run.str.trim()) continue;
-    const slack = SAME * sizeOf(run);
-    const isStart = (glyph: DrawnGlyph) => {
-      const { ahead, aside } = seenFrom(run, glyph.start ?? glyph);
-      return Math.abs(ahead) < slack && aside < slack && glyph.str.trim() !== '';
-    };
-    let start = next;
-    while (start < glyphs.length && !isStart(glyphs[start]!)) start++;
-    if (start === glyphs.length) continue;
-    next = start + 1;
-    let blanks = 0;
-    while (glyphs[start - blanks - 1]?.str.trim() === '') blanks++;
-    starts.push({ run, start, blanks });
-  }
-  return new Map(
-    starts.map(({ run, start, blanks }, at) => [run, glyphs.slice(start - blanks, starts[at + 1]?.start)]),
-  );
-}
-
 const isRoomlessBlank = (letter?: Letter): boolean => letter?.str.trim() === '' && letter.left === letter.right;
 
 /** The letters of a line from left to right, with one blank between two words. */
@@ -173,7 +137,7 @@ function lettersOf(line: readonly TextRun[], glyphs: Map<TextRun, DrawnGlyph[]>,
       const { ahead, aside } = seenFrom(run, glyph);
       // What the renderer has left out lies elsewhere, and a foreign letter without width is a mark of which nothing is known.
       const isHere = aside < size && (!str.trim() || (ahead > -size && ahead < run.width + size));
-      if (!isHere || (str.trim() && !isMark(str) && width === 0 && !isComplex(str))) return [];
+      if (!isHere || (str.trim() && !isMark(str) && width === 0 && !runsRightToLeft(str))) return [];
       const left = seenFrom(first, glyph).ahead;
       return [{ str, left, right: left + width, run }];
     });
@@ -201,7 +165,7 @@ function lettersOf(line: readonly TextRun[], glyphs: Map<TextRun, DrawnGlyph[]>,
     }
     const before = spaced.at(-1);
     const gap = before ? (letter.left - before.right) / sizeOf(letter.run) : 0;
-    const isOneWord = before && isComplex(before.str) && isComplex(letter.str);
+    const isOneWord = before && runsRightToLeft(before.str) && runsRightToLeft(letter.str);
     if (before && (isBlank || gap > (isOneWord ? blank : BLANK))) {
       const right = Math.max(before.right, letter.left);
       const str = gap > CELL_GAP ? '\n' : gap > NO_GAP ? ' ' : NON_JOINER;
@@ -289,14 +253,34 @@ function linesOf(runs: readonly TextRun[]): TextRun[][] {
   return lines;
 }
 
+/** Reads each line by the glyphs of its page. */
+function readLines(runs: TextRun[], drawn: readonly DrawnGlyph[]): TextRun[][] {
+  const glyphs = glyphsByRun(runs, drawn);
+  const pageShare = shareOf(runs.map(({ str }) => str).join(''));
+  const blanks = drawn.filter(({ str, width }) => str === ' ' && width > 0);
+  const blank = blanks.length > 0 ? UNDRAWN_BLANK : BLANK;
+  const lines = linesOf(runs).map((line) => {
+    if (!line.some(({ str }) => runsRightToLeft(str)))
+      return { line: line.some(({ str }) => CLUSTERED.test(str)) ? readClusters(line, glyphs, blanks) : line };
+    const letters = lettersOf(line, glyphs, blank);
+    return { line, stretches: beginsAtRight(letters, pageShare) ? readFromRight(letters) : readFromLeft(letters) };
+  });
+  const typed = fontsOfTypedBrackets(lines.flatMap(({ stretches }) => (stretches ? [stretches] : [])));
+  return lines.map(({ line, stretches }) => {
+    const read = stretches?.flatMap((stretch) => runsOf(stretch, line[0]!, typed)) ?? [];
+    if (read.length === 0) return line;
+    read.at(-1)!.hasEOL = line.at(-1)!.hasEOL;
+    return read;
+  });
+}
+
 /**
  * Puts lines with Hebrew or Arabic letters into the order in which they are read. Programs draw them from either end,
  * letter by letter or with gaps in place of blanks, so only the places of their glyphs tell how they read. What the file
  * says that glyphs are to be read as goes before what each of them stands for, also in Indian letters and their like.
  */
 export async function readComplexScripts(opened: PdfDocument, number: number, runs: TextRun[]): Promise<TextRun[]> {
-  const text = runs.map(({ str }) => str).join('');
-  if (!isComplex(text)) return runs;
+  if (!runs.some(({ str }) => runsRightToLeft(str) || CLUSTERED.test(str))) return runs;
   const { normalizeUnicode } = await loadPdfLibrary();
   const page = await (await withoutPictures(opened)).getPage(number);
   const drawn = await drawnGlyphs(page, async () => {
@@ -305,26 +289,14 @@ export async function readComplexScripts(opened: PdfDocument, number: number, ru
   });
   // What the page draws is kept until then.
   page.cleanup();
-  for (const glyph of drawn) {
-    const written = glyph.start ? glyph.str : normalizeUnicode(glyph.str);
-    const plain = written.replace(SHAPED, (sign: string) => sign.normalize('NFKC'));
+  const single = drawn.flatMap((glyph) => glyph.parts ?? glyph);
+  for (const glyph of single) {
+    const plain = normalizeUnicode(glyph.str).replace(SHAPED, (sign: string) => sign.normalize('NFKC'));
     // Marks that have one glyph are a blank with marks on it.
     glyph.str = plain.trim() || plain;
   }
-  const glyphs = glyphsByRun(runs, drawn);
-  const pageShare = shareOf(text);
-  const blank = drawn.some(({ str, width }) => str === ' ' && width > 0) ? UNDRAWN_BLANK : BLANK;
-  const lines = linesOf(runs).map((line) => {
-    if (!line.some(({ str }) => isComplex(str))) return { line };
-    const letters = lettersOf(line, glyphs, blank);
-    const isFromRight = letters.some(({ str }) => runsRightToLeft(str)) && beginsAtRight(letters, pageShare);
-    return { line, stretches: isFromRight ? readFromRight(letters) : readFromLeft(letters) };
-  });
-  const typed = fontsOfTypedBrackets(lines.flatMap(({ stretches }) => (stretches ? [stretches] : [])));
-  return lines.flatMap(({ line, stretches }) => {
-    const read = stretches?.flatMap((stretch) => runsOf(stretch, line[0]!, typed)) ?? [];
-    if (read.length === 0) return line;
-    read.at(-1)!.hasEOL = line.at(-1)!.hasEOL;
-    return read;
-  });
+  const read = readLines(runs, drawn);
+  if (single.length === drawn.length) return read.flat();
+  const asDrawn = readLines(runs, single);
+  return read.flatMap((line, at) => (keepsWords(line, asDrawn[at]!) ? line : asDrawn[at]!));
 }

@@ -11,8 +11,8 @@ export interface DrawnGlyph {
   width: number;
   /** The page's own name for its font. */
   font: string;
-  /** Where the page began to draw it, if it has several parts and the first isn't the leftmost. */
-  start?: { x: number; y: number };
+  /** The glyphs that are read together as this one. */
+  parts?: DrawnGlyph[];
 }
 
 /** A font of a page, once the renderer has loaded it; it comes with what the page draws. */
@@ -53,7 +53,7 @@ function readAs(str: string, glyphs: DrawnGlyph[]): DrawnGlyph[] {
   if (!first || rest.some(({ y }) => Math.abs(y - first.y) > widest)) return glyphs;
   const x = Math.min(...glyphs.map((glyph) => glyph.x));
   const right = Math.max(...glyphs.map((glyph) => glyph.x + glyph.width));
-  return [{ ...first, str, x, width: right - x, start: first }];
+  return [{ ...first, str, x, width: right - x, parts: glyphs }];
 }
 
 /**
