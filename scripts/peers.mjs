@@ -41,7 +41,7 @@ const peers = [
   { program: 'galculator', debian: 'galculator' },
   { program: 'featherpad', debian: 'featherpad' },
   { program: 'l3afpad', debian: 'l3afpad' },
-  { program: 'zenity', debian: 'zenity' },
+  { program: 'yad', debian: 'yad' },
   { program: 'Xorg', debian: 'xserver-xorg-core' },
   { program: 'python3', debian: 'python3' },
   // They compile and run what Windows is asked through PowerShell.
@@ -71,6 +71,8 @@ const parts = [
   { file: '/usr/share/doc/gir1.2-atspi-2.0', debian: 'gir1.2-atspi-2.0' },
   { file: '/usr/lib/xorg/modules/drivers/dummy_drv.so', debian: 'xserver-xorg-video-dummy' },
   { file: '/usr/share/doc/libasound2-plugins', debian: 'libasound2-plugins' },
+  // Without a font for it, Chinese text is lost from printed pages. Only a browser that the project installs brings one.
+  { file: '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc', debian: 'fonts-noto-cjk' },
   // They run Windows' own Node.
   { file: '/usr/lib/wine/wine64', debian: 'wine64' },
   { file: '/usr/bin/bwrap', debian: 'bubblewrap' },

@@ -45,13 +45,13 @@ it('reads, presses and types in real programs, and leaves passwords to their use
   };
   expect((await core.act('k', nothing)).text).toContain('界面上什么都没变');
 
-  const form = await programs.open('zenity', [
-    ...['--forms', '--title=登录', '--add-entry=名字', '--add-password=密码', '--ok-label=发送', '--text=填写'],
+  const form = await programs.open('yad', [
+    ...['--form', '--title=登录', '--field=名字', '--field=密码:H', '--button=发送:0', '--text=填写'],
   ]);
-  const shown = await core.observe('k', { app: 'zenity' });
-  const [name, password] = [refIn(shown.text, 'textfield \\[focused'), refIn(shown.text, 'textfield \\[secure')];
+  const shown = await core.observe('k', { app: 'yad' });
+  const [name, password] = [refIn(shown.text, 'textfield 「名字」'), refIn(shown.text, 'textfield 「密码」')];
   const act = (given: object[]) =>
-    core.act('k', { app: 'zenity', snapshot_id: shown.snapshotId, steps: given, observe_after: false });
+    core.act('k', { app: 'yad', snapshot_id: shown.snapshotId, steps: given, observe_after: false });
   for (const refused of [
     [{ action: 'type', ref: password, text: 'x' }],
     [
@@ -63,7 +63,7 @@ it('reads, presses and types in real programs, and leaves passwords to their use
   expect((await act([{ action: 'set_value', ref: name, value: '安娜 “x”' }])).ok).toBe(true);
   await core.sameStill('k', shown.snapshotId, [{ action: 'click', ref: refIn(shown.text, 'button 「发送」') }]);
   expect((await act([{ action: 'click', ref: refIn(shown.text, 'button 「发送」') }])).ok).toBe(true);
-  await expect.poll(form.output).toBe('安娜 “x”|\n');
+  await expect.poll(form.output).toBe('安娜 “x”||\n');
 
   const picture = await core.screenshot('k', { app: 'galculator' });
   expect(picture.text).toMatch(/^窗口 w-\d+ 「galculator」（galculator）· \d+×\d+ pt。图上 1 个像素就是 1 pt/);
@@ -80,5 +80,5 @@ it('reads, presses and types in real programs, and leaves passwords to their use
   expect(asked.text).not.toContain('什么都没变');
 
   await core.end('k');
-  await expect(core.act('k', { app: 'zenity', snapshot_id: shown.snapshotId, steps })).rejects.toThrow('已经不在了');
+  await expect(core.act('k', { app: 'yad', snapshot_id: shown.snapshotId, steps })).rejects.toThrow('已经不在了');
 });

@@ -30,7 +30,7 @@ const toCheckout: PhoneStep[] = [
   { action: 'tap', target: '茶杯' },
   { action: 'tap', target: '加入购物车' },
 ];
-const centre = { 继续: [500, 310], icon: [90, 530] } as const;
+const centre = { 继续: [500, 272], icon: [97, 527] } as const;
 
 it.each<[string, (screen: string) => PhoneStep[]]>([
   ['a harmless word', () => [{ action: 'tap', target: '继续' }]],

@@ -36,8 +36,7 @@ export interface OpenProgram {
  * application, and give that `env`. With `monitors` there can be a work screen.
  */
 export async function startPrograms(test: Pick<TestContext, 'skip'>, options: DesktopOptions = {}) {
-  for (const program of ['xdotool', 'xwininfo', 'xrandr', 'dbus-daemon', 'galculator', 'zenity'])
-    needPeer(test, program);
+  for (const program of ['xdotool', 'xwininfo', 'xrandr', 'dbus-daemon', 'galculator', 'yad']) needPeer(test, program);
   if (!existsSync(BINDINGS)) test.skip('python3-gi is missing; "npm run peers" fetches it');
   const desktop = await startDesktop(test, options);
   const sandbox = createSandbox();
