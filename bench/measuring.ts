@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { origins } from '@lumivane/runtime';
 import { chromium, type Page } from 'playwright-core';
+import { openBrowserLine } from '../tests/harness/browser-line.ts';
 import type { Environment } from '../tests/harness/environment.ts';
 import type { FakeModel } from '../tests/harness/fake-model.ts';
 import { type Application, freePort, launch, type Sandbox } from '../tests/harness/index.ts';
@@ -118,10 +119,17 @@ export async function inWindowAlone<Result>(
   return JSON.parse(readFileSync(place, 'utf8'));
 }
 
-/** The first window, to which a debugger listens again. */
+/** The first window, to which a debugger listens again, but not to what it reads: each byte of that would pass through here. */
 export async function watchAgain({ output }: Application): Promise<Page> {
   const [, port] = /on port (\d+)/.exec(output()) ?? [];
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const line = (await openBrowserLine(Number(port)))!;
+  const send = line.send;
+  line.send = (message) => {
+    const { id, sessionId, method } = message as { id: number; sessionId?: string; method: string };
+    if (method !== 'Network.enable') send(message);
+    else setImmediate(() => line.onmessage?.({ id, sessionId, result: {} }));
+  };
+  const browser = await chromium.connectOverCDP(line);
   return browser
     .contexts()[0]!
     .pages()

@@ -75,3 +75,19 @@ it('goes on with the next source when one of thousands is deleted', async () => 
   await source('1500.md').waitFor({ state: 'detached' });
   await expect.poll(() => source('1501.md').evaluate((row) => row === document.activeElement)).toBe(true);
 });
+
+it('keeps a collection under the pointer while the tiles of a long shelf fill', async () => {
+  const meta = (at: number) => JSON.stringify({ name: `Set ${at}`, created: '2014-05-01T08:00:00.000Z' });
+  const sets = Array.from({ length: 400 }, (_, at) => [`data/Library/Set ${at}/.set.json`, meta(at)]);
+  const { page } = await startApplication({ language: 'en', files: Object.fromEntries(sets) });
+  const tile = page.locator('main [data-drop-set="Set 250"]');
+  const fromMiddle = () =>
+    tile.evaluate((element) => {
+      const { top, height } = element.getBoundingClientRect();
+      return Math.abs(top + height / 2 - innerHeight / 2);
+    });
+  await tile.evaluate((element) => element.scrollIntoView({ block: 'center' }));
+  await tile.locator('img').waitFor();
+  await page.waitForTimeout(500);
+  expect(await fromMiddle()).toBeLessThan(60);
+});

@@ -115,8 +115,8 @@ export function citeSourcesNow(vault: LibraryState, set: string): void {
     vault.cards.set(key, now);
   }
   // Of the others only the heads are here, which no file needs to match.
-  for (const [key, head] of vault.heads)
-    if (head.set === set) vault.heads.set(key, withSourcesNow(vault, itemOf('card', key), head as Card) as CardHead);
+  for (const [key, head] of vault.heads.of(set))
+    vault.heads.set(key, withSourcesNow(vault, itemOf('card', key), head as Card) as CardHead);
 }
 
 /** What another program has written in the card's file, or in the one that the card leaves for this new one. */

@@ -1,4 +1,5 @@
 import type { Card, CardHead, MindMap } from '../formats/index.ts';
+import { Heads } from './heads.ts';
 import { cardsShown } from './map-tree.ts';
 import type { EditOverlay } from './overlay.ts';
 import { joinPath, setOf } from './paths.ts';
@@ -41,7 +42,7 @@ export abstract class LibraryState {
   /** Changed, as `heads` and `maps`, by `items.ts`. */
   readonly cards = new Map<string, Card>();
   /** Of the cards whose texts were let go. */
-  readonly heads = new Map<string, CardHead>();
+  readonly heads = new Heads();
   readonly maps = new Map<string, MindMap>();
   readonly files = new ItemFiles();
   readonly steps = new StepStacks();
@@ -78,7 +79,7 @@ export abstract class LibraryState {
   readonly known: KnownCards = {
     card: (key) => this.cardHere(key) ?? this.heads.get(key),
     allCards: () => (this.heads.size > 0 ? [...this.allCards(), ...this.heads.values()] : this.allCards()),
-    cardsOf: (set) => this.known.allCards().filter((card) => card.set === set),
+    cardsOf: (set) => [...this.allCards().filter((card) => card.set === set), ...this.heads.of(set).values()],
   };
 
   /** The library as it will be when all is written that shows already; undefined when that is how it is. */
@@ -122,9 +123,10 @@ export abstract class LibraryState {
   /** The set's maps, the oldest first. */
   mapsOf(set: string): MindMap[] {
     const age = ({ root, id }: MindMap) => `${this.known.card(root.card)?.created ?? '~'} ${id}`;
-    return this.allMaps()
-      .filter((map) => map.set === set)
-      .sort((a, b) => (age(a) < age(b) ? -1 : 1));
+    const own: MindMap[] = [];
+    // Views ask often, and a large library has thousands.
+    for (const map of this.ahead?.allMaps() ?? this.maps.values()) if (map.set === set) own.push(map);
+    return own.sort((a, b) => (age(a) < age(b) ? -1 : 1));
   }
 
   /** The keys of the cards that a map shows. */

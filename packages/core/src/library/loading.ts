@@ -82,8 +82,7 @@ async function listItems(vault: LibraryState, set: string): Promise<ItemRef[]> {
 
 /** The set's cards, and those of other sets that its maps show. */
 export async function loadCards(vault: LibraryState, set: string): Promise<void> {
-  const known: ItemRef[] = [];
-  for (const [key, head] of vault.heads) if (head.set === set) known.push(itemOf('card', key));
+  const known = Array.from(vault.heads.of(set).keys(), (key) => itemOf('card', key));
   // Of a set that was let go, the window has heard all since.
   const listed = vault.isRead() && vault.parts.setsAway.has(set) ? known : await listItems(vault, set);
   const own = listed.filter(({ kind }) => kind === 'card');
@@ -115,7 +114,7 @@ async function readSet(vault: LibraryState, set: string, meta: SetMeta): Promise
 /** The cards and maps that the engine holds of a set, also those whose files may be gone. */
 function heldItems(vault: LibraryState, set: string): ItemRef[] {
   const keys = (items: ReadonlyMap<string, unknown>) => [...items.keys()].filter((key) => key.startsWith(`${set}/`));
-  const cards = [...keys(vault.cards), ...keys(vault.heads)];
+  const cards = [...keys(vault.cards), ...vault.heads.of(set).keys()];
   return [...keys(vault.maps).map((key) => itemOf('map', key)), ...cards.map((key) => itemOf('card', key))];
 }
 

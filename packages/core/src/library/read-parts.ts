@@ -2,13 +2,15 @@
 const STAGES = ['nothing', 'outline', 'maps', 'whole'] as const;
 type Stage = (typeof STAGES)[number];
 
-/** So many characters may the texts have of cards that nobody looks at. */
-export const MOST_TEXTS = 16_000_000;
+/** So many characters the first reading keeps of the texts of cards that nobody has asked for. */
+const FIRST_TEXTS = 16_000_000;
+/** So many may closed sets hold later, when people have opened them: they are likely to come back. */
+export const MOST_TEXTS = 2 * FIRST_TEXTS;
 
 /** What has been read of the library. */
 export class ReadParts {
-  /** How much of that the first reading of the library may still take up. */
-  room = MOST_TEXTS;
+  /** How much of that is left. */
+  room = FIRST_TEXTS;
   /** The reading of the rest goes on when it resolves. */
   pause: Promise<void> | undefined;
   private stage: Stage = 'nothing';

@@ -1,4 +1,4 @@
-import type { MouseEvent as ReactMouseEvent, PointerEvent as ReactPointerEvent } from 'react';
+import type { MouseEvent as ReactMouseEvent, SyntheticEvent } from 'react';
 import { useAppStore, waitsToOpen } from '../../frame/app/index.ts';
 
 /** Milliseconds after which a set opens that is still being read: a phone's line may be slow, or down. */
@@ -29,8 +29,8 @@ function defer(event: ReactMouseEvent): void {
   event.stopPropagation();
 }
 
-/** Has the set read on which the pointer rests: it may be opened next, and would have to be read again then. */
-function foresee({ target }: ReactPointerEvent): void {
+/** Has the set read on which the pointer or the keyboard rests: it may be opened next, and would have to be read then. */
+function foresee({ target }: SyntheticEvent): void {
   const { vault } = useAppStore.getState();
   const set = (target as Element).closest<HTMLElement>('[data-key]')?.dataset.key ?? '';
   if (vault?.isRead() && vault.sets.has(set) && !vault.isRead(set)) vault.read(set).catch(() => {});
@@ -44,5 +44,6 @@ export function useWaitForCards() {
     onClickCapture: defer,
     onContextMenuCapture: defer,
     onPointerOver: foresee,
+    onFocus: foresee,
   };
 }
