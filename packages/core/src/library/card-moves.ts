@@ -152,7 +152,7 @@ const isMissing = async (vault: LibraryState, path: string): Promise<boolean> =>
  * Undo or redo, with the cards that others have cut since then from a source that moves. Where others have moved it on, it
  * stays there with its cards.
  */
-export async function revertWithCards(vault: LibraryState, redo: boolean): Promise<UndoStep | undefined> {
+export async function revertWithCards(vault: LibraryState, redo: boolean, seen: number): Promise<UndoStep | undefined> {
   const next = (redo ? vault.redoStack : vault.undoStack).at(-1);
   // One that has failed on the way may have moved the source already.
   for (const { kind, key, before, after } of (next && !vault.steps.halfway.has(next) && next.patches) || []) {
@@ -167,7 +167,7 @@ export async function revertWithCards(vault: LibraryState, redo: boolean): Promi
     vault.skipStep(redo);
     throw new VaultError(tx('找不到原文：{path}', { path: kind === 'move' ? path : baseName(path) }));
   }
-  const step = await revert(vault, redo);
+  const step = await revert(vault, redo, seen);
   for (const { kind, before, after } of step?.patches ?? []) {
     if (kind !== 'move') continue;
     const [from, to] = (redo ? [before, after] : [after, before]).map((file) => placeOf(file as string));

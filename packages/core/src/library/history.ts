@@ -1,4 +1,4 @@
-import { type Card, cardPath, type MindMap } from '../formats/index.ts';
+import { type Card, cardPath, cardToMarkdown, type MindMap } from '../formats/index.ts';
 import { type CardPatch, departuresOf } from './crossing.ts';
 import type { LibraryState } from './library-state.ts';
 import { mergeFields } from './merge-fields.ts';
@@ -70,12 +70,11 @@ function touchLater(vault: LibraryState, written: Written): void {
 
 type ItemPatch = Extract<VaultPatch, { kind: 'card' | 'map' }>;
 
-/** Takes the next step back, or does it again, and moves it onto the other stack. */
-export async function revert(vault: LibraryState, redo: boolean): Promise<UndoStep | undefined> {
+/** Takes the next step back, or does it again, and moves it onto the other stack. It was asked for when `seen` was `seq`. */
+export async function revert(vault: LibraryState, redo: boolean, seen: number): Promise<UndoStep | undefined> {
   const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
   if (!step) return undefined;
   const asked = withoutLostEdits(vault, redo ? step.patches.map((patch) => ({ ...patch })) : turned(step.patches));
-  const seen = vault.seq;
   const lost = goneSet(vault, asked);
   if (lost !== undefined) {
     // Others have deleted the set. What is written there would be in no collection.
@@ -91,8 +90,12 @@ export async function revert(vault: LibraryState, redo: boolean): Promise<UndoSt
     asked.filter((patch) => !leaving.has(patch)),
   );
   // Whoever asked for this could not know of what others wrote since.
-  const isNews = ({ kind, key, before, after }: VaultPatch) =>
-    kind === 'card' && before && after && (vault.touchedAt.get(key) ?? 0) > seen;
+  // A text that was only read again is none.
+  const isNews = ({ kind, key, before, after }: VaultPatch) => {
+    if (kind !== 'card' || !before || !after || (vault.touchedAt.get(key) ?? 0) <= seen) return false;
+    const now = vault.cards.get(key);
+    return now !== undefined && cardToMarkdown(now) !== cardToMarkdown(before);
+  };
   requireNone(asked.filter(isNews).map((patch) => nameOf(vault, patch)));
   const since = vault.stepAt.get(step) ?? 0;
   const patches = fromNow(vault, asked, !redo, { departures, since });

@@ -104,10 +104,10 @@ async function keepName(vault: LibraryState, { key, before, after }: VaultPatch)
 }
 
 /** Undo or redo of any step. */
-export async function revertAny(vault: LibraryState, redo: boolean): Promise<UndoStep | undefined> {
+export async function revertAny(vault: LibraryState, redo: boolean, seen: number): Promise<UndoStep | undefined> {
   const next = (redo ? vault.redoStack : vault.undoStack).at(-1);
   if (next?.renamed) return swapNames(vault, next, next.renamed, redo);
-  const step = await revertWithCards(vault, redo);
+  const step = await revertWithCards(vault, redo, seen);
   for (const patch of [...((!redo && step?.patches) || [])]) if (patch.kind === 'move') await keepName(vault, patch);
   return step;
 }

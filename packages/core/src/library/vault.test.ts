@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { type Card, cardKey, cardToMarkdown, type MindMap, mapKey } from '../formats/index.ts';
+import { type Card, cardKey, cardPath, cardToMarkdown, type MindMap, mapKey } from '../formats/index.ts';
 import { copiesAmong } from './copies.ts';
 import {
   addChildNode,
@@ -188,6 +188,26 @@ describe('beside another window', () => {
     expect(nodesIn(await openAgain())).toEqual(['theirs', 'mine']);
     await vault.undo();
     expect(nodesIn(await openAgain())).toEqual(['theirs']);
+  });
+
+  test('an undo that has to wait overwrites no words that come meanwhile', async () => {
+    const card = await vault.edit('Add', hangUp('Sage'));
+    await vault.edit('Write', (overlay) => overlay.putCard({ ...card, title: 'Sage and thyme' }));
+    const { path } = await vault.importSource('Reading', 'a.md', new Uint8Array([1]));
+    const moved = Promise.withResolvers<void>();
+    vi.spyOn(fs, 'rename').mockImplementationOnce(async (from, to) => {
+      await moved.promise;
+      return MemoryFS.prototype.rename.call(fs, from, to);
+    });
+    const deleted = vault.deleteSource('Reading', path);
+    const undone = vault.undo();
+    const other = await openAgain();
+    await other.edit('Write', (overlay) => overlay.putCard({ ...overlay.card(cardKey(card))!, note: 'theirs' }));
+    await vault.reloadPaths([cardPath(card)]);
+    moved.resolve();
+    await deleted;
+    await expect(undone).rejects.toThrow('Sage');
+    expect((await openAgain()).card(cardKey(card))?.note).toBe('theirs');
   });
 
   test('a map that the other window brings back keeps its own card, also when what was added there is undone', async () => {

@@ -218,9 +218,10 @@ export class Vault extends LibraryState {
   }
 
   private revert(redo: boolean): Promise<UndoStep | undefined> {
+    const seen = this.seq;
     return this.takeTurn(async () => {
       if (this.isRead()) this.need(setsOfNextStep(this, redo));
-      return names.revertAny(this, redo);
+      return names.revertAny(this, redo, seen);
     });
   }
 
