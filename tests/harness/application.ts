@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto';
+import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -59,9 +60,11 @@ const PATIENCE = 45_000;
 export async function freePort(): Promise<number> {
   for (;;) {
     const port = randomInt(20_000, 32_000);
+    // As long as this process runs, no other test is given the same one.
+    const claim = createSocket('udp4').bind(port, '127.0.0.1').unref();
+    if (!(await once(claim, 'listening').catch(() => null))) continue;
     const server = createServer().listen(port, '127.0.0.1');
-    const free = await once(server, 'listening').catch(() => null);
-    if (!free) continue;
+    if (!(await once(server, 'listening').catch(() => null))) continue;
     await once(server.close(), 'close');
     return port;
   }
