@@ -99,6 +99,8 @@ it('plays a film with its subtitles, and a card of a moment leads back to it', a
 it('takes the frame of a film that has not played yet', async (test) => {
   const { page } = await renewed({ files: bookWith({ 'sources/talk.mp4': film(test) }) });
   await openBook(page, 'talk.mp4');
+  // On a busy computer the browser may never tell that it has found the place.
+  await page.evaluate(() => addEventListener('seeked', (event) => event.stopImmediatePropagation(), true));
   await ready(page);
   await page.keyboard.press('m');
   const [red] = await colourOfCard(page);

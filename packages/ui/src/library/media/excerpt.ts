@@ -8,13 +8,16 @@ import { seek } from './playback.ts';
 
 const WIDEST = 1280;
 
-/** Until a jump has ended, the picture is the one of the place before. */
-const arrived = (video: HTMLVideoElement): Promise<unknown> | undefined =>
-  video.seeking
-    ? new Promise((resolve) => {
-        for (const end of ['seeked', 'error', 'emptied']) video.addEventListener(end, resolve, { once: true });
-      })
-    : undefined;
+const LOOK_MS = 20;
+/** So long a picture may take to be decoded on a busy computer. */
+const DECODING_MS = 8000;
+
+const pause = () => new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+
+/** Until a jump has ended, the picture is the one of the place before. The browser does not always tell of its end. */
+async function arrived(video: HTMLVideoElement): Promise<void> {
+  while (video.seeking && !video.error) await pause();
+}
 
 /** None when the video had no picture to give. */
 function drawFrame(video: HTMLVideoElement): OffscreenCanvas | undefined {
@@ -32,9 +35,10 @@ export async function captureFrame(video: HTMLMediaElement): Promise<Uint8Array 
   try {
     await arrived(video);
     let canvas = drawFrame(video);
-    if (!canvas) {
-      // A video that has neither played nor jumped may not have decoded its picture yet.
-      seek(video, video.currentTime);
+    // A video that has neither played nor jumped may not have decoded its picture yet.
+    if (!canvas) seek(video, video.currentTime);
+    for (const began = performance.now(); !canvas && performance.now() - began < DECODING_MS; ) {
+      await pause();
       await arrived(video);
       canvas = drawFrame(video);
     }
