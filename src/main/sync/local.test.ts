@@ -284,7 +284,11 @@ it('remembers the last run wherever the library goes, and knows a copy', async (
     null,
     expect.anything(),
   ]);
-  expect([await nodeLocal(moved).memory.forget(), await nodeLocal(moved).memory.read(6)]).toEqual([true, null]);
+  expect(await nodeLocal(moved).memory.forget()).toBe(true);
+  expect([await nodeLocal(moved).memory.read(), await nodeLocal(moved).memory.read(6)]).toMatchObject([
+    null,
+    { state: { files: {}, time: 0 } },
+  ]);
   writeFileSync(join(moved, '.sync/last-run.json'), '{"time":6,"folder":"","state":{"files":{"a":null}}}');
   expect(await nodeLocal(moved).memory.read(5)).toBeNull();
 });

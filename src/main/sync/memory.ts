@@ -60,7 +60,7 @@ export function folderMemory(
         return { state: { ...state, time }, isCopy, isOthers };
       } catch (error) {
         const { code = 'ENOENT' } = error as NodeJS.ErrnoException;
-        if (code === 'ENOENT') return null;
+        if (code === 'ENOENT') return known === undefined ? null : { state: { files: {}, time: 0 }, isCopy: false };
         throw new Error(tx('读不了本机的文件「{rel}」（{v1}），这次先不同步', { rel: LAST_RUN, v1: code }));
       }
     },

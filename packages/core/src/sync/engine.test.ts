@@ -526,6 +526,20 @@ it.each(['network', 'kill'] as const)('puts no backup over what was sent before 
   expect(most).toBe(8);
 });
 
+it('puts no backup from before the first sync over what came since', async () => {
+  const { server, one, other } = await inStep();
+  const backup = { ...one.backup(), memory: undefined };
+  other.save('A/cards/0.md', 'newer');
+  other.save('A/cards/new.md', 'new');
+  for (const device of [other, one]) await device.sync();
+  one.restore(backup);
+  for (const [path, file] of backup.files) one.files.set(path, file);
+  for (const device of [one, other]) await device.sync();
+  for (const device of [one, other])
+    expect(Object.values(device.texts())).toEqual(expect.arrayContaining(['newer', 'new']));
+  expect(server.files.has('library/A/cards/new.md')).toBe(true);
+});
+
 it('puts no backup over what was sent while the disk was full', async () => {
   for (let refused = 0; refused < 40; refused++) {
     let asked = Number.NEGATIVE_INFINITY;

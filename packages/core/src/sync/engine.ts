@@ -151,7 +151,7 @@ function startRun(
     if (await noteReached(reached)) return save();
     // A full disk has room for that. What lies there goes last: it may be all that tells of a restored backup.
     const former = known.memory;
-    known.memory = reached.time;
+    known.memory = undefined;
     await save();
     if (await local.memory.forget()) return;
     known.memory = former;

@@ -21,8 +21,9 @@ export interface Bases {
 /** What the last run leaves in the library folder itself, so that it goes wherever that goes. */
 export interface Memory {
   /**
-   * Null when there is none but that of the known time; fails when it can't be read. `isCopy`: it was written in another
-   * folder. `isOthers`: another computer has written it.
+   * Null when it is that of the known time, and where none is known or there; fails when it can't be read. One that is
+   * gone is given as empty: a backup from before the first run may have been put back. `isCopy`: it was written in
+   * another folder. `isOthers`: another computer has written it.
    */
   read(known?: number): Promise<{ state: SyncState; isCopy: boolean; isOthers?: boolean } | null>;
   /** False when it could not. */

@@ -66,7 +66,8 @@ function folderMemory(hasRoom: () => boolean) {
     port: (step: Step): Local['memory'] => ({
       read: (known) =>
         step(() => {
-          if (!memory || memory.time === known) return null;
+          if (!memory) return known === undefined ? null : { state: { files: {}, time: 0 }, isCopy: false };
+          if (memory.time === known) return null;
           if (known !== undefined && known === formerTime && kind === 'own') return null;
           return { state: memory, isCopy: kind === 'copy', isOthers: kind === 'foreign' };
         }),
