@@ -1,6 +1,7 @@
 import { type Card, cardKey, type MapNode, type MindMap, mapKey, mapToJson, newId } from '../formats/index.ts';
 import {
   addChildNode,
+  baseName,
   createCard,
   createMap,
   deleteNode,
@@ -90,6 +91,8 @@ export interface World {
   deleted: Set<string>;
   /** How many words and documents there are. */
   count: number;
+  /** Files that were written before something failed, of which the person was told: their cards may have no place. */
+  cutOff: Set<string>;
   /** The card that somebody has moved last, which others like to move too. */
   moved?: string;
 }
@@ -381,7 +384,7 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     act: (name: keyof typeof acts, killed = Infinity) =>
       device.during(async () => {
         device.now();
-        const known = new Set(owed);
+        const [known, files] = [new Set(owed), new Set(device.files.keys())];
         try {
           const vault = await open();
           lifetime = killed;
@@ -391,6 +394,7 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
           // The person was told that these were not saved.
           const saved = wordsIn(Object.values(device.texts()));
           for (const word of owed.difference(known).difference(saved)) owed.delete(word);
+          for (const path of device.files.keys()) if (!files.has(path)) world.cutOff.add(baseName(path));
         }
         lifetime = Infinity;
         if (world.count % 2 === 0) await window!.letGo(() => new Set(), { texts: -1, rest: -1, history: false });
@@ -430,7 +434,7 @@ async function shownBy(vault: Vault): Promise<Map<string, string>> {
  * What people would miss when their devices are in step: words that no card, map, document or conflict copy shows,
  * folders that are no collections, cards in no map, and those that cite another document than their own.
  */
-export async function astray(devices: readonly SimulatedDevice[], { owed, deleted }: World): Promise<string[]> {
+export async function astray(devices: readonly SimulatedDevice[], { owed, deleted, cutOff }: World): Promise<string[]> {
   const device = devices[0]!;
   const vault = new Vault(libraryFiles(device), true);
   await vault.load();
@@ -441,7 +445,7 @@ export async function astray(devices: readonly SimulatedDevice[], { owed, delete
   const files = Array.from(device.files, ([path, { text }]) => (isListed(path) ? text : ''));
   const found = wordsIn([JSON.stringify([...vault.cards.values(), ...vault.maps.values()]), ...files]);
   const removed = wordsIn(devices.flatMap(({ trash, texts }) => [...trash, ...Object.values(texts())]));
-  const isHidden = (card: Card) => !vault.referenced().has(cardKey(card));
+  const isHidden = (card: Card) => !vault.referenced().has(cardKey(card)) && !cutOff.has(`${card.id}.md`);
   const docs = new Map<string, string>();
   for (const { id, sources } of vault.sets.values())
     for (const { path } of sources)

@@ -56,7 +56,7 @@ export async function libraryWalk(walk: Walk): Promise<string[]> {
   const pause = async (most = random(30) === 0 ? 400 : 6) => {
     for (let turns = atOnce ? random(most) : 0; turns > 0; turns--) await null;
   };
-  const world: World = { random, pick, owed: new Set(), deleted: new Set(), count: 0 };
+  const world: World = { random, pick, owed: new Set(), deleted: new Set(), cutOff: new Set(), count: 0 };
   const faults = { keepsHalves: atOnce && random(3) === 0 };
   const servers = [simulatedServer({ ...faults }, now), simulatedServer({ ...faults }, now)] as const;
   let full = -1;
