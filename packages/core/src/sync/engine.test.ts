@@ -468,6 +468,22 @@ it.each([
   },
 );
 
+it('keeps a card that was rewritten elsewhere when another device deletes its own version', async () => {
+  for (let after = 0; after < 60; after += 4) {
+    const { one, other } = await inStep();
+    const elsewhere = (await inStep({}, {}, Date.UTC(2025, 0, 1))).one;
+    for (const path of ['A/cards/1.md', 'A/cards/2.md']) elsewhere.save(path, `rewritten ${path}`);
+    await elsewhere.sync();
+    other.restore(elsewhere.backup(), 'copy');
+    forget(other);
+    const asked = await other.sync().catch((error) => error);
+    await other.sync({ resolve: 'delete', asked, cut: { after, by: 'network' } }).catch(() => {});
+    one.files.delete('A/cards/1.md');
+    for (const device of [one, other, one]) await device.sync({ resolve: 'delete', asked });
+    expect(Object.values(one.texts()), `cut after ${after}`).toContain('rewritten A/cards/1.md');
+  }
+});
+
 it('keeps a document of a library that was rewritten elsewhere, under whose name the others have another one', async () => {
   const { one, other } = await inStep();
   const elsewhere = (await inStep({}, {}, Date.UTC(2025, 0, 1))).one;

@@ -334,7 +334,8 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
       const set = pick([...vault.sets.keys()]);
       if (!set) return;
       const name = pick(['paper.md', 'book.md', 'film.pdf']);
-      const text = `${name === 'film.pdf' ? 'film ' : ''}doc${++world.count}\n${newWord()}\n`;
+      // Hardly two large files have one size.
+      const text = `${name === 'film.pdf' ? 'film ' : ''}doc${++world.count}${' '.repeat(world.count)}\n${newWord()}\n`;
       await vault.importSource(set, name, new TextEncoder().encode(text));
     },
     async renameSource(vault: Vault) {
@@ -457,8 +458,8 @@ export async function astray(devices: readonly SimulatedDevice[], { owed, delete
       const isLeft = [...docs].some(([path, doc]) => doc === excerpt && path.startsWith(`${set}/`));
       return cited !== excerpt && isLeft ? `${excerpt} cites ${source} (${cited ?? 'gone'})` : [];
     });
-  // Documents alone may be any folder's.
-  const contents = [...device.files.keys()].filter((path) => /^[^./][^/]*\/(cards|maps)\//.test(path));
+  // Without cards it may be any folder.
+  const contents = [...device.files.keys()].filter((path) => /^[^./][^/]*\/cards\//.test(path));
   const folders = new Set(contents.map((path) => path.split('/')[0]!));
   const lost = [...folders].filter((folder) => !vault.sets.has(folder));
   const cards = vault

@@ -147,7 +147,8 @@ export async function libraryWalk(walk: Walk): Promise<string[]> {
   full = -1;
   const isSplit = people.some(({ device }) => device.server === servers[1]);
   for (const { device } of people) if (isSplit && device.server !== servers[1]) happen('changeServer', device);
-  for (let round = 0, quiet = 0; quiet < people.length; round++) {
+  // What is left of a deletion that was cut off is put right once it may count as over.
+  for (let round = 0, quiet = 0; quiet < people.length * 2; round++) {
     if (round === MOST_ROUNDS) return ['The devices never come to rest'];
     time += 1_000_000;
     quiet = (await sync(people[round % people.length]!.device)) ? quiet + 1 : 0;

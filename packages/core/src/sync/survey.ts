@@ -79,6 +79,8 @@ export async function survey(run: Run, round: Round): Promise<Entry[]> {
   await round.phase('compare', own.length)(own, steps.takeForAgreed);
   // Who deletes a version that was to replace the server's has not seen that one.
   for (const entry of entries) if (entry.record?.hash === UNWANTED && !entry.local) forget(entry);
+  // Nor has who deletes the other side's version seen the one that is only here.
+  for (const entry of entries) if (entry.record?.isOnlyHere && !entry.remote) forget(entry);
   await origins.survey(entries);
   for (const path of unusable) report(unusableName(path));
   // Before the comparison, whose checkpoints remove the signs of it.
