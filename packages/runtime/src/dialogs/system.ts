@@ -25,11 +25,16 @@ const first = async (answer: Promise<string[]>) => (await answer)[0] ?? null;
  * Where the system's locale is not installed, these programs refuse a title with other letters than English ones, and
  * garble the names of files.
  */
-export async function runWithLetters(program: string, args: string[]): Promise<string> {
+export async function runWithLetters(program: string, args: string[], signal?: AbortSignal): Promise<string> {
   const letters = await run('locale', ['charmap']).catch(() => '');
   const env = letters.trim() === 'UTF-8' ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
-  return run(program, args, undefined, env);
+  return run(program, args, undefined, { env, signal });
 }
+
+/** A file dialog that outlived the application would take a choice of which nobody hears. */
+const ended = new AbortController();
+process.once('exit', () => ended.abort());
+const ask = (program: string, args: string[]) => chosen(runWithLetters(program, args, ended.signal));
 
 function zenityArgs(options: OpenDialog & SaveDialog, saving: boolean): string[] {
   // Without a place it begins with the recent files, among which no folder can be chosen.
@@ -64,20 +69,18 @@ function kdialogArgs(options: OpenDialog & SaveDialog, saving: boolean): string[
 }
 
 const zenity: SystemDialogs = {
-  open: (options) => chosen(runWithLetters('zenity', zenityArgs(options, false))),
+  open: (options) => ask('zenity', zenityArgs(options, false)),
   async save(options) {
     // Older versions replace a file without a question unless they are told to ask; newer ones always ask.
-    const ask = '--confirm-overwrite';
+    const confirm = '--confirm-overwrite';
     const known = await run('zenity', ['--help-file-selection']).catch(() => '');
-    return first(
-      chosen(runWithLetters('zenity', [...zenityArgs(options, true), ...(known.includes(ask) ? [ask] : [])])),
-    );
+    return first(ask('zenity', [...zenityArgs(options, true), ...(known.includes(confirm) ? [confirm] : [])]));
   },
 };
 
 const kdialog: SystemDialogs = {
-  open: (options) => chosen(runWithLetters('kdialog', kdialogArgs(options, false))),
-  save: (options) => first(chosen(runWithLetters('kdialog', kdialogArgs(options, true)))),
+  open: (options) => ask('kdialog', kdialogArgs(options, false)),
+  save: (options) => first(ask('kdialog', kdialogArgs(options, true))),
 };
 
 function isInstalled(program: string): boolean {

@@ -1,17 +1,23 @@
 import { spawn } from 'node:child_process';
 import { powershellPath } from '../system-programs/index.ts';
 
+interface RunOptions {
+  env?: NodeJS.ProcessEnv;
+  input?: string;
+  /** Ends the program. */
+  signal?: AbortSignal;
+}
+
 /** Runs a program of the system to its end; rejects with what it said, and its exit code, when it fails. */
 export function run(
   command: string,
   args: string[],
   timeout?: number,
-  env = process.env,
-  input?: string,
+  { input, ...options }: RunOptions = {},
 ): Promise<string> {
   return new Promise((resolve, reject) => {
     const stdin = input === undefined ? 'ignore' : 'pipe';
-    const child = spawn(command, args, { stdio: [stdin, 'pipe', 'pipe'], windowsHide: true, timeout, env });
+    const child = spawn(command, args, { stdio: [stdin, 'pipe', 'pipe'], windowsHide: true, timeout, ...options });
     // It may end without reading.
     child.stdin?.on('error', () => {}).end(input);
     let output = '';
@@ -54,5 +60,5 @@ const LEAVE_INPUT = ['-InputFormat', 'None'];
 
 export function powershell(script: string, timeout?: number, input?: string): Promise<string> {
   const options = ['-NoProfile', ...(input === undefined ? [] : LEAVE_INPUT), '-STA'];
-  return run(powershellPath(), [...options, '-Command', `${PRELUDE}; ${script}`], timeout, process.env, input);
+  return run(powershellPath(), [...options, '-Command', `${PRELUDE}; ${script}`], timeout, { input });
 }
