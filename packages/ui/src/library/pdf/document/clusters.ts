@@ -1,5 +1,5 @@
 import type { DrawnGlyph } from './drawn-glyphs.ts';
-import { seenFrom, sizeOf } from './glyphs-by-run.ts';
+import { placesOf, seenFrom, sizeOf } from './glyphs-by-run.ts';
 import type { TextRun } from './page-text.ts';
 
 /** Letters of South and Southeast Asia, of which several are drawn as one sign, or in another order than they are read. */
@@ -26,10 +26,7 @@ export function readClusters(
 ): TextRun[] {
   const [first] = line as [TextRun];
   const size = sizeOf(first);
-  const places = blanks
-    .map((blank) => ({ ...seenFrom(first, blank), width: blank.width }))
-    .filter(({ aside }) => aside < size / 2)
-    .map(({ ahead, width }) => ahead + width / 2);
+  const places = placesOf(blanks, first);
   let end = Number.NaN;
   const isBlankBefore = (left: number) =>
     blanks.length > 0 ? places.some((place) => place > end && place < left) : left - end > GAP * size;

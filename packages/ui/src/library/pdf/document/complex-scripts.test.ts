@@ -17,6 +17,8 @@ beforeAll(() => {
 });
 
 const WIDTH = 5;
+/** Not wide enough to part words by itself. */
+const NARROW = 3;
 /** One glyph for two letters. */
 const LAM_ALEF = '\ue000';
 /** The second half of such a ligature: an alef without width. */
@@ -32,6 +34,8 @@ interface Line {
   glyphs: string;
   /** What glyphs that are marked together are to be read as. */
   texts?: Record<string, string>;
+  /** Its blanks are drawn before all else on the page, as when they come from another font. */
+  hasBlanksApart?: boolean;
   /** Glyphs come in the order in which they are read, and blanks are only left out. */
   isFromRight?: boolean;
 }
@@ -39,20 +43,24 @@ interface Line {
 /** A page with lines of glyphs that are all equally wide, but for marks. */
 async function drawn(lines: Line[]): Promise<PdfDocument> {
   const hex = (text: string) => Buffer.from(text, 'utf16le').swap16().toString('hex');
-  const content = lines.map(({ glyphs, isFromRight, texts = {} }, line) => {
+  const blanks: string[] = [];
+  const content = lines.map(({ glyphs, isFromRight, hasBlanksApart, texts = {} }, line) => {
     let x = isFromRight ? 350 : 50;
     const show = (glyph: string) => {
       if (isFromRight && !isFlat(glyph)) x -= WIDTH;
       const shown = isFromRight && glyph === ' ' ? '' : `1 0 0 1 ${x} ${350 - 20 * line} Tm <${hex(glyph)}> Tj`;
-      if (!isFromRight && !isFlat(glyph)) x += WIDTH;
+      if (!isFromRight && !isFlat(glyph)) x += hasBlanksApart && glyph === ' ' ? NARROW : WIDTH;
       return shown;
     };
     const marked = Object.keys(texts).join('|') || '$';
-    return Array.from(glyphs.matchAll(new RegExp(`${marked}|[^]`, 'gu')), ([together]) => {
+    const pieces = Array.from(glyphs.matchAll(new RegExp(`${marked}|[^]`, 'gu')), ([together]) => {
       const text = texts[together];
       const begin = text ? `/Span <</ActualText <feff${hex(text)}>>> BDC` : '/Span BMC';
       return `${begin} ${[...together].map(show).join(' ')} EMC`;
-    }).join('\n');
+    });
+    const isApart = (piece: string) => hasBlanksApart === true && piece.includes(`<${hex(' ')}>`);
+    blanks.push(...pieces.filter(isApart));
+    return pieces.filter((piece) => !isApart(piece)).join('\n');
   });
   const stream = (text: string) => `<</Length ${text.length}>> stream\n${text}\nendstream`;
   const range = '1 begincodespacerange <0000> <ffff> endcodespacerange';
@@ -64,7 +72,7 @@ async function drawn(lines: Line[]): Promise<PdfDocument> {
     '<</Type /Catalog /Pages 2 0 R>>',
     '<</Type /Pages /Kids [3 0 R] /Count 1>>',
     '<</Type /Page /Parent 2 0 R /MediaBox [0 0 400 400] /Resources <</Font <</F 5 0 R>>>> /Contents 4 0 R>>',
-    stream(`BT /F 10 Tf\n${content.join('\n')}\nET`),
+    stream(`BT /F 10 Tf\n${[...blanks, ...content].join('\n')}\nET`),
     '<</Type /Font /Subtype /Type0 /BaseFont /A /Encoding /Identity-H /DescendantFonts [6 0 R] /ToUnicode 7 0 R>>',
     `<</Type /Font /Subtype /CIDFontType2 /BaseFont /A /CIDSystemInfo <</Registry (Adobe) /Ordering (Identity)
       /Supplement 0>> /FontDescriptor <</Type /FontDescriptor /FontName /A /Flags 4>> /DW 500 /W [${marks.join(' ')}]>>`,
@@ -124,6 +132,14 @@ it.each<[string, Line[], string]>([
     'Arabic with vowel signs that only the page’s marks tell',
     [{ glyphs: `س${UNNAMED}ر${UNNAMED}د`, texts: { [`${UNNAMED}د`]: 'دَّ', [`${UNNAMED}ر`]: 'رْ' } }],
     'دَّرْس',
+  ],
+  [
+    'blanks that are drawn apart from the words',
+    [
+      { glyphs: 'नदी का जल', hasBlanksApart: true },
+      { glyphs: reversed('كَتب الطالب'), hasBlanksApart: true },
+    ],
+    'नदी का जल\nكَتب الطالب',
   ],
   [
     'all words where a mark tells only some of them',

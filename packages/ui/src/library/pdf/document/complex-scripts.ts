@@ -1,7 +1,7 @@
 import { RIGHT_TO_LEFT } from '@lumivane/core/text';
 import { CLUSTERED, keepsWords, readClusters } from './clusters.ts';
 import { type DrawnGlyph, drawnGlyphs } from './drawn-glyphs.ts';
-import { glyphsByRun, seenFrom, sizeOf } from './glyphs-by-run.ts';
+import { glyphsByRun, placesOf, seenFrom, sizeOf } from './glyphs-by-run.ts';
 import { loadPdfLibrary, type PdfDocument, withoutPictures } from './open.ts';
 import type { TextRun } from './page-text.ts';
 
@@ -128,8 +128,14 @@ const isMark = (str: string): boolean => /^[\p{M}\u200c\u200d]+$/u.test(str);
 const isRoomlessBlank = (letter?: Letter): boolean => letter?.str.trim() === '' && letter.left === letter.right;
 
 /** The letters of a line from left to right, with one blank between two words. */
-function lettersOf(line: readonly TextRun[], glyphs: Map<TextRun, DrawnGlyph[]>, blank: number): Letter[] {
+function lettersOf(
+  line: readonly TextRun[],
+  glyphs: Map<TextRun, DrawnGlyph[]>,
+  blank: number,
+  blanks: readonly DrawnGlyph[],
+): Letter[] {
   const [first] = line as [TextRun];
+  const places = placesOf(blanks, first);
   const placed = line.flatMap((run) => {
     const size = sizeOf(run);
     return (glyphs.get(run) ?? []).flatMap((glyph): Letter[] => {
@@ -166,6 +172,7 @@ function lettersOf(line: readonly TextRun[], glyphs: Map<TextRun, DrawnGlyph[]>,
     const before = spaced.at(-1);
     const gap = before ? (letter.left - before.right) / sizeOf(letter.run) : 0;
     const isOneWord = before && runsRightToLeft(before.str) && runsRightToLeft(letter.str);
+    isBlank ||= places.some((place) => before && place > before.right && place < letter.left);
     if (before && (isBlank || gap > (isOneWord ? blank : BLANK))) {
       const right = Math.max(before.right, letter.left);
       const str = gap > CELL_GAP ? '\n' : gap > NO_GAP ? ' ' : NON_JOINER;
@@ -262,7 +269,7 @@ function readLines(runs: TextRun[], drawn: readonly DrawnGlyph[]): TextRun[][] {
   const lines = linesOf(runs).map((line) => {
     if (!line.some(({ str }) => runsRightToLeft(str)))
       return { line: line.some(({ str }) => CLUSTERED.test(str)) ? readClusters(line, glyphs, blanks) : line };
-    const letters = lettersOf(line, glyphs, blank);
+    const letters = lettersOf(line, glyphs, blank, blanks);
     return { line, stretches: beginsAtRight(letters, pageShare) ? readFromRight(letters) : readFromLeft(letters) };
   });
   const typed = fontsOfTypedBrackets(lines.flatMap(({ stretches }) => (stretches ? [stretches] : [])));

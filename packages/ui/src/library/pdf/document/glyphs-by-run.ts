@@ -40,3 +40,10 @@ export function glyphsByRun(runs: readonly TextRun[], glyphs: readonly DrawnGlyp
     starts.map(({ run, start, blanks }, at) => [run, glyphs.slice(start - blanks, starts[at + 1]?.start)]),
   );
 }
+
+/** Where along a line the middles of its blanks lie: some programs draw them apart from the words. */
+export const placesOf = (blanks: readonly DrawnGlyph[], first: TextRun): number[] =>
+  blanks.flatMap((blank) => {
+    const { ahead, aside } = seenFrom(first, blank);
+    return aside < sizeOf(first) / 2 ? [ahead + blank.width / 2] : [];
+  });
