@@ -42,6 +42,10 @@ it('keeps a shell for each key, until it exits or is closed', async () => {
   terminals.open('a', null, 0, 0, 'other window');
   terminals.leave('a', 'page');
   expect(terminals.open('a', null, 0, 0, 'other window').id).toBe(next.id);
+  if (process.platform !== 'win32') {
+    terminals.write(next.id, `trap '' HUP; echo "de""af"\r`);
+    await expect.poll(output, soon).toContain('deaf');
+  }
   terminals.leave('a', 'other window');
   await expect.poll(() => exitOf(next.id), soon).toBeDefined();
 });

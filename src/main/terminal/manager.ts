@@ -10,9 +10,12 @@ const BATCH_MS = 6;
 
 export type TermEvent = { kind: 'data'; data: string; end: number } | { kind: 'exit'; code: number };
 
+/** The package's types lack what closes the line itself. */
+type Pty = IPty & { destroy(): void };
+
 interface Terminal<Watcher> {
   info: TermInfo;
-  pty: IPty;
+  pty: Pty;
   pending: string;
   timer?: NodeJS.Timeout;
   /** Something was typed since the last output. */
@@ -49,7 +52,12 @@ export class TermManager<Watcher> {
     this.close(key);
     const { cwd, pty, notice } = startShell(folder, ...bounded(Number(cols) || 80, Number(rows) || 24));
     const info: TermInfo = { id: ++this.#lastId, key, cwd, end: notice.length, buf: notice, exited: false };
-    const terminal: Terminal<Watcher> = { info, pty, pending: '', watchers: new Set(watcher ? [watcher] : []) };
+    const terminal: Terminal<Watcher> = {
+      info,
+      pty: pty as Pty,
+      pending: '',
+      watchers: new Set(watcher ? [watcher] : []),
+    };
     this.#byKey.set(key, terminal);
     this.#byId.set(info.id, terminal);
     pty.onData((data) => {
@@ -80,7 +88,7 @@ export class TermManager<Watcher> {
     if (data) this.#emit(terminal, { kind: 'data', data, end: info.end });
   }
 
-  #running(id: number): IPty | undefined {
+  #running(id: number): Pty | undefined {
     const terminal = this.#byId.get(id);
     return terminal?.info.exited ? undefined : terminal?.pty;
   }
@@ -101,7 +109,10 @@ export class TermManager<Watcher> {
     }
   }
 
-  /** Hangs up, as closing a terminal's window does: the shell passes it on to its jobs. */
+  /**
+   * Hangs up, as closing a terminal's window does: the shell passes it on to its jobs. A signal alone would get lost in
+   * a shell that is about to show its first prompt.
+   */
   close(key: string): void {
     const terminal = this.#byKey.get(key);
     if (!terminal) return;
@@ -109,7 +120,7 @@ export class TermManager<Watcher> {
     this.#byKey.delete(key);
     this.#byId.delete(terminal.info.id);
     try {
-      pty?.kill(process.platform === 'win32' ? undefined : 'SIGHUP');
+      pty?.destroy();
     } catch {
       // The shell has just exited.
     }
