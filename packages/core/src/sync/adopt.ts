@@ -20,6 +20,13 @@ export async function liesOn(dav: Remote, { files }: SyncState): Promise<boolean
   return same.length * 2 > named.length;
 }
 
+/** Whether most of the files are gone, as in the empty folder that a disk leaves. */
+async function isEmptied(local: Local, { files }: SyncState): Promise<boolean> {
+  const here = new Set(Array.from((await local.walk()).keys(), keyOf));
+  const known = Object.keys(files);
+  return known.filter((key) => here.has(key)).length * 2 < known.length;
+}
+
 /**
  * The state to begin with. Without one, after a disconnect, under a new address, in a moved folder or a restored backup,
  * nobody could tell which side's version is the newer one. What the last run left in the library folder can, as long as
@@ -44,7 +51,9 @@ export async function startingState({ local, dav, state }: Ports): Promise<SyncS
     // Somebody has synced a copy of this library elsewhere, and may have rewritten it.
     const hasDiverged = (memory.isCopy || memory.isOthers) && known.length * 2 > named.length;
     if (hasDiverged) return { files: {}, memory: time, isCopy: true, hasDiverged };
-    return isPutBack ? { files: {} } : state;
+    // The user is asked what became of a folder that lost its files along with the memory.
+    const isLost = !time && (await isEmptied(local, state));
+    return isPutBack && !isLost ? { files: {} } : state;
   }
   const adopted = { ...memory.state, memory: time };
   if (!isBackup) return adopted;

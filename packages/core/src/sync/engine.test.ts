@@ -57,7 +57,8 @@ it('stops, and says why, where a device with a newer version has synced', async 
 
 it.each(['local', 'remote'] as const)('asks before the %s side is emptied, and restores or deletes', async (where) => {
   const { server, one } = await inStep();
-  const lose = () => (where === 'local' ? server.empty() : one.files.clear());
+  const lose = () =>
+    where === 'local' ? server.empty() : one.restore({ files: new Map(), bases: new Map(), memory: undefined });
   const counts = () => [one.files.size, countOn(server)];
   const groups = [
     { name: 'A', n: 9 },
@@ -68,7 +69,7 @@ it.each(['local', 'remote'] as const)('asks before the %s side is emptied, and r
   expect(counts().sort()).toEqual([0, 12]);
 
   // What a restore that was killed has not yet brought back is not deleted by the next run.
-  await expect(one.sync({ resolve: 'restore', cut: { after: 22, by: 'kill' } })).rejects.toThrow('Killed');
+  await expect(one.sync({ resolve: 'restore', cut: { after: 28, by: 'kill' } })).rejects.toThrow('Killed');
   await one.sync();
   expect([one.texts(), countOn(server)]).toEqual([LIBRARY, 12]);
 
