@@ -9,11 +9,14 @@ const CALM = 4;
 const IN_MEMORY = 300;
 const OPENED = [1, 2, 3, 4, 5, 6, 7];
 
+/** In milliseconds, how long a hand needs at least from a collection's edge to the click. */
+const RESTING = 100;
+
 /**
  * What a window holds of a library that it has read, in MB, and how many milliseconds a collection then takes to open
- * that comes after the `first` ones on the shelf.
+ * that comes after the `first` ones on the shelf: clicked as soon as the pointer is there, and when it has `rested`.
  */
-async function windowOn(sandbox: Sandbox, first = 0): Promise<{ memory: number; opening: number }> {
+async function windowOn(sandbox: Sandbox, first = 0): Promise<{ memory: number; opening: number; rested: number }> {
   await using app = await startApplication({ sandbox, language: 'en', main: starter });
   // A debugger is told every byte that the window reads.
   await app.page.context().browser()!.close();
@@ -31,14 +34,20 @@ async function windowOn(sandbox: Sandbox, first = 0): Promise<{ memory: number; 
     calm = Math.abs(now - memory) < 2 ? calm + 1 : 0;
     memory = now;
   }
-  const times: number[] = [];
-  for (const at of OPENED) {
-    const set = page.locator('main [data-drop-set]').nth(first + at);
-    await set.scrollIntoViewIfNeeded();
-    times.push(await timeToText(page, () => set.locator('[data-key]').first().click(), 'main', 'Notes of many years'));
-    await page.locator('.tb-back').click();
-  }
-  return { memory, opening: median(times) };
+  const opening = async (from: number, rest: number) => {
+    const times: number[] = [];
+    for (const at of OPENED) {
+      const set = page.locator('main [data-drop-set]').nth(from + at);
+      await set.scrollIntoViewIfNeeded();
+      const tile = set.locator('[data-key]').first();
+      if (rest > 0) await tile.hover();
+      await sleep(rest);
+      times.push(await timeToText(page, () => tile.click(), 'main', 'Notes of many years'));
+      await page.locator('.tb-back').click();
+    }
+    return median(times);
+  };
+  return { memory, opening: await opening(first, 0), rested: await opening(first && first + OPENED.length, RESTING) };
 }
 
 /** A window on a library of ten years, beside one on a small library, of which it holds everything. */
@@ -50,6 +59,13 @@ export default async function* measure() {
     name: 'one of their collections opens, against one in memory',
     value: large.opening,
     baseline: small.opening,
+    unit: 'ms',
+    aim: 1.5,
+  };
+  yield {
+    name: 'the same when the pointer has rested on it for a moment',
+    value: large.rested,
+    baseline: small.rested,
     unit: 'ms',
     aim: 1.5,
   };

@@ -56,7 +56,7 @@ export function waitsToOpen(then: () => void, set?: string): boolean {
   const off = useAppStore.subscribe((app) => {
     if (!isOpen(app)) return;
     off();
-    setTimeout(then);
+    then();
   });
   return true;
 }
