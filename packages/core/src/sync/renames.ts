@@ -20,16 +20,19 @@ interface Ports {
   noteNamesakes(entry: Entry): void;
 }
 
+const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
 const isVersionOfOne = ({ isVersion, record, local, remote }: Entry) => isVersion && !record && local && remote;
 
-/** Whether the set's file on each side means another source by this name. */
-function areTwo({ key }: Entry, setFiles: (Uint8Array | null | undefined)[]): boolean {
-  const [own, other] = setFiles.map((bytes) => {
-    const meta = bytes && parseSetMeta(new TextDecoder().decode(bytes), setOf(key));
-    const time = meta ? meta.sourceAdded?.[baseName(key)] : undefined;
-    return { time, id: meta && time && sourceIdAt(meta, time) };
+/** Those of which the set's file on each side means another source by this name. */
+function findTwo(sources: readonly Entry[], setFiles: (Uint8Array | null | undefined)[]): Entry[] {
+  const metas = setFiles.map((bytes) => (sources.length > 0 && bytes ? parseSetMeta(decode(bytes), '') : null));
+  return sources.filter(({ key }) => {
+    const [own, other] = metas.map((meta) => {
+      const time = meta?.sourceAdded?.[baseName(key)];
+      return { time, id: meta && time && sourceIdAt(meta, time) };
+    });
+    return Boolean(own!.id && other!.id) && own!.id !== other!.id && own!.time !== other!.time;
   });
-  return Boolean(own!.id && other!.id) && own!.id !== other!.id && own!.time !== other!.time;
 }
 
 /** Sources of a set by what stays with them when they are renamed. */
@@ -49,7 +52,7 @@ export function sourceRenames(names: MovedNames, ports: Ports) {
 
   /** Of several with one time none is known. */
   function identify(sources: readonly Entry[], bytes: Uint8Array | null | undefined, set: string): Identities {
-    const { sourceAdded = {} } = (bytes && parseSetMeta(new TextDecoder().decode(bytes), set)) || {};
+    const { sourceAdded = {} } = (bytes && parseSetMeta(decode(bytes), set)) || {};
     const named = sources.flatMap((source) => {
       const time = sourceAdded[baseName(source.key)];
       return time ? [[time, source] as const] : [];
@@ -67,7 +70,7 @@ export function sourceRenames(names: MovedNames, ports: Ports) {
     const mine = await local.read(file.local.path);
     const agreed = file.record ? await local.bases.get(file.record.hash) : null;
     const others = file.remote.changed ? (await readThere(file.remote)).bytes : (agreed ?? mine);
-    for (const source of shared) if (areTwo(source, [mine, others])) noteNamesakes(source);
+    findTwo(shared, [mine, others]).forEach(noteNamesakes);
     const on = (side: Side | 'record') => sources.filter((source) => source[side]);
     const [here, there, before] = [
       identify(on('local'), mine, set),
