@@ -13,7 +13,9 @@ export class Heads extends Map<string, CardHead> {
   }
 
   override delete(key: string): boolean {
-    this.sets.get(this.get(key)?.set ?? '')?.delete(key);
+    const head = this.get(key);
+    if (!head) return false;
+    this.sets.get(head.set)!.delete(key);
     return super.delete(key);
   }
 
