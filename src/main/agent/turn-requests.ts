@@ -3,11 +3,18 @@ import { handle } from '../channels/index.ts';
 import { chatFileOf } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
-import { currentVaultRoot, resolveInVault } from '../library/index.ts';
-import { closeAnswers, forgetChat, giveUpQueue, hasLeftQueue, provideAgents, waitingIn } from '../open-chats/index.ts';
+import { resolveInVault } from '../library/index.ts';
+import {
+  forgetChat,
+  giveUpQueue,
+  hasLeftQueue,
+  isAnswering,
+  openAnswer,
+  provideAgents,
+  waitingIn,
+} from '../open-chats/index.ts';
 import { isRestricted } from '../remote/index.ts';
 import {
-  answersOf,
   beginTurn,
   busyError,
   forgetHeard,
@@ -38,31 +45,23 @@ const configured = new Map<string, Promise<void>>();
 export function registerTurnRequests(): void {
   // The hub also runs what no prompt has started: a compaction, a goal, a shell that goes on by itself.
   const isRunning = (sid: string) =>
-    turnOf(sid) !== undefined || answersOf(sid) !== undefined || !!corvashIfLoaded()?.isRunning(sid);
-  provideAgents({
-    async memoryOf(sid) {
-      const loaded = await withEngine(sid);
-      return { answers: answersOf(sid), history: loaded.transcriptJson(sid) };
-    },
-    ...{ isRunning, isHeard, isWithdrawn },
-    isAnswering: (sid) => answersOf(sid) !== undefined,
-  });
+    turnOf(sid) !== undefined || isAnswering(sid) || !!corvashIfLoaded()?.isRunning(sid);
+  const historyOf = async (sid: string) => (await withEngine(sid)).transcriptJson(sid);
+  provideAgents({ historyOf, isRunning, isHeard, isWithdrawn });
   handle('agent:prompt', async (sender, sid, text, images, options) => {
     const { window } = sender;
     if (!window) throw new Error('A turn needs a window');
     if (!options?.cid) refuseKnown(sid, options?.turn);
-    const question = { text: options?.typed ?? text, ...options?.question, cp: options?.turn };
     // A command that comes again after a reconnect may find its own turn still running.
-    const turn = options?.cid && turnOf(sid) ? undefined : beginTurn(sid, window, question);
+    const isNew = !(options?.cid && turnOf(sid));
+    if (isNew) refuseWhileBusy(sid);
+    const question = options?.question as ChatMessage | undefined;
+    const turn = isNew ? beginTurn(sid, window, question && openAnswer(sender, sid, question)) : undefined;
     const restricted = isRestricted(sender);
     if (turn) clearLeaseStop(sid);
     if (turn) noteHeard(sid, options?.turn);
     // The model's history has it only once all is set up, and what a phone may not say unseen never before that.
     if (turn && !restricted && options?.turn) turn.asked = { id: options.turn, text };
-    const library = currentVaultRoot();
-    // The conversations of a library that was left stay there.
-    const close = async (take: () => ChatMessage[], stopped: boolean) =>
-      currentVaultRoot() === library ? closeAnswers(sender, sid, take, stopped) : undefined;
     let hasBegun = false;
     try {
       // The page sends both at once.
@@ -73,19 +72,17 @@ export function registerTurnRequests(): void {
       await (await settling()).settleFolder(turn, text);
       await loaded.prompt(turn, { text, images: images ?? [], options: options ?? {} }, restricted);
       hasBegun = true;
-      await turn.finish((take, stopped) => {
-        if (!loaded.keepsQueue(sid)) giveUpQueue(sender, sid);
-        return close(take, stopped);
-      });
+      const done = turn.finish();
+      if (!loaded.keepsQueue(sid)) giveUpQueue(sender, sid);
+      await done;
     } finally {
       if (turn && !hasBegun) forgetHeard(sid, options?.turn);
       // Its page shows why.
-      if (turn?.withdraw()) close(() => [], false).catch(() => {});
+      turn?.withdraw();
       if (turn) returnLease(sid);
     }
   });
   handle('agent:running', (_, sid) => isRunning(sid));
-  handle('agent:takeOver', ({ window }, sid) => (window && turnOf(sid)?.takeOver(window)) === true);
   handle('agent:abort', (_, sid) => {
     turnOf(sid)?.stop();
     returnLease(sid);

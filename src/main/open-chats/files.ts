@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
-import { type ChatMessage, withAnswers } from '@lumivane/ai/chat';
+import type { AnswerPorts, ChatMessage } from '@lumivane/ai/chat';
 import type { SetAside } from '@lumivane/core/channels';
 import type { Placed, StoredTalk, TalkPorts } from '@lumivane/core/conversations';
 import { isRecord, newId } from '@lumivane/core/formats';
@@ -10,43 +10,49 @@ import { chatFileOf, readChatHeads, readChatTranscript, readFront } from '../cha
 import { renameInVault, resolveInVault, writeInVault } from '../library/index.ts';
 import { versionOf } from '../regular-files/index.ts';
 
-/** A message as its file has it. Most are never parsed here: pages do that. */
+const ANSWER = '{"role":"assistant"';
+
+/** A message as its file has it, or as it was said. Most are never parsed here: pages do that. */
 export class StoredMessage implements Placed {
-  readonly json: Buffer;
   readonly role: unknown;
   readonly cp: unknown;
+  #json: Buffer | undefined;
+  #message: ChatMessage | undefined;
 
-  constructor(json: Buffer, placed?: Placed) {
-    this.json = json;
-    const isAnswer = json.toString('latin1', 0, ANSWER.length) === ANSWER;
-    const { role, cp }: Placed = placed ?? (isAnswer ? { role: 'assistant' } : JSON.parse(String(json)));
+  constructor(from: Buffer | object) {
+    if (!Buffer.isBuffer(from)) this.#message = from as ChatMessage;
+    else this.#json = from;
+    const isAnswer = this.#json?.toString('latin1', 0, ANSWER.length) === ANSWER;
+    const { role, cp }: Placed = isAnswer ? { role: 'assistant' } : this.message;
     this.role = role;
     this.cp = cp;
   }
 
+  get json(): Buffer {
+    this.#json ??= Buffer.from(JSON.stringify(this.#message));
+    return this.#json;
+  }
+
+  get message(): ChatMessage {
+    this.#message ??= JSON.parse(String(this.#json)) as ChatMessage;
+    return this.#message;
+  }
+
   get text(): unknown {
-    return JSON.parse(String(this.json)).text;
+    return this.message.text;
   }
 
   get tools(): unknown {
-    return JSON.parse(String(this.json)).tools;
+    return this.message.tools;
   }
 }
 
-const ANSWER = '{"role":"assistant"';
-
-const keep = (message: unknown): StoredMessage =>
-  new StoredMessage(Buffer.from(JSON.stringify(message)), message as Placed);
-
-/** The messages with what agents have answered since. */
-export const answered = (messages: StoredMessage[], answers: readonly ChatMessage[]): StoredMessage[] =>
-  withAnswers(messages, answers, {
-    keep,
-    read: show,
-    hasWidget: ({ json }, id) => json.includes(id),
-  });
-
-const show = ({ json }: StoredMessage): ChatMessage => JSON.parse(String(json));
+/** How messages are read here, and made. */
+export const stored: Omit<AnswerPorts<StoredMessage>, 'leave'> = {
+  read: ({ message }) => message,
+  keep: (message) => new StoredMessage(message as object),
+  mentions: ({ json }, id) => json.includes(id),
+};
 
 const versionAt = (file: string): Promise<string | null> =>
   stat(file, { bigint: true }).then(versionOf, (error) => {
@@ -66,7 +72,7 @@ async function read(file: string): Promise<(StoredTalk<StoredMessage> & { versio
     }
     const { id: _, messages, transcript: _history, ...fields } = JSON.parse(await readFile(file, 'utf8'));
     return Array.isArray(messages) && messages.every(isRecord)
-      ? { version, fields, messages: messages.map(keep) }
+      ? { version, fields, messages: messages.map(stored.keep) }
       : 'damaged';
   } catch (error) {
     if (error instanceof SyntaxError || error instanceof TypeError) return 'damaged';
@@ -104,19 +110,14 @@ const tellAside = ({ window }: Sender, aside: SetAside): void => {
   if (window) sendTo(window, 'chat:aside', aside);
 };
 
-/** What agents know of a conversation: what they have answered last, and the model's history as JSON. */
-export type MemoryOf = (key: string) => Promise<{
-  answers?: ChatMessage[] | undefined;
-  /** Null where there is none. */
-  history?: Promise<Uint8Array[] | null>;
-}>;
+/** The model's history of a conversation as JSON, null where there is none. Fails where its engine is missing. */
+export type HistoryOf = (key: string) => Promise<Uint8Array[] | null>;
 
 /** How conversations are read from the library's files and written there. */
 export const chatFiles = (
-  memoryOf: MemoryOf,
+  historyOf: HistoryOf,
 ): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'noteSaid' | 'isRunning' | 'tell'> => ({
-  keep,
-  show,
+  reading: stored,
   read,
   versionOf: versionAt,
   fileOf: (sender, key) => resolveInVault(chatFileOf(key), sender),
@@ -127,13 +128,11 @@ export const chatFiles = (
   },
   async write(sender, key, compose, keepsHistory) {
     return writeInVault(sender, chatFileOf(key), async (file) => {
-      // The history may not be had when its engine is missing. Then the one in the file stays.
-      const memory = await memoryOf(key).catch(() => undefined);
-      const history = await memory?.history?.catch(() => undefined);
+      // Where it can't be had, the one in the file stays.
+      const history = await historyOf(key).catch(() => undefined);
       const kept = history === undefined || (history === null && keepsHistory) ? await storedHistory(file) : history;
       const content = compose(await versionAt(file));
-      const messages = content && answered(content.messages, memory?.answers ?? []);
-      return messages && chatFileText(idOf(key), { ...content, messages }, kept);
+      return content && chatFileText(idOf(key), content, kept);
     });
   },
   async setAside(sender, key) {

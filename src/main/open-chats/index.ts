@@ -1,38 +1,39 @@
 import type { ChatMessage } from '@lumivane/ai/chat';
-import type { ChatPart } from '@lumivane/core/channels';
+import type { AgentEvent, ChatPart } from '@lumivane/core/channels';
 import { createTalks, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
-import type { Sender } from '@lumivane/runtime';
+import type { AppWindow, Sender } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
-import { currentVaultRoot } from '../library/index.ts';
-import { windowCount } from '../window-list/index.ts';
+import { currentVaultRoot, onLibraryChosen } from '../library/index.ts';
+import { orAnotherWindow, windowCount } from '../window-list/index.ts';
+import { type Answering, type AnsweringPorts, createAnswering } from './answering.ts';
 import { createEarlierPages } from './earlier-pages.ts';
-import { answered, chatFiles, idOf, type MemoryOf, type StoredMessage } from './files.ts';
+import { chatFiles, type HistoryOf, idOf, type StoredMessage } from './files.ts';
 import { createWaiting } from './waiting.ts';
 
 /** A page saves what it says within a few seconds. Later it is gone. */
 const LEFT_PAUSE = 10_000;
-/** At the end of a turn it does so at once. */
+/** So much of an answer may go with a crash. */
+const ANSWER_PAUSE = 2000;
 const ENDED_PAUSE = 1000;
 /** Pages parse a list faster in parts. */
 const PIECE = 100;
 
+export type { Answering } from './answering.ts';
+
 interface Agents {
-  memoryOf: MemoryOf;
+  historyOf: HistoryOf;
   isRunning(key: string): boolean;
   /** Whether the model has had a message. */
   isHeard(key: string, id: string): boolean;
   /** Whether the agent has given it back. */
   isWithdrawn(key: string, id: string): boolean;
-  /** The same, but for a shell: that goes on by itself, and its own page tells. */
-  isAnswering(key: string): boolean;
 }
 
 let agents: Agents = {
-  memoryOf: async () => ({}),
+  historyOf: async () => null,
   isRunning: () => false,
   isHeard: () => false,
   isWithdrawn: () => false,
-  isAnswering: () => false,
 };
 
 /** Lets the agents add to each chat file what their model remembers, and tell which of them are at work. */
@@ -51,10 +52,11 @@ function contentOf(key: string, { fields, messages }: StoredTalk<StoredMessage>)
 }
 
 const talks = createTalks<StoredMessage, Sender>({
-  ...chatFiles((key) => agents.memoryOf(key)),
+  ...chatFiles((key) => agents.historyOf(key)),
   queue: (key) => waiting.list(key),
   noteSaid: (...said) => waiting.noteSaid(...said),
-  isRunning: (key, { engine }) => (engine === 'harness' ? undefined : agents.isAnswering(key)),
+  // An outside shell goes on by itself, and its own page tells.
+  isRunning: (key, { engine }) => (engine === 'harness' ? undefined : answering.has(key)),
   tell(key, change, sayer) {
     if (sayer) tellOthers(sayer, 'chat:changed', key, change);
     else broadcast('chat:changed', key, change);
@@ -68,17 +70,72 @@ const earlier = createEarlierPages(talks, ({ window }, key, state) => {
   return true;
 });
 
-/** By conversation, the save of what pages have said and may not live to save. */
-const saves = new Map<string, ReturnType<typeof setTimeout>>();
+/** By conversation, the next save of what pages have said and may not live to save, or agents have answered. */
+const saves = new Map<string, { at: number; timer: ReturnType<typeof setTimeout> }>();
 
 function saveIfLeft(sender: Sender, key: string, pause = LEFT_PAUSE): void {
-  clearTimeout(saves.get(key));
+  const at = Date.now() + pause;
+  const next = saves.get(key);
+  if (next && next.at <= at) return;
+  clearTimeout(next?.timer);
   const save = () => {
     saves.delete(key);
     // The disk may be full.
     talks.saveHeard(sender, key).catch(() => saveIfLeft(sender, key));
   };
-  saves.set(key, setTimeout(save, pause).unref());
+  saves.set(key, { at, timer: setTimeout(save, pause).unref() });
+}
+
+/** By conversation, the turn of one of our own engines. */
+const answering = new Map<string, Answering>();
+/** What has outlived its turn. */
+const beside = new Map<string, Answering>();
+
+export function leaveToPage(window: Sender['window'], key: string, event: AgentEvent): void {
+  const heir = window && orAnotherWindow(window);
+  // Without any window of this computer, whichever phone comes back must hear it.
+  if (!heir || heir.isDestroyed()) broadcast('agent:event', key, event);
+  else sendTo(heir, 'agent:event', key, event);
+}
+
+function answeringFor(sender: Sender, key: string, question?: ChatMessage): Answering {
+  const library = currentVaultRoot();
+  const ports: AnsweringPorts = {
+    async edit(change) {
+      // The conversations of a library that was left stay there.
+      if (currentVaultRoot() !== library) return;
+      await talks.edit(sender, key, change);
+      saveIfLeft(sender, key, ANSWER_PAUSE);
+    },
+    // The page shall know first what the event has changed.
+    leave: (event) => queueMicrotask(() => leaveToPage(sender.window, key, event as AgentEvent)),
+    ended() {
+      if (answering.get(key) !== answer) return;
+      answering.delete(key);
+      saveIfLeft(sender, key, ENDED_PAUSE);
+    },
+  };
+  const answer = createAnswering(ports, question);
+  return answer;
+}
+
+/** Puts a question into its conversation, and then what is answered. */
+export function openAnswer(sender: Sender, key: string, question: ChatMessage): Answering {
+  const answer = answeringFor(sender, key, question);
+  answering.set(key, answer);
+  answer.begin().catch(console.warn);
+  return answer;
+}
+
+/** Whether one of our own engines is at work there, or its answer on the way into the conversation. */
+export const isAnswering = (key: string): boolean => answering.has(key);
+
+/** Takes what does not come from the turn's own engine, such as the progress of a subagent that goes on after it. */
+export function hearBeside(window: AppWindow, key: string, event: AgentEvent): void {
+  const sender = { window, page: window.id, load: 0 };
+  const heard = answering.get(key) ?? beside.get(key) ?? answeringFor(sender, key);
+  if (!answering.has(key)) beside.set(key, heard);
+  heard.hear(event);
 }
 
 const waiting = createWaiting({
@@ -107,17 +164,16 @@ export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.s
 export function forgetChat(sender: Sender, key: string): void {
   if (currentVaultRoot()) talks.forget(sender, key);
   waiting.forget(key);
-}
-
-/** A turn is over, and the conversation has all that was answered, whichever pages show it. */
-export async function closeAnswers(sender: Sender, key: string, take: () => ChatMessage[], stopped: boolean) {
-  const fields = stopped ? { stopped } : undefined;
-  await talks.edit(sender, key, (messages) => answered(messages, take()), { shown: { running: false }, fields });
-  saveIfLeft(sender, key, ENDED_PAUSE);
+  beside.delete(key);
 }
 
 /** Has the conversations that windows and phones change, and writes their files. */
 export function registerOpenChats(): void {
+  // The next library may have conversations of the same ids.
+  onLibraryChosen(() => {
+    answering.clear();
+    beside.clear();
+  });
   waiting.register();
 
   handle('chat:change', async (sender, key, said) => {

@@ -1,4 +1,4 @@
-export { type Answers, createAnswers } from './answers.ts';
+export { type AnswerPorts, type Answers, createAnswers } from './answers.ts';
 export { endedSub, interruptedText, withSummary } from './events/delegation.ts';
 export { newPillKey } from './events/hub.ts';
 export { type ChatEvent, SAVE_PROGRESS, type Step } from './events/kinds.ts';
@@ -13,4 +13,3 @@ export * from './settle.ts';
 export { isRecord, mendChat } from './shape.ts';
 export * from './tool-calls.ts';
 export type * from './types.ts';
-export { withAllAnswers, withAnswers } from './with-answers.ts';

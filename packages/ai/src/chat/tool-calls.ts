@@ -117,9 +117,13 @@ export function withWidgetReport(messages: ChatMessage[], id: string, report: Wi
 }
 
 /** Some providers number the calls of every reply anew, and two widgets must not share their state. */
-export function unusedWidgetId(messages: readonly ChatMessage[], callId: string): string {
+export function unusedWidgetId(
+  messages: readonly ChatMessage[],
+  callId: string,
+  isUsed = (_id: string): boolean => false,
+): string {
   let id = widgetIdOf(callId);
-  while (findWidget(messages, id)) id = widgetIdOf(id);
+  while (findWidget(messages, id) || isUsed(id)) id = widgetIdOf(id);
   return id;
 }
 

@@ -391,6 +391,8 @@ export interface TurnNotes {
   cut?: boolean;
   /** How long cards have waited for the user since the last tool call ended. */
   userMs: number;
+  /** Whether a message that is not at hand has a widget of that id. */
+  isWidgetUsed?(id: string): boolean;
   /** The user kept its message from going to an outside shell. */
   withheld?: boolean;
   /** That message is to go to a local model instead. */

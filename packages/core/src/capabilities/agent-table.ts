@@ -34,7 +34,7 @@ export const agent = {
   ...requests('agent', 'openFolder', 'trashQuick', 'saveUpload', 'listDir', 'fileInfo', 'openFile', 'showFile'),
   ...requests('agent', 'previewUrl', 'captureRect', 'setBareConfig', 'bareProfile', 'permRules', 'addBarePlugin'),
   ...requests('agent', 'chooseFolder', 'running', 'delegated', 'reportSaved', 'trusted', 'isOwnLevel'),
-  ...requests('agent', 'takeOver', 'loadFile', 'countUnlisted'),
+  ...requests('agent', 'loadFile', 'countUnlisted'),
   chatFront: request('chat:front'),
   chatEnd: request('chat:end'),
   chatHeads: request('chat:heads'),

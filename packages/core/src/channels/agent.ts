@@ -172,8 +172,6 @@ export type AgentEvent =
   | { type: 'delta'; text: string }
   | { type: 'thinking' }
   | { type: 'thinking_delta'; text: string }
-  /** All messages since the turn's question, for a page that has missed some of it. */
-  | { type: 'so_far'; messages: object[] }
   /** A broken reply is asked for again: so many UTF-16 units at the end of its text and its thinking are void. */
   | { type: 'retract'; text: number; thinking: number }
   /** A failed request waits to be sent again. The next event of any other kind ends the wait. */
@@ -282,11 +280,6 @@ export interface AgentRequests {
   'agent:reset': (sid: string) => void;
   /** Whether a turn is at work, for a page that was loaded after it began. */
   'agent:running': (sid: string) => boolean;
-  /**
-   * Lets the asking page carry on a turn whose own page is gone or was loaded anew, and sends it `so_far`. Of
-   * several pages the first one does; false for all others.
-   */
-  'agent:takeOver': (sid: string) => boolean;
 
   'agent:phoneProjects': () => { name: string; path: string }[];
   'agent:quickRoot': () => string;
@@ -314,7 +307,6 @@ export const rights: Rights<AgentRequests> = {
   'agent:context': 'view',
   'agent:reset': 'operate',
   'agent:running': 'view',
-  'agent:takeOver': 'operate',
   'agent:phoneProjects': 'view',
   'agent:quickRoot': 'view',
   'agent:quickProject': 'operate',

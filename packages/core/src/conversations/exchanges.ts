@@ -1,16 +1,19 @@
 // A conversation is a row of exchanges, each a question with all that follows it up to the next. Its question's id names
 // it, wherever it stands: so what two pages have changed at once can be joined, and no message counts for another.
 
+import { type Edit, editBetween, withEdit } from './edits.ts';
+
 /** What of a message tells its place. */
 export interface Placed {
   role?: unknown;
   cp?: unknown;
 }
 
-/** `rest` stands in the exchange of that question from its message `at` on. */
+/** `rest` stands in the exchange of that question from its message `at` on, and some before that are changed. */
 export interface Piece<M> {
   id: string;
   at: number;
+  edits?: Record<number, Edit> | undefined;
   rest: M[];
   isNew: boolean;
   /** A new exchange that is not the last one stands before this one. */
@@ -21,8 +24,6 @@ export interface Change<M> {
   pieces: Piece<M>[];
   /** The questions whose exchanges were taken away. */
   gone: string[];
-  /** This exchange stays the last one, since its answer is still being written. */
-  last?: string | undefined;
 }
 
 /** In their order. What stands before the first question has the id "". */
@@ -40,8 +41,20 @@ export function exchangesOf<M extends Placed>(messages: readonly M[]): Map<strin
   return all;
 }
 
+/** What of a message is read, and how one is made of that. */
+export interface Reading<M> {
+  read(message: M): unknown;
+  keep(message: unknown): M;
+}
+
+const plain: Reading<never> = { read: (message) => message, keep: (message) => message as never };
+
 /** Messages that were not changed must be the same objects. Null where all are. */
-export function changeBetween<M extends Placed>(before: readonly M[], after: readonly M[]): Change<M> | null {
+export function changeBetween<M extends Placed>(
+  before: readonly M[],
+  after: readonly M[],
+  { read }: Pick<Reading<M>, 'read'> = plain,
+): Change<M> | null {
   if (before === after) return null;
   const [former, present] = [exchangesOf(before), exchangesOf(after)];
   const pieces: Piece<M>[] = [];
@@ -52,9 +65,16 @@ export function changeBetween<M extends Placed>(before: readonly M[], after: rea
   const ids = [...present.keys()];
   for (const [id, messages] of present) {
     const known = former.get(id) ?? [];
-    let at = 0;
-    while (at < messages.length && messages[at] === known[at]) at++;
-    if (at < messages.length || at < known.length) pieces.push({ id, at, rest: messages.slice(at), ...placeOf(id) });
+    const at = Math.min(messages.length, known.length);
+    const edits: Record<number, Edit> = {};
+    for (const [index, message] of messages.slice(0, at).entries()) {
+      if (message === known[index]) continue;
+      const edit = editBetween(read(known[index]!), read(message));
+      if (edit) edits[index] = edit;
+    }
+    const hasEdits = Object.keys(edits).length > 0;
+    if (hasEdits || messages.length !== known.length || !former.has(id))
+      pieces.push({ id, at, rest: messages.slice(at), ...(hasEdits && { edits }), ...placeOf(id) });
   }
   const gone = [...former.keys()].filter((id) => !present.has(id));
   return pieces.length > 0 || gone.length > 0 ? { pieces, gone } : null;
@@ -71,13 +91,22 @@ export function withoutExchange<M>(change: Change<M> | null, exchange: string): 
 export const lastExchange = (messages: readonly Placed[]): string => [...exchangesOf(messages).keys()].at(-1)!;
 
 /** New exchanges come last, unless they say before which. One that was taken away meanwhile does not come back with a change of it. */
-export function withChange<M extends Placed>(messages: readonly M[], change: Change<M> | null): M[] {
+export function withChange<M extends Placed>(
+  messages: readonly M[],
+  change: Change<M> | null,
+  { read, keep }: Reading<M> = plain,
+): M[] {
+  if (!change) return messages as M[];
   let all = exchangesOf(messages);
-  for (const id of change?.gone ?? []) all.delete(id);
-  for (const { id, at, rest, isNew, before } of change?.pieces ?? []) {
+  for (const id of change.gone) all.delete(id);
+  for (const { id, at, rest, edits, isNew, before } of change.pieces) {
     const known = all.get(id);
     if (!known && !isNew) continue;
-    all.set(id, [...(known?.slice(0, at) ?? []), ...rest]);
+    const kept = (known ?? []).slice(0, at).map((message, index) => {
+      const edit = edits?.[index];
+      return edit ? keep(withEdit(read(message), edit)) : message;
+    });
+    all.set(id, [...kept, ...rest]);
     if (known || before === undefined || !all.has(before)) continue;
     const entries = [...all];
     const added = entries.pop()!;
@@ -88,11 +117,6 @@ export function withChange<M extends Placed>(messages: readonly M[], change: Cha
         added,
       ),
     );
-  }
-  const last = all.get(change?.last ?? '');
-  if (change?.last && last) {
-    all.delete(change.last);
-    all.set(change.last, last);
   }
   return [...all.values()].flat();
 }

@@ -5,11 +5,12 @@ export {
   lastExchange,
   type Piece,
   type Placed,
+  type Reading,
   withChange,
   withoutExchange,
 } from './exchanges.ts';
 export { type QueueChange, queueChange, type Waiting, withQueueChange } from './queues.ts';
 export { holdsAll, isSameTalk } from './same-talk.ts';
-export { createTalks, type StoredTalk, type TalkPorts } from './talks.ts';
+export { createTalks, type StoredTalk, type TalkPorts, type TalkState } from './talks.ts';
 export type * from './told.ts';
 export { createWaitingLists, type MessagePlace, THIS_COMPUTER, type WaitingPorts } from './waiting-lists.ts';

@@ -1,16 +1,8 @@
 import { tx } from '../i18n/index.ts';
-import {
-  type Change,
-  changeBetween,
-  exchangesOf,
-  lastExchange,
-  type Placed,
-  withChange,
-  withoutExchange,
-} from './exchanges.ts';
+import { changeBetween, exchangesOf, type Placed, type Reading, withChange } from './exchanges.ts';
 import type { Waiting } from './queues.ts';
 import { holdsAll } from './same-talk.ts';
-import type { Fields, KnownTalk, Refusal, SaidChange, TakenChange, TalkChange, ToldChange, WholeTalk } from './told.ts';
+import type { Fields, KnownTalk, Refusal, SaidChange, TakenChange, ToldChange, WholeTalk } from './told.ts';
 import type { TalkAtRest } from './waiting-lists.ts';
 
 export interface StoredTalk<M> {
@@ -48,13 +40,17 @@ export interface TalkPorts<M extends Placed, Asker> {
   noteSaid(asker: Asker, key: string, said: string[], gone: string[]): void;
   /** Tells all pages, but for the one that has said it. */
   tell(key: string, change: ToldChange, sayer?: Asker): void;
-  /** A message that a page has said, as it is kept here. */
-  keep(message: unknown): M;
-  /** The same as pages know it. */
-  show(message: M): unknown;
+  /** A message as pages know it, and how one of them is kept here. */
+  reading: Reading<M>;
 }
 
-interface Talk<M> extends StoredTalk<M> {
+/** What a conversation is at a moment. */
+export interface TalkState<M> extends StoredTalk<M> {
+  /** What only windows show, such as whether a turn runs. */
+  shown: Fields;
+}
+
+interface Talk<M> extends TalkState<M> {
   /** Its file may be newer than what is known of it here. */
   isWriting?: boolean;
   /** Of its last change. */
@@ -65,7 +61,6 @@ interface Talk<M> extends StoredTalk<M> {
   stamps: Set<string | null>;
   /** The change by which something else had written the file. */
   outside: number;
-  shown: Fields;
   version: string | null;
   /** The ids of all messages in the file, as said or as waiting. */
   stored: ReadonlySet<unknown>;
@@ -107,33 +102,6 @@ function refusalOf(talk: Talk<unknown>, known: KnownTalk): Refusal | undefined {
   return talk.version === null && talk.messages.length === 0 ? 'missing' : 'changed';
 }
 
-/** Only the page that has a turn says what is answered there, and its answer stays the last one. */
-function permitted(talk: Talk<Placed>, { messages, runs, shown }: SaidChange): Change<unknown> | undefined {
-  const { running = false } = talk.shown;
-  const mayAnswer = runs ? running || shown?.running : !running || shown?.running === false;
-  if (!messages) return undefined;
-  if (mayAnswer) return messages;
-  const last = lastExchange(talk.messages);
-  const others = withoutExchange(messages, last);
-  return (others && running ? { ...others, last } : others) ?? undefined;
-}
-
-/** Without what the page does not know yet: that a turn is over, or that another one runs. */
-function withoutLate(talk: Talk<Placed>, said: SaidChange, isRunning: boolean | undefined): SaidChange {
-  if (isRunning === undefined) return said;
-  const { messages = null, runs, shown } = said;
-  const known = exchangesOf(talk.messages);
-  const isOpen = (message: unknown) => (message as { unfinished?: boolean }).unfinished === true;
-  // Who only watches, or was away, may know no more than the beginning of an answer that is complete by now.
-  const written = isRunning && runs ? lastExchange(talk.messages) : undefined;
-  const late = messages?.pieces.filter(({ id, rest }) => id !== written && known.has(id) && rest.some(isOpen)) ?? [];
-  return {
-    ...said,
-    messages: late.reduce((left: typeof messages, { id }) => withoutExchange(left, id), messages) ?? undefined,
-    shown: shown && 'running' in shown ? { ...shown, running: isRunning } : shown,
-  };
-}
-
 /**
  * Has each conversation that pages change, once: its messages, its fields and its file. Pages say what they change, hear
  * what the others have changed, and show that with their own words on top.
@@ -141,6 +109,7 @@ function withoutLate(talk: Talk<Placed>, said: SaidChange, isRunning: boolean | 
 export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>) {
   /** By file, the one that was changed last at the end. */
   const talks = new Map<string, Talk<M>>();
+  const { keep: keepMessage, read: showMessage } = ports.reading;
   const deleted = new Set<string>();
   const jobs = new Map<string, Promise<unknown>>();
   const saves = new Map<string, { next?: Promise<boolean> | undefined; keepsHistory: boolean }>();
@@ -270,60 +239,60 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
 
   return {
     /** Takes what a page has changed, and tells the others. */
-    change(asker: Asker, key: string, all: SaidChange): Promise<TakenChange | Refusal> {
+    change(asker: Asker, key: string, said: SaidChange): Promise<TakenChange | Refusal> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
-        if (deleted.has(file)) return { number: all.number, before: all.number, gone: [] };
+        if (deleted.has(file)) return { number: said.number, before: said.number, gone: [] };
         const talk = await present(asker, key, file);
-        const said = withoutLate(talk, all, ports.isRunning(key, { ...talk.fields, ...all.fields }));
         const refusal = refusalOf(talk, said);
         if (refusal) return refusal;
-        const messages = permitted(talk, said);
+        const { messages } = said;
         const fields =
           said.fields && Object.fromEntries(Object.entries(said.fields).filter(([name]) => !NOT_SAID.includes(name)));
+        // The agents themselves say whether they are at work.
+        const isKnown = ports.isRunning(key, { ...talk.fields, ...fields }) !== undefined;
+        const shown = isKnown && said.shown ? withFields(said.shown, { running: null }) : said.shown;
+        const gone = messages?.gone.filter((id) => exchangesOf(talk.messages).has(id)) ?? [];
         const before = talk.number;
         const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
-        const gone = messages?.gone.filter((id) => exchangesOf(talk.messages).has(id)) ?? [];
         if (messages) {
-          const pieces = messages.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(ports.keep) }));
-          talk.messages = withChange(talk.messages, { ...messages, pieces });
+          const pieces = messages.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(keepMessage) }));
+          talk.messages = withChange(talk.messages, { ...messages, pieces }, ports.reading);
           // One who answers may not know yet that the question was taken away.
           const said = pieces.flatMap(({ id }) => (talk.messages.some(({ cp }) => cp === id) ? id : []));
           ports.noteSaid(asker, key, said, gone);
         }
         if (fields) talk.fields = withFields(talk.fields, fields);
-        if (said.shown) talk.shown = withFields(talk.shown, said.shown);
+        if (shown) talk.shown = withFields(talk.shown, shown);
         if (messages || fields) talk.edits++;
         talk.number = ++latest;
         keep(file, talk);
-        ports.tell(key, { number: talk.number, before, ...stored, messages, fields, shown: said.shown }, asker);
-        return {
-          number: talk.number,
-          before: before === talk.first ? 0 : before,
-          last: messages?.last,
-          gone,
-          isPartial: messages !== (all.messages ?? undefined) || said.shown?.running !== all.shown?.running,
-        };
+        ports.tell(key, { number: talk.number, before, ...stored, messages, fields, shown }, asker);
+        return { number: talk.number, before: before === talk.first ? 0 : before, gone };
       });
     },
 
     /** Changes a conversation without any page having said so, and tells all of them. */
-    edit(asker: Asker, key: string, change: (messages: M[]) => M[], said: Omit<TalkChange, 'messages'>): Promise<void> {
+    edit(asker: Asker, key: string, change: (talk: TalkState<M>) => Partial<TalkState<M>> | null): Promise<void> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
         if (deleted.has(file)) return;
         const talk = await present(asker, key, file);
-        const messages = change(talk.messages);
-        const { pieces = [], gone = [] } = changeBetween(talk.messages, messages) ?? {};
+        const edited = change(talk);
+        if (!edited) return;
+        const { messages = talk.messages, fields, shown } = edited;
+        const changed = changeBetween(talk.messages, messages, ports.reading);
+        const pieces = changed?.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(showMessage) })) ?? [];
         const before = talk.number;
         const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
         Object.assign(talk, { messages, number: ++latest, edits: talk.edits + 1 });
-        talk.fields = withFields(talk.fields, said.fields ?? {});
-        talk.shown = withFields(talk.shown, said.shown ?? {});
+        talk.fields = withFields(talk.fields, fields ?? {});
+        talk.shown = withFields(talk.shown, shown ?? {});
         keep(file, talk);
-        ports.noteSaid(asker, key, [...exchangesOf(messages).keys()], []);
-        const shown = pieces.map((piece) => ({ ...piece, rest: piece.rest.map(ports.show) }));
-        ports.tell(key, { number: talk.number, before, ...stored, messages: { pieces: shown, gone }, ...said });
+        const added = pieces.filter(({ isNew }) => isNew).map(({ id }) => id);
+        if (added.length > 0) ports.noteSaid(asker, key, added, []);
+        const told = changed && { ...changed, pieces };
+        ports.tell(key, { number: talk.number, before, ...stored, ...(told && { messages: told }), fields, shown });
       });
     },
 

@@ -21,10 +21,7 @@ export interface KnownTalk {
   updated: string | null;
 }
 
-export interface SaidChange<M = unknown> extends TalkChange<M>, KnownTalk {
-  /** The page has the turn that runs: nobody else says what is answered there. */
-  runs: boolean;
-}
+export interface SaidChange<M = unknown> extends TalkChange<M>, KnownTalk {}
 
 export interface ToldChange<M = unknown> extends TalkChange<M> {
   number: number;
@@ -38,12 +35,8 @@ export interface TakenChange {
   number: number;
   /** The change before it, or 0 where the conversation was what its file says. */
   before: number;
-  /** The exchange that has stayed the last one. */
-  last?: string | undefined;
   /** The questions that this change has taken away, and none before it. */
   gone: string[];
-  /** Another page has the turn, and what was said of its answer did not count. */
-  isPartial?: boolean;
 }
 
 /**

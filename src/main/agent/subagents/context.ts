@@ -8,7 +8,6 @@ import type { AgentTier, DelegationEvent, SessionConfig, ThinkingLevel } from '@
 import { noModel } from '@lumivane/core/failures';
 import { newId } from '@lumivane/core/formats';
 import type { AppWindow } from '@lumivane/runtime';
-import { sendTo } from '../../channels/index.ts';
 import { alog, configs, guardSetting, isVibe, kernelName, permGuard, winOf } from '../../guard/index.ts';
 import { fitTogether } from '../../images/index.ts';
 import {
@@ -24,10 +23,10 @@ import {
 } from '../../models/index.ts';
 import { phones } from '../../phone-control/index.ts';
 import { allowProjectRoot } from '../../project-files/index.ts';
-import { orAnotherWindow } from '../../window-list/index.ts';
 import { laneOf } from '../phone/index.ts';
 import { planFor, systemFor } from '../prompts/index.ts';
 import { sendReport } from '../reports/index.ts';
+import { tellConversation } from '../turns/index.ts';
 import { noteDelegation } from '../work-beside/index.ts';
 import { clearLostCopies, makeWorktree } from '../worktrees/index.ts';
 import { loadAgents } from './agent-files.ts';
@@ -47,7 +46,7 @@ export const agentSend =
   ({ window, sid }: Delegator) =>
   (event: DelegationEvent): void => {
     noteDelegation(sid, event);
-    sendTo(orAnotherWindow(winOf.get(sid) ?? window), 'agent:event', sid, event);
+    tellConversation(winOf.get(sid) ?? window, sid, event);
   };
 
 export const notifier =

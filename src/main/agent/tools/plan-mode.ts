@@ -2,9 +2,8 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { normalizePerm } from '@lumivane/ai/guard';
 import { PLAN_TOOL, planToolDecl } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
-import { sendTo } from '../../channels/index.ts';
 import { askQuestion, configs } from '../../guard/index.ts';
-import { orAnotherWindow } from '../../window-list/index.ts';
+import { tellConversation } from '../turns/index.ts';
 import type { ToolScope } from './tool.ts';
 
 /** The tool that ends plan mode, for a conversation that is in it. */
@@ -19,7 +18,7 @@ export function planTools({ window, sid }: Pick<ToolScope, 'window' | 'sid'>): A
       },
       setMode(perm) {
         configs.patch(sid, { perm });
-        sendTo(orAnotherWindow(window), 'agent:event', sid, { type: 'perm', perm });
+        tellConversation(window, sid, { type: 'perm', perm });
       },
     }),
   ];

@@ -1,6 +1,5 @@
 export type { ConversationEngine, Interjection, Prompt } from './engine.ts';
 export {
-  answersOf,
   beginTurn,
   busyError,
   forgetHeard,
@@ -14,5 +13,6 @@ export {
   runningTurns,
   stopTurns,
   type Turn,
+  tellConversation,
   turnOf,
 } from './turn.ts';

@@ -1,52 +1,45 @@
-import { type Answers, type ChatMessage, createAnswers } from '@lumivane/ai/chat';
 import type { AgentEvent } from '@lumivane/core/channels';
 import type { Waiting } from '@lumivane/core/conversations';
 import { codedError } from '@lumivane/core/failures';
 import { tx, withSource } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
-import { broadcast, sendTo } from '../../channels/index.ts';
+import { sendTo } from '../../channels/index.ts';
+import { configs, takeWait } from '../../guard/index.ts';
+import { type Answering, hearBeside, leaveToPage } from '../../open-chats/index.ts';
 import { orAnotherWindow } from '../../window-list/index.ts';
 
 /** Marks a conversation as busy, on any engine, from the arrival of a prompt to its end. */
 export interface Turn {
   sid: string;
-  /** Whose page keeps the conversation while it runs. */
-  window: AppWindow;
+  /** Where its question came from, or another one once that has closed. */
+  readonly window: AppWindow;
   arrivedAt: number;
   /** The question until its answer begins: by then the model's history has it. */
   asked?: { id: string; text: string } | undefined;
   /** Aborted by Stop, also while the turn is still being set up. */
   signal: AbortSignal;
-  /** To its window. Nothing gets through once the turn has ended. */
+  /** Nothing gets through once the turn has ended. */
   emit(event: AgentEvent): void;
   /** This message may enter the turn. */
   expect(item: Waiting): void;
-  /**
-   * Lets a page carry the turn on whose own page is gone or was loaded anew, and tells it the answer so far. Of several
-   * pages the first one gets it; false for all others, which follow that one.
-   */
-  takeOver(by: AppWindow): boolean;
   stop(): void;
   /** For an engine that delivers its events itself: `finish` then only frees the conversation. */
   leaveDoneToEngine(): void;
-  /** Frees the conversation, has `close` take what was answered, and sends the turn's one `done`. */
-  finish(close?: (take: () => ChatMessage[], stopped: boolean) => Promise<void>): Promise<void>;
+  /** Frees the conversation, which then has all that was answered, and sends the turn's one `done`. */
+  finish(): Promise<void>;
   /** Frees the conversation without a word, for a turn that could not start. False where it has ended. */
   withdraw(): boolean;
 }
 
-/** So long a turn without a window waits for a page that shows its conversation, before any window must take it. */
-const HEIR_PAUSE = 500;
-
 const turns = new Map<string, Turn>();
 
-/** What is answered in each conversation, until that says it itself. Only a shell's is told elsewhere. */
-const answered = new Map<string, Answers>();
-
-/** From the question on. */
-export const answersOf = (sid: string): ChatMessage[] | undefined => answered.get(sid)?.messages();
-
 export const turnOf = (sid: string): Turn | undefined => turns.get(sid);
+
+/** Puts what happens beside a turn, and may outlive it, into its conversation. An outside shell's page does so itself. */
+export function tellConversation(window: AppWindow, sid: string, event: AgentEvent): void {
+  if (configs.get(sid)?.engine === 'harness') sendTo(orAnotherWindow(window), 'agent:event', sid, event);
+  else hearBeside(window, sid, event);
+}
 
 /** Conversations whose turn has not ended. */
 export const runningTurns = (): number => turns.size;
@@ -56,8 +49,6 @@ export function stopTurns(also: (sid: string) => void): void {
   for (const [sid, turn] of turns) {
     turn.stop();
     also(sid);
-    // The next library may have a conversation of that id.
-    answered.delete(sid);
   }
 }
 
@@ -99,45 +90,24 @@ export function refuseWhileBusy(sid: string): void {
   if (turns.has(sid)) throw busyError();
 }
 
-/** `question` as the page shows it. */
-export function beginTurn(sid: string, window: AppWindow, question: Parameters<typeof createAnswers>[0]): Turn {
+/** `answer` is the conversation's, but for an outside shell, whose page tells what is answered. */
+export function beginTurn(sid: string, window: AppWindow, answer?: Answering): Turn {
   refuseWhileBusy(sid);
   const stopping = new AbortController();
-  const answers = createAnswers(question);
   const expected = new Map<string, Waiting>();
   let owesDone = true;
   const isCurrent = () => turns.get(sid) === turn;
   const release = () => isCurrent() && turns.delete(sid);
-  /** What nobody has heard, since the window is gone, and what the answers don't hold. */
-  let unheard: AgentEvent[] = [];
-  let pause: ReturnType<typeof setTimeout> | undefined;
-  const soFar = (): AgentEvent => ({ type: 'so_far', messages: answers.messages() });
-
-  function send(event: AgentEvent, isInAnswers = false): void {
-    if (!turn.window.isDestroyed()) {
-      sendTo(turn.window, 'agent:event', sid, event);
-      return;
-    }
-    if (!isInAnswers) unheard.push(event);
-    if (event.type === 'done') passTo(orAnotherWindow(turn.window));
-    else pause ??= setTimeout(() => passTo(orAnotherWindow(turn.window)), HEIR_PAUSE);
-  }
-
-  function passTo(heir: AppWindow): void {
-    clearTimeout(pause);
-    pause = undefined;
-    turn.window = heir;
-    const events = isCurrent() ? [soFar(), ...unheard] : unheard;
-    unheard = [];
-    // Without any window of this computer, whichever phone comes back must hear it.
-    for (const event of events)
-      if (heir.isDestroyed()) broadcast('agent:event', sid, event);
-      else sendTo(heir, 'agent:event', sid, event);
+  function withKnown(event: AgentEvent): AgentEvent {
+    if (event.type === 'injected') return { ...event, item: expected.get(event.id) };
+    return event.type === 'tool_end' ? { user: takeWait(sid), ...event } : event;
   }
 
   const turn: Turn = {
     sid,
-    window,
+    get window() {
+      return orAnotherWindow(window);
+    },
     arrivedAt: Date.now(),
     signal: stopping.signal,
     emit(emitted) {
@@ -145,40 +115,27 @@ export function beginTurn(sid: string, window: AppWindow, question: Parameters<t
       if (event.type === 'delta' || event.type === 'tool_start') turn.asked = undefined;
       if (event.type === 'injected') noteHeard(sid, event.id);
       if (!isCurrent()) return;
-      const told = event.type === 'injected' ? { ...event, item: expected.get(event.id) } : event;
-      send(told, answers.hear(told));
+      const told = withKnown(event);
+      if (answer) answer.hear(told);
+      else sendTo(turn.window, 'agent:event', sid, told);
     },
     expect: (item) => void expected.set(item.id, item),
-    takeOver(by) {
-      if (turn.window !== by && !turn.window.isDestroyed()) return false;
-      passTo(by);
-      return true;
-    },
     stop: () => stopping.abort(),
     leaveDoneToEngine() {
       owesDone = false;
-      answered.delete(sid);
     },
-    async finish(close) {
-      if (!release()) return;
-      answers.end(stopping.signal.aborted);
-      if (!owesDone) return;
-      function take(): ChatMessage[] {
-        if (answered.get(sid) === answers) answered.delete(sid);
-        return answers.messages();
-      }
-      // Where it can't be put down, the turn's page still says it.
-      await close?.(take, stopping.signal.aborted).catch(() => {});
-      take();
-      send({ type: 'done' });
+    async finish() {
+      if (!release() || !owesDone) return;
+      // Where it can't be put down, the turn is over all the same.
+      await answer?.end(stopping.signal.aborted).catch(console.warn);
+      leaveToPage(window, sid, { type: 'done' });
     },
     withdraw() {
       if (!release()) return false;
-      answered.delete(sid);
+      answer?.withdraw().catch(console.warn);
       return true;
     },
   };
   turns.set(sid, turn);
-  answered.set(sid, answers);
   return turn;
 }

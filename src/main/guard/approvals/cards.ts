@@ -52,6 +52,8 @@ export function createCards(ports: CardPorts) {
   const isTrusted = (sid: string) => trusted.has(sid) && !ports.isDistrusted?.(sid);
   /** What became of the latest cards. */
   const decisions = new Map<number, Decision>();
+  /** By conversation, how long its cards have waited for the user. */
+  const waits = new Map<string, number>();
   let lastId = 0;
 
   /** The card as a page gets it: only the turn's own may take it into the conversation. */
@@ -73,9 +75,11 @@ export function createCards(ports: CardPorts) {
     const card = { ...asked, ...(call && { call }) };
     const id = ++lastId;
     const { promise, resolve } = Promise.withResolvers<Answer>();
+    const shownAt = Date.now();
     const stopWatching = window && !window.isDestroyed() ? onGone(window, passOn) : undefined;
     function complete(answer: Answer): void {
       waiting.delete(id);
+      waits.set(sid, (waits.get(sid) ?? 0) + Date.now() - shownAt);
       stopWatching?.();
       signal?.removeEventListener('abort', withdraw);
       resolve(answer);
@@ -173,6 +177,13 @@ export function createCards(ports: CardPorts) {
       if (!one) return null;
       const { tool, detail, title, widening } = one.card;
       return { sid: one.sid, tool, detail, title, ...(widening && { widening }) };
+    },
+
+    /** How long the conversation's cards have waited for the user since this was asked last. */
+    takeWait(sid: string): number {
+      const ms = waits.get(sid) ?? 0;
+      waits.delete(sid);
+      return ms;
     },
 
     trustedChats: () => [...trusted],

@@ -30,7 +30,7 @@ const cards = createCards({
   trustChanged: (sids) => broadcast('agent:trust', sids),
 });
 
-export const { askApproval, askDecision, askGate, askQuestion, askStep, approvalInfo } = cards;
+export const { askApproval, askDecision, askGate, askQuestion, askStep, approvalInfo, takeWait } = cards;
 
 const endings = new Set<(sid: string) => void>();
 

@@ -16,15 +16,14 @@ import {
   withFailedWidget,
   withWidget,
 } from '../tool-calls.ts';
-import type { ChatMessage, ChatSession, QueueItem, ToolCall } from '../types.ts';
-import { withAllAnswers } from '../with-answers.ts';
+import type { ChatMessage, ChatSession, QueueItem, ToolCall, TurnNotes } from '../types.ts';
 import { type EventKinds, type Plan, SAVE_SOON } from './kinds.ts';
 
 const halfWritten = (messages: ChatMessage[], id: string) =>
   messages.at(-1)?.tools.find((call) => call.id === id && call.widget?.partial)?.widget;
 
-const widgetIdFor = (messages: ChatMessage[], id: string) =>
-  halfWritten(messages, id)?.id ?? unusedWidgetId(messages, id);
+const widgetIdFor = (messages: ChatMessage[], id: string, { isWidgetUsed }: TurnNotes) =>
+  halfWritten(messages, id)?.id ?? unusedWidgetId(messages, id, isWidgetUsed);
 
 /** Claude Code tells of a call before it sends the last piece of its arguments. */
 const hasStarted = (messages: ChatMessage[], id: string) =>
@@ -39,12 +38,12 @@ function withLines({ extensions = {} }: ChatSession, key: string, lines: string[
 /** Tool calls, messages that enter a turn, its end, and what Dudor's extensions show. */
 export const progressKinds: EventKinds = {
   widget_delta: {
-    inTurn({ messages }, { id, args }) {
+    inTurn({ messages }, { id, args }, turn) {
       const record = partialWidgetRecord(id, args);
       if (!record || hasStarted(messages, id)) return {};
       // A preview stays while the newest arguments happen to yield none.
       const spec = record.err ? undefined : (record.spec ?? halfWritten(messages, id)?.spec);
-      const widget = { ...record, spec, id: widgetIdFor(messages, id) };
+      const widget = { ...record, spec, id: widgetIdFor(messages, id, turn) };
       const call: ToolCall = { id, name: SHOW_WIDGET, status: 'run', detail: record.title, widget };
       return { messages: withAssistantMessage(messages, (answer) => placeCall(answer, call)) };
     },
@@ -53,7 +52,7 @@ export const progressKinds: EventKinds = {
     inTurn({ messages }, { id, name, args }, turn) {
       const { request } = turn;
       const started = { ...startedCall(id, name, args), t: request && { model: request.ms, ttft: request.ttft } };
-      const call = isShowWidget(name) ? withWidget(started, args, widgetIdFor(messages, id)) : started;
+      const call = isShowWidget(name) ? withWidget(started, args, widgetIdFor(messages, id, turn)) : started;
       return {
         messages: withAssistantMessage(messages, (answer) => placeCall(answer, call)),
         turn: { request: undefined },
@@ -102,9 +101,6 @@ export const progressKinds: EventKinds = {
         queued: queued.filter((each) => each !== item),
       };
     },
-  },
-  so_far: {
-    inTurn: ({ messages }, { messages: answers }) => ({ messages: withAllAnswers(messages, answers as ChatMessage[]) }),
   },
   auto: {
     inTurn({ autoRun, auto }, { run }) {

@@ -42,8 +42,8 @@ function carryOut(key: string, step: Step): unknown {
 function take(key: string, event: ChatEvent): void {
   if (!sessionOf(key).loaded) return;
   const isOfTurn = belongsToTurn(event);
-  // Whoever takes a turn over hears all of it first.
-  if (isOfTurn && !liveTurn(key) && event.type !== 'so_far' && !isHubChat(sessionOf(key))) return;
+  // The main process itself puts what its own engines answer into the conversation.
+  if (isOfTurn && !isHubChat(sessionOf(key))) return;
   const turn = isOfTurn ? (liveTurn(key) ?? joinTurn(key)) : undefined;
   const { turn: ofTurn, next, ...fields } = planOf(sessionOf(key), event, turn);
   if (turn) Object.assign(turn, ofTurn);

@@ -24,9 +24,7 @@ import {
   withAssistantMessage,
 } from '../state/index.ts';
 import { flushPieces } from './apply.ts';
-import { asKnown } from './follow.ts';
 import { onTurnOver } from './hooks.ts';
-import { carryOn } from './hub.ts';
 import { joinTurn } from './join.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { sendTurn } from './send.ts';
@@ -54,13 +52,12 @@ function askingCall(tools: ToolCall[], { title, worker }: ApprovalCard): ToolCal
   return named ?? working.findLast(({ status }) => status === 'run');
 }
 
-async function placeCard(key: string, card: ApprovalCard): Promise<void> {
+function placeCard(key: string, card: ApprovalCard): void {
   const { loaded, running, engine } = sessionOf(key);
-  const joins = running && !turns.has(key);
-  // The page that runs the turn shows it to this one: a second one that saved the conversation would undo its words.
+  const joins = running && engine === 'harness' && !turns.has(key);
+  // The page that asked puts it into the conversation.
   if (card.elsewhere || !loaded) return;
-  if (joins && engine === 'harness') joinTurn(key);
-  else if (joins && !(await carryOn(key).catch(() => false))) return;
+  if (joins) joinTurn(key);
   flushPieces(key);
   const { messages } = sessionOf(key);
   function added({ approvals = [], tools }: ChatMessage) {
@@ -68,7 +65,7 @@ async function placeCard(key: string, card: ApprovalCard): Promise<void> {
     // The hub has withdrawn the card of the window that closed, and asks anew. Nobody has denied it.
     const isWithdrawn = (old: ApprovalCard) =>
       old.status === 'deny' && old.call === call && old.title === card.title && old.detail === card.detail;
-    const kept = joins && engine === 'harness' ? approvals.filter((old) => !isWithdrawn(old)) : approvals;
+    const kept = joins ? approvals.filter((old) => !isWithdrawn(old)) : approvals;
     return { approvals: [...kept, { ...card, call }] };
   }
   patchSession(key, {
@@ -98,24 +95,12 @@ export function queueApproval(key: string, id: number, approval: Approval, refre
   const { list } = useApprovalList.getState();
   if (!list.some((entry) => entry.card.id === id)) useApprovalList.setState({ list: [...list, { k: key, card }] });
   if (!shownAt.has(id)) shownAt.set(id, Date.now());
-  void placeCard(key, card);
+  placeCard(key, card);
 }
 
 /** Puts the waiting cards into a conversation that was loaded after they came. */
 export function placeWaitingCards(key: string): void {
-  for (const { k, card } of useApprovalList.getState().list) if (k === key) void placeCard(key, card);
-}
-
-/** Every window hears of a decision. While a turn runs, only its own one tells what becomes of the answer. */
-function showOwn(key: string, messages: ChatMessage[]): void {
-  const show = () => patchSession(key, { messages });
-  const turn = turns.get(key);
-  // One that is only asked for may come after another window's.
-  if (sessionOf(key).running && (!turn || turn.asking)) asKnown(show);
-  else {
-    show();
-    saveChatSoon(key);
-  }
+  for (const { k, card } of useApprovalList.getState().list) if (k === key) placeCard(key, card);
 }
 
 /** Marks a card as decided, wherever the page shows it. */
@@ -139,7 +124,8 @@ export function settleApproval(
     );
     if (!messages) continue;
     if (turn) turn.userMs += waited;
-    showOwn(key, messages);
+    patchSession(key, { messages });
+    saveChatSoon(key);
   }
 }
 
@@ -152,7 +138,8 @@ function correctAnswer(key: string, id: number, decision: Decision): void {
   const status = decision === 'deny' ? 'deny' : 'allow';
   const corrected = { status, reason: undefined, answer: undefined } as const;
   const approvals = message.approvals!.map((card) => (card.id === id ? { ...card, ...corrected } : card));
-  showOwn(key, messages.with(index, { ...message, approvals }));
+  patchSession(key, { messages: messages.with(index, { ...message, approvals }) });
+  saveChatSoon(key);
 }
 
 /** What a phone's user has answered, until the computer has heard of it. */
@@ -223,10 +210,8 @@ export async function answerAsk(key: string, id: string, answers: AskAnswers | n
     if (!(await asked.catch(toastError))?.ok) return false;
   }
   const change: Partial<AskEntry> = answers ? { status: 'answered', answers } : { status: 'cancelled' };
-  showOwn(
-    key,
-    withAsks(sessionOf(key).messages, (each) => each.id === id, change),
-  );
+  patchSession(key, { messages: withAsks(sessionOf(key).messages, (each) => each.id === id, change) });
+  saveChatSoon(key);
   if (ask.async && answers) void sendTurn(key, answerText(ask, answers));
   return true;
 }

@@ -6,8 +6,6 @@ import {
   holdsAll,
   isSameTalk,
   type KnownTalk,
-  lastExchange,
-  type Piece,
   type Refusal,
   type SaidChange,
   type TakenChange,
@@ -24,7 +22,6 @@ import {
   type Field,
   isHubChat,
   isSavedField,
-  liveTurn,
   MIRRORED_FIELDS,
   parseChatFile,
   patchSession,
@@ -47,14 +44,17 @@ const TRIES = 5;
 /** What waits has a list of its own, and when the file was saved the main process says. */
 const FIELDS = MIRRORED_FIELDS.filter((name) => !['messages', 'queued', 'updated'].includes(name));
 
-/** Only the window that runs a turn knows these. */
+/** The main process knows these of its own engines, and of an outside shell the window that runs its turn. */
 const TURN_FIELDS: readonly Field[] = ['running', 'reconnecting', 'turnOpen', 'turnMarker'];
 
 /** Of a chat on an outside shell, what phones change by requests of their own. */
 const HUB_FIELDS: readonly Field[] = ['engine', 'harness', 'project', 'perm', 'workingCopy', 'forkBase'];
 
-const isOfComputer = (key: string, name: Field): boolean =>
-  HUB_FIELDS.includes(name) && platform().viaRemote !== undefined && isHubChat(sessionOf(key));
+/** Whether this page only shows what others say of it. */
+const isOthers = (key: string, name: Field): boolean =>
+  isHubChat(sessionOf(key))
+    ? HUB_FIELDS.includes(name) && platform().viaRemote !== undefined
+    : TURN_FIELDS.includes(name);
 
 interface Followed {
   /** Of the last change that this page knows; 0 where it knows the file alone. */
@@ -130,35 +130,24 @@ export function startFollowing(key: string, number: number, messages: ChatMessag
 /** What the main process has once it has heard what is on its way. */
 const told = ({ messages, sent }: Followed): ChatMessage[] => withChange(messages, sent?.messages ?? null);
 
-/** What stands here beyond `known`. An answer that is still written belongs to the page that has its turn. */
-function changeHere(key: string, known: readonly ChatMessage[]): Change<ChatMessage> | null {
+/** What stands here beyond `known`. A question that the main process has by now is no longer this page's to say. */
+function changeHere(key: string, known: readonly ChatMessage[], present = known): Change<ChatMessage> | null {
   const change = changeBetween(known, sessionOf(key).messages);
-  const isOthers = ({ rest, isNew }: Piece<ChatMessage>) =>
-    !turns.has(key) && !isNew && rest.some(({ unfinished }) => unfinished);
-  return (change?.pieces ?? []).filter(isOthers).reduce((left, { id }) => withoutExchange(left, id), change);
-}
-
-/** Leaves out of this page's changes the answers of which the main process has all that stands here, and more. */
-function withoutLess(key: string, own: Change<ChatMessage> | null, known: ChatMessage[]): Change<ChatMessage> | null {
-  if (!own || own.pieces.length === 0) return own;
-  const [here, there] = [exchangesOf(sessionOf(key).messages), exchangesOf(known)];
-  const isLess = ({ id, isNew }: Piece<ChatMessage>) => {
-    const [mine, theirs] = [here.get(id), there.get(id)];
-    return !isNew && mine && theirs && holdsAll(theirs, mine) && !holdsAll(mine, theirs);
-  };
-  return own.pieces.filter(isLess).reduce<typeof own | null>((left, { id }) => withoutExchange(left, id), own);
+  const ids = exchangesOf(present);
+  const said = change?.pieces.filter(({ id, isNew }) => isNew && ids.has(id)) ?? [];
+  return said.reduce((left, { id }) => withoutExchange(left, id), change);
 }
 
 /** Shows what the main process has after `change`, with what this page has not told on top. */
 function rebase(key: string, change: (state: Followed) => void, fields: Partial<ChatSession> = {}): void {
   const state = followed(key);
-  const session = sessionOf(key);
-  const own = changeHere(key, told(state));
+  const before = told(state);
   change(state);
-  // Another window says what is answered there.
-  const isWatched = (fields.running ?? session.running) && !turns.has(key);
-  const kept = isWatched ? withoutExchange(own, lastExchange(state.messages)) : withoutLess(key, own, told(state));
-  during('following', () => patchSession(key, { ...fields, messages: withChange(told(state), kept) }));
+  const known = told(state);
+  const messages = withChange(known, changeHere(key, before, known));
+  const turn = turns.get(key);
+  if (turn?.asking && !isHubChat(sessionOf(key)) && exchangesOf(known).has(turn.asking)) turn.asking = undefined;
+  during('following', () => patchSession(key, { ...fields, messages }));
 }
 
 function fieldsToSay(session: ChatSession, names: readonly Field[]): Pick<SaidChange, 'fields' | 'shown'> {
@@ -174,16 +163,10 @@ function fieldsToSay(session: ChatSession, names: readonly Field[]): Pick<SaidCh
 
 /** What this page has changed and may say now. */
 function sayable(key: string): Change<ChatMessage> | null {
-  const { messages } = followed(key);
-  const session = sessionOf(key);
-  const all = changeHere(key, messages);
-  const turn = turns.get(key);
-  // The others hear of a turn once it is one: of two windows that send at the same moment one is refused.
-  if (turn?.asking) return withoutExchange(all, turn.asking);
-  if (turn || !session.running) return all;
-  // While another window has the turn, it alone says what is asked and answered there.
-  const added = all?.pieces.filter(({ isNew }) => isNew).map(({ id }) => id) ?? [];
-  return [lastExchange(messages), ...added].reduce(withoutExchange, all);
+  const change = changeHere(key, followed(key).messages);
+  const { asking } = turns.get(key) ?? {};
+  // Of two windows that send at the same moment one is refused.
+  return asking ? withoutExchange(change, asking) : change;
 }
 
 async function send(key: string, tries = TRIES): Promise<void> {
@@ -193,15 +176,14 @@ async function send(key: string, tries = TRIES): Promise<void> {
   if (!loaded || (messages.length === 0 && !created && state.number === 0)) return;
   const { asking } = turns.get(key) ?? {};
   const change = sayable(key);
-  const names = [...state.touched].filter((name) => !isOfComputer(key, name) && !(asking && name === 'running'));
+  const names = [...state.touched].filter((name) => !isOthers(key, name) && !(asking && name === 'running'));
   if (!change && names.length === 0) return;
 
   for (const name of names) state.touched.delete(name);
   state.sent = { messages: change, names };
   let taken: Awaited<ReturnType<ReturnType<typeof platform>['agent']['sync']['change']>> | undefined;
   try {
-    const runs = liveTurn(key) !== undefined && !asking;
-    const said = { ...knownOf(key), runs, messages: change ?? undefined, ...fieldsToSay(session, names) };
+    const said = { ...knownOf(key), messages: change ?? undefined, ...fieldsToSay(session, names) };
     taken = await platform().agent.sync.change(key, said);
   } finally {
     if (typeof taken !== 'object') {
@@ -223,17 +205,11 @@ export async function refused(key: string, why: Refusal): Promise<void> {
 }
 
 /** The main process has what was on its way. */
-function take(key: string, { number, before, last, gone, isPartial }: TakenChange): void {
-  for (const question of gone) followed(key).takenAway.add(question);
-  const hasMissed = isPartial || (before > 0 && before !== followed(key).number);
-  const arrive = (state: Followed) => {
-    const { messages } = state.sent!;
-    state.messages = withChange(state.messages, messages && { ...messages, last });
-    state.sent = undefined;
-    state.number = hasMissed ? -1 : number;
-  };
-  if (last) rebase(key, arrive);
-  else arrive(followed(key));
+function take(key: string, { number, before, gone }: TakenChange): void {
+  const state = followed(key);
+  for (const question of gone) state.takenAway.add(question);
+  const hasMissed = before > 0 && before !== state.number;
+  Object.assign(state, { messages: told(state), sent: undefined, number: hasMissed ? -1 : number });
   if (hasMissed) void lookAgain(key);
 }
 
@@ -321,7 +297,7 @@ useChatStore.subscribe(({ sessions }, { sessions: before }) => {
       state.messages = withChange(state.messages, changeBetween(old.messages, session.messages));
       continue;
     }
-    const changed = FIELDS.filter((name) => session[name] !== old[name]);
+    const changed = FIELDS.filter((name) => session[name] !== old[name] && !isOthers(key, name));
     for (const name of changed) state.touched.add(name);
     if (windowCount > 1 && (changed.length > 0 || session.messages !== old.messages)) tellSoon(key);
   }
@@ -331,9 +307,11 @@ useChatStore.subscribe(({ sessions }, { sessions: before }) => {
 function fieldsOf(key: string, { fields, shown }: Pick<ToldChange, 'fields' | 'shown'>): Partial<ChatSession> {
   const { touched, sent } = followed(key);
   const all = { ...fields, ...shown };
-  const isOwn = (name: Field) =>
-    !isOfComputer(key, name) &&
-    (touched.has(name) || sent?.names.includes(name) || (turns.has(key) && TURN_FIELDS.includes(name)));
+  const turn = turns.get(key);
+  const isOwn = (name: Field) => {
+    if (isOthers(key, name)) return name === 'running' && turn?.asking !== undefined;
+    return touched.has(name) || sent?.names.includes(name) || (turn && TURN_FIELDS.includes(name));
+  };
   const names = [...FIELDS, 'updated' as const].filter((name) => name in all && !isOwn(name));
   return pickFields(all, names);
 }
@@ -395,7 +373,7 @@ function sayAgain(key: string, present: ChatMessage[]): ChatMessage[] {
     if (!shown.has(id)) return [];
     return isStored(id, exchange) ? shown.get(id)! : exchange;
   });
-  if (turns.has(key)) followed(key).touched.add('running');
+  if (turns.has(key) && isHubChat(sessionOf(key))) followed(key).touched.add('running');
   return known;
 }
 

@@ -34,9 +34,6 @@ export const [localRouteHooks, onLocalRoute] =
 /** After a conversation was read from its file. */
 export const [loadHooks, onChatLoaded] = hookList<(key: string) => unknown>();
 
-/** After this page has begun to carry on a turn of another one. */
-export const [carryHooks, onTurnCarried] = hookList<(key: string) => unknown>();
-
 /** After a conversation has left the store, with the session as it last was. */
 export const [deleteHooks, onChatDeleted] = hookList<(key: string, session: ChatSession) => unknown>();
 

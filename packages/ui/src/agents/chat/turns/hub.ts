@@ -22,8 +22,6 @@ import {
 } from '../state/index.ts';
 import { applyAgentEvent, lastSeqs } from './apply.ts';
 import { sendConfig } from './config.ts';
-import { carryHooks, runHooks } from './hooks.ts';
-import { joinTurn } from './join.ts';
 import { saveChat } from './save.ts';
 import { endTurn } from './turn-end.ts';
 
@@ -139,18 +137,12 @@ async function carryOnShell(key: string): Promise<boolean> {
 
 /** Carries on a turn whose own page is gone. Of several pages the first one does, and the others follow it. */
 export async function carryOn(key: string): Promise<boolean> {
-  if (turns.has(key)) return true;
-  if (isHubChat(sessionOf(key))) return carryOnShell(key);
-  if (!(await platform().agent.takeOver(key))) return false;
-  const { loaded, running } = sessionOf(key);
-  if (loaded && running && !turns.has(key)) joinTurn(key);
-  void runHooks(carryHooks, key);
-  return true;
+  return turns.has(key) || carryOnShell(key);
 }
 
 export function carryOnIfLeft(key: string): void {
   const session = sessionOf(key);
-  if (mayDo('operate') && (session.running || (isHubChat(session) && session.bg))) carryOn(key).catch(console.warn);
+  if (mayDo('operate') && isHubChat(session) && (session.running || session.bg)) carryOn(key).catch(console.warn);
 }
 
 export const carryOnAll = (): void => Object.keys(useChatStore.getState().sessions).forEach(carryOnIfLeft);

@@ -19,15 +19,7 @@ import { placeWaitingCards, queueApproval, settleApproval } from './cards.ts';
 import { followDelegations } from './delegation.ts';
 import { followDeletion } from './delete.ts';
 import { followChange, setWindowCount } from './follow.ts';
-import {
-  fileHooks,
-  noteChangedFiles,
-  onChatDeleted,
-  onChatLoaded,
-  onTurnCarried,
-  registerSendContext,
-  runHooks,
-} from './hooks.ts';
+import { fileHooks, noteChangedFiles, onChatDeleted, onChatLoaded, registerSendContext, runHooks } from './hooks.ts';
 import { carryOnAll, carryOnIfLeft, forkContext } from './hub.ts';
 import { startLettingGo } from './let-go.ts';
 import { followChatFiles, followLibrary } from './library-files.ts';
@@ -118,7 +110,6 @@ export function startReceiver() {
   followLibrary();
   onFilesChanged((path) => path.includes('/.ai/chats/'), followChatFiles);
   onChatLoaded(placeWaitingCards);
-  onTurnCarried(placeWaitingCards);
   registerSendContext(forkContext);
   followDelegations();
   followMovedSources();

@@ -33,12 +33,12 @@ import { enqueue, followOn, holdReport, type QueueOptions } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { saveBeforeClosing, saveChat } from './save.ts';
 import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImages } from './sent.ts';
-import { endIfOver, endTurn } from './turn-end.ts';
+import { closeFailed, endIfOver, endTurn } from './turn-end.ts';
 import { dropUnsent, keepUnsent } from './unsent.ts';
 import { noteStopped } from './waiting.ts';
 
-function markUnsent(key: string, question: ChatMessage): void {
-  const messages = sessionOf(key).messages.map((each) => (each === question ? { ...each, unsent: true } : each));
+function markUnsent(key: string, question: string): void {
+  const messages = sessionOf(key).messages.map((each) => (each.cp === question ? { ...each, unsent: true } : each));
   patchSession(key, { messages });
 }
 
@@ -66,13 +66,13 @@ async function refuse(key: string, turn: Turn, question: ChatMessage, failure: u
     return toastError(failure);
   }
   turn.asking = undefined;
-  markUnsent(key, question);
+  markUnsent(key, question.cp!);
   if (!turn.stopped) {
     const error = cleanErrorText(failure);
     const errInfo = hasCode(failure, 'no-model') ? { action: { type: 'settings' } } : undefined;
     patchSession(key, { messages: withAssistantMessage(sessionOf(key).messages, () => ({ error, errInfo })) });
   }
-  await endTurn(key);
+  await (isHubChat(sessionOf(key)) ? endTurn : closeFailed)(key);
 }
 
 function withoutQueued({ queued, queuePaused }: ChatSession, id: string): Partial<ChatSession> {
@@ -101,7 +101,8 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   const wish = auto ? options.wish : session.auto && display;
   const promptOptions = {
     turn: cp,
-    question: { ...question },
+    // The main process puts it into the conversation, and what its own engines answer.
+    ...(!isHubChat(session) && { question: { ...question } }),
     ...(auto && { auto: true }),
     ...(wish && { wish }),
     ...(!auto && sent !== display && { typed: display }),
@@ -152,7 +153,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     if (turn.stopped) agent.abort(key).catch(console.warn);
     // A refusal is answered before this.
     await Promise.race([prompted, agent.running(key).catch(console.warn)]);
-    turn.asking = undefined;
+    if (isHubChat(session)) turn.asking = undefined;
     tellChanges(key).catch(console.warn);
     void saveChat(key);
     await prompted;
@@ -239,7 +240,7 @@ export async function stopTurn(key: string): Promise<void> {
   } catch (error) {
     return toastError(error);
   }
-  endIfOver(key);
+  if (isHubChat(sessionOf(key))) endIfOver(key);
 }
 
 /**

@@ -19,7 +19,7 @@ import {
   turns,
 } from '../state/index.ts';
 import { onStep } from './apply.ts';
-import { lookAgain, tellChanges } from './follow.ts';
+import { tellChanges } from './follow.ts';
 import { localRouteHooks, runHooks, turnEndHooks, turnOverHooks } from './hooks.ts';
 import { joinTurn } from './join.ts';
 import { applyAiChanges } from './proposals.ts';
@@ -45,43 +45,48 @@ async function afterTurnEnd(key: string, turn: Turn): Promise<void> {
   void generateTitle(key);
 }
 
-/** The main process has ended the turn, and its page is gone: another one does what follows. */
+/** The main process has ended the turn in the conversation. One page does what follows: that of the question, or another. */
 async function followEnded(key: string): Promise<void> {
+  const turn = turns.get(key) ?? newTurn();
+  turn.ending = true;
+  turn.stopped ||= sessionOf(key).stopped === true;
   const session = sessionOf(key);
-  if (!session.loaded || isHubChat(session)) return;
-  await afterTurnEnd(key, { ...newTurn(), stopped: session.stopped === true });
+  await giveUpQueue(key);
+  await afterTurnEnd(key, turn);
   await runHooks(turnOverHooks, key, session);
+}
+
+/** Settles the answer of a turn that never began. */
+export async function closeFailed(key: string): Promise<void> {
+  const session = sessionOf(key);
+  const stopped = turns.get(key)?.stopped === true;
+  patchSession(key, { running: false, messages: withFinalAnswer(session, stopped), ...(stopped && { stopped }) });
+  await followEnded(key);
 }
 
 /** Ends the running turn: settles its answer, gives back what is still queued, saves, and names the conversation. */
 export async function endTurn(key: string): Promise<void> {
+  const session = sessionOf(key);
   // The turns of a library that is left are stopped, and what follows them has no place in the next one.
-  if (turns.get(key)?.ending || isChangingLibrary()) return;
-  // This page was loaded when most of the answer had been said, and the main process has all of it.
-  if (!liveTurn(key) && sessionOf(key).running && !isHubChat(sessionOf(key))) await lookAgain(key).catch(console.warn);
-  if (!sessionOf(key).running) return followEnded(key);
+  if (!session.loaded || turns.get(key)?.ending || isChangingLibrary()) return;
+  if (!isHubChat(session)) return followEnded(key);
+  if (!session.running) return;
   const turn = liveTurn(key) ?? joinTurn(key);
   const { stopped } = turn;
   turn.ending = true;
-  const onHub = isHubChat(sessionOf(key));
-  const session = sessionOf(key);
   const [withheld, final] = turn.withheld
     ? takeBack(session)
-    : [undefined, { messages: withFinalAnswer(session, stopped, turn.cut && !onHub) }];
-  const closed = onHub && closeHubTurn({ ...session, ...final });
+    : [undefined, { messages: withFinalAnswer(session, stopped) }];
   patchSession(key, {
     ...{ running: false, reconnecting: undefined },
     ...(stopped && { stopped }),
     ...final,
-    ...closed,
+    ...closeHubTurn({ ...session, ...final }),
   });
   const isRouted = turn.routed && localRouteHooks.size > 0;
   const images = withheld && sentImages.get(withheld.cp!);
   if (withheld && !withheld.auto && !isRouted) returnToComposer(key, withheld, images);
-  const returned = onHub ? undefined : giveUpQueue(key);
-  // This page may end before the queue has come back.
   tellChanges(key).catch(console.warn);
-  await returned;
   await afterTurnEnd(key, turn);
   if (withheld && isRouted) return runHooks(localRouteHooks, key, withheld, images);
   await runHooks(turnOverHooks, key, session);

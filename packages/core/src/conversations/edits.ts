@@ -1,0 +1,56 @@
+import { isRecord } from '../formats/index.ts';
+
+/** What becomes different in a value, so that several may change parts of one, and a long text need not be said again. */
+export type Edit =
+  | { is: unknown }
+  /** A text goes on like this from there. */
+  | { at: number; more: string }
+  /** Members or entries, null for those that go. */
+  | { in: Record<string, Edit | null>; length?: number };
+
+const isObject = (value: unknown): value is Record<string, unknown> => isRecord(value) || Array.isArray(value);
+
+/** Undefined where nothing is different. What has not changed must be the same object to be found quickly. */
+export function editBetween(before: unknown, after: unknown): Edit | undefined {
+  if (before === after) return undefined;
+  if (typeof before === 'string' && typeof after === 'string' && before !== '' && after.startsWith(before))
+    return { at: before.length, more: after.slice(before.length) };
+  if (!isObject(before) || !isObject(after) || Array.isArray(before) !== Array.isArray(after)) return { is: after };
+  const edits: Record<string, Edit | null> = {};
+  for (const name of Object.keys(after)) {
+    const edit = after[name] === undefined ? undefined : editBetween(before[name], after[name]);
+    if (edit) edits[name] = edit;
+  }
+  const isShorter = Array.isArray(after) && after.length < (before as unknown as unknown[]).length;
+  if (!Array.isArray(after))
+    for (const name of Object.keys(before))
+      if (before[name] !== undefined && after[name] === undefined) edits[name] = null;
+  if (Object.keys(edits).length === 0 && !isShorter) return undefined;
+  return { in: edits, ...(isShorter && { length: after.length as number }) };
+}
+
+/** Others may have taken away what it was a part of. */
+const withInner = (value: unknown, edit: Edit): unknown =>
+  value === undefined && !('is' in edit) ? undefined : withEdit(value, edit);
+
+/** The value with an edit that may have been made to an earlier state of it. */
+export function withEdit(value: unknown, edit: Edit): unknown {
+  if ('is' in edit) return edit.is;
+  if ('more' in edit) {
+    if (typeof value !== 'string' || value.length < edit.at || value.startsWith(edit.more, edit.at)) return value;
+    return value.slice(0, edit.at) + edit.more;
+  }
+  if (Array.isArray(value)) {
+    const changed = value.slice(0, edit.length);
+    for (const [index, inner] of Object.entries(edit.in))
+      if (inner && Number(index) <= changed.length) changed[Number(index)] = withInner(changed[Number(index)], inner);
+    return changed;
+  }
+  if (!isRecord(value)) return value;
+  const changed = { ...value };
+  for (const [name, inner] of Object.entries(edit.in)) {
+    if (inner) changed[name] = withInner(changed[name], inner);
+    else delete changed[name];
+  }
+  return changed;
+}
