@@ -25,6 +25,13 @@ vi.mock('../pi/reply-end.ts', async (original) => {
   return { withReason: (host: string) => withReason(`${host}${setUp.server}`) };
 });
 
+// What an agent does goes into its conversation; here its window hears it.
+vi.mock('../open-chats/index.ts', async (original) => {
+  const chats = await original<typeof import('../open-chats/index.ts')>();
+  const openAnswer = () => ({ stop() {}, settle: async () => {}, withdraw: async () => {} });
+  return { ...chats, openAnswer, hearAgent: chats.leaveToPage };
+});
+
 const model = await startFakeModel();
 const data = mkdtempSync(join(homedir(), 'data-'));
 const handlers = new Map<string, RequestHandler>();
@@ -237,7 +244,7 @@ describe('a turn', () => {
     chat.close();
     rest.open();
     await turn;
-    expect(second.kinds()).toEqual(['done']);
+    expect(second.kinds().at(-1)).toBe('done');
   });
 });
 
@@ -453,7 +460,7 @@ describe('one turn at a time', () => {
     const old = chat.say('first');
     await chat.heard('delta');
     await Promise.all([old, chat.ask('reset'), chat.say('second')]);
-    expect(chat.kinds()).toEqual(['delta', 'done', 'delta', 'assistant_end', 'run_metrics', 'done']);
+    expect(chat.kinds()).toEqual(['delta', 'assistant_end', 'run_metrics', 'done']);
     expect(said(1)).toEqual(['second']);
   });
 });

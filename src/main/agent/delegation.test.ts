@@ -11,6 +11,13 @@ import { rememberFolder } from '../guard/index.ts';
 import { registerGuard } from '../guard/register.ts';
 import { registerAgent } from './index.ts';
 
+// What an agent does goes into its conversation; here its window hears it.
+vi.mock('../open-chats/index.ts', async (original) => {
+  const chats = await original<typeof import('../open-chats/index.ts')>();
+  const openAnswer = () => ({ stop() {}, settle: async () => {}, withdraw: async () => {} });
+  return { ...chats, openAnswer, hearAgent: chats.leaveToPage };
+});
+
 const model = await startFakeModel();
 const handlers = new Map<string, RequestHandler>();
 const windows: AppWindow[] = [];

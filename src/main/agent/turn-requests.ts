@@ -1,18 +1,11 @@
+import { randomUUID } from 'node:crypto';
 import type { ChatMessage } from '@lumivane/ai/chat';
 import { handle } from '../channels/index.ts';
 import { chatFileOf } from '../chat-list/index.ts';
-import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
+import { corvashIfLoaded, corvashReset, loadCorvash } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault } from '../library/index.ts';
-import {
-  forgetChat,
-  giveUpQueue,
-  hasLeftQueue,
-  isAnswering,
-  openAnswer,
-  provideAgents,
-  waitingIn,
-} from '../open-chats/index.ts';
+import { forgetChat, giveUpQueue, hasLeftQueue, provideAgents, stopAnswer, waitingIn } from '../open-chats/index.ts';
 import { isRestricted } from '../remote/index.ts';
 import {
   beginTurn,
@@ -44,19 +37,19 @@ const configured = new Map<string, Promise<void>>();
 
 export function registerTurnRequests(): void {
   // The hub also runs what no prompt has started: a compaction, a goal, a shell that goes on by itself.
-  const isRunning = (sid: string) =>
-    turnOf(sid) !== undefined || isAnswering(sid) || !!corvashIfLoaded()?.isRunning(sid);
+  const isRunning = (sid: string) => turnOf(sid) !== undefined || !!corvashIfLoaded()?.isRunning(sid);
   const historyOf = async (sid: string) => (await withEngine(sid)).transcriptJson(sid);
-  provideAgents({ historyOf, isRunning, isHeard, isWithdrawn });
+  const missedIn = async (sid: string, since = Number.MAX_SAFE_INTEGER) =>
+    (await loadCorvash()).kvrHub.catchUp(sid, since);
+  provideAgents({ historyOf, missedIn, isRunning, isHeard, isWithdrawn });
   handle('agent:prompt', async (sender, sid, text, images, options) => {
     const { window } = sender;
     if (!window) throw new Error('A turn needs a window');
     if (!options?.cid) refuseKnown(sid, options?.turn);
+    const { typed = text, question, turn: cp = randomUUID() } = options ?? {};
+    const shown: ChatMessage = { text: typed, ...question, role: 'user', tools: [], cp };
     // A command that comes again after a reconnect may find its own turn still running.
-    const isNew = !(options?.cid && turnOf(sid));
-    if (isNew) refuseWhileBusy(sid);
-    const question = options?.question as ChatMessage | undefined;
-    const turn = isNew ? beginTurn(sid, window, question && openAnswer(sender, sid, question)) : undefined;
+    const turn = options?.cid && turnOf(sid) ? undefined : beginTurn(sid, window, shown);
     const restricted = isRestricted(sender);
     if (turn) clearLeaseStop(sid);
     if (turn) noteHeard(sid, options?.turn);
@@ -78,13 +71,14 @@ export function registerTurnRequests(): void {
     } finally {
       if (turn && !hasBegun) forgetHeard(sid, options?.turn);
       // Its page shows why.
-      turn?.withdraw();
+      await turn?.withdraw().catch(console.warn);
       if (turn) returnLease(sid);
     }
   });
   handle('agent:running', (_, sid) => isRunning(sid));
   handle('agent:abort', (_, sid) => {
     turnOf(sid)?.stop();
+    stopAnswer(sid);
     returnLease(sid);
     corvashIfLoaded()?.corvashAbort(sid);
   });
@@ -141,7 +135,7 @@ export function registerTurnRequests(): void {
     forgetChat(sender, sid);
     // The turn ends here and now: what its agent still reports must not reach a turn that begins after this.
     turnOf(sid)?.stop();
-    void turnOf(sid)?.finish();
+    void turnOf(sid)?.withdraw();
     configured.delete(sid);
     forgetHeard(sid);
     await Promise.all([corvashReset(sid), conversations().then(({ reset }) => reset(sid))]);

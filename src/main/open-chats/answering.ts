@@ -1,61 +1,58 @@
-import { type ChatEvent, type ChatMessage, createAnswers } from '@lumivane/ai/chat';
+import { type AnswerPorts, type ChatEvent, type ChatMessage, createAnswers, isStreamed } from '@lumivane/ai/chat';
 import type { TalkState } from '@lumivane/core/conversations';
 import { type StoredMessage, stored } from './files.ts';
 
 /** What comes within such a time makes one change. */
 const BATCH_TIME = 30;
-/** Its file may be changing just now. */
+/** The conversation's file may be changing just now, or be damaged. */
 const RETRY_PAUSE = 1000;
+const TRIES = 10;
 
-type Change = (talk: TalkState<StoredMessage>) => Partial<TalkState<StoredMessage>>;
+type Change = (talk: TalkState<StoredMessage>) => Partial<TalkState<StoredMessage>> | null;
 
-export interface AnsweringPorts {
+export interface AnsweringPorts extends Pick<AnswerPorts<StoredMessage>, 'queued' | 'leave'> {
   edit(change: Change): Promise<void>;
-  /** Has a page do what only a page can. */
-  leave(event: ChatEvent): void;
-  /** The turn is over in the conversation. */
-  ended(): void;
 }
 
 export type Answering = ReturnType<typeof createAnswering>;
 
-/** Puts what an agent does into its conversation: the first word at once, and what streams after it in batches. */
-export function createAnswering({ edit, leave, ended }: AnsweringPorts, question?: ChatMessage) {
-  const answers = createAnswers({ ...stored, leave }, question);
+/** Puts what agents do into a conversation: the first word at once, and what streams after it in batches. */
+export function createAnswering({ edit, ...ports }: AnsweringPorts) {
+  const answers = createAnswers({ ...stored, ...ports });
   let isWorking = false;
-  let isOver = false;
+  let latest: Promise<void> = Promise.resolve();
 
-  /** Whoever looks until then finds the turn at work. */
-  function close(change: Change): Promise<void> {
-    isOver = true;
-    return edit((talk) => {
-      ended();
-      return change(talk);
-    }).finally(ended);
+  /** Resolves when the conversation has all that was heard until now. */
+  function settle(): Promise<void> {
+    if (answers.hasHeard()) latest = edit(answers.take);
+    return latest;
   }
 
   async function work(): Promise<void> {
     if (isWorking) return;
     isWorking = true;
-    while (answers.hasHeard() && !isOver) {
-      const pause = await edit(answers.take).then(
-        () => BATCH_TIME,
-        () => RETRY_PAUSE,
+    for (let failures = 0; answers.hasHeard() && failures < TRIES; ) {
+      const isDone = await settle().then(
+        () => true,
+        () => false,
       );
-      await new Promise((resolve) => setTimeout(resolve, pause));
+      failures = isDone ? 0 : failures + 1;
+      await new Promise((resolve) => setTimeout(resolve, isDone ? BATCH_TIME : RETRY_PAUSE));
     }
     isWorking = false;
   }
 
   return {
-    begin: (): Promise<void> => edit(answers.begin),
+    settle,
+    begin: (question: ChatMessage): Promise<void> => edit((talk) => answers.begin(talk, question)),
     hear(event: ChatEvent): void {
       answers.hear(event);
+      // What follows it, such as a card, may belong to it.
+      if (!isStreamed(event)) settle().catch(() => {});
       void work();
     },
-    /** Resolves when the conversation has all that was heard. */
-    end: (stopped: boolean): Promise<void> => close((talk) => answers.end(talk, stopped)),
+    stop: answers.stop,
     /** For a turn that could not start: its page shows why. */
-    withdraw: (): Promise<void> => close(() => ({ shown: { running: null } })),
+    withdraw: (): Promise<void> => edit(() => ({ shown: { running: null } })),
   };
 }

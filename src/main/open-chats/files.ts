@@ -48,7 +48,7 @@ export class StoredMessage implements Placed {
 }
 
 /** How messages are read here, and made. */
-export const stored: Omit<AnswerPorts<StoredMessage>, 'leave'> = {
+export const stored: Pick<AnswerPorts<StoredMessage>, 'read' | 'keep' | 'mentions'> = {
   read: ({ message }) => message,
   keep: (message) => new StoredMessage(message as object),
   mentions: ({ json }, id) => json.includes(id),
@@ -116,7 +116,7 @@ export type HistoryOf = (key: string) => Promise<Uint8Array[] | null>;
 /** How conversations are read from the library's files and written there. */
 export const chatFiles = (
   historyOf: HistoryOf,
-): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'noteSaid' | 'isRunning' | 'tell'> => ({
+): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'noteSaid' | 'catchUp' | 'tell'> => ({
   reading: stored,
   read,
   versionOf: versionAt,

@@ -1,26 +1,29 @@
-import type { ChatMessage } from '@lumivane/ai/chat';
-import type { AgentEvent, ChatPart } from '@lumivane/core/channels';
+import { type ChatMessage, createAnswers, type QueueItem } from '@lumivane/ai/chat';
+import type { AgentEvent, CatchUp, ChatPart } from '@lumivane/core/channels';
 import { createTalks, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
+import { withSource } from '@lumivane/core/i18n';
 import type { AppWindow, Sender } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
+import { takeWait } from '../guard/index.ts';
 import { currentVaultRoot, onLibraryChosen } from '../library/index.ts';
 import { orAnotherWindow, windowCount } from '../window-list/index.ts';
-import { type Answering, type AnsweringPorts, createAnswering } from './answering.ts';
+import { type Answering, createAnswering } from './answering.ts';
 import { createEarlierPages } from './earlier-pages.ts';
-import { chatFiles, type HistoryOf, idOf, type StoredMessage } from './files.ts';
+import { chatFiles, type HistoryOf, idOf, type StoredMessage, stored } from './files.ts';
 import { createWaiting } from './waiting.ts';
 
 /** A page saves what it says within a few seconds. Later it is gone. */
 const LEFT_PAUSE = 10_000;
 /** So much of an answer may go with a crash. */
-const ANSWER_PAUSE = 2000;
-const ENDED_PAUSE = 1000;
+const ANSWER_PAUSE = 1500;
 /** Pages parse a list faster in parts. */
 const PIECE = 100;
 
 export type { Answering } from './answering.ts';
 
 interface Agents {
+  /** What an outside shell has said since that number. */
+  missedIn(key: string, since: number | undefined): Promise<CatchUp>;
   historyOf: HistoryOf;
   isRunning(key: string): boolean;
   /** Whether the model has had a message. */
@@ -30,6 +33,7 @@ interface Agents {
 }
 
 let agents: Agents = {
+  missedIn: async () => ({ events: [], last: 0, reset: false }),
   historyOf: async () => null,
   isRunning: () => false,
   isHeard: () => false,
@@ -52,11 +56,21 @@ function contentOf(key: string, { fields, messages }: StoredTalk<StoredMessage>)
 }
 
 const talks = createTalks<StoredMessage, Sender>({
-  ...chatFiles((key) => agents.historyOf(key)),
+  ...chatFiles(async (key) => {
+    const history = await agents.historyOf(key);
+    // The model remembers no word that the conversation lacks.
+    await answering.get(key)?.settle().catch(console.warn);
+    return history;
+  }),
+  async catchUp(sender, key, { fields, messages }) {
+    const isOpen = messages.at(-1)?.message.unfinished || fields.turnOpen !== undefined;
+    if (fields.engine !== 'harness' || !isOpen) return null;
+    const missed = await agents.missedIn(key, fields.turnOpen as number | undefined);
+    saveIfLeft(sender, key);
+    return createAnswers({ ...stored, queued: () => [], leave() {} }).catchUp({ fields, messages }, missed);
+  },
   queue: (key) => waiting.list(key),
   noteSaid: (...said) => waiting.noteSaid(...said),
-  // An outside shell goes on by itself, and its own page tells.
-  isRunning: (key, { engine }) => (engine === 'harness' ? undefined : answering.has(key)),
   tell(key, change, sayer) {
     if (sayer) tellOthers(sayer, 'chat:changed', key, change);
     else broadcast('chat:changed', key, change);
@@ -86,21 +100,22 @@ function saveIfLeft(sender: Sender, key: string, pause = LEFT_PAUSE): void {
   saves.set(key, { at, timer: setTimeout(save, pause).unref() });
 }
 
-/** By conversation, the turn of one of our own engines. */
+/** What hears the agents of each conversation in this run. */
 const answering = new Map<string, Answering>();
-/** What has outlived its turn. */
-const beside = new Map<string, Answering>();
 
-export function leaveToPage(window: Sender['window'], key: string, event: AgentEvent): void {
+/** Has one page do what only a page can. */
+export function leaveToPage(window: AppWindow | undefined, key: string, event: AgentEvent): void {
   const heir = window && orAnotherWindow(window);
   // Without any window of this computer, whichever phone comes back must hear it.
   if (!heir || heir.isDestroyed()) broadcast('agent:event', key, event);
   else sendTo(heir, 'agent:event', key, event);
 }
 
-function answeringFor(sender: Sender, key: string, question?: ChatMessage): Answering {
+function answeringFor(window: AppWindow | undefined, key: string): Answering {
   const library = currentVaultRoot();
-  const ports: AnsweringPorts = {
+  const sender = { window: window ?? null, page: window?.id ?? 0, load: 0 };
+  return createAnswering({
+    queued: () => (waiting.list(key) ?? []) as unknown as QueueItem[],
     async edit(change) {
       // The conversations of a library that was left stay there.
       if (currentVaultRoot() !== library) return;
@@ -108,34 +123,27 @@ function answeringFor(sender: Sender, key: string, question?: ChatMessage): Answ
       saveIfLeft(sender, key, ANSWER_PAUSE);
     },
     // The page shall know first what the event has changed.
-    leave: (event) => queueMicrotask(() => leaveToPage(sender.window, key, event as AgentEvent)),
-    ended() {
-      if (answering.get(key) !== answer) return;
-      answering.delete(key);
-      saveIfLeft(sender, key, ENDED_PAUSE);
-    },
-  };
-  const answer = createAnswering(ports, question);
-  return answer;
+    leave: (event) => queueMicrotask(() => leaveToPage(window, key, event as AgentEvent)),
+  });
 }
 
-/** Puts a question into its conversation, and then what is answered. */
-export function openAnswer(sender: Sender, key: string, question: ChatMessage): Answering {
-  const answer = answeringFor(sender, key, question);
+/** For a turn that begins in that window: its question stands in the conversation from now on. */
+export function openAnswer(window: AppWindow, key: string, question: ChatMessage): Answering {
+  const answer = answeringFor(window, key);
   answering.set(key, answer);
-  answer.begin().catch(console.warn);
+  answer.begin(question).catch(console.warn);
   return answer;
 }
 
-/** Whether one of our own engines is at work there, or its answer on the way into the conversation. */
-export const isAnswering = (key: string): boolean => answering.has(key);
+/** The user has stopped the turn; a shell's may have begun by itself. */
+export const stopAnswer = (key: string): void => answering.get(key)?.stop();
 
-/** Takes what does not come from the turn's own engine, such as the progress of a subagent that goes on after it. */
-export function hearBeside(window: AppWindow, key: string, event: AgentEvent): void {
-  const sender = { window, page: window.id, load: 0 };
-  const heard = answering.get(key) ?? beside.get(key) ?? answeringFor(sender, key);
-  if (!answering.has(key)) beside.set(key, heard);
-  heard.hear(event);
+/** Takes what an agent does into its conversation, also beside and after its turns. */
+export function hearAgent(window: AppWindow | undefined, key: string, event: AgentEvent): void {
+  if (!answering.has(key)) answering.set(key, answeringFor(window, key));
+  const waited = event.type === 'tool_end' && { user: takeWait(key) };
+  const told = event.type === 'error' ? withSource(event) : event;
+  answering.get(key)!.hear({ ...waited, ...told });
 }
 
 const waiting = createWaiting({
@@ -164,16 +172,13 @@ export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.s
 export function forgetChat(sender: Sender, key: string): void {
   if (currentVaultRoot()) talks.forget(sender, key);
   waiting.forget(key);
-  beside.delete(key);
+  answering.delete(key);
 }
 
 /** Has the conversations that windows and phones change, and writes their files. */
 export function registerOpenChats(): void {
   // The next library may have conversations of the same ids.
-  onLibraryChosen(() => {
-    answering.clear();
-    beside.clear();
-  });
+  onLibraryChosen(() => answering.clear());
   waiting.register();
 
   handle('chat:change', async (sender, key, said) => {

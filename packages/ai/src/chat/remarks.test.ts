@@ -1,6 +1,7 @@
 import { setLang, tx } from '@lumivane/core/i18n';
 import { afterEach, expect, it } from 'vitest';
-import { remark, remarksOf, withFinalAnswer } from './index.ts';
+import { withFinalAnswer } from './events/turn-end.ts';
+import { remark, remarksOf } from './index.ts';
 import type { ChatMessage, ChatSession } from './types.ts';
 
 afterEach(() => setLang('zh'));

@@ -213,7 +213,8 @@ export type AgentEvent =
   | { type: 'run_metrics'; m: RunMetrics }
   /** The progress of a music full-auto run. */
   | { type: 'auto'; run: AutoRun }
-  | { type: 'done' };
+  /** `withheld` is a question that never left the computer, and may be on its way to a local model. */
+  | { type: 'done'; withheld?: object; routed?: boolean | undefined };
 
 /** A message as the engine keeps it (`Message` of `@lumivane/ai/messages`). The page stores it and hands it back. */
 export interface TranscriptEntry {

@@ -10,7 +10,7 @@ const ask = (cp: string, answer = `${cp}!`): Said[] => [
   { role: 'assistant', text: answer },
 ];
 const question = (cp: string, answer?: string) => ({ id: cp, at: 0, rest: ask(cp, answer), isNew: true });
-const change = (said: Partial<SaidChange>): SaidChange => ({ number: 0, updated: '1', runs: false, ...said });
+const change = (said: Partial<SaidChange>): SaidChange => ({ number: 0, updated: '1', ...said });
 const asked = (cp: string, said: Partial<SaidChange> = {}) =>
   change({ messages: { pieces: [question(cp)], gone: [] }, ...said });
 
@@ -32,11 +32,10 @@ const parsed = (text: string) => {
   }
 };
 const ports: TalkPorts<Said, string> = {
-  keep: (message) => message as Said,
-  show: (message) => message,
+  reading: { read: (message) => message, keep: (message) => message as Said },
+  catchUp: async () => null,
   queue: () => null,
   noteSaid: () => {},
-  isRunning: () => undefined,
   fileOf: (_, key) => key,
   versionOf: async (file) => files.get(file) ?? null,
   async stampOf(file) {
@@ -93,31 +92,32 @@ it('joins what two pages change that do not know of each other, and tells each o
   expect([stored().title, texts()]).toEqual(['New', ['q2', 'q2!', 'q3', 'q3!']]);
 });
 
-it('lets only the page with the turn say what is answered, and keeps its question last', async () => {
+it('joins what a page does in an answer with what an agent goes on to say there', async () => {
   const talks = createTalks(ports);
-  await talks.change('runner', 'a', asked('q2', { runs: true, shown: { running: true } }));
-  const messages = { pieces: [question('q3'), { id: 'q2', at: 1, rest: [], isNew: false }], gone: [] };
-  expect(await talks.change('other', 'a', change({ messages }))).toMatchObject({ last: 'q2', isPartial: true });
-  await talks.save('other', 'a', known, false);
-  expect(texts()).toEqual(['q1', 'q1!', 'q3', 'q3!', 'q2', 'q2!']);
-  // A phone that slept does not know that its turn was ended elsewhere.
-  await talks.change('other', 'a', change({ shown: { running: false } }));
-  const late = { pieces: [{ id: 'q2', at: 1, rest: [{ role: 'assistant', text: '' }], isNew: false }], gone: [] };
-  await talks.change('runner', 'a', change({ runs: true, messages: late }));
-  await talks.save('other', 'a', known, false);
-  expect(texts().at(-1)).toBe('q2!');
+  const seen = ask('q1', 'Half')[1]!;
+  const edit = (change: (answer: Said) => Said) =>
+    talks.edit('agent', 'a', ({ messages }) => ({ messages: messages.with(1, change(messages[1]!)) }));
+  await edit(() => seen);
+  const { number } = tell.mock.lastCall![1];
+  await edit((answer) => ({ ...answer, text: 'Half of it' }));
+  expect(tell.mock.lastCall![1].messages.pieces).toMatchObject([
+    { edits: { 1: { in: { text: { more: ' of it' } } } } },
+  ]);
+  const pressed = {
+    pieces: [{ id: 'q1', at: 2, edits: { 1: { in: { pressed: { is: true } } } }, rest: [], isNew: false }],
+  };
+  await talks.change('page', 'a', change({ number, messages: { ...pressed, gone: [] }, shown: { running: true } }));
+  await talks.save('page', 'a', known, false);
+  expect(stored().messages[1]).toEqual({ role: 'assistant', text: 'Half of it', pressed: true });
+  expect(await talks.look('late', 'a', known)).toMatchObject({ shown: {} });
 });
 
-it('keeps an answer whole of which a page that was away knows the beginning', async () => {
-  const talks = createTalks({ ...ports, isRunning: () => true });
-  await talks.change('runner', 'a', asked('q2', { runs: true, shown: { running: true } }));
-  const half = { id: 'q1', at: 1, rest: [{ role: 'assistant', text: 'q', unfinished: true }], isNew: false };
-  const said = change({ messages: { pieces: [half, question('q3')], gone: [] } });
-  expect(await talks.change('other', 'a', said)).toMatchObject({ isPartial: true });
-  // Nor does it have the turn any more that it was in.
-  await talks.change('away', 'a', change({ runs: true, messages: { pieces: [half], gone: [] } }));
-  await talks.save('other', 'a', known, false);
-  expect(texts()).toEqual(['q1', 'q1!', 'q3', 'q3!', 'q2', 'q2!']);
+it('goes on with what a shell has said after the last save, and puts that down', async () => {
+  const missed = { messages: ask('q1', 'whole') as Said[], shown: { interrupted: true } };
+  const talks = createTalks({ ...ports, catchUp: async () => missed });
+  expect(await talks.look('page', 'a', { number: 0, updated: '' })).toMatchObject(missed);
+  await talks.saveHeard('page', 'a');
+  expect(texts()).toEqual(['q1', 'whole']);
 });
 
 it('takes a question for said only where it stands in the conversation', async () => {
@@ -161,14 +161,14 @@ it('has a page look first that speaks of another conversation than there is', as
 });
 
 it.each([
-  ['follows at rest', {}, { messages: ask('q9') }, ['q9', 'q9!', 'q2', 'q2!'], 0],
-  ['sets aside what has gone on elsewhere', { running: true }, { messages: ask('q9') }, ['q1', 'q1!', 'q2', 'q2!'], 1],
-  ['replaces what says no more', { running: true }, { messages: [] }, ['q1', 'q1!', 'q2', 'q2!'], 0],
-])('%s when something else writes the file', async (_, shown, theirs, expected, copies) => {
+  ['follows at rest', false, { messages: ask('q9') }, ['q9', 'q9!', 'q2', 'q2!'], 0],
+  ['sets aside what has gone on elsewhere', true, { messages: ask('q9') }, ['q1', 'q1!', 'q2', 'q2!'], 1],
+  ['replaces what says no more', true, { messages: [] }, ['q1', 'q1!', 'q2', 'q2!'], 0],
+])('%s when something else writes the file', async (_, running, theirs, expected, copies) => {
   const talks = createTalks(ports);
-  await talks.change('page', 'a', change({ shown, runs: true }));
+  await talks.edit('agent', 'a', () => ({ shown: { running } }));
   files.set('a', JSON.stringify({ updated: 'elsewhere', ...theirs }));
-  await talks.change('page', 'a', asked('q2', { runs: true }));
+  await talks.change('page', 'a', asked('q2'));
   await talks.save('page', 'a', known, false);
   expect([texts(), aside.length]).toEqual([expected, copies]);
 });

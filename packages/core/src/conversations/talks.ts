@@ -32,10 +32,10 @@ export interface TalkPorts<M extends Placed, Asker> {
   setAside(asker: Asker, key: string): Promise<void>;
   /** Makes a conversation of its own of what the file says. */
   keepCopy(asker: Asker, key: string): Promise<void>;
+  /** What a shell has changed in a conversation after that was saved, and before the application ended. */
+  catchUp(asker: Asker, key: string, stored: StoredTalk<M>): Promise<Partial<TalkState<M>> | null>;
   /** What waits for the conversation's turn; null where only its file knows. */
   queue(key: string): Waiting[] | null;
-  /** Whether a turn is at work; undefined where only pages know. */
-  isRunning(key: string, fields: Fields): boolean | undefined;
   /** These messages stand in the conversation now, and others the asker has taken away. */
   noteSaid(asker: Asker, key: string, said: string[], gone: string[]): void;
   /** Tells all pages, but for the one that has said it. */
@@ -152,10 +152,14 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     if (known && !stored) return Object.assign(known, { version: null, stored: new Set() });
     const number = ++latest;
     const { fields, messages } = stored ?? { fields: {}, messages: [] };
+    const missed = stored && (await ports.catchUp(asker, key, stored));
     const talk: Talk<M> = {
       ...{ number, first: known?.first ?? number, outside: known ? number : 0 },
-      ...{ fields, messages, shown: known?.shown ?? {}, version: stored?.version ?? null },
-      ...{ stamps: new Set(known?.stamps).add(stampOf(fields)), edits: 0, saved: 0 },
+      fields: withFields(fields, missed?.fields ?? {}),
+      messages: missed?.messages ?? messages,
+      shown: withFields(known?.shown ?? {}, missed?.shown ?? {}),
+      version: stored?.version ?? null,
+      ...{ stamps: new Set(known?.stamps).add(stampOf(fields)), edits: missed ? 1 : 0, saved: 0 },
       stored: idsIn({ fields, messages }),
     };
     // Only `look` finds out that it has come back.
@@ -249,9 +253,8 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         const { messages } = said;
         const fields =
           said.fields && Object.fromEntries(Object.entries(said.fields).filter(([name]) => !NOT_SAID.includes(name)));
-        // The agents themselves say whether they are at work.
-        const isKnown = ports.isRunning(key, { ...talk.fields, ...fields }) !== undefined;
-        const shown = isKnown && said.shown ? withFields(said.shown, { running: null }) : said.shown;
+        // Whether a turn is at work the agents themselves tell.
+        const { running: _, ...shown } = said.shown ?? {};
         const gone = messages?.gone.filter((id) => exchangesOf(talk.messages).has(id)) ?? [];
         const before = talk.number;
         const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
@@ -263,7 +266,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
           ports.noteSaid(asker, key, said, gone);
         }
         if (fields) talk.fields = withFields(talk.fields, fields);
-        if (shown) talk.shown = withFields(talk.shown, shown);
+        talk.shown = withFields(talk.shown, shown);
         if (messages || fields) talk.edits++;
         talk.number = ++latest;
         keep(file, talk);
@@ -277,17 +280,19 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
         if (deleted.has(file)) return;
-        const talk = await present(asker, key, file);
+        const talk = await present(asker, key, file, false);
         const edited = change(talk);
         if (!edited) return;
-        const { messages = talk.messages, fields, shown } = edited;
+        const { messages = talk.messages, fields = {}, shown = {} } = edited;
         const changed = changeBetween(talk.messages, messages, ports.reading);
+        const isForFile = changed !== null || Object.keys(fields).length > 0;
+        if (!isForFile && Object.keys(shown).length === 0) return;
         const pieces = changed?.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(showMessage) })) ?? [];
         const before = talk.number;
         const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
-        Object.assign(talk, { messages, number: ++latest, edits: talk.edits + 1 });
-        talk.fields = withFields(talk.fields, fields ?? {});
-        talk.shown = withFields(talk.shown, shown ?? {});
+        Object.assign(talk, { messages, number: ++latest, edits: talk.edits + Number(isForFile) });
+        talk.fields = withFields(talk.fields, fields);
+        talk.shown = withFields(talk.shown, shown);
         keep(file, talk);
         const added = pieces.filter(({ isNew }) => isNew).map(({ id }) => id);
         if (added.length > 0) ports.noteSaid(asker, key, added, []);
@@ -300,25 +305,17 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     look(asker: Asker, key: string, known: KnownTalk): Promise<WholeTalk<M> | 'gone' | null> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
-        const isAtWork = ports.isRunning(key, {}) === true;
         if (!talks.has(file)) {
-          const isStored = (await ports.versionOf(file)) !== null;
-          if (isStored) deleted.delete(file);
-          else if (!isAtWork) return known.updated === null ? null : 'gone';
-          const updated = isAtWork ? undefined : await ports.stampOf(file);
+          if ((await ports.versionOf(file)) === null) return known.updated === null ? null : 'gone';
+          deleted.delete(file);
+          const updated = await ports.stampOf(file);
           if (updated === 'damaged' || updated === known.updated) return null;
         }
         const talk = await present(asker, key, file, false);
-        const { number, fields, messages } = talk;
-        const running = ports.isRunning(key, fields);
-        const shown = running === undefined ? talk.shown : { ...talk.shown, running };
-        const isUnknown = talk.version === null && messages.length === 0;
-        if (isUnknown && running) return { number: 0, shown };
+        const { number, fields, messages, shown } = talk;
         if (talk.version === null && isAtRest(talk)) return known.updated === null ? null : 'gone';
         if (number === known.number) return null;
-        // While a turn runs the file says more than pages do.
-        if (!running && isSaved(talk) && known.number === 0 && stampOf(fields) === known.updated)
-          return { number, shown };
+        if (isSaved(talk) && known.number === 0 && stampOf(fields) === known.updated) return { number, shown };
         if (mayHaveForgotten(talk, known)) return { number, shown, fields, messages, hasForgotten: true };
         const isFromOutside = refusalOf(talk, known) !== undefined || talk.outside > known.number;
         return { number, shown, fields, messages, ...(isFromOutside && { isFromOutside }) };

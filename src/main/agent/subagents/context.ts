@@ -21,12 +21,12 @@ import {
   pickTier,
   tierEffort,
 } from '../../models/index.ts';
+import { hearAgent } from '../../open-chats/index.ts';
 import { phones } from '../../phone-control/index.ts';
 import { allowProjectRoot } from '../../project-files/index.ts';
 import { laneOf } from '../phone/index.ts';
 import { planFor, systemFor } from '../prompts/index.ts';
 import { sendReport } from '../reports/index.ts';
-import { tellConversation } from '../turns/index.ts';
 import { noteDelegation } from '../work-beside/index.ts';
 import { clearLostCopies, makeWorktree } from '../worktrees/index.ts';
 import { loadAgents } from './agent-files.ts';
@@ -46,7 +46,7 @@ export const agentSend =
   ({ window, sid }: Delegator) =>
   (event: DelegationEvent): void => {
     noteDelegation(sid, event);
-    tellConversation(winOf.get(sid) ?? window, sid, event);
+    hearAgent(winOf.get(sid) ?? window, sid, event);
   };
 
 export const notifier =

@@ -3,7 +3,7 @@ import { normalizePerm } from '@lumivane/ai/guard';
 import { PLAN_TOOL, planToolDecl } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
 import { askQuestion, configs } from '../../guard/index.ts';
-import { tellConversation } from '../turns/index.ts';
+import { hearAgent } from '../../open-chats/index.ts';
 import type { ToolScope } from './tool.ts';
 
 /** The tool that ends plan mode, for a conversation that is in it. */
@@ -18,7 +18,7 @@ export function planTools({ window, sid }: Pick<ToolScope, 'window' | 'sid'>): A
       },
       setMode(perm) {
         configs.patch(sid, { perm });
-        tellConversation(window, sid, { type: 'perm', perm });
+        hearAgent(window, sid, { type: 'perm', perm });
       },
     }),
   ];

@@ -13,6 +13,5 @@ export {
   runningTurns,
   stopTurns,
   type Turn,
-  tellConversation,
   turnOf,
 } from './turn.ts';

@@ -1,11 +1,10 @@
+import type { ChatMessage } from '@lumivane/ai/chat';
 import type { AgentEvent } from '@lumivane/core/channels';
 import type { Waiting } from '@lumivane/core/conversations';
 import { codedError } from '@lumivane/core/failures';
-import { tx, withSource } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
-import { sendTo } from '../../channels/index.ts';
-import { configs, takeWait } from '../../guard/index.ts';
-import { type Answering, hearBeside, leaveToPage } from '../../open-chats/index.ts';
+import { hearAgent, leaveToPage, openAnswer } from '../../open-chats/index.ts';
 import { orAnotherWindow } from '../../window-list/index.ts';
 
 /** Marks a conversation as busy, on any engine, from the arrival of a prompt to its end. */
@@ -27,19 +26,13 @@ export interface Turn {
   leaveDoneToEngine(): void;
   /** Frees the conversation, which then has all that was answered, and sends the turn's one `done`. */
   finish(): Promise<void>;
-  /** Frees the conversation without a word, for a turn that could not start. False where it has ended. */
-  withdraw(): boolean;
+  /** The same without a word, for a turn that could not start. */
+  withdraw(): Promise<void>;
 }
 
 const turns = new Map<string, Turn>();
 
 export const turnOf = (sid: string): Turn | undefined => turns.get(sid);
-
-/** Puts what happens beside a turn, and may outlive it, into its conversation. An outside shell's page does so itself. */
-export function tellConversation(window: AppWindow, sid: string, event: AgentEvent): void {
-  if (configs.get(sid)?.engine === 'harness') sendTo(orAnotherWindow(window), 'agent:event', sid, event);
-  else hearBeside(window, sid, event);
-}
 
 /** Conversations whose turn has not ended. */
 export const runningTurns = (): number => turns.size;
@@ -90,19 +83,16 @@ export function refuseWhileBusy(sid: string): void {
   if (turns.has(sid)) throw busyError();
 }
 
-/** `answer` is the conversation's, but for an outside shell, whose page tells what is answered. */
-export function beginTurn(sid: string, window: AppWindow, answer?: Answering): Turn {
+/** Its question stands in the conversation from now on. */
+export function beginTurn(sid: string, window: AppWindow, question: ChatMessage): Turn {
   refuseWhileBusy(sid);
   const stopping = new AbortController();
   const expected = new Map<string, Waiting>();
+  const answer = openAnswer(window, sid, question);
   let owesDone = true;
+  let isEnding = false;
   const isCurrent = () => turns.get(sid) === turn;
   const release = () => isCurrent() && turns.delete(sid);
-  function withKnown(event: AgentEvent): AgentEvent {
-    if (event.type === 'injected') return { ...event, item: expected.get(event.id) };
-    return event.type === 'tool_end' ? { user: takeWait(sid), ...event } : event;
-  }
-
   const turn: Turn = {
     sid,
     get window() {
@@ -110,30 +100,32 @@ export function beginTurn(sid: string, window: AppWindow, answer?: Answering): T
     },
     arrivedAt: Date.now(),
     signal: stopping.signal,
-    emit(emitted) {
-      const event = emitted.type === 'error' ? withSource(emitted) : emitted;
+    emit(event) {
       if (event.type === 'delta' || event.type === 'tool_start') turn.asked = undefined;
       if (event.type === 'injected') noteHeard(sid, event.id);
-      if (!isCurrent()) return;
-      const told = withKnown(event);
-      if (answer) answer.hear(told);
-      else sendTo(turn.window, 'agent:event', sid, told);
+      if (!isCurrent() || isEnding) return;
+      hearAgent(turn.window, sid, event.type === 'injected' ? { ...event, item: expected.get(event.id) } : event);
     },
     expect: (item) => void expected.set(item.id, item),
-    stop: () => stopping.abort(),
+    stop() {
+      stopping.abort();
+      answer.stop();
+    },
     leaveDoneToEngine() {
       owesDone = false;
     },
     async finish() {
-      if (!release() || !owesDone) return;
-      // Where it can't be put down, the turn is over all the same.
-      await answer?.end(stopping.signal.aborted).catch(console.warn);
-      leaveToPage(window, sid, { type: 'done' });
+      if (!isCurrent() || isEnding) return;
+      isEnding = true;
+      if (owesDone) {
+        hearAgent(turn.window, sid, { type: 'done' });
+        // Where it can't be put down, the turn is over all the same.
+        await answer.settle().catch(() => leaveToPage(window, sid, { type: 'done' }));
+      }
+      release();
     },
-    withdraw() {
-      if (!release()) return false;
-      answer?.withdraw().catch(console.warn);
-      return true;
+    async withdraw() {
+      if (release()) await answer.withdraw();
     },
   };
   turns.set(sid, turn);

@@ -3,6 +3,7 @@ import type { AgentEvent, KvEvent } from '@lumivane/core/channels';
 import { withSource } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { sendTo } from '../../channels/index.ts';
+import { hearAgent } from '../../open-chats/index.ts';
 import { realWindows } from '../../window-list/index.ts';
 import type { Ask, GateCard, GateDecision } from '../adapter/index.ts';
 import { createHub, createJournal, type Hub, runs } from '../events/index.ts';
@@ -31,6 +32,7 @@ export const reminders = createReminders({
 });
 
 function tap(sid: string, event: KvEvent): void {
+  hearAgent(kvrHub.owner(sid), sid, event as AgentEvent);
   runs.note(sid, event);
   media.note(sid, event);
   if (event.type === 'ask_user') reminders.pending(sid);
@@ -45,7 +47,8 @@ function tap(sid: string, event: KvEvent): void {
 export const kvrHub: Hub<AppWindow> = createHub<AppWindow>({
   journal,
   tap,
-  deliver: sendEvent,
+  // Who only follows its own events; the owner's page follows the conversation.
+  deliver: (window, sid, event) => window !== kvrHub.owner(sid) && sendEvent(window, sid, event),
   alive: (window) => !window.isDestroyed(),
   onGone: (window, gone) => window.on('closed', gone),
   onPending: reminders.pending,

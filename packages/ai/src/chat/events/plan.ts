@@ -10,6 +10,13 @@ export type Piece = Extract<ChatEvent, { type: 'delta' | 'thinking_delta' }>;
 
 export const isPiece = (event: ChatEvent): event is Piece => event.type === 'delta' || event.type === 'thinking_delta';
 
+/** What comes many times a second. */
+export const isStreamed = (event: ChatEvent): boolean =>
+  isPiece(event) ||
+  event.type === 'widget_delta' ||
+  event.type === 'tool_out' ||
+  (event.type === 'sub' && event.ev.type === 'delta');
+
 const kinds = { ...hubKinds, ...delegationKinds, ...progressKinds, ...answerKinds };
 const kindOf = ({ type }: ChatEvent) => kinds[type] as EventKind | undefined;
 

@@ -3,7 +3,7 @@ import { deriveTitle } from '../file.ts';
 import { closeAnswer, finishAnswer, hasBackgroundSubs, isEmptyAnswer, isHubChat, withAsks } from '../messages.ts';
 import { failure, remark } from '../remarks.ts';
 import { withoutStaleCards } from '../settle.ts';
-import type { ChatMessage, ChatSession } from '../types.ts';
+import type { ChatMessage, ChatSession, TurnNotes } from '../types.ts';
 
 const noReplyText = ({ vibeMode = 'full', engine }: ChatSession): string =>
   vibeMode !== 'full' && engine !== 'harness'
@@ -51,6 +51,24 @@ export function closeHubTurn(session: ChatSession): Partial<ChatSession> {
     forkBase: hasAnswered && harness?.session && messages.length > (forkBase ?? 0) + 1 ? undefined : forkBase,
     turnOpen: hasBackgroundSubs(messages) ? turnOpen : undefined,
     ...{ turnMarker: undefined, sharedRoot: undefined },
+  };
+}
+
+/** How the conversation stands after its turn. `withheld` is a question that never left the computer. */
+export function closeTurn(
+  session: ChatSession,
+  stopped: boolean,
+  { withheld: isWithheld, cut }: TurnNotes,
+): Partial<ChatSession> & { withheld?: ChatMessage | undefined } {
+  const onHub = isHubChat(session);
+  const [withheld, final] = isWithheld
+    ? takeBack(session)
+    : [undefined, { messages: withFinalAnswer(session, stopped, cut && !onHub) }];
+  return {
+    ...{ running: false, reconnecting: undefined, withheld },
+    ...(stopped && { stopped }),
+    ...final,
+    ...(onHub && closeHubTurn({ ...session, ...final })),
   };
 }
 

@@ -1,8 +1,8 @@
 // For tests: a main process of which nothing is real but the library, and pages that each have their own modules.
 
-import { type Answers, type ChatEvent, type ChatMessage, createAnswers, withAllAnswers } from '@lumivane/ai/chat';
+import { type ChatEvent, type ChatMessage, createAnswers, type QueueItem } from '@lumivane/ai/chat';
 import { type Message, userMessage, withQuestion } from '@lumivane/ai/messages';
-import type { Approval, Decision, PendingApproval, PromptOptions } from '@lumivane/core/channels';
+import type { Approval, CatchUp, Decision, PendingApproval, PromptOptions } from '@lumivane/core/channels';
 import {
   createTalks,
   createWaitingLists,
@@ -118,24 +118,87 @@ const GONE: unknown = new Proxy(() => {}, { get: () => GONE, apply: () => new Pr
 
 const pathOf = (key: string) => key.replace(/::(.*)/, '/.ai/chats/$1.json');
 
+const reading = {
+  read: (message: Placed & object) => message as ChatMessage,
+  keep: (message: unknown) => copyOf(message) as Placed & object,
+};
+
+/** Puts what agents do into the conversation, and leaves to one page what only a page can do. */
+function fakeAnswers(
+  pages: ReadonlySet<Handlers>,
+  talks: () => ReturnType<typeof createTalks<Placed & object, Handlers>>,
+  queues: ReturnType<typeof fakeQueues>['queues'],
+  note: (event: ChatEvent) => ChatEvent,
+) {
+  /** The page that has sent the message. */
+  let asker: Handlers | undefined;
+  const begin = () =>
+    createAnswers<Placed & object>({
+      ...reading,
+      mentions: (message, word) => JSON.stringify(message).includes(word),
+      queued: () => (queues.list(KEY) ?? []) as unknown as QueueItem[],
+      leave(event) {
+        const page = asker && pages.has(asker) ? asker : [...pages][0];
+        setTimeout(() => page?.event?.(KEY, copyOf(event)));
+      },
+    });
+  let answers = begin();
+  return {
+    answers: () => answers,
+    restart(): void {
+      answers = begin();
+    },
+
+    /** The question of a page stands in the conversation from now on. */
+    openAnswer(page: Handlers, question: Partial<ChatMessage>, key = KEY): Promise<void> {
+      asker = page;
+      answers = begin();
+      const asked: ChatMessage = { text: '', ...question, role: 'user', tools: [] };
+      const isBegun = talks().edit(page, key, (talk) => answers.begin(talk, asked));
+      isBegun.then(() => talks().saveHeard(page, key)).catch(() => {});
+      return isBegun;
+    },
+
+    /** Resolves when the pages have what this makes of the conversation. */
+    async hear(...events: ChatEvent[]): Promise<void> {
+      const giveUp = ({ fields }: { fields: Fields }) => fields.engine !== 'harness' && queues.giveUp({}, KEY);
+      for (const event of events) {
+        answers.hear(note(event));
+        if (event.type === 'done')
+          talks()
+            .read({}, KEY, giveUp)
+            .catch(() => {});
+      }
+      await talks()
+        .edit({}, KEY, answers.take)
+        .catch(() => {});
+      await new Promise((resolve) => setTimeout(resolve));
+    },
+  };
+}
+
 export function fakeHost(file: object | string = SAVED) {
   const fs = new Disk();
   void fs.writeText(PATH, typeof file === 'string' ? file : JSON.stringify(file));
-  const isShell = typeof file === 'object' && 'engine' in file && file.engine === 'harness';
   const pages = new Set<Handlers>();
   const { queues, phones, heard, withdrawn, deviceOf } = fakeQueues(
     pages,
     () => talks,
     () => state.running,
   );
-  /** The page that runs the turn. */
-  let runner: Handlers | undefined;
-  /** Of the running turn. */
-  let answers: Answers | undefined;
-  const answered = (messages: readonly Placed[]) =>
-    withAllAnswers(messages as ChatMessage[], answers?.messages() ?? []) as (Placed & object)[];
   /** What was put into the turn. */
   const steered = new Map<string, Waiting>();
+  const { answers, openAnswer, hear, restart } = fakeAnswers(
+    pages,
+    () => talks,
+    queues,
+    (event) => {
+      if (event.type === 'injected') heard.add(event.id);
+      if (event.type === 'done') state.running = false;
+      if (event.type === 'done' || event.type === 'delta') state.asked = undefined;
+      return event.type === 'injected' ? { ...event, item: steered.get(event.id) } : event;
+    },
+  );
   const state = {
     history: null as unknown[] | null,
     running: false,
@@ -144,11 +207,14 @@ export function fakeHost(file: object | string = SAVED) {
     pending: [] as PendingApproval[],
   };
   const ports: TalkPorts<Placed & object, Handlers> = {
-    keep: (message) => copyOf(message) as Placed & object,
-    show: (message) => message,
+    reading,
+    catchUp: async (_asker, _key, stored) => {
+      const isOpen = stored.fields.turnOpen !== undefined || reading.read(stored.messages.at(-1) ?? {}).unfinished;
+      if (stored.fields.engine !== 'harness' || !isOpen) return null;
+      return answers().catchUp(stored, (await agent.corvash.catchUp()) as CatchUp);
+    },
     queue: queues.list,
     noteSaid: queues.noteSaid,
-    isRunning: (key, { engine }) => (engine === 'harness' ? undefined : key === KEY && state.running && !isShell),
     fileOf: (_, key) => pathOf(key),
     versionOf: (file) => fs.readText(file),
     async stampOf(file) {
@@ -172,7 +238,7 @@ export function fakeHost(file: object | string = SAVED) {
       const history = withQuestion(state.history as Message[] | null, state.asked as Message | undefined);
       const transcript = history ?? (keepsHistory ? stored : undefined);
       const id = key.replace(/.*::/, '');
-      const text = `${JSON.stringify({ id, ...content.fields, messages: answered(content.messages), transcript })}\n`;
+      const text = `${JSON.stringify({ id, ...content.fields, messages: content.messages, transcript })}\n`;
       await fs.writeText(file, text);
       return text;
     },
@@ -284,29 +350,29 @@ export function fakeHost(file: object | string = SAVED) {
       windowCount: async () => pages.size,
     };
     const ofPage = {
-      prompt(...args: Parameters<typeof agent.prompt>) {
-        runner = handlers;
-        const [, text, , { turn, question }] = args;
+      async prompt(...args: Parameters<typeof agent.prompt>) {
+        const [key, text, , { turn = '', question }] = args;
+        if (heard.has(turn)) throw codedError('known', 'Busy');
+        if (state.running) throw codedError('busy', 'Busy');
+        heard.add(turn);
         state.asked = userMessage(text, [], { turn });
-        const isNew = turn !== undefined && !heard.has(turn);
-        if (isNew) heard.add(turn);
-        const done = agent.prompt(...args);
-        if (state.running && !isShell) answers = createAnswers({ text, ...question, cp: turn });
-        return done.catch((error) => {
-          if (isNew) heard.delete(turn);
+        const begun = openAnswer(handlers, { text, ...question, cp: turn }, key);
+        await agent.prompt(...args).catch(async (error) => {
+          heard.delete(turn);
+          await begun;
+          await talks.edit(handlers, KEY, () => ({ shown: { running: null } }));
+          await inTurn(null);
           throw error;
         });
+      },
+      async abort(...args: Parameters<typeof agent.abort>) {
+        answers().stop();
+        await agent.abort(...args);
       },
       async unqueue(...args: Parameters<typeof agent.unqueue>) {
         const isFree = await agent.unqueue(...args);
         if (isFree) withdrawn.add(args[1]);
         return isFree;
-      },
-      async takeOver() {
-        if (!state.running || (runner && pages.has(runner))) return runner === handlers;
-        runner = handlers;
-        handlers.event?.(KEY, { type: 'so_far', messages: copyOf(answers?.messages() ?? []) });
-        return true;
       },
     };
     const platform = {
@@ -347,20 +413,8 @@ export function fakeHost(file: object | string = SAVED) {
       session: (key = KEY) => chat.sessionOf(key),
       texts: (key = KEY) => chat.sessionOf(key).messages.map(({ text }) => text),
       toast: () => useAppStore.getState().toast?.text,
-      emit(...events: ChatEvent[]) {
-        for (const event of events) {
-          if (event.type === 'injected') heard.add(event.id);
-          if (event.type === 'done') {
-            state.running = false;
-            answers = undefined;
-            if (chat.sessionOf(KEY).engine !== 'harness') queues.giveUp(handlers, KEY);
-          }
-          if (event.type === 'done' || event.type === 'delta') state.asked = undefined;
-          const told = event.type === 'injected' ? { ...event, item: steered.get(event.id) } : event;
-          answers?.hear(told);
-          handlers.event?.(KEY, told);
-        }
-      },
+      /** Resolves when the pages follow. */
+      emit: hear,
       showCard: (id: number, card: Partial<Approval> = {}) =>
         handlers.approve?.(KEY, id, { tool: 'bash', title: 'Run', detail: 'ls', ...card }),
     };
@@ -375,24 +429,20 @@ export function fakeHost(file: object | string = SAVED) {
     giveUp: () => queues.giveUp([...pages][0]!, KEY),
     complete,
     openPage,
+    ...{ hear, openAnswer },
     /** The model says this, whoever hears it. */
-    reply(text: string) {
+    reply(text: string): Promise<void> {
       state.history!.push(replied(text));
-      answers!.hear({ type: 'delta', text });
+      return hear({ type: 'delta', text });
     },
-    /** The turn is over, though its page does not hear it. */
-    async endTurn() {
-      state.running = false;
-      answers!.end(false);
-      queues.giveUp([...pages][0]!, KEY);
-      await talks.edit({}, KEY, answered, { shown: { running: false } });
-      answers = undefined;
+    async endTurn(): Promise<void> {
+      await hear({ type: 'done' });
       await talks.saveHeard({}, KEY);
     },
     /** The main process is killed, and begins anew. */
     restart() {
       talks = createTalks(ports);
-      answers = undefined;
+      restart();
       Object.assign(state, { history: null, running: false, asked: undefined });
     },
     file: async () => JSON.parse((await fs.readText(PATH)) ?? 'null'),

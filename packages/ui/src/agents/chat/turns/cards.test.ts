@@ -51,7 +51,7 @@ it('sends the reason with the denial of a card that takes it, and hangs the card
   const host = fakeHost();
   const page = await host.openChat();
   await host.begin(page);
-  for (const id of ['a', 'b']) page.emit({ type: 'tool_start', id, name: 'bash', args: {} });
+  await page.emit(...['a', 'b'].map((id) => ({ type: 'tool_start', id, name: 'bash', args: {} }) as const));
   page.showCard(1, { call: 'a', takesReason: true });
   await page.answerApproval(KEY, 1, 'deny', undefined, ' Use git ');
   expect(host.agent.approve).toHaveBeenCalledExactlyOnceWith(1, 'deny', 'Use git');
@@ -73,7 +73,7 @@ it('brings a waiting card back after a reload, once, in a conversation that was 
   const host = fakeHost();
   const before = await host.openChat();
   await host.begin(before);
-  before.emit({ type: 'tool_start', id: 'a', name: 'bash', args: {} });
+  await before.emit({ type: 'tool_start', id: 'a', name: 'bash', args: {} });
   before.showCard(7);
   await vi.waitUntil(async () => (await host.file()).messages[3].approvals);
   host.state.pending = [{ sid: KEY, id: 7, a: card }];

@@ -23,9 +23,7 @@ import {
   withAsks,
   withAssistantMessage,
 } from '../state/index.ts';
-import { flushPieces } from './apply.ts';
 import { onTurnOver } from './hooks.ts';
-import { joinTurn } from './join.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { sendTurn } from './send.ts';
 
@@ -57,11 +55,10 @@ function placeCard(key: string, card: ApprovalCard): void {
   const joins = running && engine === 'harness' && !turns.has(key);
   // The page that asked puts it into the conversation.
   if (card.elsewhere || !loaded) return;
-  if (joins) joinTurn(key);
-  flushPieces(key);
   const { messages } = sessionOf(key);
   function added({ approvals = [], tools }: ChatMessage) {
-    const call = tools.some(({ id }) => id === card.call) ? card.call : askingCall(tools, card)?.id;
+    const isKnown = tools.some(({ id }) => id === card.call);
+    const call = isKnown ? card.call : (askingCall(tools, card)?.id ?? card.call);
     // The hub has withdrawn the card of the window that closed, and asks anew. Nobody has denied it.
     const isWithdrawn = (old: ApprovalCard) =>
       old.status === 'deny' && old.call === call && old.title === card.title && old.detail === card.detail;

@@ -13,10 +13,10 @@ it('keeps the last log lines, and at the finish denies only the cards of that ru
   const host = fakeHost(chatWith({ name: 'workflow' }));
   const page = await host.openChat();
   const tell = (ev: WorkflowEvent) => page.emit({ type: 'wf', parent: 'c1', run: 'r1', ev });
-  for (let n = 0; n <= 30; n++) tell({ type: 'log', message: `${n}` });
+  for (let n = 0; n <= 30; n++) await tell({ type: 'log', message: `${n}` });
   page.showCard(1, { worker: 'r1' });
   page.showCard(2, { worker: 'r2' });
-  tell({ type: 'finish', summary: { ...CARD, state: 'stopped' } as unknown as WorkflowStatus });
+  await tell({ type: 'finish', summary: { ...CARD, state: 'stopped' } as unknown as WorkflowStatus });
 
   const { tools, approvals } = page.session().messages[1]!;
   expect([tools[0]!.wf?.state, tools[0]!.wf?.logs[0], tools[0]!.wf?.logs.length]).toEqual(['stopped', '1', 30]);
@@ -31,7 +31,7 @@ it.each([
   const host = fakeHost(chatWith({ name: 'workflow', wf }, ...later));
   const page = await host.openChat();
   await vi.waitUntil(() => host.agent.prompt.mock.calls.length === turns);
-  page.emit({ type: 'delta', text: 'Thanks' }, { type: 'done' });
+  await page.emit({ type: 'delta', text: 'Thanks' }, { type: 'done' });
   await vi.waitUntil(() => !page.session().messages[1]!.tools[0]!.wf?.outbox);
   expect(host.agent.prompt).toHaveBeenCalledTimes(turns);
 });
@@ -43,7 +43,7 @@ const withSubagent = (...later: object[]) =>
 it('takes a report once however often it comes, also when an earlier one had the same words', async () => {
   const host = withSubagent({ role: 'user', text: 'Count', sent: 'Twelve.', auto: true, tools: [] });
   const page = await host.openChat();
-  page.emit(REPORT, REPORT);
+  await page.emit(REPORT, REPORT);
   await vi.waitUntil(() => host.agent.reportSaved.mock.calls.length === 2);
   expect(page.session().queued).toEqual([]);
   expect(host.agent.prompt).toHaveBeenCalledTimes(1);
@@ -57,12 +57,12 @@ it('sends a report that a stopped turn dropped along with the next message', asy
     const ended = page.sendTurn(KEY, text);
     await vi.waitUntil(() => host.agent.prompt.mock.calls.length > asked);
     await meanwhile?.();
-    page.emit({ type: 'delta', text: 'Yes' }, { type: 'done' });
+    await page.emit({ type: 'delta', text: 'Yes' }, { type: 'done' });
     await ended;
   };
   await turn('first', async () => {
     host.agent.steer.mockResolvedValue(true);
-    page.emit(REPORT);
+    await page.emit(REPORT);
     await vi.waitUntil(() => host.agent.reportSaved.mock.calls.length > 0);
     await page.stopTurn(KEY);
   });

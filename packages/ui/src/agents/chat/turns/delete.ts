@@ -13,7 +13,6 @@ import {
   useChatStore,
   VIBE,
 } from '../state/index.ts';
-import { lastSeqs } from './apply.ts';
 import { forgetFollowed, lookAgain } from './follow.ts';
 import { forgetHistory } from './history.ts';
 import { deleteHooks, fileHooks, runHooks, sideChatHost } from './hooks.ts';
@@ -29,8 +28,6 @@ export function forgetChat(key: string): void {
   turns.get(key)?.ended.resolve();
   turns.delete(key);
   dropBeginning(key);
-  // Should it come back from another computer, its events are numbered anew.
-  lastSeqs.delete(key);
   forgetHistory(key);
   forgetFollowed(key);
   if (!session) return;

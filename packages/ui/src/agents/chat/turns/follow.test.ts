@@ -1,4 +1,3 @@
-import { codedError } from '@lumivane/core/failures';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { fakeHost, KEY, PATH, replied, SAVED } from '../fake-host.ts';
 
@@ -13,11 +12,11 @@ it('tells the main process nothing that was just read, and in the only window no
   const { ended } = await host.begin(only);
   const told = only.sync.change.mock.calls.length;
   for (let piece = 0; piece < 30; piece++) {
-    only.emit({ type: 'delta', text: `${piece} ` });
+    await only.emit({ type: 'delta', text: `${piece} ` });
     await sleep(5);
   }
   expect(only.sync.change).toHaveBeenCalledTimes(told);
-  only.emit({ type: 'done' });
+  await only.emit({ type: 'done' });
   await ended;
   const second = await host.openChat();
   await sleep(100);
@@ -28,25 +27,23 @@ it('lets a window join a running answer and change options, at no cost to the an
   const host = fakeHost({ ...SAVED, ctxCap: 1000 });
   const first = await host.openChat();
   const { ended } = await host.begin(first);
-  first.emit({ type: 'delta', text: 'early ' });
+  await first.emit({ type: 'delta', text: 'early ' });
   const second = await host.openChat();
   await vi.waitUntil(() => second.texts()[3] === 'early ');
 
   const words = Array.from({ length: 60 }, (_, index) => `${index} `);
   for (const [index, text] of words.entries()) {
-    first.emit({ type: 'delta', text });
+    await first.emit({ type: 'delta', text });
     if (index === 20) void second.setChatOptions(KEY, { perm: 'auto', ctxCap: undefined });
     await sleep(5);
   }
-  first.emit({ type: 'done' });
+  await first.emit({ type: 'done' });
   await ended;
   await vi.waitUntil(() => !second.session().running);
   for (const chat of [first.session(), second.session(), await host.file()]) {
     expect([chat.messages[3].text, chat.perm, chat.ctxCap]).toEqual([`early ${words.join('')}`, 'auto', undefined]);
   }
-  const streamed = first.sync.change.mock.calls.slice(2).flatMap(([, { messages }]) => messages?.pieces ?? []);
-  expect(streamed.length).toBeLessThan(30);
-  expect(Math.max(...streamed.map(({ rest }) => rest.length))).toBe(1);
+  expect(first.sync.change.mock.calls.flatMap(([, { messages }]) => messages?.pieces ?? [])).toEqual([]);
 });
 
 it('takes no answer for broken off whose end the window that has it is still saving', async () => {
@@ -58,7 +55,7 @@ it('takes no answer for broken off whose end the window that has it is still sav
   const save = first.sync.save.getMockImplementation()!;
   first.sync.save.mockImplementationOnce(async (...args) => disk.promise.then(() => save(...args)));
   host.state.history!.push(replied('whole'));
-  first.emit({ type: 'delta', text: 'whole' }, { type: 'done' });
+  await first.emit({ type: 'delta', text: 'whole' }, { type: 'done' });
   await vi.waitUntil(() => !second.session().running && second.texts()[3] === 'whole');
   window.dispatchEvent(new CustomEvent('kq:files-changed', { detail: [PATH] }));
   await sleep(50);
@@ -73,7 +70,7 @@ it('shows a message from a watching window where the engine takes it', async () 
   await vi.waitUntil(() => second.session().running);
   await second.sendTurn(KEY, 'three');
   await sleep(5);
-  first.emit({ type: 'injected', id: second.session().queued[0]!.id });
+  await first.emit({ type: 'injected', id: second.session().queued[0]!.id });
   await vi.waitFor(() => expect([second.texts().at(-2), second.session().queued]).toEqual(['three', []]));
 });
 
@@ -131,17 +128,10 @@ it('lets one of two windows go first that send at the same moment, and loses no 
 
 it('sends a draft once that two windows send at the same moment, also when its turn is over at once', async () => {
   const host = fakeHost();
-  const accept = host.agent.prompt.getMockImplementation()!;
-  host.agent.prompt.mockImplementationOnce(async (...sent) => {
-    await accept(...sent);
-    host.state.history!.push(replied('Done'));
-    host.state.running = false;
-  });
-  host.agent.prompt.mockRejectedValueOnce(codedError('known', 'Busy'));
   const pages = [await host.openChat(), await host.openChat()];
   for (const page of pages) void page.sendTurn(KEY, 'one draft', { id: 'd' });
-  await vi.waitUntil(() => host.agent.prompt.mock.calls.length === 2);
-  pages[0]!.emit({ type: 'delta', text: 'Done' }, { type: 'done' });
+  await vi.waitUntil(() => host.state.running);
+  await host.hear({ type: 'delta', text: 'Done' }, { type: 'done' });
   for (const page of pages) await vi.waitFor(() => expect(page.texts()).toEqual(['one', 'first', 'one draft', 'Done']));
   expect(pages.map((page) => [page.session().running, page.session().restore])).toEqual(
     Array(2).fill([false, undefined]),
@@ -152,11 +142,12 @@ it('sends a draft once that two windows send at the same moment, also when its t
 it('joins in one file, and shows, what two windows have said that did not hear of each other', async () => {
   const host = fakeHost();
   const [first, second] = [await host.openChat(), await host.openChat()];
-  second.close();
+  const { changed } = second.handlers;
   second.handlers.changed = () => {};
   for (const [page, text] of [[first, 'from one'] as const, [second, 'from the other'] as const]) {
     const { ended } = await host.begin(page, text);
-    page.emit({ type: 'delta', text: `Yes, ${text}` }, { type: 'done' });
+    second.handlers.changed = page === second ? changed : () => {};
+    await page.emit({ type: 'delta', text: `Yes, ${text}` }, { type: 'done' });
     await ended;
   }
   const texts = ['one', 'first', ...['one', 'the other'].flatMap((each) => [`from ${each}`, `Yes, from ${each}`])];
@@ -213,13 +204,12 @@ it('says again what the computer had heard and not saved when it was killed', as
   const host = fakeHost({ ...SAVED, updated: '2026-01-01T00:00:00.000Z' } as typeof SAVED);
   const phone = await host.openChat();
   actAsPhone(phone);
-  const line = Promise.withResolvers<void>();
-  const save = phone.sync.save.getMockImplementation()!;
-  phone.sync.save.mockImplementation((...chat) => line.promise.then(() => save(...chat)));
+  const { writeText } = host.fs;
+  host.fs.writeText = () => Promise.reject(new Error('The disk is full'));
   void phone.sendTurn(KEY, 'a question');
   await vi.waitUntil(() => host.state.running && phone.sync.save.mock.calls.length > 0);
   host.restart();
-  line.resolve();
+  host.fs.writeText = writeText;
   await vi.waitUntil(() => kept().length === 0);
   const { messages, transcript } = await host.file();
   expect(messages.map(({ text }: { text: string }) => text).slice(0, 3)).toEqual(['one', 'first', 'a question']);
@@ -304,7 +294,7 @@ it('completes an answer whose end went to a phone that slept, which leaves it al
   const [computer, phone] = [await host.openChat(), await host.openChat()];
   await host.begin(phone);
   await vi.waitUntil(() => computer.session().running);
-  host.reply('second');
+  await host.reply('second');
   await host.endTurn();
   await vi.waitUntil(() => !computer.session().running, 3000);
   for (const page of [computer, phone]) expect(await page.saveChat(KEY)).toBe(true);
@@ -317,7 +307,7 @@ it('keeps an answer whole of which a page has heard the end alone', async () => 
   await host.begin(await host.openChat());
   const page = await host.openChat();
   page.handlers.changed = () => {};
-  host.reply('second');
+  await host.reply('second');
   await host.endTurn();
   page.handlers.event!(KEY, { type: 'done' });
   await vi.waitUntil(() => !page.session().running);
@@ -361,7 +351,7 @@ it('gives what a turn has not said back to its writer alone, also one that comes
   await vi.waitUntil(async () => (await host.file()).queued?.length === 2 && computer.session().queued.length === 2);
   phone.end();
   await computer.stopTurn(KEY);
-  computer.emit({ type: 'done' });
+  await computer.emit({ type: 'done' });
   await vi.waitUntil(() => computer.session().restore);
   const anew = await host.openPage('phone');
   await anew.openChat('.vibe', 'chat1');
@@ -439,7 +429,7 @@ it('does not bring back a conversation that another window deleted in mid-turn',
   const { ended } = await host.begin(first);
   await second.deleteChat('.vibe', 'chat1');
   await ended;
-  first.emit({ type: 'done' });
+  await first.emit({ type: 'done' });
   await sleep(20);
   expect([await host.file(), first.session().loaded]).toEqual([null, false]);
 });

@@ -44,7 +44,7 @@ const TRIES = 5;
 /** What waits has a list of its own, and when the file was saved the main process says. */
 const FIELDS = MIRRORED_FIELDS.filter((name) => !['messages', 'queued', 'updated'].includes(name));
 
-/** The main process knows these of its own engines, and of an outside shell the window that runs its turn. */
+/** Of these the agents themselves tell. */
 const TURN_FIELDS: readonly Field[] = ['running', 'reconnecting', 'turnOpen', 'turnMarker'];
 
 /** Of a chat on an outside shell, what phones change by requests of their own. */
@@ -52,9 +52,8 @@ const HUB_FIELDS: readonly Field[] = ['engine', 'harness', 'project', 'perm', 'w
 
 /** Whether this page only shows what others say of it. */
 const isOthers = (key: string, name: Field): boolean =>
-  isHubChat(sessionOf(key))
-    ? HUB_FIELDS.includes(name) && platform().viaRemote !== undefined
-    : TURN_FIELDS.includes(name);
+  TURN_FIELDS.includes(name) ||
+  (HUB_FIELDS.includes(name) && platform().viaRemote !== undefined && isHubChat(sessionOf(key)));
 
 interface Followed {
   /** Of the last change that this page knows; 0 where it knows the file alone. */
@@ -146,7 +145,7 @@ function rebase(key: string, change: (state: Followed) => void, fields: Partial<
   const known = told(state);
   const messages = withChange(known, changeHere(key, before, known));
   const turn = turns.get(key);
-  if (turn?.asking && !isHubChat(sessionOf(key)) && exchangesOf(known).has(turn.asking)) turn.asking = undefined;
+  if (turn?.asking && exchangesOf(known).has(turn.asking)) turn.asking = undefined;
   during('following', () => patchSession(key, { ...fields, messages }));
 }
 
@@ -174,9 +173,8 @@ async function send(key: string, tries = TRIES): Promise<void> {
   const state = followed(key);
   const { loaded, messages, created } = session;
   if (!loaded || (messages.length === 0 && !created && state.number === 0)) return;
-  const { asking } = turns.get(key) ?? {};
   const change = sayable(key);
-  const names = [...state.touched].filter((name) => !isOthers(key, name) && !(asking && name === 'running'));
+  const names = [...state.touched].filter((name) => !isOthers(key, name));
   if (!change && names.length === 0) return;
 
   for (const name of names) state.touched.delete(name);
@@ -268,12 +266,6 @@ export function tellChanges(key: string): Promise<void> {
   return state.next;
 }
 
-/** For a turn that this page carries on: the one that began it may have ended before it could say so. */
-export function tellTurn(key: string): void {
-  followed(key).touched.add('running');
-  tellSoon(key);
-}
-
 function tellSoon(key: string): void {
   const state = followed(key);
   state.timer ??= setTimeout(() => tellChanges(key).catch(console.warn), TELL_DELAY);
@@ -310,7 +302,7 @@ function fieldsOf(key: string, { fields, shown }: Pick<ToldChange, 'fields' | 's
   const turn = turns.get(key);
   const isOwn = (name: Field) => {
     if (isOthers(key, name)) return name === 'running' && turn?.asking !== undefined;
-    return touched.has(name) || sent?.names.includes(name) || (turn && TURN_FIELDS.includes(name));
+    return touched.has(name) || sent?.names.includes(name);
   };
   const names = [...FIELDS, 'updated' as const].filter((name) => name in all && !isOwn(name));
   return pickFields(all, names);
@@ -373,7 +365,6 @@ function sayAgain(key: string, present: ChatMessage[]): ChatMessage[] {
     if (!shown.has(id)) return [];
     return isStored(id, exchange) ? shown.get(id)! : exchange;
   });
-  if (turns.has(key) && isHubChat(sessionOf(key))) followed(key).touched.add('running');
   return known;
 }
 

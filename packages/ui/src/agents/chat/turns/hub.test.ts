@@ -38,7 +38,7 @@ it('binds positions to the message whose turn it is, past an interjection and a 
   const { ended } = await host.begin(page);
   for (const text of ['aside', 'next']) await page.sendTurn(KEY, text);
   const [aside, next] = page.session().queued.map(({ id }) => id) as [string, string];
-  page.emit(
+  await page.emit(
     ...[checkpoint('2'), { type: 'delta', text: 'Be', itemId: 'm1' } as const],
     { type: 'injected', id: aside, steer: true },
     { type: 'delta', text: 'gun', itemId: 'm1' },
@@ -61,7 +61,7 @@ it('binds positions to the message whose turn it is, past an interjection and a 
     { drop: 'h3', keep: 'h2' },
   ]);
 
-  page.emit(head('', { compact: true }));
+  await page.emit(head('', { compact: true }));
   expect([2, 6].map((at) => rewindTarget(page.session().messages, at))).toEqual([{ cp: '2' }, null]);
 });
 
@@ -73,7 +73,7 @@ it('lets a stopped queue go on in its order, from two windows too, and keeps it 
   const ids = page.session().queued.map(({ id }) => id);
   const second = await host.openChat();
   expect(page.isQueuePaused(second.session())).toBe(false);
-  page.emit({ type: 'done' });
+  await page.emit({ type: 'done' });
   await ended;
   await vi.waitUntil(() => page.isQueuePaused(second.session()));
 
@@ -82,7 +82,7 @@ it('lets a stopped queue go on in its order, from two windows too, and keeps it 
   void page.resumeQueue(KEY);
   void second.resumeQueue(KEY);
   await vi.waitUntil(() => host.agent.steer.mock.lastCall?.[1] === ids[1]);
-  page.emit({ type: 'done' });
+  await page.emit({ type: 'done' });
   for (const each of [page, second]) {
     await vi.waitUntil(() => page.isQueuePaused(each.session()));
     await new Promise((resolve) => setTimeout(resolve, 250));
@@ -130,7 +130,7 @@ it('keeps a held message’s pill against notices, and its block against later h
     ...{ type: 'privacy_hit', source: 'prompt', hits: [{ rule, len: 9, head: 'x' }] },
     ...more,
   });
-  page.emit(hit('email', { gate: 'g', block: true }), hit('wif', { gate: 'g' }), hit('phone'));
+  await page.emit(hit('email', { gate: 'g', block: true }), hit('wif', { gate: 'g' }), hit('phone'));
   expect(page.session().privacy).toMatchObject({ gate: 'g', block: true, kinds: ['email', 'wif'] });
 });
 
@@ -138,7 +138,7 @@ it('keeps the finished turn when a held message that it never had is cancelled, 
   const host = fakeHost(HUB);
   const page = await host.openChat();
   const { ended } = await host.begin(page);
-  page.emit(
+  await page.emit(
     { type: 'tool_start', id: 'c', name: 'bash', args: { command: 'make' } },
     { type: 'tool_end', id: 'c', name: 'bash', isError: true, detail: '已中止' },
     { type: 'injected', id: 'unknown' },
@@ -156,20 +156,20 @@ it('shows a picture anew each time its command has written it, and the command�
   const host = fakeHost(HUB);
   const page = await host.openChat();
   const { ended } = await host.begin(page);
-  const written = () => {
-    page.emit({ type: 'tool_media', id: 'c', media: ['/a.png'] });
+  const written = async () => {
+    await page.emit({ type: 'tool_media', id: 'c', media: ['/a.png'] });
     return page.session().messages.at(-1)!.tools![0]!.kvr!;
   };
-  page.emit({ type: 'tool_start', id: 'c', name: 'bash', args: {} }, { type: 'tool_out', id: 'c', text: 'one' });
-  const first = written();
+  await page.emit({ type: 'tool_start', id: 'c', name: 'bash', args: {} }, { type: 'tool_out', id: 'c', text: 'one' });
+  const first = await written();
   await new Promise((resolve) => setTimeout(resolve, 2));
-  const second = written();
+  const second = await written();
   expect([first, second]).toMatchObject([
     { media: ['/a.png'], live: 'one' },
     { media: ['/a.png'], live: 'one' },
   ]);
   expect(second.mediaRev).toBeGreaterThan(first.mediaRev!);
-  page.emit({ type: 'done' });
+  await page.emit({ type: 'done' });
   await ended;
 });
 
@@ -189,22 +189,19 @@ it.each<[string, ChatEvent[], object]>([
   expect(messages[1]).toEqual(answer('One two'));
 });
 
-it('takes over a turn whose window is gone, and applies each event once', async () => {
-  const host = fakeHost(OPEN);
-  host.state.running = true;
-  host.agent.corvash.catchUp.mockResolvedValue({ events: numbered(11, ...MISSED), last: 11, reset: false });
-  const page = await host.openChat();
-  await vi.waitFor(() => expect(host.agent.corvash.takeOver).toHaveBeenCalledWith(KEY, 11));
-  page.emit(...numbered(11, ...MISSED, { type: 'delta', text: ' three' }, { type: 'done' }));
-  await vi.waitFor(async () => expect((await host.file()).messages[1].text).toBe('One two three'));
+it('takes over the cards of a shell whose window is gone', async () => {
+  const host = fakeHost(HUB);
+  await host.begin(await host.openChat());
+  await host.openChat();
+  await vi.waitFor(() => expect(host.agent.corvash.takeOver).toHaveBeenCalledWith(KEY));
 });
 
 it('hears the shell again in a conversation that was deleted here and comes back from another computer', async () => {
   const page = await fakeHost(HUB).openChat();
-  page.emit(...numbered(9, { type: 'harness_model', model: 'any' }));
+  await page.emit(...numbered(9, { type: 'harness_model', model: 'any' }));
   page.handlers.op?.(KEY, { type: 'deleted' });
   await page.openChat('.vibe', 'chat1');
-  page.emit(...numbered(1, { type: 'delta', text: 'Here' }));
+  await page.emit(...numbered(1, { type: 'delta', text: 'Here' }));
   expect(page.texts()).toEqual(['one', 'first', 'Here']);
 });
 
@@ -235,15 +232,15 @@ it.each([
     ['t1', 'Sent out', 'Found'],
     undefined,
   ]);
-  expect(page.session()).toMatchObject({ running: false, bg, turnOpen });
+  expect([page.session().running, page.session().bg, page.session().turnOpen]).toEqual([false, bg, turnOpen]);
 });
 
 it('shows a shell’s own continuation only when it has something to say', async () => {
   const page = await fakeHost(HUB).openChat();
-  page.emit({ type: 'shell_turn' });
+  await page.emit({ type: 'shell_turn' });
   expect(page.session().running).toBe(true);
-  page.emit({ type: 'done' }, { type: 'shell_turn' }, { type: 'shell_turn', msg: true });
-  page.emit({ type: 'delta', text: 'Built' }, { type: 'done' });
+  await page.emit({ type: 'done' }, { type: 'shell_turn' }, { type: 'shell_turn', msg: true });
+  await page.emit({ type: 'delta', text: 'Built' }, { type: 'done' });
   expect([page.texts(), page.session().running]).toEqual([['one', 'first', 'Built'], false]);
 });
 
@@ -251,9 +248,9 @@ it('lets nothing flow into the card of a transfer, nor past it into the former s
   const before = [user('a'), answer('Old', { textItems: ['m1'] }), answer('', { transfer: {} })];
   const host = fakeHost({ ...HUB, messages: before });
   const page = await host.openChat();
-  page.emit({ type: 'shell_turn' }, { type: 'done' });
+  await page.emit({ type: 'shell_turn' }, { type: 'done' });
   await vi.waitFor(() => expect(page.session()).toMatchObject({ running: false, messages: before }));
-  page.emit({ type: 'shell_turn' }, { type: 'delta', text: 'New', itemId: 'm1' }, { type: 'done' });
+  await page.emit({ type: 'shell_turn' }, { type: 'delta', text: 'New', itemId: 'm1' }, { type: 'done' });
   await vi.waitFor(() => expect(page.session().running).toBe(false));
   expect(page.session().messages).toEqual([...before, expect.objectContaining({ text: 'New' })]);
 });

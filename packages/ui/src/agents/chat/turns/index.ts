@@ -1,4 +1,3 @@
-export { applyAgentEvent } from './apply.ts';
 export {
   answerApproval,
   answerAsk,

@@ -33,7 +33,7 @@ it.each([
   const page = await host.openPage();
   expect(await page.openChat('.vibe', 'chat1')).toBe(false);
   expect(page.toast()).toContain(PATH);
-  page.emit({ type: 'perm', perm: 'auto' }, { type: 'delta', text: 'fragment' }, { type: 'done' });
+  await page.emit({ type: 'perm', perm: 'auto' }, { type: 'delta', text: 'fragment' }, { type: 'done' });
   await page.sendTurn(KEY, 'two');
   await page.setChatOptions(KEY, { pinned: true });
   expect([await page.saveChat(KEY), await host.fs.readText(PATH)]).toEqual([false, text]);
@@ -53,7 +53,7 @@ it('does not read the file over a running turn', async () => {
   const host = fakeHost();
   const page = await host.openChat();
   await host.begin(page);
-  page.emit({ type: 'delta', text: 'half' });
+  await page.emit({ type: 'delta', text: 'half' });
   await page.openChat('.vibe', 'chat1');
   expect(page.texts()).toEqual(['one', 'first', 'two', 'half']);
 });
@@ -93,16 +93,16 @@ it.each(['goes on', 'has ended'])('completes an answer that %s after a reload', 
   const first = await host.openChat();
   await host.begin(first);
   first.close();
-  host.reply('missed, ');
+  await host.reply('missed, ');
   if (moment === 'has ended') {
-    host.reply('then seen');
+    await host.reply('then seen');
     await host.endTurn();
   }
   const page = await host.openChat();
   if (moment === 'goes on') {
     await vi.waitUntil(() => page.texts()[3] === 'missed, ');
     expect(page.session().running).toBe(true);
-    page.emit({ type: 'delta', text: 'then seen' }, { type: 'done' });
+    await page.emit({ type: 'delta', text: 'then seen' }, { type: 'done' });
   }
   await vi.waitFor(async () => expect((await host.file()).messages[3].text).toBe('missed, then seen'));
   expect(page.session().messages.map(({ error }) => error)).toEqual(Array(4).fill(undefined));
@@ -210,7 +210,7 @@ it.each(['goes on', 'has ended', 'never began'])(
     await reloaded.restoreVibeChat();
     if (turn === 'goes on') {
       await vi.waitUntil(() => reloaded.texts()[1] === 'Do');
-      reloaded.emit({ type: 'delta', text: 'ne' }, { type: 'done' });
+      await reloaded.emit({ type: 'delta', text: 'ne' }, { type: 'done' });
     }
     const answer = turn === 'never began' ? '' : 'Done';
     await vi.waitFor(() => expect(reloaded.texts()).toEqual(['My first words', answer]));
@@ -276,7 +276,7 @@ it('deletes side chats before their parent, and no late save brings it back', as
   const remove = vi.spyOn(host.fs, 'remove');
   void page.saveChat(KEY);
   await page.deleteChat('.vibe', 'chat1');
-  page.emit({ type: 'done' });
+  await page.emit({ type: 'done' });
   await page.saveChat(KEY);
   expect(remove.mock.calls).toEqual([[page.chatPath(side)], [PATH]]);
   expect([await host.file(), page.session().loaded]).toEqual([null, false]);
@@ -358,6 +358,6 @@ it('saves no stopped answer into the library that is being opened', async () => 
   const list = vi.spyOn(host.fs, 'list').mockReturnValue(new Promise(() => {}));
   void openLibrary('/other');
   await vi.waitUntil(() => list.mock.calls.length > 0);
-  page.emit({ type: 'delta', text: 'late' }, { type: 'done' });
+  await page.emit({ type: 'delta', text: 'late' }, { type: 'done' });
   expect([await page.saveChat(KEY), await host.fs.readText(PATH)]).toEqual([false, before]);
 });

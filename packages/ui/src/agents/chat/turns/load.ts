@@ -1,9 +1,9 @@
+import type { ChatFile } from '@lumivane/ai/chat';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import {
   beginningOf,
   dropBeginning,
-  EMPTY_SESSION,
   isHubChat,
   patchSession,
   platform,
@@ -12,14 +12,12 @@ import {
   readChatThere,
   sessionOf,
   settleMessages,
-  splitKey,
   toast,
   withoutStaleCards,
 } from '../state/index.ts';
 import { asKnown, look, startFollowing } from './follow.ts';
 import { restoreHistory } from './history.ts';
 import { loadHooks, runHooks } from './hooks.ts';
-import { caughtUp } from './hub.ts';
 import { deletedKeys, saveChat } from './save.ts';
 import { handOverQueue, presentQueue } from './waiting.ts';
 import { listening } from './wire.ts';
@@ -30,6 +28,10 @@ const loads = new Map<string, Promise<void>>();
 
 /** The cards of a running turn that still wait, where another page shows them. */
 const waitingCards = async (): Promise<number[]> => (await platform().agent.pendingApprovals(true)).map(({ id }) => id);
+
+/** Whether an outside shell may have gone on after the conversation was saved, which the main process knows. */
+const isLeftOpen = (fields: ChatFile['fields']): boolean =>
+  isHubChat(fields) && (fields.turnOpen !== undefined || fields.messages.at(-1)?.unfinished === true);
 
 async function readIntoStore(key: string): Promise<void> {
   const { vault } = useAppStore.getState();
@@ -49,23 +51,12 @@ async function readIntoStore(key: string): Promise<void> {
     toast(tx('这段对话的文件要智能体不问就动手，可这台设备没有这样选过，所以按默认的权限来。可以在权限菜单里改'));
   await listening();
   // What other pages have said and nobody has saved is newer than the file.
-  const heard = await look(key, { number: 0, updated: stored.fields.updated ?? null }).catch(() => null);
+  const { updated = null } = stored.fields;
+  const heard = await look(key, { number: 0, updated: isLeftOpen(stored.fields) ? '' : updated }).catch(() => null);
   const { number = 0, shown, fields: latest } = (heard !== 'gone' && heard) || {};
   const fields = { ...stored.fields, ...latest, ...shown };
   const isHeard = number > 0;
-  const isHub = isHubChat(fields);
-  const isOpen = fields.messages.at(-1)?.unfinished;
-  const isRunning = isHub ? isOpen === true && (await platform().agent.running(key)) : shown?.running === true;
-  if (isHub && !(isHeard && isRunning) && (isOpen || fields.turnOpen !== undefined)) {
-    const queued = await presentQueue(key, fields.queued.length > 0);
-    const saved = { ...EMPTY_SESSION, ...fields, queued, chatId: splitKey(key).chatId, loaded: true };
-    const session = await caughtUp(key, saved);
-    if (!isStillWanted()) return;
-    asKnown(() => patchSession(key, session));
-    startFollowing(key, number, fields.messages, shown?.running === session.running ? [] : ['running']);
-    if (!session.running && !session.interrupted) void saveChat(key);
-    return void runHooks(loadHooks, key);
-  }
+  const isRunning = shown?.running === true;
   const messages = isRunning
     ? withoutStaleCards(fields.messages, true, isHeard ? await waitingCards() : [])
     : settleMessages(fields.messages);
@@ -75,13 +66,10 @@ async function readIntoStore(key: string): Promise<void> {
   if (front) restoreHistory(key, 'in the file');
   if (!front && transcript && !isRunning) restoreHistory(key, transcript);
   const queued = waiting.filter(({ id }) => !messages.some(({ cp }) => cp === id));
-  const queuePaused = (isHub && queued.length > 0 && (!isRunning || fields.queuePaused)) || undefined;
+  const queuePaused = (isHubChat(fields) && queued.length > 0 && (!isRunning || fields.queuePaused)) || undefined;
   asKnown(() => patchSession(key, { ...fields, messages, queued, queuePaused, running: isRunning, loaded: true }));
-  startFollowing(key, number, fields.messages, [
-    ...(foreignLevel ? (['perm'] as const) : []),
-    ...((shown?.running ?? false) === isRunning ? [] : (['running'] as const)),
-  ]);
-  if (!isHub) handOverQueue(key);
+  startFollowing(key, number, fields.messages, [...(foreignLevel ? (['perm'] as const) : [])]);
+  if (!isHubChat(fields)) handOverQueue(key);
   if (!isRunning && !filed) void saveChat(key);
   void runHooks(loadHooks, key);
 }

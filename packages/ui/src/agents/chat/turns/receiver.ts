@@ -1,5 +1,4 @@
-import type { ChatEvent } from '@lumivane/ai/chat';
-import type { Approval, Decision, SetAside } from '@lumivane/core/channels';
+import type { AgentEvent, Approval, Decision, SetAside } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { onFilesChanged } from '../../../frame/app/index.ts';
 import { runPageTool } from '../../page-tools/index.ts';
@@ -14,50 +13,29 @@ import {
   useChatStore,
   VIBE,
 } from '../state/index.ts';
-import { applyAgentEvent } from './apply.ts';
+import { takeStep } from './apply.ts';
 import { placeWaitingCards, queueApproval, settleApproval } from './cards.ts';
 import { followDelegations } from './delegation.ts';
 import { followDeletion } from './delete.ts';
 import { followChange, setWindowCount } from './follow.ts';
 import { fileHooks, noteChangedFiles, onChatDeleted, onChatLoaded, registerSendContext, runHooks } from './hooks.ts';
-import { carryOnAll, carryOnIfLeft, forkContext } from './hub.ts';
+import { adoptIfLeft, forkContext } from './hub.ts';
 import { startLettingGo } from './let-go.ts';
 import { followChatFiles, followLibrary } from './library-files.ts';
 import { loadChat } from './load.ts';
 import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
 import { followMovedSources, reviewProposals } from './proposals.ts';
 import { deletedKeys } from './save.ts';
+import { followEnd } from './turn-end.ts';
 import { tellOfOther } from './unsent.ts';
 import { showQueue } from './waiting.ts';
 
-/** Events of conversations that are being read from their files. */
-const heldEvents = new Map<string, ChatEvent[]>();
-/** Conversations that could not be read; not tried again before their turn has ended. */
-const unreadable = new Set<string>();
-
-function release(key: string, events: ChatEvent[]): void {
-  heldEvents.delete(key);
-  for (const event of events) applyAgentEvent(key, event);
-}
-
-/** An event never makes a session out of nothing: saved, that fragment would replace the whole conversation. */
-function receiveEvent(key: string, event: ChatEvent): void {
-  if (heldEvents.has(key)) heldEvents.get(key)!.push(event);
-  else if (sessionOf(key).loaded) applyAgentEvent(key, event);
-  else if (!deletedKeys.has(key) && !unreadable.has(key)) loadForEvent(key, event);
-  if (event.type === 'done') unreadable.delete(key);
-}
-
-function loadForEvent(key: string, event: ChatEvent): void {
-  const events = [event];
-  heldEvents.set(key, events);
-  loadChat(key).then(
-    () => release(key, events),
-    () => {
-      heldEvents.delete(key);
-      if (events.at(-1)?.type !== 'done') unreadable.add(key);
-    },
-  );
+/** Has this page do what follows something in a conversation, which it may have to read first. */
+async function receiveEvent(key: string, event: AgentEvent): Promise<void> {
+  if (deletedKeys.has(key)) return;
+  await loadChat(key);
+  if (event.type === 'done') await followEnd(key, event);
+  else takeStep(key, event);
 }
 
 let shown: ShownChat = {};
@@ -84,9 +62,9 @@ function wireChats(): void {
   const { sync } = platform().agent;
   function countWindows(count: number): void {
     setWindowCount(count);
-    carryOnAll();
+    Object.keys(useChatStore.getState().sessions).forEach(adoptIfLeft);
   }
-  onChatLoaded(carryOnIfLeft);
+  onChatLoaded(adoptIfLeft);
   sync.on({
     windows: countWindows,
     changed: followChange,
@@ -120,7 +98,7 @@ export function startReceiver() {
   rememberShownChat();
 
   return {
-    event: receiveEvent,
+    event: (key: string, event: AgentEvent) => void receiveEvent(key, event).catch(console.warn),
     files: (key: string, paths: string[]) => noteChangedFiles(key, paths),
     cardDone: (id: number, decision: Decision) => settleApproval(id, decision),
     card(key: string, id: number, card: Approval, refresh: boolean) {

@@ -23,7 +23,7 @@ it('has a phone’s message in the file before the shell gets it, and sends it o
   expect(await stored()).toContain('"cp":"receipt1"');
   await page.takeRelayed(KEY, 'two', 'receipt1');
   await vi.waitUntil(() => host.state.running);
-  page.emit({ type: 'delta', text: 'Done' }, { type: 'done' });
+  await page.emit({ type: 'delta', text: 'Done' }, { type: 'done' });
   await vi.waitUntil(() => !page.session().running);
   await page.takeRelayed(KEY, 'two', 'receipt1');
   expect([atPrompt.mock.calls, page.texts()]).toEqual([[[true]], ['one', 'first', 'two', 'Done']]);
@@ -55,7 +55,7 @@ it('queues a message during a turn, and sends one that came too late as a turn o
   host.agent.steer.mockResolvedValue(false);
   await page.takeRelayed(KEY, 'three', 'receipt1', 'steer');
   expect(await stored()).toContain('"id":"receipt1","text":"three","mode":"steer"');
-  page.emit({ type: 'delta', text: 'Done' }, { type: 'done' });
+  await page.emit({ type: 'delta', text: 'Done' }, { type: 'done' });
   await vi.waitUntil(() => host.agent.prompt.mock.calls.length === 2);
   expect(host.agent.prompt.mock.lastCall).toMatchObject([KEY, 'three', undefined, { turn: 'receipt1' }]);
   expect([page.session().queued, page.texts().slice(2)]).toEqual([[], ['two', 'Done', 'three', '']]);
@@ -67,7 +67,7 @@ it('answers a shell’s open question, and no card that would let it act', async
   const askAnswer = vi.fn(async () => ({ ok: true }));
   Object.assign(host.agent.corvash, { askAnswer });
   const question = { key: 'q', question: 'Which?', other: true, options: [] };
-  page.emit({ type: 'ask_user', id: 'a1', questions: [question] } as never);
+  await page.emit({ type: 'ask_user', id: 'a1', questions: [question] } as never);
   await page.takeRelayed(KEY, 'the blue one', 'receipt1');
   await vi.waitUntil(() => page.texts().includes('the blue one'));
   expect(askAnswer).toHaveBeenCalledWith(KEY, 'a1', { q: 'the blue one' });

@@ -1,7 +1,7 @@
+import { planOf } from '@lumivane/ai/chat';
 import type { SteerMode } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { sessionOf } from '../state/index.ts';
-import { applyAgentEvent } from './apply.ts';
+import { patchSession, sessionOf } from '../state/index.ts';
 import { answerQuestion } from './cards.ts';
 import { saveChat } from './save.ts';
 import { sendTurn } from './send.ts';
@@ -23,7 +23,10 @@ export async function takeRelayed(key: string, text: string, id: string, mode: S
     resolve();
     // The words may be what the shell waits for.
     const isAnswer = (await answerQuestion(key, text.trim())) === true;
-    if (isAnswer) applyAgentEvent(key, { type: 'injected', id, steer: true });
+    if (isAnswer) {
+      const { messages, queued } = planOf(sessionOf(key), { type: 'injected', id, steer: true });
+      patchSession(key, { ...(messages && { messages }), ...(queued && { queued }) });
+    }
     return isAnswer;
   }
   sendTurn(key, text, { mode, relayed: { id, stored } }).then(() => reject(notStored()), reject);

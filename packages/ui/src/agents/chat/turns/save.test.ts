@@ -10,7 +10,7 @@ async function openApart() {
   const ask = async (text: string) => {
     const { ended } = await host.begin(first, text);
     host.state.history!.push(replied('Yes'));
-    first.emit({ type: 'delta', text: 'Yes' }, { type: 'done' });
+    await first.emit({ type: 'delta', text: 'Yes' }, { type: 'done' });
     await ended;
     await sleep(20);
   };

@@ -26,14 +26,14 @@ import { sendConfig } from './config.ts';
 import { takeBack, tellChanges } from './follow.ts';
 import { handOverHistory, hasHistoryToHandOver } from './history.ts';
 import { sendContexts } from './hooks.ts';
-import { openHubTurn, takeFromShell } from './hub.ts';
+import { takeFromShell } from './hub.ts';
 import { loadChat } from './load.ts';
 import { changeHubQueue, isOnPhoneHub, sendToHub } from './phone-hub.ts';
 import { enqueue, followOn, holdReport, type QueueOptions } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { saveBeforeClosing, saveChat } from './save.ts';
 import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImages } from './sent.ts';
-import { closeFailed, endIfOver, endTurn } from './turn-end.ts';
+import { closeFailed } from './turn-end.ts';
 import { dropUnsent, keepUnsent } from './unsent.ts';
 import { noteStopped } from './waiting.ts';
 
@@ -72,7 +72,7 @@ async function refuse(key: string, turn: Turn, question: ChatMessage, failure: u
     const errInfo = hasCode(failure, 'no-model') ? { action: { type: 'settings' } } : undefined;
     patchSession(key, { messages: withAssistantMessage(sessionOf(key).messages, () => ({ error, errInfo })) });
   }
-  await (isHubChat(sessionOf(key)) ? endTurn : closeFailed)(key);
+  await closeFailed(key);
 }
 
 function withoutQueued({ queued, queuePaused }: ChatSession, id: string): Partial<ChatSession> {
@@ -101,8 +101,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   const wish = auto ? options.wish : session.auto && display;
   const promptOptions = {
     turn: cp,
-    // The main process puts it into the conversation, and what its own engines answer.
-    ...(!isHubChat(session) && { question: { ...question } }),
+    question: { ...question },
     ...(auto && { auto: true }),
     ...(wish && { wish }),
     ...(!auto && sent !== display && { typed: display }),
@@ -145,7 +144,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   void relayed?.stored();
   try {
     if (!prompted) {
-      await Promise.all([isHubChat(session) ? openHubTurn(key) : handOverHistory(key), sendConfig(key)]);
+      await Promise.all([handOverHistory(key), sendConfig(key)]);
       if (liveTurn(key) !== turn || (turn.stopped && isHubChat(session))) throw codedError('stopped', tx('已停止'));
       prompted = prompt();
     }
@@ -153,7 +152,6 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     if (turn.stopped) agent.abort(key).catch(console.warn);
     // A refusal is answered before this.
     await Promise.race([prompted, agent.running(key).catch(console.warn)]);
-    if (isHubChat(session)) turn.asking = undefined;
     tellChanges(key).catch(console.warn);
     void saveChat(key);
     await prompted;
@@ -240,7 +238,6 @@ export async function stopTurn(key: string): Promise<void> {
   } catch (error) {
     return toastError(error);
   }
-  if (isHubChat(sessionOf(key))) endIfOver(key);
 }
 
 /**

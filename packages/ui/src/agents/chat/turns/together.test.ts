@@ -1,4 +1,3 @@
-import type { ChatEvent } from '@lumivane/ai/chat';
 import { codedError } from '@lumivane/core/failures';
 import { expect, it, vi } from 'vitest';
 import { createChance } from '../../../../../../tests/harness/chance.ts';
@@ -43,7 +42,7 @@ async function openWindows() {
   const host = fakeHost({ ...SAVED, messages: [], transcript: [] });
   const boxes: string[] = [];
   const heard: string[] = [];
-  let turn: { page: Page; next: { id: string; text: string }[]; unheard: ChatEvent[] } | undefined;
+  let turn: { next: { id: string; text: string }[] } | undefined;
   const pages: Page[] = [];
   const lockOf = new Map<Page, string>();
 
@@ -57,29 +56,17 @@ async function openWindows() {
     host.heard.add(id);
     remember(said(text, id));
   }
-  function tell(...events: ChatEvent[]): void {
-    turn?.unheard.push(...events);
-    if (turn && pages.includes(turn.page)) turn.page.emit(...turn.unheard.splice(0));
-  }
-  function takeOver(page: Page): boolean {
-    if (!turn || (turn.page !== page && pages.includes(turn.page))) return false;
-    turn.page = page;
-    tell();
-    return true;
-  }
   function end(): void {
     if (!turn) return;
-    takeOver(pages[0]!);
-    host.state.running = false;
-    host.giveUp();
-    tell({ type: 'done' });
+    void host.hear({ type: 'done' });
     turn = undefined;
   }
   const engineFor = (page: Page) => ({
     async prompt(_key: string, text: string, _images: unknown, { turn: id = '' }: { turn?: string }) {
       if (turn) throw codedError('busy', 'Busy');
-      turn = { page, next: [], unheard: [] };
+      turn = { next: [] };
       host.state.running = true;
+      void host.openAnswer(page.handlers, { text, cp: id });
       hear(id, text);
       await new Promise(() => {});
     },
@@ -99,7 +86,6 @@ async function openWindows() {
       return at >= 0;
     },
     abort: async () => end(),
-    takeOver: async () => takeOver(page),
   });
 
   async function open(): Promise<void> {
@@ -142,14 +128,14 @@ async function openWindows() {
     answer() {
       if (!turn) return;
       remember(replied('x'));
-      tell({ type: 'delta', text: 'x' });
+      void host.hear({ type: 'delta', text: 'x' });
     },
     /** Takes what waits for the turn, or ends it. */
     goOn() {
       const item = turn?.next.shift();
       if (!item) return end();
       hear(item.id, item.text);
-      tell({ type: 'injected', id: item.id });
+      void host.hear({ type: 'injected', id: item.id });
     },
   };
 }

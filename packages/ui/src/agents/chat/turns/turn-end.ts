@@ -1,16 +1,14 @@
-import { closeHubTurn, remark, takeBack, withFinalAnswer } from '@lumivane/ai/chat';
+import { closeTurn, remark } from '@lumivane/ai/chat';
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
+import type { AgentEvent } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
 import { isChangingLibrary } from '../../../frame/app/index.ts';
 import {
   autoApply,
-  beginTurn,
   type ChatMessage,
   clipTitle,
   isHubChat,
-  lastQuestionId,
-  liveTurn,
   newTurn,
   patchSession,
   platform,
@@ -18,14 +16,14 @@ import {
   type Turn,
   turns,
 } from '../state/index.ts';
-import { onStep } from './apply.ts';
-import { tellChanges } from './follow.ts';
+import { lookAgain } from './follow.ts';
 import { localRouteHooks, runHooks, turnEndHooks, turnOverHooks } from './hooks.ts';
-import { joinTurn } from './join.ts';
 import { applyAiChanges } from './proposals.ts';
 import { giveUpQueue } from './queue.ts';
 import { saveChat } from './save.ts';
 import { returnToComposer, sentImages } from './sent.ts';
+
+type TurnEnd = Extract<AgentEvent, { type: 'done' }>;
 
 async function applyUnasked(key: string): Promise<void> {
   const answer = sessionOf(key).messages.findLast(({ role }) => role === 'assistant');
@@ -45,67 +43,35 @@ async function afterTurnEnd(key: string, turn: Turn): Promise<void> {
   void generateTitle(key);
 }
 
-/** The main process has ended the turn in the conversation. One page does what follows: that of the question, or another. */
-async function followEnded(key: string): Promise<void> {
+/**
+ * What follows a turn that the main process has ended in the conversation. One page does it: that of the question, or
+ * another one.
+ */
+export async function followEnd(key: string, { withheld, routed }: Partial<TurnEnd> = {}): Promise<void> {
   const turn = turns.get(key) ?? newTurn();
+  // What follows in a library that is left has no place in the next one.
+  if (!sessionOf(key).loaded || turn.ending || isChangingLibrary()) return;
   turn.ending = true;
-  turn.stopped ||= sessionOf(key).stopped === true;
+  // This page has missed how it ended.
+  if (sessionOf(key).running) await lookAgain(key).catch(console.warn);
   const session = sessionOf(key);
-  await giveUpQueue(key);
+  turn.stopped ||= session.stopped === true;
+  const question = withheld as ChatMessage | undefined;
+  const isRouted = routed && localRouteHooks.size > 0;
+  const images = question && sentImages.get(question.cp!);
+  if (question && !question.auto && !isRouted) returnToComposer(key, question, images);
+  if (!isHubChat(session)) await giveUpQueue(key);
   await afterTurnEnd(key, turn);
+  if (question && isRouted) return runHooks(localRouteHooks, key, question, images);
   await runHooks(turnOverHooks, key, session);
 }
 
-/** Settles the answer of a turn that never began. */
+/** Settles the answer of a turn that never began, and does what follows. */
 export async function closeFailed(key: string): Promise<void> {
   const session = sessionOf(key);
-  const stopped = turns.get(key)?.stopped === true;
-  patchSession(key, { running: false, messages: withFinalAnswer(session, stopped), ...(stopped && { stopped }) });
-  await followEnded(key);
-}
-
-/** Ends the running turn: settles its answer, gives back what is still queued, saves, and names the conversation. */
-export async function endTurn(key: string): Promise<void> {
-  const session = sessionOf(key);
-  // The turns of a library that is left are stopped, and what follows them has no place in the next one.
-  if (!session.loaded || turns.get(key)?.ending || isChangingLibrary()) return;
-  if (!isHubChat(session)) return followEnded(key);
-  if (!session.running) return;
-  const turn = liveTurn(key) ?? joinTurn(key);
-  const { stopped } = turn;
-  turn.ending = true;
-  const [withheld, final] = turn.withheld
-    ? takeBack(session)
-    : [undefined, { messages: withFinalAnswer(session, stopped) }];
-  patchSession(key, {
-    ...{ running: false, reconnecting: undefined },
-    ...(stopped && { stopped }),
-    ...final,
-    ...closeHubTurn({ ...session, ...final }),
-  });
-  const isRouted = turn.routed && localRouteHooks.size > 0;
-  const images = withheld && sentImages.get(withheld.cp!);
-  if (withheld && !withheld.auto && !isRouted) returnToComposer(key, withheld, images);
-  tellChanges(key).catch(console.warn);
-  await afterTurnEnd(key, turn);
-  if (withheld && isRouted) return runHooks(localRouteHooks, key, withheld, images);
-  await runHooks(turnOverHooks, key, session);
-}
-onStep('endTurn', endTurn);
-
-/** How long a turn may take to report its end before the main process is asked whether it runs at all. */
-const END_GRACE = 1500;
-
-/** Ends a stopped turn whose `done` went to a page that is gone, and which would leave the conversation running for good. */
-export function endIfOver(key: string): void {
-  const question = lastQuestionId(sessionOf(key).messages);
-  const isStuck = () => sessionOf(key).running && lastQuestionId(sessionOf(key).messages) === question;
-  const end = async () => {
-    if (!isStuck() || (await platform().agent.running(key)) || !isStuck()) return;
-    (liveTurn(key) ?? beginTurn(key)).stopped = true;
-    await endTurn(key);
-  };
-  setTimeout(() => end().catch(console.warn), END_GRACE);
+  const { stopped = false } = turns.get(key) ?? {};
+  patchSession(key, closeTurn(session, stopped, { userMs: 0 }));
+  await followEnd(key);
 }
 
 const EXCERPT = 1500;

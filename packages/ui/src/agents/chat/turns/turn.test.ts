@@ -16,7 +16,7 @@ async function running() {
 
 it('builds an answer from its events, with each call where it began', async () => {
   const { host, page, ended } = await running();
-  page.emit(
+  await page.emit(
     { type: 'thinking_delta', text: 'hm' },
     delta('Let '),
     delta('me sea'),
@@ -24,7 +24,7 @@ it('builds an answer from its events, with each call where it began', async () =
     { type: 'reconnecting', attempt: 1, max: 3 },
   );
   expect(page.session().reconnecting).toEqual({ attempt: 1, max: 3 });
-  page.emit(
+  await page.emit(
     delta('see.'),
     { type: 'assistant_end', stopReason: 'toolUse', usage, t: { ms: 900, ttft: 200 } },
     { type: 'tool_start', id: 'a', name: 'bash', args: { command: 'ls\n  -l' } },
@@ -49,16 +49,11 @@ it('builds an answer from its events, with each call where it began', async () =
   expect(answer.unfinished).toBeUndefined();
 });
 
-it('shows the first piece at once, and makes one change of those that follow', async () => {
+it('leaves the other messages as they are while an answer streams', async () => {
   const { page } = await running();
   const earlier = page.session().messages[1];
-  const changes = vi.fn();
-  page.useChatStore.subscribe(changes);
-  page.emit(...Array.from({ length: 200 }, () => delta('x')));
-  expect(page.texts()[3]).toBe('x');
-  await vi.waitUntil(() => page.texts()[3]?.length === 200);
-  expect(changes).toHaveBeenCalledTimes(2);
-  expect(page.session().messages[1]).toBe(earlier);
+  await page.emit(...Array.from({ length: 200 }, () => delta('x')));
+  expect([page.texts()[3]?.length, page.session().messages[1] === earlier]).toEqual([200, true]);
 });
 
 it.each([
@@ -70,7 +65,7 @@ it.each([
   const page = await host.openChat();
   await host.begin(page);
   if (stopped) await page.stopTurn(KEY);
-  page.emit(done);
+  await page.emit(done);
   expect(page.session().messages[3]).toMatchObject(remark);
 });
 
@@ -84,8 +79,12 @@ it.each<['length' | 'stop', error: string | undefined, isCut: boolean]>([
     const host = fakeHost();
     const page = await host.openChat();
     await host.begin(page);
-    page.emit(delta('Half'), { type: 'assistant_end', stopReason: 'length' }, delta(' more'));
-    page.emit({ type: 'assistant_end', stopReason }, ...(message ? [{ type: 'error' as const, message }] : []), done);
+    await page.emit(delta('Half'), { type: 'assistant_end', stopReason: 'length' }, delta(' more'));
+    await page.emit(
+      { type: 'assistant_end', stopReason },
+      ...(message ? [{ type: 'error' as const, message }] : []),
+      done,
+    );
     const note = isCut ? expect.stringContaining('长度上限') : undefined;
     const answer = page.session().messages[3];
     expect([answer?.text, answer?.note]).toEqual(['Half more', note]);
@@ -139,7 +138,7 @@ it('tells which messages it shows only where the main process wants to know', as
 
 it('continues a failed turn whose tools ran, instead of forgetting what they did', async () => {
   const { host, page, ended } = await running();
-  page.emit({ type: 'tool_start', id: 'a', name: 'bash', args: {} }, { type: 'error', message: 'cut' }, done);
+  await page.emit({ type: 'tool_start', id: 'a', name: 'bash', args: {} }, { type: 'error', message: 'cut' }, done);
   await ended;
   void page.retryTurn(KEY);
   await vi.waitUntil(() => host.state.running);
@@ -156,7 +155,7 @@ it('queues a second Enter, and shows it where the engine takes it', async () => 
   await page.promoteQueued(KEY, id);
   expect(page.session().queued).toMatchObject([{ text: 'three', mode: 'steer' }]);
 
-  page.emit(delta('second'), { type: 'injected', id }, done);
+  await page.emit(delta('second'), { type: 'injected', id }, done);
   expect(page.texts()).toEqual(['one', 'first', 'two', 'second', 'three']);
   expect(page.session()).toMatchObject({ queued: [], messages: { 4: { cp: id } } });
   expect(page.takeRestored(KEY)).toBeNull();
@@ -191,7 +190,7 @@ it('gives accepted messages back to the composer when the turn is stopped', asyn
   await page.sendTurn(KEY, 'report', { auto: true });
   await page.sendTurn(KEY, 'four');
   await page.stopTurn(KEY);
-  page.emit(done);
+  await page.emit(done);
   await vi.waitUntil(() => page.session().restore);
   expect(page.takeRestored(KEY)).toEqual({ text: 'three\n\nfour', images: ['a.png'], imageData: [picture] });
   expect([page.session().queued, page.takeRestored(KEY)]).toEqual([[], null]);
@@ -205,7 +204,7 @@ it('hands over a question that is stopped at once, and then stops it', async () 
   await vi.waitUntil(() => host.agent.abort.mock.calls.length === 2);
   const [prompted] = host.agent.prompt.mock.invocationCallOrder;
   expect(host.agent.abort.mock.invocationCallOrder[1]).toBeGreaterThan(prompted!);
-  page.emit(done);
+  await page.emit(done);
   await ended;
   expect(page.session().messages.slice(2)).toMatchObject([{ text: 'two' }, { note: '已停止' }]);
   expect(page.session().messages[2]!.unsent).toBeUndefined();
@@ -222,7 +221,7 @@ it('keeps a message that is withdrawn too late', async () => {
 it('sends the report of a background command that just missed the turn as a turn of its own', async () => {
   const { host, page } = await running();
   host.state.running = false;
-  page.emit({ type: 'bg_done', title: 'Build ended', text: 'Exit code 0' }, delta('second'), done);
+  await page.emit({ type: 'bg_done', title: 'Build ended', text: 'Exit code 0' }, delta('second'), done);
   await vi.waitUntil(() => host.agent.prompt.mock.calls.length === 2);
   expect(host.agent.prompt.mock.lastCall).toMatchObject([KEY, 'Exit code 0', undefined, { auto: true }]);
   expect(page.session().restore).toBeUndefined();
@@ -233,29 +232,20 @@ it.each([undefined, 'schedule'] as const)(
   async (auto) => {
     const { host, page, ended } = await running();
     await page.stopTurn(KEY);
-    page.emit(done);
+    await page.emit(done);
     await ended;
-    page.emit({ type: 'bg_done', title: 'Build ended', text: 'Exit code 0' });
+    await page.emit({ type: 'bg_done', title: 'Build ended', text: 'Exit code 0' });
     await vi.waitUntil(() => page.toast() === 'Build ended');
     expect(host.agent.prompt).toHaveBeenCalledTimes(1);
 
     const next = page.sendTurn(KEY, 'three', { auto });
     await vi.waitUntil(() => host.agent.prompt.mock.calls.length === 2);
     expect(host.agent.prompt.mock.lastCall?.[1]).toMatch(/Exit code 0[\s\S]*three/);
-    page.emit(delta('third'), done);
+    await page.emit(delta('third'), done);
     await next;
     expect([page.session().held, page.session().stopped]).toEqual([undefined, undefined]);
   },
 );
-
-it('lets Stop end a turn whose end was lost', async () => {
-  const { host, page, ended } = await running();
-  host.reply('second');
-  host.state.running = false;
-  await page.stopTurn(KEY);
-  await ended;
-  expect(page.session().running).toBe(false);
-});
 
 it.each([
   [undefined, '修复登录'],
@@ -266,7 +256,7 @@ it.each([
   const reply = Promise.withResolvers<string>();
   host.complete.mockReturnValueOnce(reply.promise);
   const { ended } = await host.begin(page, 'The login\nis broken');
-  page.emit(delta('Fixed.'), done);
+  await page.emit(delta('Fixed.'), done);
   await ended;
   expect((await host.file()).title).toBe('The login is broken');
   if (own) await page.setChatOptions(KEY, { title: own });

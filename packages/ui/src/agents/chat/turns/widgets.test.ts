@@ -21,11 +21,11 @@ async function running() {
 
 it('keeps a widget where it began, with its own state, also when call ids repeat', async () => {
   const { host, page, answer, ended } = await running();
-  page.emit(delta('Look:'), writing('a'), writing('a'));
+  await page.emit(delta('Look:'), writing('a'), writing('a'));
   const { id = '', partial } = answer().tools[0]?.widget ?? {};
   expect(partial).toBe(true);
   page.setWidgetState(KEY, id, { state: { r: 1 } });
-  page.emit(writing('a'), ...shown('a'), delta('And:'), ...shown('a'), { type: 'done' });
+  await page.emit(writing('a'), ...shown('a'), delta('And:'), ...shown('a'), { type: 'done' });
   await ended;
   expect(answer().tools.map(({ widget }) => widget?.state)).toEqual([{ r: 1 }, undefined]);
   const second = answer().tools[1]?.widget?.id;
@@ -98,16 +98,16 @@ it('goes on in one window from what another has saved as it closed', async () =>
 it('keeps a widget whole when its last piece comes after the call has started', async () => {
   const { page, answer, ended } = await running();
   const [start, end] = shown('a');
-  page.emit(writing('a'), start!, writing('a'), end!, { type: 'done' });
+  await page.emit(writing('a'), start!, writing('a'), end!, { type: 'done' });
   await ended;
   expect(answer().tools.map(({ widget }) => [widget?.spec, widget?.err])).toEqual([[args.spec, undefined]]);
 });
 
 it('drops a half-written widget with its broken reply, and draws none that was refused or stopped', async () => {
   const { page, answer, ended } = await running();
-  page.emit(delta('Broken'), writing('a'), { type: 'retract', text: 6, thinking: 0 });
+  await page.emit(delta('Broken'), writing('a'), { type: 'retract', text: 6, thinking: 0 });
   expect(answer()).toMatchObject({ text: '', tools: [] });
-  page.emit(...shown('b', true), writing('c'), { type: 'done' });
+  await page.emit(...shown('b', true), writing('c'), { type: 'done' });
   await ended;
   expect(answer().tools.map(({ widget }) => [widget?.err, widget?.spec, widget?.partial])).toEqual([
     ['the answer', undefined, undefined],
@@ -117,7 +117,7 @@ it('drops a half-written widget with its broken reply, and draws none that was r
 
 it("sends a button's sentence after the running turn, marked as the widget's", async () => {
   const { page, answer } = await running();
-  page.emit(...shown('a'));
+  await page.emit(...shown('a'));
   const id = answer().tools[0]?.widget?.id ?? '';
   page.widgetPrompt(KEY, id, ' \u202e');
   page.widgetPrompt(KEY, id, '/more');

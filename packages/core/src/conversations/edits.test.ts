@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest';
+import { editBetween, withEdit } from './edits.ts';
+
+const before = { text: 'One', tools: [{ id: 'a' }, { id: 'b', live: 'x' }], note: 'n', at: 1 };
+
+it.each([
+  ['a longer text', { ...before, text: 'One two' }],
+  ['another text', { ...before, text: 'Two' }],
+  ['a part of a part', { ...before, tools: [before.tools[0], { id: 'b', live: 'xy' }] }],
+  ['more parts', { ...before, tools: [...before.tools, { id: 'c' }] }],
+  ['fewer parts', { ...before, tools: [{ id: 'b' }] }],
+  ['members that come and go', { text: 'One', tools: before.tools, at: { x: 1 }, more: null }],
+])('says %s in a way that survives the road', (_, after) => {
+  const edit = editBetween(before, after)!;
+  expect(withEdit(before, JSON.parse(JSON.stringify(edit)))).toEqual(after);
+  expect(editBetween(before, structuredClone(before))).toBeUndefined();
+});
+
+it('joins edits that do not know of each other, and takes one that comes again once', () => {
+  const spoken = editBetween(before, { ...before, text: 'One two' })!;
+  const pressed = editBetween(before, { ...before, tools: [{ id: 'a', state: 1 }, before.tools[1]] })!;
+  const both = withEdit(withEdit(before, spoken), pressed);
+  expect(both).toMatchObject({ text: 'One two', tools: [{ state: 1 }, { live: 'x' }] });
+  expect(withEdit(withEdit(both, editBetween({ text: 'One two' }, { text: 'One two three' })!), spoken)).toMatchObject({
+    text: 'One two three',
+  });
+  expect(withEdit({ tools: [] }, editBetween(before, { ...before, tools: [before.tools[0], { id: 'c' }] })!)).toEqual({
+    tools: [],
+  });
+});
+
+it('lets no edit from outside make a list of any length', () => {
+  expect(withEdit([1], { in: { 4e9: { is: 2 }, length: { is: 4e9 } } })).toEqual([1]);
+});
