@@ -2,7 +2,7 @@ import { type ChatMessage, createAnswers, type QueueItem } from '@lumivane/ai/ch
 import type { AgentEvent, CatchUp, ChatPart } from '@lumivane/core/channels';
 import { createTalks, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
 import { withSource } from '@lumivane/core/i18n';
-import type { AppWindow, Sender } from '@lumivane/runtime';
+import { type AppWindow, onApp, type QuitEvent, quit, type Sender } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { takeWait } from '../guard/index.ts';
 import { currentVaultRoot, onLibraryChosen } from '../library/index.ts';
@@ -12,10 +12,9 @@ import { createEarlierPages } from './earlier-pages.ts';
 import { chatFiles, type HistoryOf, idOf, type StoredMessage, stored } from './files.ts';
 import { createWaiting } from './waiting.ts';
 
-/** A page saves what it says within a few seconds. Later it is gone. */
+/** A page saves what it says, and what is answered there, within a few seconds. Later it is gone. */
 const LEFT_PAUSE = 10_000;
-/** So much of an answer may go with a crash. */
-const ANSWER_PAUSE = 1500;
+const ANSWER_PAUSE = 5000;
 /** Pages parse a list faster in parts. */
 const PIECE = 100;
 
@@ -85,7 +84,7 @@ const earlier = createEarlierPages(talks, ({ window }, key, state) => {
 });
 
 /** By conversation, the next save of what pages have said and may not live to save, or agents have answered. */
-const saves = new Map<string, { at: number; timer: ReturnType<typeof setTimeout> }>();
+const saves = new Map<string, { at: number; timer: ReturnType<typeof setTimeout>; save(): Promise<void> }>();
 
 function saveIfLeft(sender: Sender, key: string, pause = LEFT_PAUSE): void {
   const at = Date.now() + pause;
@@ -95,9 +94,22 @@ function saveIfLeft(sender: Sender, key: string, pause = LEFT_PAUSE): void {
   const save = () => {
     saves.delete(key);
     // The disk may be full.
-    talks.saveHeard(sender, key).catch(() => saveIfLeft(sender, key));
+    return talks.saveHeard(sender, key).catch(() => saveIfLeft(sender, key));
   };
-  saves.set(key, { at, timer: setTimeout(save, pause).unref() });
+  saves.set(key, { at, timer: setTimeout(save, pause).unref(), save });
+}
+
+/** What can't be saved has been tried, and keeps the application no longer. */
+let hasTried = false;
+
+/** Saves what no page asks for any more, before the application ends. */
+function saveBeforeQuitting(request: QuitEvent): void {
+  const isOver = hasTried;
+  hasTried = false;
+  if (request.held || isOver || saves.size === 0) return;
+  request.hold();
+  hasTried = true;
+  void Promise.all([...saves.values()].map(({ save }) => save())).then(quit);
 }
 
 /** What hears the agents of each conversation in this run. */
@@ -177,6 +189,7 @@ export function forgetChat(sender: Sender, key: string): void {
 
 /** Has the conversations that windows and phones change, and writes their files. */
 export function registerOpenChats(): void {
+  onApp('beforeQuit', saveBeforeQuitting);
   // The next library may have conversations of the same ids.
   onLibraryChosen(() => answering.clear());
   waiting.register();

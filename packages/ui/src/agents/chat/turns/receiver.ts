@@ -25,7 +25,7 @@ import { followChatFiles, followLibrary } from './library-files.ts';
 import { loadChat } from './load.ts';
 import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
 import { followMovedSources, reviewProposals } from './proposals.ts';
-import { deletedKeys } from './save.ts';
+import { deletedKeys, saveProgress } from './save.ts';
 import { followEnd } from './turn-end.ts';
 import { tellOfOther } from './unsent.ts';
 import { showQueue } from './waiting.ts';
@@ -67,7 +67,10 @@ function wireChats(): void {
   onChatLoaded(adoptIfLeft);
   sync.on({
     windows: countWindows,
-    changed: followChange,
+    changed(key, change) {
+      followChange(key, change);
+      if (change.messages && turns.has(key)) saveProgress(key);
+    },
     queue: showQueue,
     aside: tellOfSetAside,
     op(key, action) {

@@ -134,6 +134,12 @@ export function saveBeforeClosing(key: string): void {
   noteUnsaved(key, { save, text: () => wordsOf(key), growing: true });
 }
 
+/** For an answer that this page has asked for. */
+export function saveProgress(key: string): void {
+  saveBeforeClosing(key);
+  saveChatSoon(key);
+}
+
 /** Saves unless another save has taken everything along, such as that before the window closes. */
 export function saveUnsaved(key: string): void {
   const { noted, failed } = savesOf(key);
