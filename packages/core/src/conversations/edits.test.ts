@@ -30,5 +30,11 @@ it('joins edits that do not know of each other, and takes one that comes again o
 });
 
 it('lets no edit from outside make a list of any length', () => {
-  expect(withEdit([1], { in: { 4e9: { is: 2 }, length: { is: 4e9 } } })).toEqual([1]);
+  expect(withEdit([1], { in: { 4e9: { is: 2 }, length: { is: 4e9 }, '-1': { is: 2 } } })).toEqual([1]);
+});
+
+it('changes no entry that somebody has taken away, and no prototype', () => {
+  expect(withEdit([{}], { in: { 1: { in: { state: { is: 1 } } } } })).toEqual([{}]);
+  const hostile = JSON.parse('{ "in": { "__proto__": { "is": { "tools": 5 } } } }');
+  expect(withEdit({ a: 1 }, hostile)).not.toHaveProperty('tools');
 });

@@ -29,10 +29,6 @@ export function editBetween(before: unknown, after: unknown): Edit | undefined {
   return { in: edits, ...(isShorter && { length: after.length as number }) };
 }
 
-/** Others may have taken away what it was a part of. */
-const withInner = (value: unknown, edit: Edit): unknown =>
-  value === undefined && !('is' in edit) ? undefined : withEdit(value, edit);
-
 /** The value with an edit that may have been made to an earlier state of it. */
 export function withEdit(value: unknown, edit: Edit): unknown {
   if ('is' in edit) return edit.is;
@@ -40,17 +36,21 @@ export function withEdit(value: unknown, edit: Edit): unknown {
     if (typeof value !== 'string' || value.length < edit.at || value.startsWith(edit.more, edit.at)) return value;
     return value.slice(0, edit.at) + edit.more;
   }
+  // Others may have taken away what it was a part of.
   if (Array.isArray(value)) {
     const changed = value.slice(0, edit.length);
-    for (const [index, inner] of Object.entries(edit.in))
-      if (inner && Number(index) <= changed.length) changed[Number(index)] = withInner(changed[Number(index)], inner);
+    for (const [index, inner] of Object.entries(edit.in)) {
+      const at = Number(index);
+      const isNext = at === changed.length && inner && 'is' in inner;
+      if (inner && (at in changed || isNext)) changed[at] = withEdit(changed[at], inner);
+    }
     return changed;
   }
   if (!isRecord(value)) return value;
-  const changed = { ...value };
+  const members = new Map(Object.entries(value));
   for (const [name, inner] of Object.entries(edit.in)) {
-    if (inner) changed[name] = withInner(changed[name], inner);
-    else delete changed[name];
+    if (!inner) members.delete(name);
+    else if (members.has(name) || 'is' in inner) members.set(name, withEdit(members.get(name), inner));
   }
-  return changed;
+  return Object.fromEntries(members);
 }

@@ -2,6 +2,7 @@
 // it, wherever it stands: so what two pages have changed at once can be joined, and no message counts for another.
 
 import { type Edit, editBetween, withEdit } from './edits.ts';
+import { holdsAll } from './same-talk.ts';
 
 /** What of a message tells its place. */
 export interface Placed {
@@ -12,7 +13,8 @@ export interface Placed {
 /** `rest` stands in the exchange of that question from its message `at` on, and some before that are changed. */
 export interface Piece<M> {
   id: string;
-  at: number;
+  /** Absent where no message comes or goes. */
+  at?: number | undefined;
   edits?: Record<number, Edit> | undefined;
   rest: M[];
   isNew: boolean;
@@ -73,8 +75,13 @@ export function changeBetween<M extends Placed>(
       if (edit) edits[index] = edit;
     }
     const hasEdits = Object.keys(edits).length > 0;
-    if (hasEdits || messages.length !== known.length || !former.has(id))
-      pieces.push({ id, at, rest: messages.slice(at), ...(hasEdits && { edits }), ...placeOf(id) });
+    const isOther = messages.length !== known.length || !former.has(id);
+    if (hasEdits || isOther)
+      pieces.push({
+        ...{ id, ...(isOther && { at }), rest: messages.slice(at) },
+        ...(hasEdits && { edits }),
+        ...placeOf(id),
+      });
   }
   const gone = [...former.keys()].filter((id) => !present.has(id));
   return pieces.length > 0 || gone.length > 0 ? { pieces, gone } : null;
@@ -89,6 +96,12 @@ export function withoutExchange<M>(change: Change<M> | null, exchange: string): 
 
 /** The question of the last exchange. */
 export const lastExchange = (messages: readonly Placed[]): string => [...exchangesOf(messages).keys()].at(-1)!;
+
+/** What stands at a place where somebody who did not know of the `present` messages has `said` others. */
+function joined<M extends Placed>(present: M[], said: M[]): M[] {
+  if (said.length === 0 || holdsAll(said, present)) return said;
+  return holdsAll(present, said) ? present : [...present, ...said];
+}
 
 /** New exchanges come last, unless they say before which. One that was taken away meanwhile does not come back with a change of it. */
 export function withChange<M extends Placed>(
@@ -106,7 +119,8 @@ export function withChange<M extends Placed>(
       const edit = edits?.[index];
       return edit ? keep(withEdit(read(message), edit)) : message;
     });
-    all.set(id, [...kept, ...rest]);
+    const present = at === undefined ? [] : (known ?? []).slice(at);
+    all.set(id, [...kept, ...joined(present, rest)]);
     if (known || before === undefined || !all.has(before)) continue;
     const entries = [...all];
     const added = entries.pop()!;

@@ -104,12 +104,25 @@ it('joins what a page does in an answer with what an agent goes on to say there'
     { edits: { 1: { in: { text: { more: ' of it' } } } } },
   ]);
   const pressed = {
-    pieces: [{ id: 'q1', at: 2, edits: { 1: { in: { pressed: { is: true } } } }, rest: [], isNew: false }],
+    pieces: [{ id: 'q1', edits: { 1: { in: { pressed: { is: true } } } }, rest: [], isNew: false }],
   };
+  await talks.edit('agent', 'a', ({ messages }) => ({ messages: [...messages, { role: 'assistant', text: 'More' }] }));
   await talks.change('page', 'a', change({ number, messages: { ...pressed, gone: [] }, shown: { running: true } }));
   await talks.save('page', 'a', known, false);
-  expect(stored().messages[1]).toEqual({ role: 'assistant', text: 'Half of it', pressed: true });
+  expect(stored().messages.slice(1)).toEqual([
+    { role: 'assistant', text: 'Half of it', pressed: true },
+    { role: 'assistant', text: 'More' },
+  ]);
   expect(await talks.look('late', 'a', known)).toMatchObject({ shown: {} });
+});
+
+it('keeps what two add to one answer, and takes what comes again once', async () => {
+  const talks = createTalks(ports);
+  const added = (text: string) => ({ id: 'q1', at: 2, rest: [{ role: 'assistant', text }], isNew: false });
+  for (const piece of [added('More'), added('Note'), added('More')])
+    await talks.change('page', 'a', change({ messages: { pieces: [piece], gone: [] } }));
+  await talks.save('page', 'a', known, false);
+  expect(texts()).toEqual(['q1', 'q1!', 'More', 'Note']);
 });
 
 it('goes on with what a shell has said after the last save, and puts that down', async () => {

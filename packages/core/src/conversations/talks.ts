@@ -73,9 +73,14 @@ const MOST_TALKS = 24;
 const SAVE_TRIES = 3;
 /** Pages say these in other ways. */
 const NOT_SAID = ['id', 'messages', 'transcript', 'queued', 'updated', 'otherFields'];
+/** These the agents themselves tell. */
+const OF_TURNS = ['running', 'reconnecting', 'turnOpen', 'turnMarker'];
 
 const withFields = (before: Fields, change: Fields): Fields =>
   Object.fromEntries(Object.entries({ ...before, ...change }).filter(([, value]) => value !== null));
+
+const sayable = (fields: Fields = {}): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([name]) => ![...NOT_SAID, ...OF_TURNS].includes(name)));
 
 const stampOf = ({ updated }: Fields): string | null => (typeof updated === 'string' ? updated : null);
 
@@ -250,18 +255,10 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         const talk = await present(asker, key, file);
         const refusal = refusalOf(talk, said);
         if (refusal) return refusal;
-        const known = exchangesOf(talk.messages);
-        // A question that comes again is known by its id. Whoever says it anew has missed that.
-        const messages = said.messages && {
-          ...said.messages,
-          pieces: said.messages.pieces.filter(({ id, isNew }) => !(isNew && id && known.has(id))),
-        };
-        const hasMissed = messages?.pieces.length !== said.messages?.pieces.length;
-        const fields =
-          said.fields && Object.fromEntries(Object.entries(said.fields).filter(([name]) => !NOT_SAID.includes(name)));
-        // Whether a turn is at work the agents themselves tell.
-        const { running: _, ...shown } = said.shown ?? {};
-        const gone = messages?.gone.filter((id) => known.has(id)) ?? [];
+        const { messages } = said;
+        const fields = said.fields && sayable(said.fields);
+        const shown = sayable(said.shown);
+        const gone = messages?.gone.filter((id) => exchangesOf(talk.messages).has(id)) ?? [];
         const before = talk.number;
         const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
         if (messages) {
@@ -277,7 +274,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         talk.number = ++latest;
         keep(file, talk);
         ports.tell(key, { number: talk.number, before, ...stored, messages, fields, shown }, asker);
-        return { number: talk.number, before: before === talk.first ? 0 : before, gone, hasMissed };
+        return { number: talk.number, before: before === talk.first ? 0 : before, gone };
       });
     },
 

@@ -37,8 +37,6 @@ export interface TakenChange {
   before: number;
   /** The questions that this change has taken away, and none before it. */
   gone: string[];
-  /** Some of it was not taken: the page speaks of an older state. */
-  hasMissed?: boolean;
 }
 
 /**
