@@ -42,6 +42,8 @@ const rootNews = createNews<string>();
 export const resolvedVaultRoot = roots.resolved;
 /** The library in use, or null while no window has opened one. */
 export const currentVaultRoot = roots.current;
+/** For work that ends in the library in which it began, though another one is chosen meanwhile. */
+export const stayInVault = roots.stay;
 /** The place on disk of a library path; throws when it is outside the library. */
 export const resolveInVault = roots.place;
 

@@ -54,7 +54,9 @@ export function createRoots(ports: RootPorts) {
    * windows arrive while they reload, and they belong to the former one.
    */
   const given = new Map<number, Map<number, string>>();
-  const givenTo = (asker?: PageLoad) => asker && given.get(asker.page)?.get(asker.load);
+  /** Libraries in which something goes on that no choice of another one ends. No page has its loads. */
+  const kept: string[] = [];
+  const givenTo = (asker?: PageLoad) => asker && (kept[-asker.load - 1] ?? given.get(asker.page)?.get(asker.load));
 
   function give({ page, load }: PageLoad, root: string): string {
     current = resolve(root);
@@ -116,6 +118,13 @@ export function createRoots(ports: RootPorts) {
     /** Gives a page the stored root, which becomes that of the process. Who has one already goes on with it. */
     open: (asker: PageLoad) => givenTo(asker) ?? firstFor(asker),
     choose: (asker: PageLoad, root: string) => give(asker, root),
+    /** Whoever goes on for a page in its present library, whatever is chosen there. */
+    stay<A extends PageLoad>(asker: A): A {
+      const root = givenTo(asker) ?? current;
+      if (root === null) return asker;
+      if (!kept.includes(root)) kept.push(root);
+      return { ...asker, load: -kept.indexOf(root) - 1 };
+    },
     knows: (page: number) => given.has(page),
     forget: (page: number) => void given.delete(page),
     /** Whether a page still works in a library that has been left. */

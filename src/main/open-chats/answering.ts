@@ -11,7 +11,8 @@ const TRIES = 10;
 type Change = (talk: TalkState<StoredMessage>) => Partial<TalkState<StoredMessage>> | null;
 
 export interface AnsweringPorts extends Pick<AnswerPorts<StoredMessage>, 'queued' | 'leave'> {
-  edit(change: Change): Promise<void>;
+  /** False where the conversation was deleted. */
+  edit(change: Change): Promise<boolean>;
 }
 
 export type Answering = ReturnType<typeof createAnswering>;
@@ -22,9 +23,13 @@ export function createAnswering({ edit, ...ports }: AnsweringPorts) {
   let isWorking = false;
   let latest: Promise<void> = Promise.resolve();
 
+  async function put(): Promise<void> {
+    if (!(await edit(answers.take))) answers.forget();
+  }
+
   /** Resolves when the conversation has all that was heard until now. */
   function settle(): Promise<void> {
-    if (answers.hasHeard()) latest = edit(answers.take);
+    if (answers.hasHeard()) latest = put();
     return latest;
   }
 
@@ -44,7 +49,7 @@ export function createAnswering({ edit, ...ports }: AnsweringPorts) {
 
   return {
     settle,
-    begin: (question: ChatMessage): Promise<void> => edit((talk) => answers.begin(talk, question)),
+    begin: (question: ChatMessage): Promise<boolean> => edit((talk) => answers.begin(talk, question)),
     hear(event: ChatEvent): void {
       answers.hear(event);
       // What follows it, such as a card, may belong to it.
@@ -53,6 +58,6 @@ export function createAnswering({ edit, ...ports }: AnsweringPorts) {
     },
     stop: answers.stop,
     /** For a turn that could not start: its page shows why. */
-    withdraw: (): Promise<void> => edit(() => ({ shown: { running: null } })),
+    withdraw: (): Promise<boolean> => edit(() => ({ shown: { running: null } })),
   };
 }

@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
-import type { AnswerPorts, ChatMessage } from '@lumivane/ai/chat';
+import { type AnswerPorts, type ChatMessage, mendMessages } from '@lumivane/ai/chat';
 import type { SetAside } from '@lumivane/core/channels';
 import type { Placed, StoredTalk, TalkPorts } from '@lumivane/core/conversations';
 import { isRecord, newId } from '@lumivane/core/formats';
@@ -11,6 +11,9 @@ import { renameInVault, resolveInVault, writeInVault } from '../library/index.ts
 import { versionOf } from '../regular-files/index.ts';
 
 const ANSWER = '{"role":"assistant"';
+
+/** In the form that pages know: others may have written it. */
+const mended = (message: unknown): ChatMessage => mendMessages([message])[0]!;
 
 /** A message as its file has it, or as it was said. Most are never parsed here: pages do that. */
 export class StoredMessage implements Placed {
@@ -34,7 +37,7 @@ export class StoredMessage implements Placed {
   }
 
   get message(): ChatMessage {
-    this.#message ??= JSON.parse(String(this.#json)) as ChatMessage;
+    this.#message ??= mended(JSON.parse(String(this.#json)));
     return this.#message;
   }
 
@@ -72,7 +75,7 @@ async function read(file: string): Promise<(StoredTalk<StoredMessage> & { versio
     }
     const { id: _, messages, transcript: _history, ...fields } = JSON.parse(await readFile(file, 'utf8'));
     return Array.isArray(messages) && messages.every(isRecord)
-      ? { version, fields, messages: messages.map(stored.keep) }
+      ? { version, fields, messages: messages.map((each) => new StoredMessage(mended(each))) }
       : 'damaged';
   } catch (error) {
     if (error instanceof SyntaxError || error instanceof TypeError) return 'damaged';
@@ -117,7 +120,7 @@ export type HistoryOf = (key: string) => Promise<Uint8Array[] | null>;
 export const chatFiles = (
   historyOf: HistoryOf,
 ): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'noteSaid' | 'catchUp' | 'tell'> => ({
-  reading: stored,
+  reading: { ...stored, keep: (message) => stored.keep(mended(message)) },
   read,
   versionOf: versionAt,
   fileOf: (sender, key) => resolveInVault(chatFileOf(key), sender),

@@ -4,9 +4,10 @@ import { createTalks, type StoredTalk, type Waiting } from '@lumivane/core/conve
 import { withSource } from '@lumivane/core/i18n';
 import { type AppWindow, onApp, type QuitEvent, quit, type Sender } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
+import { chatFileOf } from '../chat-list/index.ts';
 import { takeWait } from '../guard/index.ts';
-import { currentVaultRoot, onLibraryChosen } from '../library/index.ts';
-import { orAnotherWindow, windowCount } from '../window-list/index.ts';
+import { currentVaultRoot, onLibraryChosen, resolveInVault, stayInVault } from '../library/index.ts';
+import { realWindows, windowCount } from '../window-list/index.ts';
 import { type Answering, createAnswering } from './answering.ts';
 import { createEarlierPages } from './earlier-pages.ts';
 import { chatFiles, type HistoryOf, idOf, type StoredMessage, stored } from './files.ts';
@@ -83,20 +84,22 @@ const earlier = createEarlierPages(talks, ({ window }, key, state) => {
   return true;
 });
 
-/** By conversation, the next save of what pages have said and may not live to save, or agents have answered. */
+/** By file, the next save of what pages have said and may not live to save, or agents have answered. */
 const saves = new Map<string, { at: number; timer: ReturnType<typeof setTimeout>; save(): Promise<void> }>();
 
-function saveIfLeft(sender: Sender, key: string, pause = LEFT_PAUSE): void {
+function saveIfLeft(asker: Sender, key: string, pause = LEFT_PAUSE): void {
   const at = Date.now() + pause;
-  const next = saves.get(key);
+  const sender = stayInVault(asker);
+  const file = resolveInVault(chatFileOf(key), sender);
+  const next = saves.get(file);
   if (next && next.at <= at) return;
   clearTimeout(next?.timer);
   const save = () => {
-    saves.delete(key);
+    saves.delete(file);
     // The disk may be full.
     return talks.saveHeard(sender, key).catch(() => saveIfLeft(sender, key));
   };
-  saves.set(key, { at, timer: setTimeout(save, pause).unref(), save });
+  saves.set(file, { at, timer: setTimeout(save, pause).unref(), save });
 }
 
 /** What can't be saved has been tried, and keeps the application no longer. */
@@ -114,35 +117,42 @@ function saveBeforeQuitting(request: QuitEvent): void {
 
 /** What hears the agents of each conversation in this run. */
 const answering = new Map<string, Answering>();
+/** Where the latest of it came from. */
+const askers = new Map<string, AppWindow>();
 
 /** Has one page do what only a page can. */
 export function leaveToPage(window: AppWindow | undefined, key: string, event: AgentEvent): void {
-  const heir = window && orAnotherWindow(window);
-  // Without any window of this computer, whichever phone comes back must hear it.
-  if (!heir || heir.isDestroyed()) broadcast('agent:event', key, event);
-  else sendTo(heir, 'agent:event', key, event);
+  const heir = !window || window.isDestroyed() ? realWindows()[0] : window;
+  if (heir) sendTo(heir, 'agent:event', key, event);
+  // Whichever phone comes back must hear it.
+  else broadcast('agent:event', key, event);
 }
 
 function answeringFor(window: AppWindow | undefined, key: string): Answering {
   const library = currentVaultRoot();
-  const sender = { window: window ?? null, page: window?.id ?? 0, load: 0 };
-  return createAnswering({
+  const sender = stayInVault({ window: window ?? null, page: window?.id ?? 0, load: 0 });
+  const answer: Answering = createAnswering({
     queued: () => (waiting.list(key) ?? []) as unknown as QueueItem[],
     async edit(change) {
-      // The conversations of a library that was left stay there.
-      if (currentVaultRoot() !== library) return;
-      await talks.edit(sender, key, change);
-      saveIfLeft(sender, key, ANSWER_PAUSE);
+      const isThere = await talks.edit(sender, key, change);
+      if (isThere) saveIfLeft(sender, key, ANSWER_PAUSE);
+      return isThere;
     },
-    // The page shall know first what the event has changed.
-    leave: (event) => queueMicrotask(() => leaveToPage(window, key, event as AgentEvent)),
+    leave(event) {
+      // The page shall know first what the event has changed.
+      if (currentVaultRoot() === library)
+        queueMicrotask(() => leaveToPage(askers.get(key) ?? window, key, event as AgentEvent));
+      else if (event.type === 'done' && answering.get(key) === answer) answering.delete(key);
+    },
   });
+  return answer;
 }
 
 /** For a turn that begins in that window: its question stands in the conversation from now on. */
 export function openAnswer(window: AppWindow, key: string, question: ChatMessage): Answering {
   const answer = answeringFor(window, key);
   answering.set(key, answer);
+  askers.set(key, window);
   answer.begin(question).catch(console.warn);
   return answer;
 }
@@ -153,6 +163,7 @@ export const stopAnswer = (key: string): void => answering.get(key)?.stop();
 /** Takes what an agent does into its conversation, also beside and after its turns. */
 export function hearAgent(window: AppWindow | undefined, key: string, event: AgentEvent): void {
   if (!answering.has(key)) answering.set(key, answeringFor(window, key));
+  if (window) askers.set(key, window);
   const waited = event.type === 'tool_end' && { user: takeWait(key) };
   const told = event.type === 'error' ? withSource(event) : event;
   answering.get(key)!.hear({ ...waited, ...told });
@@ -185,13 +196,16 @@ export function forgetChat(sender: Sender, key: string): void {
   if (currentVaultRoot()) talks.forget(sender, key);
   waiting.forget(key);
   answering.delete(key);
+  askers.delete(key);
 }
 
 /** Has the conversations that windows and phones change, and writes their files. */
 export function registerOpenChats(): void {
   onApp('beforeQuit', saveBeforeQuitting);
-  // The next library may have conversations of the same ids.
-  onLibraryChosen(() => answering.clear());
+  // The next library may have conversations of the same ids. What is at work ends in its own.
+  onLibraryChosen(() => {
+    for (const key of [...answering.keys()]) if (!agents.isRunning(key)) answering.delete(key);
+  });
   waiting.register();
 
   handle('chat:change', async (sender, key, said) => {

@@ -104,6 +104,16 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
     return start;
   }
 
+  /** An outside shell may say anything, and what follows that still counts. */
+  function withAnyEvent(session: ChatSession, event: ChatEvent): ChatSession {
+    try {
+      return withEvent(session, event);
+    } catch (error) {
+      console.warn(error);
+      return session;
+    }
+  }
+
   function withEvent(session: ChatSession, event: ChatEvent): ChatSession {
     const isOfTurn = belongsToTurn(event);
     const before = isOfTurn && !session.running && isHubChat(session) ? withOwnTurn(session) : session;
@@ -159,12 +169,16 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
       if (heard.length === 0) return null;
       const events = heard;
       heard = [];
-      return changed(talk, startOf(talk.messages, events), (session) => events.reduce(withEvent, session));
+      return changed(talk, startOf(talk.messages, events), (session) => events.reduce(withAnyEvent, session));
     },
     /** What a shell has `missed` to say before the application ended. */
     catchUp: (talk: StoredTalk<M>, missed: CatchUp): Partial<TalkState<M>> =>
       changed(talk, 0, (session) => caughtUp(session, missed)),
     hasHeard: (): boolean => heard.length > 0,
+    /** For what has no conversation any more. */
+    forget(): void {
+      heard = [];
+    },
     hear(event: ChatEvent): void {
       const both = joined(heard.at(-1), event);
       if (both) heard.pop();

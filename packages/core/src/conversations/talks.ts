@@ -278,18 +278,18 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       });
     },
 
-    /** Changes a conversation without any page having said so, and tells all of them. */
-    edit(asker: Asker, key: string, change: (talk: TalkState<M>) => Partial<TalkState<M>> | null): Promise<void> {
+    /** Changes a conversation without any page having said so, and tells all of them. False where that was deleted. */
+    edit(asker: Asker, key: string, change: (talk: TalkState<M>) => Partial<TalkState<M>> | null): Promise<boolean> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
-        if (deleted.has(file)) return;
+        if (deleted.has(file)) return false;
         const talk = await present(asker, key, file, false);
         const edited = change(talk);
-        if (!edited) return;
+        if (!edited) return true;
         const { messages = talk.messages, fields = {}, shown = {} } = edited;
         const changed = changeBetween(talk.messages, messages, ports.reading);
         const isForFile = changed !== null || Object.keys(fields).length > 0;
-        if (!isForFile && Object.keys(shown).length === 0) return;
+        if (!isForFile && Object.keys(shown).length === 0) return true;
         const pieces = changed?.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(showMessage) })) ?? [];
         const before = talk.number;
         const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
@@ -301,6 +301,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         if (added.length > 0) ports.noteSaid(asker, key, added, []);
         const told = changed && { ...changed, pieces };
         ports.tell(key, { number: talk.number, before, ...stored, ...(told && { messages: told }), fields, shown });
+        return true;
       });
     },
 

@@ -1,0 +1,75 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { ChatMessage } from '@lumivane/ai/chat';
+import { type AppWindow, type RequestHandler, replaceWindowList, setFolder, wrapHandlers } from '@lumivane/runtime';
+import { expect, it, vi } from 'vitest';
+import { registerLibrary } from '../library/index.ts';
+import { createAnswering } from './answering.ts';
+import { hearAgent, openAnswer, provideAgents, registerOpenChats } from './index.ts';
+
+const { picked } = vi.hoisted(() => ({ picked: [] as string[] }));
+vi.mock('@lumivane/runtime', async (original) => ({
+  ...(await original<typeof import('@lumivane/runtime')>()),
+  showOpenDialog: async () => picked,
+}));
+
+const handlers = new Map<string, RequestHandler>();
+const send = vi.fn();
+const window = { id: 1, role: 'library', isDestroyed: () => false, on: () => () => {}, send } as unknown as AppWindow;
+const ask = (channel: string, ...args: unknown[]) => handlers.get(channel)!({ page: 1, load: 1, window }, ...args);
+
+setFolder('userData', mkdtempSync(join(homedir(), 'data-')));
+replaceWindowList({ all: () => [window] });
+wrapHandlers((channel, handler) => {
+  handlers.set(channel, handler);
+  return handler;
+});
+registerLibrary();
+registerOpenChats();
+provideAgents({
+  ...{ isRunning: () => true, isHeard: () => true, isWithdrawn: () => false, historyOf: async () => null },
+  missedIn: async () => ({ events: [], last: 0, reset: false }),
+});
+
+const CHAT = '.vibe/.ai/chats/c.json';
+const KEY = '.vibe::c';
+const question: ChatMessage = { role: 'user', text: 'Why?', tools: [], cp: 'q' };
+
+function library(): string {
+  const root = mkdtempSync(join(homedir(), 'library-'));
+  mkdirSync(join(root, '.vibe/.ai/chats'), { recursive: true });
+  mkdirSync(join(root, 'Set'));
+  writeFileSync(join(root, 'Set/.set.json'), '{}');
+  writeFileSync(join(root, CHAT), JSON.stringify({ id: 'c', messages: [{ role: 'user', text: 'Hi', cp: 'a' }] }));
+  return root;
+}
+const textsIn = (root: string) =>
+  JSON.parse(readFileSync(join(root, CHAT), 'utf8')).messages.map(({ text }: ChatMessage) => text);
+
+it('lets a turn end in its library when another one is chosen, which may have a conversation of that id', async () => {
+  const [former, next] = [library(), library()];
+  picked[0] = former;
+  await ask('vault:choose');
+  const answer = openAnswer(window, KEY, question);
+  hearAgent(window, KEY, { type: 'delta', text: 'One' });
+  await answer.settle();
+  picked[0] = next;
+  await ask('vault:choose');
+  for (const event of [{ type: 'delta' as const, text: ' two' }, { type: 'done' as const }]) hearAgent(window, KEY, event);
+  await answer.settle();
+  await vi.waitFor(() => expect(textsIn(former)).toEqual(['Hi', 'Why?', 'One two']));
+  expect(textsIn(next)).toEqual(['Hi']);
+  picked[0] = former;
+  await ask('vault:choose');
+  expect(await ask('chat:look', KEY, { number: -1, updated: null })).toMatchObject({ shown: { running: false } });
+});
+
+it('stops trying where the conversation was deleted', async () => {
+  vi.useFakeTimers();
+  const edit = vi.fn(async () => false);
+  createAnswering({ edit, queued: () => [], leave() {} }).hear({ type: 'delta', text: 'Late' });
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+  expect(edit).toHaveBeenCalledTimes(1);
+});
