@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { ChatMessage } from '@lumivane/ai/chat';
+import { type ChatMessage, failure, questionFrom } from '@lumivane/ai/chat';
+import { hasCode } from '@lumivane/core/failures';
 import { handle } from '../channels/index.ts';
 import { chatFileOf } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset, loadCorvash } from '../corvash/index.ts';
@@ -32,6 +33,11 @@ async function withEngine(sid: string) {
   return loaded;
 }
 
+function refusalOf(error: unknown): Partial<ChatMessage> {
+  const told = failure(error instanceof Error ? error.message : String(error));
+  return hasCode(error, 'no-model') ? { ...told, errInfo: { ...told.errInfo, action: { type: 'settings' } } } : told;
+}
+
 /** By conversation, its latest configuration. */
 const configured = new Map<string, Promise<void>>();
 
@@ -47,7 +53,8 @@ export function registerTurnRequests(): void {
     if (!window) throw new Error('A turn needs a window');
     if (!options?.cid) refuseKnown(sid, options?.turn);
     const { typed = text, question, turn: cp = randomUUID() } = options ?? {};
-    const shown: ChatMessage = { text: typed, ...question, role: 'user', tools: [], cp };
+    const shown = questionFrom({ text: typed, ...question, sent: undefined }, cp);
+    if (text !== shown.text) shown.sent = text;
     // A command that comes again after a reconnect may find its own turn still running.
     const turn = options?.cid && turnOf(sid) ? undefined : beginTurn(sid, window, shown);
     const restricted = isRestricted(sender);
@@ -56,6 +63,7 @@ export function registerTurnRequests(): void {
     // The model's history has it only once all is set up, and what a phone may not say unseen never before that.
     if (turn && !restricted && options?.turn) turn.asked = { id: options.turn, text };
     let hasBegun = false;
+    let why: Partial<ChatMessage> | undefined;
     try {
       // The page sends both at once.
       await configured.get(sid);
@@ -68,10 +76,13 @@ export function registerTurnRequests(): void {
       const done = turn.finish();
       if (!loaded.keepsQueue(sid)) giveUpQueue(sender, sid);
       await done;
+    } catch (error) {
+      // The page answers that one by asking again.
+      if (!hasCode(error, 'unseen')) why = refusalOf(error);
+      throw error;
     } finally {
       if (turn && !hasBegun) forgetHeard(sid, options?.turn);
-      // Its page shows why.
-      await turn?.withdraw().catch(console.warn);
+      await turn?.withdraw(why).catch(console.warn);
       if (turn) returnLease(sid);
     }
   });

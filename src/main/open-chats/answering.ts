@@ -57,7 +57,8 @@ export function createAnswering({ edit, ...ports }: AnsweringPorts) {
       void work();
     },
     stop: answers.stop,
-    /** For a turn that could not start: its page shows why. */
-    withdraw: (): Promise<boolean> => edit(() => ({ shown: { running: null } })),
+    /** For a turn that could not start, and perhaps `why`. */
+    withdraw: (why?: Partial<ChatMessage>): Promise<boolean> =>
+      edit((talk) => (why ? answers.refuse(talk, why) : { shown: { running: null } })),
   };
 }

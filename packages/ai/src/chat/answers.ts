@@ -1,5 +1,6 @@
 import type { CatchUp } from '@lumivane/core/channels';
 import {
+  exchangesOf,
   type Fields,
   type Placed,
   type Reading,
@@ -12,7 +13,7 @@ import type { ChatEvent } from './events/kinds.ts';
 import { belongsToTurn, isPiece, planOf } from './events/plan.ts';
 import { closeTurn } from './events/turn-end.ts';
 import { type Field, isSavedField, MIRRORED_FIELDS } from './fields.ts';
-import { isHubChat, openAnswer } from './messages.ts';
+import { isEmptyAnswer, isHubChat, openAnswer, withAssistantMessage } from './messages.ts';
 import { opensTurn } from './positions.ts';
 import type { ChatMessage, ChatSession, QueueItem, TurnNotes } from './types.ts';
 
@@ -188,8 +189,20 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
     stop(): void {
       isStopped = true;
     },
+    /** For a turn that could not start: the model has never had its question. */
+    refuse: (talk: TalkState<M>, why: Partial<ChatMessage>): Partial<TalkState<M>> =>
+      changed(talk, startOf(talk.messages, []), (session) => {
+        const asked = session.messages.map((each) => (each.cp === question ? { ...each, unsent: true } : each));
+        const messages = isStopped ? asked : withAssistantMessage(asked, () => why);
+        const { withheld: _, ...closed } = closeTurn({ ...session, messages }, isStopped, notes);
+        return { ...session, ...closed };
+      }),
     begin(talk: TalkState<M>, asked: ChatMessage): Partial<TalkState<M>> {
       question = asked.cp;
+      // A command that comes again after a reconnect.
+      const isAnswered = (message: M) => message.role === 'assistant' && !isEmptyAnswer(read(message));
+      const [known, ...answers] = exchangesOf(talk.messages).get(asked.cp!) ?? [];
+      if (known && !read(known).unsent && answers.some(isAnswered)) return { shown: { running: true } };
       const others = withChange(talk.messages, { pieces: [], gone: [asked.cp!] });
       return {
         messages: [...others, ...[asked, openAnswer()].map((each) => keep(each))],

@@ -27,6 +27,14 @@ export function mendMessages(messages: unknown[]): ChatMessage[] {
   return withAllParts(chat.messages as ChatMessage[]);
 }
 
+const OF_QUESTIONS = ['text', 'auto', 'skill', 'sent', 'images', 'files', 'card', 'notes', 'chips', 'via'];
+
+/** A message of the user's. Whoever sends it may add nothing that speaks for an agent, or that nobody sees. */
+export function questionFrom(given: object, cp: string): ChatMessage {
+  const said = Object.entries(given).filter(([name, value]) => OF_QUESTIONS.includes(name) && value !== undefined);
+  return mendMessages([{ ...Object.fromEntries(said), role: 'user', tools: [], cp }])[0]!;
+}
+
 const utf8 = new TextDecoder('utf-8', { fatal: true });
 
 /** Null for what is not the chat file of that id. */

@@ -26,8 +26,8 @@ export interface Turn {
   leaveDoneToEngine(): void;
   /** Frees the conversation, which then has all that was answered, and sends the turn's one `done`. */
   finish(): Promise<void>;
-  /** The same without a word, for a turn that could not start. */
-  withdraw(): Promise<void>;
+  /** For a turn that could not start. Its conversation tells `why`, unless the question comes again at once. */
+  withdraw(why?: Partial<ChatMessage>): Promise<void>;
 }
 
 const turns = new Map<string, Turn>();
@@ -124,8 +124,8 @@ export function beginTurn(sid: string, window: AppWindow, question: ChatMessage)
       }
       release();
     },
-    async withdraw() {
-      if (release()) await answer.withdraw();
+    async withdraw(why) {
+      if (release()) await answer.withdraw(why);
     },
   };
   turns.set(sid, turn);

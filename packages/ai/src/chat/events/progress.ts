@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { isShowWidget, partialWidgetRecord, SHOW_WIDGET } from '../../widgets/index.ts';
+import { questionFrom } from '../file.ts';
 import {
   finishAnswer,
   isEmptyAnswer,
@@ -89,8 +90,7 @@ export const progressKinds: EventKinds = {
       const item = queued.find((each) => each.id === id) ?? (missed as QueueItem | undefined);
       if (messages.some(({ cp }) => cp === id)) return { queued: queued.filter((each) => each !== item) };
       if (!item) return {};
-      const { id: cp, send: sent, mode: _mode, promoting: _promoting, ...shown } = item;
-      const question: ChatMessage = { ...shown, role: 'user', tools: [], cp, sent, ...(steer && { steered: true }) };
+      const question = { ...questionFrom({ ...item, sent: item.send }, id), ...(steer && { steered: true }) };
       const last = messages.at(-1);
       let earlier = messages;
       if (last?.role === 'assistant') {
