@@ -1,8 +1,10 @@
+import { encodeMessages } from '@lumivane/ai/chat';
 import type { Message } from '@lumivane/ai/messages';
 import { handle } from '../channels/index.ts';
 import { chatFileOf } from '../chat-list/index.ts';
 import { noteRestricted } from '../guard/index.ts';
 import { resolveInVault } from '../library/index.ts';
+import { showBranch, shownMessages } from '../open-chats/index.ts';
 import { isRestricted } from '../remote/index.ts';
 import { refuseWhileBusy } from './turns/index.ts';
 
@@ -25,20 +27,24 @@ export function registerDudorRequests(): void {
   });
   handle('agent:proRewind', async (sender, sid, targets, view, recap) => {
     refuseWhileBusy(sid);
-    const rewind = async () =>
-      (await dudor()).rewind(sid, targets ?? [], { view, recap: recap as Message[] | undefined });
+    const rewind = async (shown = view) =>
+      (await dudor()).rewind(sid, targets ?? [], { view: shown, recap: recap as Message[] | undefined });
     if (!isRestricted(sender)) return rewind();
     const file = resolveInVault(chatFileOf(sid), sender);
     const { judgeHistory, loadEngineOf, transcript } = await import('./conversations/index.ts');
     await loadEngineOf(sid);
     const before = transcript(sid) ?? [];
-    const tip = await rewind();
+    const shown = encodeMessages(await shownMessages(sender, sid));
+    const tip = await rewind(shown);
     // The recap may be made up.
     await judgeHistory(sid, transcript(sid) ?? [], file, before);
     return tip;
   });
-  handle('agent:proSwitchBranch', async (_, sid, tip, view) => {
+  handle('agent:proSwitchBranch', async (sender, sid, tip, view) => {
     refuseWhileBusy(sid);
-    return (await dudor()).switchBranch(sid, tip, view);
+    const { switchBranch } = await dudor();
+    // Such a device may not say itself what the branches hold.
+    if (isRestricted(sender)) return showBranch(sender, sid, (shown) => switchBranch(sid, tip, shown));
+    return switchBranch(sid, tip, view);
   });
 }

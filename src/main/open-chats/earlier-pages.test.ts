@@ -27,7 +27,7 @@ it('takes states of earlier pages for changes, and gives them states in return',
   };
   await pages.publish({ page: 1 }, 'key', wire({ ...delta, keeps: ['perm'] } as Partial<Wire>));
   expect(change.mock.lastCall?.[2]).toMatchObject({
-    ...{ number: 7, runs: true, fields: { title: 'New' }, shown: { running: true } },
+    ...{ number: 7, fields: { title: 'New' }, shown: { running: true } },
     messages: { pieces: [{ id: 'q2', at: 0, rest: [question('q2')], isNew: true }], gone: [] },
   });
   expect(JSON.stringify(change.mock.lastCall)).not.toContain('bypass');

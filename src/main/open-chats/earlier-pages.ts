@@ -66,12 +66,14 @@ export function createEarlierPages<M extends Placed & { json: Buffer }, Asker ex
       const after = state.mode === 'full' ? state.msgs : [...before.slice(0, state.from), ...state.msgs];
       const isSaid = (name: string) =>
         !OF_THE_WIRE.includes(name) && state.touched?.includes(name) !== false && !state.keeps?.includes(name);
-      await talks.change(asker, key, {
-        ...{ number: ver, updated: null, runs: state.running === true },
+      // It knows little of what agents have answered.
+      const said = {
+        ...{ number: ver, updated: null },
         messages: changeBetween(before as Placed[], after as Placed[]) ?? undefined,
         fields: pick(state, (name) => isSaid(name) && !SHOWN.includes(name)),
         shown: pick(state, (name) => isSaid(name) && SHOWN.includes(name)),
-      });
+      };
+      await talks.change(asker, key, said, true);
     },
     /** Gives a version of the file, or null where the page has to say all messages. */
     async save(asker: Asker, key: string, { kept, messages, base }: EarlierSave): Promise<string | null> {
@@ -80,8 +82,8 @@ export function createEarlierPages<M extends Placed & { json: Buffer }, Asker ex
       const change = changeBetween(msgs as Placed[], JSON.parse(Buffer.from(messages).toString()) as Placed[]);
       const gone = change?.gone.filter((id) => base?.known.includes(id)) ?? [];
       const known = { number: ver, updated: null };
-      const said = { ...known, runs: base?.running === true, messages: change ? { ...change, gone } : undefined };
-      const taken = await talks.change(asker, key, said);
+      const said = { ...known, messages: change ? { ...change, gone } : undefined };
+      const taken = await talks.change(asker, key, said, true);
       const isSaved =
         typeof taken === 'object' && (await talks.save(asker, key, { ...known, ...taken }, true)) === true;
       return isSaved ? String(taken.number) : null;

@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
-import { type AnswerPorts, type ChatMessage, mendMessages } from '@lumivane/ai/chat';
+import { type AnswerPorts, type ChatMessage, limitChange, mendMessages } from '@lumivane/ai/chat';
 import type { SetAside } from '@lumivane/core/channels';
 import type { Placed, StoredTalk, TalkPorts } from '@lumivane/core/conversations';
 import { isRecord, newId } from '@lumivane/core/formats';
@@ -120,6 +120,7 @@ export type HistoryOf = (key: string) => Promise<Uint8Array[] | null>;
 export const chatFiles = (
   historyOf: HistoryOf,
 ): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'noteSaid' | 'catchUp' | 'tell'> => ({
+  limit: limitChange,
   reading: { ...stored, keep: (message) => stored.keep(mended(message)) },
   read,
   versionOf: versionAt,

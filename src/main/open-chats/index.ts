@@ -1,5 +1,5 @@
-import { type ChatMessage, createAnswers, type QueueItem } from '@lumivane/ai/chat';
-import type { AgentEvent, CatchUp, ChatPart } from '@lumivane/core/channels';
+import { type ChatMessage, createAnswers, encodeMessages, type QueueItem, withBranch } from '@lumivane/ai/chat';
+import type { AgentEvent, BranchMessage, CatchUp, ChatPart } from '@lumivane/core/channels';
 import { createTalks, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
 import { withSource } from '@lumivane/core/i18n';
 import { type AppWindow, onApp, type QuitEvent, quit, type Sender } from '@lumivane/runtime';
@@ -7,6 +7,7 @@ import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { chatFileOf } from '../chat-list/index.ts';
 import { takeWait } from '../guard/index.ts';
 import { currentVaultRoot, onLibraryChosen, resolveInVault, stayInVault } from '../library/index.ts';
+import { isRestricted } from '../remote/index.ts';
 import { realWindows, windowCount } from '../window-list/index.ts';
 import { type Answering, createAnswering } from './answering.ts';
 import { createEarlierPages } from './earlier-pages.ts';
@@ -191,6 +192,24 @@ export const waitingIds = (key: string): string[] => (waiting.list(key) ?? []).m
 /** For whoever goes by a conversation's file: that lags behind what pages have said. */
 export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.saveHeard(sender, key);
 
+/** Shows another branch of a conversation, which `change` gives for what is shown now. */
+export async function showBranch(
+  sender: Sender,
+  key: string,
+  change: (shown: Uint8Array) => Promise<Uint8Array | BranchMessage[]>,
+): Promise<Uint8Array | BranchMessage[]> {
+  const shown = await shownMessages(sender, key);
+  const branch = await change(encodeMessages(shown));
+  const { messages } = withBranch(shown, branch);
+  await talks.edit(sender, key, () => ({ messages: messages.map((message) => stored.keep(message)) }));
+  saveIfLeft(sender, key);
+  return branch;
+}
+
+/** The messages of a conversation as all that was said until now has made them. */
+export const shownMessages = (sender: Sender, key: string): Promise<ChatMessage[]> =>
+  talks.read(sender, key, ({ messages }) => (messages as StoredMessage[]).map(({ message }) => message));
+
 /** For a conversation that is deleted. */
 export function forgetChat(sender: Sender, key: string): void {
   if (currentVaultRoot()) talks.forget(sender, key);
@@ -209,7 +228,7 @@ export function registerOpenChats(): void {
   waiting.register();
 
   handle('chat:change', async (sender, key, said) => {
-    const taken = await talks.change(sender, key, said);
+    const taken = await talks.change(sender, key, said, isRestricted(sender));
     if (typeof taken !== 'string' && (said.messages || said.fields)) saveIfLeft(sender, key);
     return taken;
   });

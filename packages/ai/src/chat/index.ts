@@ -1,4 +1,5 @@
 export { type AnswerPorts, type Answers, createAnswers } from './answers.ts';
+export { encodeMessages, withBranch } from './branches.ts';
 export { endedSub, interruptedText, withSummary } from './events/delegation.ts';
 export { newPillKey } from './events/hub.ts';
 export { type ChatEvent, SAVE_PROGRESS, type Step } from './events/kinds.ts';
@@ -6,6 +7,7 @@ export { isStreamed, planOf } from './events/plan.ts';
 export { closeTurn } from './events/turn-end.ts';
 export * from './fields.ts';
 export * from './file.ts';
+export { limitChange } from './limits.ts';
 export * from './messages.ts';
 export * from './positions.ts';
 export { failure, remark, remarksOf } from './remarks.ts';

@@ -1,3 +1,4 @@
+export type { Edit } from './edits.ts';
 export {
   type Change,
   changeBetween,

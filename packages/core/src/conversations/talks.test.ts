@@ -35,6 +35,7 @@ const ports: TalkPorts<Said, string> = {
   reading: { read: (message) => message, keep: (message) => message as Said },
   catchUp: async () => null,
   queue: () => null,
+  limit: (change) => change,
   noteSaid: () => {},
   fileOf: (_, key) => key,
   versionOf: async (file) => files.get(file) ?? null,

@@ -1,5 +1,5 @@
 import { tx } from '../i18n/index.ts';
-import { changeBetween, exchangesOf, type Placed, type Reading, withChange } from './exchanges.ts';
+import { type Change, changeBetween, exchangesOf, type Placed, type Reading, withChange } from './exchanges.ts';
 import type { Waiting } from './queues.ts';
 import { holdsAll } from './same-talk.ts';
 import type { Fields, KnownTalk, Refusal, SaidChange, TakenChange, ToldChange, WholeTalk } from './told.ts';
@@ -42,6 +42,8 @@ export interface TalkPorts<M extends Placed, Asker> {
   tell(key: string, change: ToldChange, sayer?: Asker): void;
   /** A message as pages know it, and how one of them is kept here. */
   reading: Reading<M>;
+  /** What a limited page may change. `away` gives what was taken away last. */
+  limit(change: Change<unknown>, away: (id: string) => unknown[] | undefined): Change<unknown>;
 }
 
 /** What a conversation is at a moment. */
@@ -64,6 +66,8 @@ interface Talk<M> extends TalkState<M> {
   version: string | null;
   /** The ids of all messages in the file, as said or as waiting. */
   stored: ReadonlySet<unknown>;
+  /** The exchanges that were taken away last, which may come back. */
+  away?: ReadonlyMap<string, M[]>;
   /** Counts what the file has to take, and how much of it that has. */
   edits: number;
   saved: number;
@@ -247,18 +251,23 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
   }
 
   return {
-    /** Takes what a page has changed, and tells the others. */
-    change(asker: Asker, key: string, said: SaidChange): Promise<TakenChange | Refusal> {
+    /** Takes what a page has changed, and tells the others. One that is limited may only begin a conversation freely. */
+    change(asker: Asker, key: string, all: SaidChange, isLimited = false): Promise<TakenChange | Refusal> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
-        if (deleted.has(file)) return { number: said.number, before: said.number, gone: [] };
+        if (deleted.has(file)) return { number: all.number, before: all.number, gone: [] };
         const talk = await present(asker, key, file);
-        const refusal = refusalOf(talk, said);
+        const refusal = refusalOf(talk, all);
         if (refusal) return refusal;
+        const isBegun = talk.version !== null || talk.messages.length > 0 || talk.away;
+        const away = (id: string) => talk.away?.get(id)?.map(showMessage);
+        const said =
+          isLimited && isBegun && all.messages ? { ...all, messages: ports.limit(all.messages, away) } : all;
         const { messages } = said;
         const fields = said.fields && sayable(said.fields);
         const shown = sayable(said.shown);
         const gone = messages?.gone.filter((id) => exchangesOf(talk.messages).has(id)) ?? [];
+        if (gone.length > 0) talk.away = exchangesOf(talk.messages);
         const before = talk.number;
         const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
         if (messages) {

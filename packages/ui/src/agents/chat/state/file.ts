@@ -40,18 +40,6 @@ export async function encodeList(list: readonly (ChatMessage | Message)[]): Prom
   return bytes;
 }
 
-const ALONE = 'messages';
-
-/** The messages alone, in the form of a chat file. */
-export const encodeMessages = (messages: ChatMessage[]): Uint8Array =>
-  new TextEncoder().encode(JSON.stringify({ id: ALONE, messages }));
-
-export function parseMessages(bytes: Uint8Array): ChatMessage[] {
-  const file = parseChatFile(bytes, ALONE);
-  if (!file) throw new Error('These are no messages');
-  return file.fields.messages;
-}
-
 export async function hasChatFile(key: string): Promise<boolean> {
   const { collection, chatId } = splitKey(key);
   return (await platform().fs.list(chatFolder(collection))).some(({ name }) => name === `${chatId}.json`);

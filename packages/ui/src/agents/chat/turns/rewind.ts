@@ -1,5 +1,5 @@
 import { remark } from '@lumivane/ai/chat';
-import type { BranchMessage, BranchTree, Requests } from '@lumivane/core/channels';
+import type { BranchTree, Requests } from '@lumivane/core/channels';
 import { changeBetween, withChange } from '@lumivane/core/conversations';
 import { mt, tx } from '@lumivane/core/i18n';
 import { folderName } from '@lumivane/core/projects';
@@ -7,15 +7,13 @@ import {
   type ChatMessage,
   cutTranscript,
   encodeMessages,
-  parseMessages,
   patchSession,
   piTargets,
   platform,
   recap,
   sessionOf,
-  settleMessages,
-  startedCall,
   toast,
+  withBranch,
 } from '../state/index.ts';
 import { sendConfig } from './config.ts';
 import { takeAway } from './follow.ts';
@@ -185,20 +183,6 @@ export async function rewindChat(
   });
 }
 
-const messagesOf = (branch: BranchMessage[]): ChatMessage[] =>
-  branch.map((message) => ({
-    ...message,
-    tools: message.tools.map(({ id, name, args, status, at }) => ({ ...startedCall(id, name, args), status, at })),
-  }));
-
-/** Pi joins the texts of an answer in its own way, and knows a message as it was sent. */
-function isSame(shown: ChatMessage | undefined, other: ChatMessage): boolean {
-  if (shown?.role !== other.role) return false;
-  if (shown.cp && other.cp) return shown.cp === other.cp;
-  const [text, otherText] = [shown, other].map(({ sent, text }) => (sent ?? text).replace(/\s/g, ''));
-  return text === otherText;
-}
-
 export async function branchTree(key: string): Promise<BranchTree> {
   await handOverHistory(key);
   return platform().agent.proTree(key);
@@ -211,11 +195,9 @@ export async function switchBranch(key: string, tip: string): Promise<void> {
     await Promise.all([handOverHistory(key), sendConfig(key)]);
     const { messages, sideBase } = sessionOf(key);
     const branch = await platform().agent.proSwitchBranch(key, tip, encodeMessages(messages));
-    const others = settleMessages(branch instanceof Uint8Array ? parseMessages(branch) : messagesOf(branch));
-    const parting = others.findIndex((message, at) => !isSame(messages[at], message));
-    const common = parting < 0 ? others.length : parting;
+    const { messages: others, common } = withBranch(messages, branch);
     patchSession(key, {
-      messages: [...messages.slice(0, common), ...others.slice(common)],
+      messages: others,
       sideBase: sideBase && Math.min(sideBase, common),
     });
     await runHooks(rewindHooks, key);
