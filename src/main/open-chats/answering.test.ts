@@ -56,7 +56,8 @@ it('lets a turn end in its library when another one is chosen, which may have a 
   await answer.settle();
   picked[0] = next;
   await ask('vault:choose');
-  for (const event of [{ type: 'delta' as const, text: ' two' }, { type: 'done' as const }]) hearAgent(window, KEY, event);
+  for (const event of [{ type: 'delta' as const, text: ' two' }, { type: 'done' as const }])
+    hearAgent(window, KEY, event);
   await answer.settle();
   await vi.waitFor(() => expect(textsIn(former)).toEqual(['Hi', 'Why?', 'One two']));
   expect(textsIn(next)).toEqual(['Hi']);

@@ -11,7 +11,6 @@ const from = (after: ChatMessage[]) => changeBetween<Placed>(said, after)!;
 const withAnswer = (change: Partial<ChatMessage>) => from([said[0]!, { ...said[1]!, ...change }]);
 
 function conversation() {
-  let present: ChatMessage[] = [];
   const talks = createTalks<Placed, string>({
     ...{ fileOf: () => 'a', versionOf: async () => '1', stampOf: async () => '1', catchUp: async () => null },
     ...{ queue: () => null, noteSaid() {}, setAside: async () => {}, keepCopy: async () => {}, write: async () => '1' },
@@ -22,8 +21,7 @@ function conversation() {
   });
   return async (messages: SaidChange['messages']) => {
     await talks.change('phone', 'a', { number: 0, updated: '1', messages }, true);
-    await talks.read('phone', 'a', (talk) => void (present = talk.messages as ChatMessage[]));
-    return present;
+    return talks.read('phone', 'a', (talk) => talk.messages as ChatMessage[]);
   };
 }
 

@@ -261,8 +261,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         if (refusal) return refusal;
         const isBegun = talk.version !== null || talk.messages.length > 0 || talk.away;
         const away = (id: string) => talk.away?.get(id)?.map(showMessage);
-        const said =
-          isLimited && isBegun && all.messages ? { ...all, messages: ports.limit(all.messages, away) } : all;
+        const said = isLimited && isBegun && all.messages ? { ...all, messages: ports.limit(all.messages, away) } : all;
         const { messages } = said;
         const fields = said.fields && sayable(said.fields);
         const shown = sayable(said.shown);

@@ -119,20 +119,24 @@ test('only the page that runs the turn may take its card into the conversation, 
     libraryWindows: () => [first],
     phones: () => [phone],
     computerOnly: (id) => (cards.approvalInfo(id)?.sid === 'b' ? 'Why' : undefined),
+    isDistrusted: (sid) => sid === 'c',
     onGone: () => () => {},
     settled() {},
     trustChanged() {},
   });
   void cards.askApproval(phone, 'a', card);
   void cards.askApproval(first, 'b', card);
+  void cards.askApproval(phone, 'c', card);
   expect(shown).toEqual([
     [2, undefined, undefined],
     [1, true, undefined],
     [1, undefined, undefined],
     [2, true, 'Why'],
+    [2, true, undefined],
+    [1, undefined, undefined],
   ]);
-  expect(cards.pendingFor(first).map(({ a }) => a.elsewhere)).toEqual([true, undefined]);
-  expect(cards.pendingFor(phone).map(({ a }) => a.computerOnly)).toEqual([undefined, 'Why']);
+  expect(cards.pendingFor(first).map(({ a }) => a.elsewhere)).toEqual([true, undefined, undefined]);
+  expect(cards.pendingFor(phone).map(({ a }) => a.computerOnly)).toEqual([undefined, 'Why', undefined]);
 });
 
 test('a card that waits when its window closes goes to the library windows', () => {

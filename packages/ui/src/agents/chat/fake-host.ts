@@ -150,7 +150,7 @@ function fakeAnswers(
     },
 
     /** The question of a page stands in the conversation from now on. */
-    openAnswer(page: Handlers, question: Partial<ChatMessage>, key = KEY): Promise<void> {
+    openAnswer(page: Handlers, question: Partial<ChatMessage>, key = KEY): Promise<unknown> {
       asker = page;
       answers = begin();
       const asked: ChatMessage = { text: '', ...question, role: 'user', tools: [] };
@@ -208,6 +208,7 @@ export function fakeHost(file: object | string = SAVED) {
   };
   const ports: TalkPorts<Placed & object, Handlers> = {
     reading,
+    limit: (change) => change,
     catchUp: async (_asker, _key, stored) => {
       const isOpen = stored.fields.turnOpen !== undefined || reading.read(stored.messages.at(-1) ?? {}).unfinished;
       if (stored.fields.engine !== 'harness' || !isOpen) return null;
