@@ -123,7 +123,7 @@ it('shows a running answer whole in a second window, which changes an option and
   await other.getByRole('menuitemradio', { name: /^Accept edits/ }).click();
   await page.getByRole('button', { name: /: Accept edits$/ }).waitFor();
   await say(other, 'Is that all?');
-  await page.getByText('Is that all?').waitFor();
+  await page.locator('.queued').getByText('Is that all?').waitFor();
   changed.open();
 
   const whole = words.join('');
