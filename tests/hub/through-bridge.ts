@@ -36,10 +36,17 @@ export const processesIn = (folder: string) =>
   });
 
 export async function listenTo(page: Page, sid: string, root: string) {
-  const record = await page.evaluateHandle((sid) => {
+  const record = await page.evaluateHandle(async (sid) => {
     const heard: Heard = { events: [], cards: [] };
+    let latest = 0;
     window.kq.agent.on({
-      event: (of, event) => of === sid && heard.events.push(event as KvEvent),
+      event(of, event) {
+        const { seq = latest + 1 } = event as KvEvent;
+        // What only a page can do comes once more.
+        if (of !== sid || seq <= latest) return;
+        latest = seq;
+        heard.events.push(event as KvEvent);
+      },
       approve: (of, id, card) => of === sid && heard.cards.push({ ...card, id }),
       tool() {},
     });
@@ -48,6 +55,7 @@ export async function listenTo(page: Page, sid: string, root: string) {
         for (const card of heard.cards) if (card.id === id) card.closed = decision;
       },
     });
+    await window.kq.agent.corvash.subscribe(sid);
     return heard;
   }, sid);
   const events = () => record.evaluate(({ events }) => events);

@@ -21,7 +21,7 @@ import type { BranchMessage, ExtensionEvent, PiTarget, SteerMode, ThinkingLevel 
 import { tx } from '@lumivane/core/i18n';
 import { createQueue } from '@lumivane/core/queue';
 import { onApp } from '@lumivane/runtime';
-import { broadcast } from '../channels/index.ts';
+import { hearAgent } from '../open-chats/index.ts';
 import { piRoute } from './credentials.ts';
 import { displayOf, failureText, isDialog } from './dialogs.ts';
 import { chooseExtension } from './extensions.ts';
@@ -91,7 +91,7 @@ function withoutPi<T>(sid: string, job: () => Promise<T>): Promise<T> {
 
 async function start(conversation: Conversation, options: LaunchOptions, turn: PiTurn, log: ProHooks['log']) {
   const { command, tiered } = await prepareLaunch(options, log);
-  const tell = (shown: ExtensionEvent) => broadcast('agent:event', options.sid, shown);
+  const tell = (shown: ExtensionEvent) => hearAgent(undefined, options.sid, shown);
   function onEvent(event: PiRecord): void {
     const { type, method, statusKey, widgetKey } = event;
     if (statusKey || widgetKey)

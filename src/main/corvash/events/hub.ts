@@ -150,6 +150,7 @@ export function createHub<Target extends object>(opts: HubOpts<Target>) {
     owner: (sid: string): Target | undefined => chats.get(sid)?.owner,
     /** The chats that have an owner. */
     owned: (): string[] => [...chats].flatMap(([sid, { owner }]) => (owner ? [sid] : [])),
+    isSubscribed: (sid: string, target: Target): boolean => chats.get(sid)?.subscribers.has(target) === true,
     subscriberCount: (sid: string): number => [...(chats.get(sid)?.subscribers ?? [])].filter(alive).length,
     pendingCount: (sid: string): number => chats.get(sid)?.questions.size ?? 0,
 

@@ -74,16 +74,16 @@ export function ensure(): NonNullable<typeof built> {
   return built;
 }
 
-/** The sink of the core's events. False when one that should be seen has found no target. */
-export function emit(sid: string, event: KvEvent): boolean {
+/** The sink of the core's events. */
+export function emit(sid: string, event: KvEvent): void {
   const leftover = discarded.get(sid);
   if (leftover) {
     if (event.type === 'done') leftover.resolve();
-    return true;
+    return;
   }
   // Events also come between turns, and those must not start the next one's clock.
   if (!startedAt.has(sid) && isRunning(sid)) startedAt.set(sid, Date.now());
-  return kvrHub.emit(sid, event) > 0;
+  kvrHub.emit(sid, event);
 }
 
 /** A running request ends here and now for its windows: what it still says would bring journal and status back. */

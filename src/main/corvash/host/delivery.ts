@@ -47,8 +47,8 @@ function tap(sid: string, event: KvEvent): void {
 export const kvrHub: Hub<AppWindow> = createHub<AppWindow>({
   journal,
   tap,
-  // Who only follows its own events; the owner's page follows the conversation.
-  deliver: (window, sid, event) => window !== kvrHub.owner(sid) && sendEvent(window, sid, event),
+  // The owner's page follows the conversation, and needs no events unless it has asked for them.
+  deliver: (window, sid, event) => kvrHub.isSubscribed(sid, window) && sendEvent(window, sid, event),
   alive: (window) => !window.isDestroyed(),
   onGone: (window, gone) => window.on('closed', gone),
   onPending: reminders.pending,

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import type { PushInfo, StatusMap, SteerMode, Usage } from '@lumivane/core/channels';
 import { type AppWindow, onApp, type Sender } from '@lumivane/runtime';
 import { showCardsBy } from '../../guard/index.ts';
+import { hearAgent } from '../../open-chats/index.ts';
 import { statOf } from '../../regular-files/index.ts';
 import {
   anyPhoneConnected,
@@ -14,7 +15,6 @@ import {
   virtualConnected,
   virtualDevice,
 } from '../../remote/index.ts';
-import { realWindows } from '../../window-list/index.ts';
 import type { Img } from '../adapter/index.ts';
 import { runs } from '../events/index.ts';
 import { hubPath, sweepRunDir } from '../folder/index.ts';
@@ -30,7 +30,7 @@ import { createOps, type PromptOpts } from '../turns/index.ts';
 import { updatingMsg } from '../updates/index.ts';
 import { createCpOps } from './checkpoint-ops.ts';
 import { coreIfBuilt, emit, ensure, isRunning, resetInCore } from './core.ts';
-import { corvashGate, journal, kvrHub, media, reminders, sendEvent, startedAt, waitingCards } from './delivery.ts';
+import { corvashGate, journal, kvrHub, media, reminders, startedAt, waitingCards } from './delivery.ts';
 import { createEndpoint } from './endpoint.ts';
 import { ports } from './ports.ts';
 
@@ -76,8 +76,8 @@ type HubPrompt = Omit<PromptOpts, 'send' | 'follow' | 'goal' | 'compact'> & { wi
 export async function corvashPrompt({ win, ...request }: HubPrompt): Promise<void> {
   const { sid, root, harness } = request;
   function refuse(message: string): void {
-    sendEvent(win, sid, { type: 'error', message });
-    sendEvent(win, sid, { type: 'done' });
+    hearAgent(win, sid, { type: 'error', message });
+    hearAgent(win, sid, { type: 'done' });
   }
   if (!statOf(root)?.isDirectory()) return refuse('No project folder');
   turnEpoch.set(sid, (turnEpoch.get(sid) ?? 0) + 1);
@@ -152,13 +152,7 @@ export function adopt(window: AppWindow | null, sid: unknown): void {
   if (kvrHub.owner(sid)?.isDestroyed() ?? true) kvrHub.setOwner(sid, window);
 }
 
-export const ops = createOps(
-  () => ensure().core,
-  (sid, event) => {
-    const fallback = !emit(sid, event) && realWindows()[0];
-    if (fallback) sendEvent(fallback, sid, event);
-  },
-);
+export const ops = createOps(() => ensure().core, emit);
 
 export const transferOps = createTransferOps(
   () => ensure().transfer,
