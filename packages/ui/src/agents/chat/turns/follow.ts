@@ -70,13 +70,14 @@ interface Followed {
   current?: Promise<void> | undefined;
   next?: Promise<void> | undefined;
   looking?: Promise<boolean> | undefined;
-  /** Something came while this page looked. */
+  /** This page was to look again while it looked. */
   looksAgain?: boolean;
 }
 
+/** By conversation, what was told that follows something which this page has not seen yet. */
+const later = new Map<string, ToldChange[]>();
+
 const conversations = new Map<string, Followed>();
-/** They were changed while their files were being read here. */
-const missed = new Set<string>();
 let windowCount = 1;
 let mode: 'own changes' | 'known changes' | 'following' = 'own changes';
 
@@ -89,6 +90,7 @@ function followed(key: string): Followed {
 export function forgetFollowed(key: string): void {
   clearTimeout(conversations.get(key)?.timer);
   conversations.delete(key);
+  later.delete(key);
 }
 
 function during(meant: typeof mode, write: () => void): void {
@@ -123,7 +125,7 @@ export const knownOf = (key: string): KnownTalk => ({
 export function startFollowing(key: string, number: number, messages: ChatMessage[], changed: Field[]): void {
   Object.assign(followed(key), { number, messages });
   for (const name of changed) followed(key).touched.add(name);
-  if (missed.delete(key)) void lookAgain(key);
+  followLater(key);
 }
 
 /** What the main process has once it has heard what is on its way. */
@@ -311,10 +313,13 @@ function fieldsOf(key: string, { fields, shown }: Pick<ToldChange, 'fields' | 's
 /** Takes what was changed elsewhere. */
 export function followChange(key: string, change: ToldChange): void {
   const { loaded, updated = null } = sessionOf(key);
-  if (!loaded) return void missed.add(key);
-  const { number } = followed(key);
-  const fits = change.before === number || (number === 0 && change.updated === updated);
-  if (!fits) return void lookAgain(key);
+  const { number, looking } = followed(key);
+  const fits = loaded && (change.before === number || (number === 0 && change.updated === updated));
+  if (!fits) {
+    later.set(key, loaded ? [...(later.get(key) ?? []), change] : [change]);
+    if (loaded && !looking) void lookAgain(key);
+    return;
+  }
   const fields = fieldsOf(key, change);
   const arrive = (state: Followed) => {
     state.number = change.number;
@@ -325,6 +330,14 @@ export function followChange(key: string, change: ToldChange): void {
     arrive(followed(key));
     if (Object.keys(fields).length > 0) during('following', () => patchSession(key, fields));
   }
+}
+
+/** Takes what has come too early, now that this page knows more. False where something is still missing. */
+function followLater(key: string): boolean {
+  const waiting = later.get(key) ?? [];
+  later.delete(key);
+  for (const change of waiting) if (change.number > followed(key).number) followChange(key, change);
+  return !later.has(key);
 }
 
 /** What the main process knows of a conversation beyond what the page has. */
@@ -397,7 +410,7 @@ async function catchUp(key: string): Promise<boolean> {
   const queue = isFromOutside &&
     isOnHub && { queued: fields!.queued, queuePaused: fields!.queued.length > 0 || undefined };
   rebase(key, arrive, { ...fieldsOf(key, { fields, shown }), ...queue });
-  return before.looksAgain ? catchUp(key) : true;
+  return (followLater(key) && !before.looksAgain) || catchUp(key);
 }
 
 /** Shows a conversation as the main process has it, also where that has not taken what was chosen here. */
