@@ -70,7 +70,7 @@ export type Answers<M extends Placed> = ReturnType<typeof createAnswers<M>>;
 /** Hears what happens in one conversation. */
 export function createAnswers<M extends Placed>({ read, keep, mentions, queued, leave }: AnswerPorts<M>) {
   let heard: ChatEvent[] = [];
-  let notes: TurnNotes = { userMs: 0 };
+  let notes: TurnNotes = {};
   /** Of the turn. */
   let question: string | undefined;
   let isStopped = false;
@@ -79,7 +79,7 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
 
   /** A shell may go on by itself, and have nothing to show. */
   function withOwnTurn(session: ChatSession): ChatSession {
-    notes = { userMs: 0 };
+    notes = {};
     question = undefined;
     isStopped = false;
     const { messages } = session;

@@ -389,8 +389,6 @@ export interface TurnNotes {
   thinkingSince?: number;
   /** The last reply ended at the model's length limit. */
   cut?: boolean;
-  /** How long cards have waited for the user since the last tool call ended. */
-  userMs: number;
   /** Whether a message that is not at hand has a widget of that id. */
   isWidgetUsed?(id: string): boolean;
   /** The user kept its message from going to an outside shell. */

@@ -7,13 +7,13 @@ import { endedMeanwhile } from './turn-end.ts';
 /** A shell's conversation that was saved in mid-work, with all that has happened before the application ended. */
 export function caughtUp(saved: ChatSession, { events, bg, last }: CatchUp): ChatSession {
   let session: ChatSession = { ...saved, running: true };
-  let notes: TurnNotes = { userMs: 0 };
+  let notes: TurnNotes = {};
   // A turn that a crash has cut short is closed in the journal too, but its answer never ended.
   let isWhole = saved.messages.at(-1)?.usage !== undefined;
   for (const event of events as ChatEvent[]) {
     if (event.type === 'done') {
       session = endedMeanwhile(session, !isWhole, notes.withheld);
-      notes = { userMs: 0 };
+      notes = {};
       continue;
     }
     if (event.type === 'assistant_end') isWhole = event.stopReason !== 'aborted';

@@ -61,15 +61,14 @@ export const progressKinds: EventKinds = {
     },
   },
   tool_end: {
-    inTurn({ messages }, event, turn) {
+    inTurn({ messages }, event, _turn) {
       const { ms, ui } = event;
-      const user = Math.min(event.user ?? turn.userMs, ms ?? 0);
+      const user = Math.min(event.user ?? 0, ms ?? 0);
       // The verdict on a plan reaches a shell as a refusal, even an approval.
       const isVerdict = event.name === 'plan_done' && messages.at(-1)?.plans !== undefined;
       // The chip of a call that was refused or cut short goes on saying what it was.
       const isCut = event.isError && [tx('已中止'), tx('已拒绝'), tx('没有完成')].includes(event.detail ?? '');
       return {
-        turn: { userMs: 0 },
         messages: withToolCall(messages, event.id, (call) => ({
           ...applyToolOutput(event.isError ? withFailedWidget(call, event.output || tx('组件无法显示')) : call, {
             ...event,

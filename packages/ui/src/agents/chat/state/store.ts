@@ -1,4 +1,4 @@
-import type { ApprovalCard, ChatSession, TurnNotes } from '@lumivane/ai/chat';
+import type { ApprovalCard, ChatSession } from '@lumivane/ai/chat';
 import type { Harness } from '@lumivane/core/channels';
 import { newId } from '@lumivane/core/formats';
 import { create } from 'zustand';
@@ -89,19 +89,19 @@ export function markCardSeen(id: number, visible: boolean): void {
   useApprovalList.setState({ seen: visible ? { ...others, [id]: true } : others });
 }
 
-/** A turn whose events come to this window. The window keeps its messages, saves them and publishes them. */
-export interface Turn extends TurnNotes {
+/** A turn that this page has asked for. */
+export interface Turn {
   stopped: boolean;
   /** Between `done` and the end of the save. */
   ending: boolean;
-  /** The id of its question while it may still be refused. The main process and the other windows hear of it after that. */
+  /** The id of its question until the main process has put that into the conversation, or has refused it. */
   asking?: string | undefined;
   ended: PromiseWithResolvers<void>;
 }
 
 export const turns = new Map<string, Turn>();
 
-export const newTurn = (): Turn => ({ stopped: false, ending: false, userMs: 0, ended: Promise.withResolvers() });
+export const newTurn = (): Turn => ({ stopped: false, ending: false, ended: Promise.withResolvers() });
 
 export function beginTurn(key: string): Turn {
   const turn = newTurn();

@@ -1,6 +1,6 @@
 import { type ChatEvent, MIRRORED_FIELDS, planOf, type Step } from '@lumivane/ai/chat';
 import { inOwnLanguage } from '@lumivane/core/i18n';
-import { type Field, newTurn, patchSession, pickFields, sessionOf, toast } from '../state/index.ts';
+import { type Field, patchSession, pickFields, sessionOf, toast } from '../state/index.ts';
 
 type Act = Exclude<Step, { do: 'save' | 'notify' | 'endTurn' }>;
 type Acts = { [Name in Act['do']]: (key: string, step: Extract<Act, { do: Name }>) => unknown };
@@ -17,7 +17,7 @@ export function onStep<Name extends Act['do']>(name: Name, act: Acts[Name]): voi
  * that only pages know.
  */
 export function takeStep(key: string, event: Exclude<ChatEvent, { type: 'done' }>): void {
-  const { next, turn: _, ...plan } = planOf(sessionOf(key), event, newTurn());
+  const { next, turn: _, ...plan } = planOf(sessionOf(key), event, {});
   const own = (Object.keys(plan) as Field[]).filter((name) => name === 'queued' || !MIRRORED_FIELDS.includes(name));
   if (own.length > 0) patchSession(key, pickFields(plan, own));
   if (next?.do === 'notify') toast(inOwnLanguage(next.text));

@@ -27,9 +27,6 @@ import { onTurnOver } from './hooks.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { sendTurn } from './send.ts';
 
-/** When each waiting card was shown. */
-const shownAt = new Map<number, number>();
-
 /** Ids start again with every run of the main process, so only a waiting card is known by its id. */
 const waitsAs = (id: number) => (card: ApprovalCard) => card.id === id && card.status === 'wait';
 
@@ -91,7 +88,6 @@ export function queueApproval(key: string, id: number, approval: Approval, refre
   };
   const { list } = useApprovalList.getState();
   if (!list.some((entry) => entry.card.id === id)) useApprovalList.setState({ list: [...list, { k: key, card }] });
-  if (!shownAt.has(id)) shownAt.set(id, Date.now());
   placeCard(key, card);
 }
 
@@ -110,8 +106,6 @@ export function settleApproval(
     list: list.filter(({ card }) => card.id !== id),
     seen,
   }));
-  const waited = Date.now() - (shownAt.get(id) ?? Date.now());
-  shownAt.delete(id);
   for (const [key, session] of Object.entries(useChatStore.getState().sessions)) {
     const turn = turns.get(key);
     const messages = withCard(session.messages, id, (card) =>
@@ -120,7 +114,6 @@ export function settleApproval(
         : { ...card, status: 'allow', answer },
     );
     if (!messages) continue;
-    if (turn) turn.userMs += waited;
     patchSession(key, { messages });
     saveChatSoon(key);
   }

@@ -70,7 +70,7 @@ export async function followEnd(key: string, { withheld, routed }: Partial<TurnE
 export async function closeFailed(key: string): Promise<void> {
   const session = sessionOf(key);
   const { stopped = false } = turns.get(key) ?? {};
-  patchSession(key, closeTurn(session, stopped, { userMs: 0 }));
+  patchSession(key, closeTurn(session, stopped, {}));
   await followEnd(key);
 }
 
