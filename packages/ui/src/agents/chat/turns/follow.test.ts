@@ -174,7 +174,8 @@ it.each([
   await host.fs.writeText(PATH, JSON.stringify({ ...SAVED, updated: 'later', messages }));
   void phone.sendTurn(KEY, 'from the phone');
   await vi.waitUntil(async () => (await host.file()).messages.length === count + 2);
-  expect(phone.texts()).toEqual([...messages.map(({ text }) => text), 'from the phone', '']);
+  const texts = [...messages.map(({ text }) => text), 'from the phone', ''];
+  await vi.waitFor(() => expect(phone.texts()).toEqual(texts));
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
 });
 
