@@ -118,7 +118,7 @@ function saveBeforeQuitting(request: QuitEvent): void {
 
 /** What hears the agents of each conversation in this run. */
 const answering = new Map<string, Answering>();
-/** Where the latest of it came from. */
+/** The page that has asked each of them, or another one once that has gone. */
 const askers = new Map<string, AppWindow>();
 
 /** Has one page do what only a page can. */
@@ -164,7 +164,7 @@ export const stopAnswer = (key: string): void => answering.get(key)?.stop();
 /** Takes what an agent does into its conversation, also beside and after its turns. */
 export function hearAgent(window: AppWindow | undefined, key: string, event: AgentEvent): void {
   if (!answering.has(key)) answering.set(key, answeringFor(window, key));
-  if (window) askers.set(key, window);
+  if (window && askers.get(key)?.isDestroyed() !== false) askers.set(key, window);
   const waited = event.type === 'tool_end' && { user: takeWait(key) };
   const told = event.type === 'error' ? withSource(event) : event;
   answering.get(key)!.hear({ ...waited, ...told });
