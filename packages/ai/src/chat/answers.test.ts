@@ -86,11 +86,15 @@ it('gives a widget an id of its own, though its call has that of an earlier one'
     expect(chat.talk.messages[3]!.text.slice(call!.at)).toMatch(`\n\n${widgetMarker(call!.widget!.id)}`);
 });
 
-it('gives back a question that was kept from a shell, with the title that the conversation had', () => {
-  const chat = conversation([asked('a'), answer('A')], { engine: 'harness', title: 'b' });
+it.each([
+  ['b', undefined],
+  // Of a side chat it is the first.
+  [null, 2],
+])('gives back a question that was kept from a shell, and leaves the title %s', (title, sideBase) => {
+  const chat = conversation([asked('a'), answer('A')], { engine: 'harness', title: 'b', sideBase });
   chat.begin('b');
   chat.hear({ type: 'privacy_done', gate: 'g', choice: 'cancel' }, { type: 'done' });
-  expect([chat.texts(), chat.talk.fields.title]).toEqual([['a', 'A'], 'b']);
+  expect([chat.texts(), chat.talk.fields.title]).toEqual([['a', 'A'], title]);
   expect(chat.leave.mock.lastCall).toMatchObject([{ type: 'done', withheld: { text: 'b' } }]);
 });
 

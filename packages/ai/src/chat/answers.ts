@@ -74,8 +74,6 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
   /** Of the turn. */
   let question: string | undefined;
   let isStopped = false;
-  /** Whether the messages at hand begin where the conversation does. */
-  let isWhole = true;
 
   /** A shell may go on by itself, and have nothing to show. */
   function withOwnTurn(session: ChatSession): ChatSession {
@@ -93,7 +91,8 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
 
   /** From where on the events may change something; the messages before that are not read. */
   function startOf(messages: M[], events: ChatEvent[]): number {
-    if (events.some(movesHeads)) return 0;
+    // Its title may have the words that were kept back.
+    if (notes.withheld || events.some((event) => movesHeads(event) || event.type === 'privacy_done')) return 0;
     let start = question ? messages.findLastIndex(({ cp }) => cp === question) : -1;
     if (start < 0) start = messages.findLastIndex((message) => message.role === 'user' && opensTurn(read(message)));
     start = Math.max(0, start);
@@ -133,7 +132,7 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
     }
     const { withheld, ...closed } = closeTurn(after, isStopped, notes);
     leave({ ...event, ...(withheld && { withheld, routed: notes.routed }) });
-    return { ...after, ...closed, ...(!isWhole && { title: after.title }) };
+    return { ...after, ...closed };
   }
 
   /** What `change` makes different in a conversation of which it sees the messages from `start` on. */
@@ -142,7 +141,6 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
     start: number,
     change: (session: ChatSession) => ChatSession,
   ): Partial<TalkState<M>> {
-    isWhole = start === 0;
     const earlier = messages.slice(0, start);
     const present = messages.slice(start);
     const parsed = present.map(read);

@@ -120,10 +120,10 @@ it('joins what a page does in an answer with what an agent goes on to say there'
 it('keeps what two add to one answer, and takes what comes again once', async () => {
   const talks = createTalks(ports);
   const added = (text: string) => ({ id: 'q1', at: 2, rest: [{ role: 'assistant', text }], isNew: false });
-  for (const piece of [added('More'), added('Note'), added('More')])
+  for (const piece of [added('More'), added('Note'), added('More'), question('q2', 'All of it'), question('q2', 'All')])
     await talks.change('page', 'a', change({ messages: { pieces: [piece], gone: [] } }));
   await talks.save('page', 'a', known, false);
-  expect(texts()).toEqual(['q1', 'q1!', 'More', 'Note']);
+  expect(texts()).toEqual(['q1', 'q1!', 'More', 'Note', 'q2', 'All of it']);
 });
 
 it('goes on with what a shell has said after the last save, and puts that down', async () => {

@@ -262,11 +262,17 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         const isBegun = talk.version !== null || talk.messages.length > 0 || talk.away;
         const away = (id: string) => talk.away?.get(id)?.map(showMessage);
         const said = isLimited && isBegun && all.messages ? { ...all, messages: ports.limit(all.messages, away) } : all;
-        const { messages } = said;
+        const known = exchangesOf(talk.messages);
+        // A question that comes again is known by its id. Whoever says it anew has missed that.
+        const messages = said.messages && {
+          ...said.messages,
+          pieces: said.messages.pieces.filter(({ id, isNew }) => !(isNew && id && known.has(id))),
+        };
+        const hasMissed = messages?.pieces.length !== said.messages?.pieces.length;
         const fields = said.fields && sayable(said.fields);
         const shown = sayable(said.shown);
-        const gone = messages?.gone.filter((id) => exchangesOf(talk.messages).has(id)) ?? [];
-        if (gone.length > 0) talk.away = exchangesOf(talk.messages);
+        const gone = messages?.gone.filter((id) => known.has(id)) ?? [];
+        if (gone.length > 0) talk.away = known;
         const before = talk.number;
         const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
         if (messages) {
@@ -282,7 +288,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         talk.number = ++latest;
         keep(file, talk);
         ports.tell(key, { number: talk.number, before, ...stored, messages, fields, shown }, asker);
-        return { number: talk.number, before: before === talk.first ? 0 : before, gone };
+        return { number: talk.number, before: before === talk.first ? 0 : before, gone, hasMissed };
       });
     },
 

@@ -35,8 +35,10 @@ export function withFinalAnswer(session: ChatSession, stopped: boolean, cut = fa
 export function takeBack(session: ChatSession): [question: ChatMessage | undefined, Partial<ChatSession>] {
   const index = session.messages.findLastIndex(({ role }) => role === 'user');
   if (index < 0) return [undefined, {}];
-  const title = index === 0 && session.title === deriveTitle(session) ? undefined : session.title;
-  return [session.messages[index], { messages: session.messages.slice(0, index), title }];
+  const messages = session.messages.slice(0, index);
+  const isFirst = !messages.slice(session.sideBase).some(({ role }) => role === 'user');
+  const title = isFirst && session.title === deriveTitle(session) ? undefined : session.title;
+  return [session.messages[index], { messages, title }];
 }
 
 /** Given the session with its final answer. What is still queued stays, until the user lets it go on. */
