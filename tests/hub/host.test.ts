@@ -278,17 +278,20 @@ it('hands the card of a closed window to one that subscribes, and refuses what i
   expect(await hub.fork(null as never)).toEqual({ ok: false, error: '找不到这段对话' });
   expect(await hub.pushSet('custom', 'http://example.com')).toEqual({ ok: false, mode: 'off' });
 
-  const before = (await chat.events()).length;
   await app.page.evaluate(
     ([sid, root]) => window.kq.agent.configure(sid!, { root: root!, engine: 'harness', harness: { shell: 'claude' } }),
     [sid, root],
   );
   renameSync(root, sandbox.path('moved'));
   await app.page.evaluate((sid) => window.kq.agent.prompt(sid, 'Hello'), sid);
-  expect((await chat.events()).slice(before)).toEqual([
-    { type: 'error', message: 'No project folder' },
-    { type: 'done' },
-  ]);
+  const conversation = () =>
+    app.page.evaluate(async (sid) => {
+      const now = await window.kq.agent.sync.look(sid, { number: 0, updated: '' });
+      if (!now || now === 'gone') return now;
+      const messages = JSON.parse(`[${await new Blob(now.content!.messages as BlobPart[]).text()}]`);
+      return { ...now.shown, error: messages.at(-1).error };
+    }, sid);
+  await expect.poll(conversation, PATIENT).toEqual({ error: 'No project folder' });
 });
 
 it('shows the reviewing model no message that was held back, and counts what it costs', LONG, async (test) => {

@@ -10,6 +10,8 @@ interface Heard {
   events: KvEvent[];
   /** With the decision, once a card has closed. */
   cards: (Approval & { id: number; closed?: string })[];
+  /** The number of the last event. */
+  latest: number;
 }
 
 type Hub = Api['agent']['corvash'];
@@ -37,14 +39,13 @@ export const processesIn = (folder: string) =>
 
 export async function listenTo(page: Page, sid: string, root: string) {
   const record = await page.evaluateHandle(async (sid) => {
-    const heard: Heard = { events: [], cards: [] };
-    let latest = 0;
+    const heard: Heard = { events: [], cards: [], latest: 0 };
     window.kq.agent.on({
       event(of, event) {
-        const { seq = latest + 1 } = event as KvEvent;
+        const { seq = heard.latest + 1 } = event as KvEvent;
         // What only a page can do comes once more.
-        if (of !== sid || seq <= latest) return;
-        latest = seq;
+        if (of !== sid || seq <= heard.latest) return;
+        heard.latest = seq;
         heard.events.push(event as KvEvent);
       },
       approve: (of, id, card) => of === sid && heard.cards.push({ ...card, id }),
@@ -106,8 +107,11 @@ export async function listenTo(page: Page, sid: string, root: string) {
         ...(chat.music && { music: { path: chat.music } }),
       };
       const turn = await record.evaluate(
-        async ({ events }, { sid, config, text, options }) => {
+        async (heard, { sid, config, text, options }) => {
+          const { events } = heard;
           const before = events.length;
+          // One that was reset begins its numbers anew, and has forgotten who listens.
+          heard.latest = (await window.kq.agent.corvash.subscribe(sid)).last;
           await window.kq.agent.configure(sid, config);
           await window.kq.agent.prompt(sid, text, [], options);
           return events.slice(before);

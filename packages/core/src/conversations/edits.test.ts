@@ -29,6 +29,13 @@ it('joins edits that do not know of each other, and takes one that comes again o
   });
 });
 
+it('changes the part that is meant, wherever it stands by now, and none that has taken its place', () => {
+  const pressed = editBetween(before, { ...before, tools: [{ id: 'a', state: 1 }, before.tools[1]] })!;
+  const withTools = (...tools: unknown[]) => withEdit({ tools }, pressed);
+  expect(withTools({ id: 'z' }, { id: 'a' })).toEqual({ tools: [{ id: 'z' }, { id: 'a', state: 1 }] });
+  expect(withTools({ id: 'z' })).toEqual({ tools: [{ id: 'z' }] });
+});
+
 it('lets no edit from outside make a list of any length', () => {
   expect(withEdit([1], { in: { 4e9: { is: 2 }, length: { is: 4e9 }, '-1': { is: 2 } } })).toEqual([1]);
 });
