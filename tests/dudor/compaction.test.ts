@@ -1,4 +1,4 @@
-import type { AgentEvent, SessionConfig } from '@lumivane/core/channels';
+import type { SessionConfig } from '@lumivane/core/channels';
 import sharp from 'sharp';
 import { beforeAll, describe, expect, it } from 'vitest';
 import { gate, type ModelRequest, type Reply, startFakeModel, textOf } from '../harness/fake-model.ts';
@@ -33,12 +33,12 @@ async function startModel() {
 
 const using = (name: string, args: object = {}): Step => ({ tools: [{ name, args }] });
 const reading = (tool: string, ...files: number[]) => files.map((n) => using(tool, { path: `${n}.txt` }));
-const cardsOf = ({ events }: { events: AgentEvent[] }) =>
-  events.flatMap((event) => {
-    if (event.type === 'done' || event.type === 'error') return event.type;
-    if (!('name' in event) || event.name !== 'compact_context') return [];
-    return event.type === 'tool_end' ? (event.isError ? 'failed' : (event.detail ?? 'closed')) : 'open';
-  });
+const cardsOf = ({ tools, errors }: Awaited<ReturnType<typeof runTurn>>) => [
+  ...tools.flatMap(({ name, status, detail }) =>
+    name === 'compact_context' ? (status === 'err' ? 'failed' : detail) : [],
+  ),
+  ...errors,
+];
 const SAVED = expect.stringContaining('→');
 
 it.each(ENGINES)('folds on $name, and keeps the folds over a rewind and a restart', async ({ name, read }) => {
@@ -155,11 +155,11 @@ describe('without the chat’s views', () => {
       const { turn, shown } = openChat({ engine, tiered: true, ctxCap: 100_000 });
       await turn('Hello');
       const tooShort = await turn('/compact');
-      expect([tooShort.text, cardsOf(tooShort)]).toEqual(['对话还很短，不用压缩', ['done']]);
+      expect([tooShort.text, cardsOf(tooShort)]).toEqual(['对话还很短，不用压缩', []]);
       await turn('Read them all', ...reading(read, 0, 1, 2, 3, 4, 5));
       model.summary = { error: { status: 400 } };
       const compacted = await turn('/compact');
-      expect([compacted.text, cardsOf(compacted)]).toEqual(['上下文已压缩', ['open', SAVED, 'done']]);
+      expect([compacted.text, cardsOf(compacted)]).toEqual(['上下文已压缩', [SAVED]]);
       expect(await shown()).not.toContain('secret0');
 
       await turn('What was in it?', using('context_search', { query: 'secret0' }));
@@ -181,7 +181,7 @@ describe('without the chat’s views', () => {
     it('folds between two steps of a turn, with one card', async () => {
       const { turn } = openChat({ engine, tiered: true, ctxCap: 48_000 });
       const cards = cardsOf(await turn('Read them all', ...reading(read, 0, 1, 2, 3, 4)));
-      expect(cards).toEqual(['open', SAVED, 'done']);
+      expect(cards).toEqual([SAVED]);
       expect(model.history()).toMatch(/Read them all.*自动折叠.*secret4/s);
       expect(model.history()).not.toContain('secret0');
     });
@@ -204,12 +204,12 @@ describe('without the chat’s views', () => {
     const stopped = turn('/compact');
     await asked;
     await app.page.evaluate((sid) => window.kq.agent.abort(sid), sid);
-    expect(cardsOf(await stopped)).toEqual(['open', 'failed', 'done']);
+    expect(cardsOf(await stopped)).toEqual(['failed']);
 
     model.summary = 'Remember the zebra.';
     const compacted = await turn('/compact keep animals');
-    expect([compacted.text, cardsOf(compacted)]).toEqual(['上下文已压缩', ['open', SAVED, 'done']]);
-    expect(cardsOf(await turn('/compact'))).not.toContain('error');
+    expect([compacted.text, cardsOf(compacted)]).toEqual(['上下文已压缩', [SAVED]]);
+    expect((await turn('/compact')).errors).toEqual([]);
 
     Object.assign(config, { tiered: true, ctxCap: 32_000 });
     model.summary = SUMMARY;

@@ -11,8 +11,6 @@ let model: FakeModel;
 const home = (path: string) => app.sandbox.path('home', path);
 const onDudor = (more?: Partial<SessionConfig>): SessionConfig => ({ root: home('p'), engine: 'pro', ...more });
 const history = () => model.requests.at(-1)!.body.messages.slice(1).map(textOf).join('\n');
-const kinds = ({ events }: { events: { type: string }[] }, type: string) =>
-  events.filter((event) => event.type === type);
 
 beforeAll(async () => {
   model = await startFakeModel('好了');
@@ -50,11 +48,11 @@ it('shows the same cards and refusals as the built-in engine', async () => {
       ...paths.map((path) => ({ name: write, args: { path, content: 'new' } })),
     ];
     model.reply(...tools.map((tool) => ({ tools: [tool] })));
-    const { cards, events } = await runTurn(app.page, sid, config, '试试');
+    const { cards, tools: calls } = await runTurn(app.page, sid, config, '试试');
     expect(history()).not.toContain('hidden');
     return {
       cards: cards.map(({ tool, note }) => [tool, note]),
-      failed: events.flatMap((event) => (event.type === 'tool_end' ? event.isError : [])),
+      failed: calls.map(({ status }) => status === 'err'),
     };
   }
   const builtIn = await judged('.vibe::a', { root: home('p'), perm: 'edits' }, 'read_file', 'write_file');
@@ -75,7 +73,7 @@ it.each([
   model.reply({ tools: [{ name, args: JSON.stringify(args).replace('HOME', home('')) }] });
   const turn = await runTurn(app.page, `.vibe::${name}`, config, '试试');
   expect(model.requests.at(-1)!.tools).toContain(name);
-  expect(kinds(turn, 'tool_end')).toMatchObject([{ isError: true }]);
+  expect(turn.tools).toMatchObject([{ status: 'err' }]);
   expect(existsSync(home('outside'))).toBe(false);
   expect(history()).not.toContain('hidden');
 });
@@ -94,10 +92,10 @@ it('gives the real key to the vendor alone', async () => {
 it('keeps quiet about a failure that Pi gets over, and tells of one that stays', async () => {
   model.reply({ error: { status: 500 } });
   const retried = await runTurn(app.page, '.vibe::retry', onDudor(), '你好');
-  expect([retried.text, kinds(retried, 'error')]).toEqual(['好了', []]);
+  expect([retried.text, retried.errors]).toEqual(['好了', []]);
   model.reply({ error: { status: 400, message: 'Not like this' } });
   const refused = await runTurn(app.page, '.vibe::retry', onDudor(), '再来');
-  expect(JSON.stringify(kinds(refused, 'error'))).toContain('Not like this');
+  expect(refused.errors.join()).toContain('Not like this');
 });
 
 it('gives up a call that is cut each time, which it would else repeat for ever', async () => {
@@ -105,7 +103,7 @@ it('gives up a call that is cut each time, which it would else repeat for ever',
   model.always({ tools: [{ name: 'write', args: '{"path":"long.txt","content":"half' }], finish: 'length' });
   const turn = await runTurn(app.page, '.vibe::cut', onDudor({ perm: 'edits' }), '写长文');
   model.always('好了');
-  expect(JSON.stringify(kinds(turn, 'error'))).toContain('长度上限');
+  expect(turn.errors.join()).toContain('长度上限');
   expect([model.requests.length - before, existsSync(home('p/long.txt'))]).toEqual([3, false]);
 });
 
@@ -120,7 +118,7 @@ it('goes on with its history after a kill, and in a project that was moved', asy
     return { text: ['说到一半', gate()] };
   });
   const killed = await runTurn(app.page, sid, onDudor({ root: home('old') }), '第二句');
-  expect(kinds(killed, 'error')).toMatchObject([{ message: 'Dudor 内核意外退出了' }]);
+  expect(killed.errors).toEqual(['Dudor 内核意外退出了']);
   renameSync(home('old'), home('new'));
   expect((await runTurn(app.page, sid, onDudor({ root: home('new') }), '我叫什么')).text).toBe('好了');
   expect(history()).toBe('我叫阿达\n好了\n第二句\n说到一半\n我叫什么');

@@ -1,9 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import type { AgentEvent, Approval, PromptOptions, SessionConfig } from '@lumivane/core/channels';
+import type { ChatMessage } from '@lumivane/ai/chat';
+import type { Approval, PromptOptions, SessionConfig } from '@lumivane/core/channels';
 import type { Page } from 'playwright-core';
 import type { Sandbox } from '../harness/index.ts';
 
-/** Runs one turn without the chat's views. Every card gets the same answer. */
+/** Runs one turn without the chat's views, and gives what its conversation has then. Every card gets the same answer. */
 export const runTurn = (
   page: Page,
   sid: string,
@@ -15,13 +16,9 @@ export const runTurn = (
   page.evaluate(
     async ({ sid, config, text, answer, options }) => {
       const { agent } = window.kq;
-      const [events, cards]: [AgentEvent[], Approval[]] = [[], []];
-      const ended = Promise.withResolvers<void>();
+      const cards: Approval[] = [];
       const stop = agent.on({
-        event(of, event) {
-          if (of === sid) events.push(event);
-          if (of === sid && event.type === 'done') ended.resolve();
-        },
+        event() {},
         tool() {},
         approve(_, id, card) {
           cards.push(card);
@@ -29,9 +26,19 @@ export const runTurn = (
         },
       });
       await agent.configure(sid, config);
-      await Promise.all([agent.prompt(sid, text, undefined, options), ended.promise]);
+      await agent.prompt(sid, text, undefined, options);
       stop();
-      return { events, cards, text: events.map((event) => (event.type === 'delta' ? event.text : '')).join('') };
+      const now = await agent.sync.look(sid, { number: 0, updated: '' });
+      if (!now || now === 'gone') throw new Error('There is no conversation');
+      const pieces = await Promise.all(now.content!.messages.map((piece) => new Response(piece as BodyInit).text()));
+      const messages: ChatMessage[] = JSON.parse(`[${pieces.join(',')}]`);
+      const answers = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+      return {
+        cards,
+        text: answers.map((each) => each.text).join(''),
+        tools: answers.flatMap((each) => each.tools),
+        errors: answers.flatMap(({ error }) => error ?? []),
+      };
     },
     { sid, config, text, answer, options },
   );

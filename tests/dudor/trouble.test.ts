@@ -30,11 +30,9 @@ it.each([
 ])('asks no model when %s keeps the bridge out', async (file, content, reason) => {
   app.sandbox.write({ [`data/pi-agent/${file}`]: content });
   const asked = model.requests.length;
-  const { events } = await runTurn(app.page, `.vibe::${content.length}`, onDudor(), '你好');
+  const { errors } = await runTurn(app.page, `.vibe::${content.length}`, onDudor(), '你好');
   rmSync(app.sandbox.path('data/pi-agent', file));
-  expect(events.filter(({ type }) => type === 'error')).toEqual([
-    expect.objectContaining({ message: expect.stringContaining(reason) }),
-  ]);
+  expect(errors).toEqual([expect.stringContaining(reason)]);
   expect(model.requests).toHaveLength(asked);
 });
 
@@ -58,7 +56,7 @@ it('lets a subagent read, and neither write nor run commands', async () => {
     { name: 'web_fetch', args: { url: 'http://127.0.0.1:9/' } },
   ];
   model.reply(calls('subagent', { agent: 'worker', task: '去做' }), { tools }, '做不了');
-  const { events } = await runTurn(app.page, '.vibe::sub', onDudor(), '派人');
+  const [call] = (await runTurn(app.page, '.vibe::sub', onDudor(), '派人')).tools;
   expect(model.requests.at(-2)!.body.messages.slice(-4).map(textOf)).toEqual([
     'one\n',
     ...Array(2).fill(expect.stringContaining('Subagents cannot')),
@@ -66,12 +64,10 @@ it('lets a subagent read, and neither write nor run commands', async () => {
   ]);
   expect(model.requests.at(-1)!.last).toBe('做不了');
   expect(existsSync(project('made'))).toBe(false);
-  const shown = events.flatMap((event) => (event.type === 'sub' ? event.ev : []));
-  expect(shown.flatMap((ev) => (ev.type === 'tool_end' ? [ev.name, ev.isError] : []))).toEqual(
-    tools.flatMap(({ name }) => [name, name !== 'read']),
+  expect(call!.sub!.tools.map(({ name, status }) => [name, status])).toEqual(
+    tools.map(({ name }) => [name, name === 'read' ? 'ok' : 'err']),
   );
-  expect(shown).toContainEqual({ type: 'delta', text: '做不了' });
-  expect(shown.filter(({ type }) => type === 'usage')).toHaveLength(2);
+  expect(call!.sub).toMatchObject({ text: '做不了', usage: { calls: 2 } });
 });
 
 it('asks the model that a subagent is defined to use, though it was last used before a restart', async () => {
@@ -119,8 +115,8 @@ it('keeps its history past the half line of a full disk, and ends a turn that fa
 
   rmSync(folder, { recursive: true });
   for (const text of ['写不下', '还是写不下']) {
-    const { events } = await runTurn(app.page, sid, onDudor({ ctxCap: 64_000 }), text);
-    expect(JSON.stringify(events)).toContain('ENOENT');
+    const { errors } = await runTurn(app.page, sid, onDudor({ ctxCap: 64_000 }), text);
+    expect(errors.join()).toContain('ENOENT');
   }
 });
 

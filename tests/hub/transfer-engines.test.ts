@@ -5,7 +5,7 @@ import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import type { KvEvent, SessionConfig, TransferDone, TransferSource } from '@lumivane/core/channels';
+import type { SessionConfig, TransferDone, TransferSource } from '@lumivane/core/channels';
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { runTurn } from '../dudor/steps.ts';
 import { acpAgent, acpDoes } from '../harness/acp-agent.ts';
@@ -82,14 +82,12 @@ class Chat {
 
   async say(text: string, ...replies: (string | Reply)[]): Promise<void> {
     model.reply(...replies);
-    const turn = await runTurn(app.page, this.sid, this.config, text, 'allow');
-    const events = turn.events as KvEvent[];
-    expect(events.filter(({ type }) => type === 'error')).toEqual([]);
+    const { last } = await hub.catchUp(this.sid, Number.MAX_SAFE_INTEGER);
+    const { text: answer, tools, errors } = await runTurn(app.page, this.sid, this.config, text, 'allow');
+    expect(errors).toEqual([]);
+    const { events } = await hub.catchUp(this.sid, last);
     for (const event of events) if (event.type === 'harness_session') this.session = event.id;
-    const tools = events.flatMap((event) =>
-      event.type === 'tool_start' ? { name: event.name, detail: event.args.command, status: 'ok' } : [],
-    );
-    this.record.push({ role: 'user', text }, { role: 'assistant', text: turn.text, tools });
+    this.record.push({ role: 'user', text }, { role: 'assistant', text: answer, tools });
   }
 
   async source(): Promise<TransferSource> {
