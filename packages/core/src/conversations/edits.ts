@@ -25,7 +25,7 @@ function editOfEntry(before: unknown, after: unknown): Edit | undefined {
 /** Undefined where nothing is different. What has not changed must be the same object to be found quickly. */
 export function editBetween(before: unknown, after: unknown): Edit | undefined {
   if (before === after) return undefined;
-  if (typeof before === 'string' && typeof after === 'string' && before !== '' && after.startsWith(before))
+  if (typeof before === 'string' && typeof after === 'string' && after.startsWith(before))
     return { at: before.length, more: after.slice(before.length) };
   if (!isObject(before) || !isObject(after) || Array.isArray(before) !== Array.isArray(after)) return { is: after };
   const edits: Record<string, Edit | null> = {};

@@ -176,8 +176,8 @@ it('has a page look first that speaks of another conversation than there is', as
 
 it.each([
   ['follows at rest', false, { messages: ask('q9') }, ['q9', 'q9!', 'q2', 'q2!'], 0],
-  ['sets aside what has gone on elsewhere', true, { messages: ask('q9') }, ['q1', 'q1!', 'q2', 'q2!'], 1],
-  ['replaces what says no more', true, { messages: [] }, ['q1', 'q1!', 'q2', 'q2!'], 0],
+  ['sets aside what has gone on elsewhere', true, { messages: ask('q9') }, ['q2', 'q2!', 'q1', 'q1!'], 1],
+  ['replaces what says no more', true, { messages: [] }, ['q2', 'q2!', 'q1', 'q1!'], 0],
 ])('%s when something else writes the file', async (_, running, theirs, expected, copies) => {
   const talks = createTalks(ports);
   await talks.edit('agent', 'a', () => ({ shown: { running } }));

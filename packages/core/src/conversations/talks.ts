@@ -1,5 +1,14 @@
 import { tx } from '../i18n/index.ts';
-import { type Change, changeBetween, exchangesOf, type Placed, type Reading, withChange } from './exchanges.ts';
+import {
+  type Change,
+  changeBetween,
+  exchangesOf,
+  lastExchange,
+  type Piece,
+  type Placed,
+  type Reading,
+  withChange,
+} from './exchanges.ts';
 import type { Waiting } from './queues.ts';
 import { holdsAll } from './same-talk.ts';
 import type { Fields, KnownTalk, Refusal, SaidChange, TakenChange, ToldChange, WholeTalk } from './told.ts';
@@ -263,12 +272,17 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         const away = (id: string) => talk.away?.get(id)?.map(showMessage);
         const said = isLimited && isBegun && all.messages ? { ...all, messages: ports.limit(all.messages, away) } : all;
         const known = exchangesOf(talk.messages);
-        // A question that comes again is known by its id. Whoever says it anew has missed that.
-        const messages = said.messages && {
-          ...said.messages,
-          pieces: said.messages.pieces.filter(({ id, isNew }) => !(isNew && id && known.has(id))),
-        };
-        const hasMissed = messages?.pieces.length !== said.messages?.pieces.length;
+        // What an agent says belongs to the last question.
+        const answered = talk.shown.running ? lastExchange(talk.messages) : undefined;
+        const place = (piece: Piece<unknown>) =>
+          answered && piece.isNew && !piece.before ? { ...piece, before: answered } : piece;
+        // A question that comes again is known by its id.
+        const isKnown = ({ id, isNew }: Piece<unknown>) => isNew && id !== '' && known.has(id);
+        const pieces = said.messages?.pieces.filter((piece) => !isKnown(piece)).map(place) ?? [];
+        const messages = said.messages && { ...said.messages, pieces };
+        const hasMissed =
+          pieces.some((piece, at) => piece !== said.messages!.pieces[at]) ||
+          pieces.length < (said.messages?.pieces.length ?? 0);
         const fields = said.fields && sayable(said.fields);
         const shown = sayable(said.shown);
         const gone = messages?.gone.filter((id) => known.has(id)) ?? [];

@@ -37,6 +37,8 @@ export interface TakenChange {
   before: number;
   /** The questions that this change has taken away, and none before it. */
   gone: string[];
+  /** Not all was taken as it was said: the page speaks of an older state. */
+  hasMissed?: boolean;
 }
 
 /**

@@ -205,10 +205,10 @@ export async function refused(key: string, why: Refusal): Promise<void> {
 }
 
 /** The main process has what was on its way. */
-function take(key: string, { number, before, gone }: TakenChange): void {
+function take(key: string, { number, before, gone, ...taken }: TakenChange): void {
   const state = followed(key);
   for (const question of gone) state.takenAway.add(question);
-  const hasMissed = before > 0 && before !== state.number;
+  const hasMissed = taken.hasMissed || (before > 0 && before !== state.number);
   Object.assign(state, { messages: told(state), sent: undefined, number: hasMissed ? -1 : number });
   if (hasMissed) void lookAgain(key);
 }
