@@ -280,18 +280,18 @@ it('hands the card of a closed window to one that subscribes, and refuses what i
 
   await app.page.evaluate(
     ([sid, root]) => window.kq.agent.configure(sid!, { root: root!, engine: 'harness', harness: { shell: 'claude' } }),
-    [sid, root],
+    ['.vibe::moved', root],
   );
   renameSync(root, sandbox.path('moved'));
-  await app.page.evaluate((sid) => window.kq.agent.prompt(sid, 'Hello'), sid);
+  await app.page.evaluate(() => window.kq.agent.prompt('.vibe::moved', 'Hello'));
   const conversation = () =>
-    app.page.evaluate(async (sid) => {
-      const now = await window.kq.agent.sync.look(sid, { number: 0, updated: '' });
+    app.page.evaluate(async () => {
+      const now = await window.kq.agent.sync.look('.vibe::moved', { number: 0, updated: '' });
       if (!now || now === 'gone') return now;
       const messages = JSON.parse(`[${await new Blob(now.content!.messages as BlobPart[]).text()}]`);
       return { ...now.shown, error: messages.at(-1).error };
-    }, sid);
-  await expect.poll(conversation, PATIENT).toEqual({ error: 'No project folder' });
+    });
+  await expect.poll(conversation, PATIENT).toMatchObject({ running: false, error: 'No project folder' });
 });
 
 it('shows the reviewing model no message that was held back, and counts what it costs', LONG, async (test) => {
