@@ -405,7 +405,7 @@ it('returns no message that another open page is still sending, and takes over t
     const words = takers.map((page) => [page.session().restore, page.toast()]);
     expect(words).toEqual([['with a picture that is still being stored', expect.stringContaining('要再附一次')]]);
   });
-  expect(kept()).toEqual([]);
+  expect(kept().join()).not.toContain('picture');
 });
 
 it('does not bring back a message that was dropped before the disk had it', async () => {

@@ -26,6 +26,8 @@ interface Unsent {
   attached?: boolean;
   /** The lock of the page that sends it. */
   page?: string;
+  /** It is in the box again. The main process may not live to put that down, and another device still show it as said. */
+  isBack?: boolean;
 }
 
 export const dropUnsent = (id: string): void => localStorage.removeItem(PREFIX + id);
@@ -46,6 +48,14 @@ export function keepUnsent(key: string, id: string, text: string, attached = fal
     // Without room for it, it lives as long as the page.
   }
   return () => dropUnsent(id);
+}
+
+function noteBack(key: string, id: string): void {
+  try {
+    localStorage.setItem(PREFIX + id, JSON.stringify({ key, text: '', isNew: false, isBack: true } satisfies Unsent));
+  } catch {
+    dropUnsent(id);
+  }
 }
 
 interface Kept extends Unsent {
@@ -89,7 +99,8 @@ export const takeBack = (key: string, items: QueueItem[]): Promise<QueueItem[]> 
     if (!taken) return [];
     const own = items.filter(({ id }) => taken.includes(id));
     for (const item of own) returnToComposer(key, item, sentImages.get(item.id));
-    for (const { id } of [...added, ...own]) dropUnsent(id);
+    for (const { id } of added) dropUnsent(id);
+    for (const { id } of own) noteBack(key, id);
     return own;
   });
 
@@ -121,13 +132,15 @@ async function settle(key: string): Promise<void> {
     const at = (...wanted: typeof places) => its.filter((_, index) => wanted.includes(places[index]!));
     // What the model has heard, this page may show before anybody has saved it.
     const isShown = ({ id }: { id: string }) => sessionOf(chat).messages.some(({ cp }) => cp === id);
-    const lost = at('unknown').filter((each) => isLeft(each) && !isShown(each));
+    const lost = at('unknown').filter((each) => each.isBack || (isLeft(each) && !isShown(each)));
     const free = lost.length > 0 ? await platform().agent.sync.takeBack(chat, idsOf(lost)) : [];
     const taken = [...at('taken'), ...lost.filter(({ id }) => !free.includes(id))];
-    if (taken.length > 0) tellOfOther();
-    const returned = [...at('own'), ...lost.filter(({ id }) => free.includes(id))];
+    if (taken.some(({ isBack }) => !isBack)) tellOfOther();
+    const own = lost.filter(({ id }) => free.includes(id));
+    const returned = [...at('own'), ...own].filter(({ isBack }) => !isBack);
     for (const { text } of returned) if (text) returnToComposer(key, { text });
-    for (const { id } of [...at('said', 'waiting'), ...taken, ...returned]) dropUnsent(id);
+    for (const { id } of [...at('said', 'waiting', 'own'), ...taken]) dropUnsent(id);
+    for (const { id } of own) noteBack(key, id);
     back.push(...returned);
   }
   if (back.length > 0) toast(returnedText(back.some(({ attached }) => attached)));
