@@ -152,7 +152,7 @@ it('offers a phone that may only look no writing, and lets it discard what it ha
 it('gives back what a cut line kept from the computer, and leaves cards to those who may answer', {
   timeout: 180_000,
 }, async () => {
-  const { app, model, port } = await startWithPhones();
+  const { app, model, port, sandbox } = await startWithPhones();
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'operate');
   model.reply({ tools: [{ name: 'bash', args: { command: 'touch made.txt' } }] });
@@ -162,6 +162,9 @@ it('gives back what a cut line kept from the computer, and leaves cards to those
   expect(await phone.getByRole('button', { name: '允许' }).count()).toBe(0);
   await app.page.getByRole('button', { name: '允许', exact: true }).click();
   await answered(phone, 'Made.');
+  const chats = sandbox.path('data/Library/.vibe/.ai/chats');
+  const stored = () => readdirSync(chats).map((name) => readFileSync(join(chats, name), 'utf8'));
+  await expect.poll(() => stored().join()).toMatch(/"approvals":\[\{[^\]]*"status":"allow"/);
 
   line.cut();
   await phone.getByText('和电脑的连接断了').waitFor();

@@ -132,7 +132,7 @@ test('only the page that runs the turn may take its card into the conversation, 
     [1, true, undefined],
     [1, undefined, undefined],
     [2, true, 'Why'],
-    [2, true, undefined],
+    [2, undefined, undefined],
     [1, undefined, undefined],
   ]);
   expect(cards.pendingFor(first).map(({ a }) => a.elsewhere)).toEqual([true, undefined, undefined]);

@@ -57,10 +57,10 @@ export function createCards(ports: CardPorts) {
   let lastId = 0;
 
   /** The card as a page gets it: only the turn's own may take it into the conversation. */
-  function cardFor(page: CardWindow, id: number, { window, sid, card }: Waiting): Approval {
-    // A phone that may not answer it may not say either what was answered.
-    const owner = window?.role === 'phone' && ports.isDistrusted?.(sid) ? (libraryWindows()[0] ?? window) : window;
-    const elsewhere = owner && !owner.isDestroyed() && owner.id !== page?.id;
+  function cardFor(page: CardWindow, id: number, { window: owner, sid, card }: Waiting): Approval {
+    // A phone that may not answer it is not believed either what was answered.
+    const isWitness = owner?.role === 'phone' && ports.isDistrusted?.(sid) && page?.id === libraryWindows()[0]?.id;
+    const elsewhere = owner && !owner.isDestroyed() && owner.id !== page?.id && !isWitness;
     const computerOnly = page?.role === 'phone' && ports.computerOnly?.(id);
     return { ...card, ...(elsewhere && { elsewhere }), ...(computerOnly && { computerOnly }) };
   }

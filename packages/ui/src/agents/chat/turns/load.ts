@@ -33,6 +33,14 @@ const waitingCards = async (): Promise<number[]> => (await platform().agent.pend
 const isLeftOpen = (fields: ChatFile['fields']): boolean =>
   isHubChat(fields) && (fields.turnOpen !== undefined || fields.messages.at(-1)?.unfinished === true);
 
+/** Another page may have begun the conversation a moment ago. */
+async function readUnsaved(key: string) {
+  await listening();
+  const now = await look(key, { number: 0, updated: '' }).catch(() => null);
+  const fields = now && now !== 'gone' ? now.fields : undefined;
+  return fields && { fields, transcript: undefined, foreignLevel: false };
+}
+
 async function readIntoStore(key: string): Promise<void> {
   const { vault } = useAppStore.getState();
   function isStillWanted(): boolean {
@@ -43,7 +51,7 @@ async function readIntoStore(key: string): Promise<void> {
   }
   const front = await readChatFront(key);
   const filed = front ?? (await readChatThere(key)) ?? (await readChatFile(key));
-  const stored = filed ?? beginningOf(key);
+  const stored = filed ?? beginningOf(key) ?? (await readUnsaved(key));
   if (filed) dropBeginning(key);
   if (!stored) throw new MissingChat(tx('找不到这段会话'));
   const { transcript, foreignLevel } = stored;
