@@ -36,6 +36,17 @@ it('offers the card of another page’s turn without taking over the conversatio
   expect(page.session()).toBe(before);
 });
 
+it('keeps a card that comes before the main process tells of its question', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  const begun = host.begin(page);
+  await vi.waitUntil(() => page.session().messages.length === 4);
+  page.showCard(1);
+  await begun;
+  await vi.waitUntil(async () => (await host.file()).messages[3].approvals);
+  expect(page.session().messages[3]?.approvals).toMatchObject([{ id: 1, status: 'wait' }]);
+});
+
 it('lets the model hear the reason of a refusal with its very next request', async () => {
   const host = fakeHost();
   const page = await host.openChat();

@@ -96,6 +96,24 @@ export function placeWaitingCards(key: string): void {
   for (const { k, card } of useApprovalList.getState().list) if (k === key) placeCard(key, card);
 }
 
+/**
+ * A card may come before the main process tells of the question that it belongs to, which then takes the place of this
+ * page's own, without the card.
+ */
+export function keepCardsPlaced(): void {
+  useChatStore.subscribe(({ sessions }, { sessions: before }) => {
+    if (sessions === before) return;
+    for (const { k, card } of useApprovalList.getState().list) {
+      const messages = sessions[k]?.messages ?? [];
+      if (messages === before[k]?.messages || card.elsewhere) continue;
+      const turn = messages.slice(messages.findLastIndex(({ role }) => role === 'user'));
+      if (turn.some(({ approvals }) => approvals?.some(({ id }) => id === card.id))) continue;
+      // What is followed just now is not said again.
+      queueMicrotask(() => useApprovalList.getState().list.some((entry) => entry.card === card) && placeCard(k, card));
+    }
+  });
+}
+
 /** Marks a card as decided, wherever the page shows it. */
 export function settleApproval(
   id: number,

@@ -14,7 +14,7 @@ import {
   VIBE,
 } from '../state/index.ts';
 import { takeStep } from './apply.ts';
-import { placeWaitingCards, queueApproval, settleApproval } from './cards.ts';
+import { keepCardsPlaced, placeWaitingCards, queueApproval, settleApproval } from './cards.ts';
 import { followDelegations } from './delegation.ts';
 import { followDeletion } from './delete.ts';
 import { followChange, setWindowCount } from './follow.ts';
@@ -91,6 +91,7 @@ export function startReceiver() {
   followLibrary();
   onFilesChanged((path) => path.includes('/.ai/chats/'), followChatFiles);
   onChatLoaded(placeWaitingCards);
+  keepCardsPlaced();
   registerSendContext(forkContext);
   followDelegations();
   followMovedSources();
