@@ -40,7 +40,10 @@ it.each([
 
 it('lets a limited page use widgets, go back, and return to what was there', async () => {
   const change = conversation();
-  const used = withAnswer({ tools: [{ ...call, widget: { ...call.widget, state: { r: 1 } } } as never] });
+  // Where it stood before an earlier call was taken away.
+  const withCalls = (...tools: object[]) => [said[0]!, { ...said[1]!, tools: [{ id: 'x' }, ...tools] as never }];
+  const pressed = { ...call, widget: { ...call.widget, state: { r: 1 } } };
+  const used = changeBetween<Placed>(withCalls(call), withCalls(pressed))!;
   const present = await change(used);
   expect(present[1]!.tools[0]!.widget!.state).toEqual({ r: 1 });
   expect(await change({ pieces: [], gone: ['q'] })).toEqual([]);

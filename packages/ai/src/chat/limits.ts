@@ -17,7 +17,8 @@ function openPart(edit: Edit, open: Open): Edit | undefined {
     const part = inner && inside && openPart(inner, inside);
     return part ? [[name, part]] : [];
   });
-  return parts.length > 0 ? { in: Object.fromEntries(parts) } : undefined;
+  const { id } = edit;
+  return parts.length > 0 ? { in: Object.fromEntries(parts), ...(id !== undefined && { id }) } : undefined;
 }
 
 /** A message that nobody has got yet. What is taken back has its words from whoever had them. */
