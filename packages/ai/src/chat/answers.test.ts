@@ -108,6 +108,10 @@ it('keeps the answer of a message that comes again, and says why a turn could no
   const chat = conversation([asked('a'), answer('A'), asked('b'), openAnswer()]);
   chat.begin('a');
   expect(chat.texts()).toEqual(['a', 'A', 'b', '']);
+  const again = conversation([asked('a'), answer('A')]);
+  again.begin('a');
+  again.hear({ type: 'delta', text: 'More' }, { type: 'done' });
+  expect(again.texts()).toEqual(['a', 'A', 'More']);
   chat.begin('b');
   chat.refuse({ error: 'No model' });
   expect(chat.talk.messages.slice(2)).toMatchObject([{ text: 'b', unsent: true }, { error: 'No model' }]);

@@ -74,12 +74,15 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
   /** Of the turn. */
   let question: string | undefined;
   let isStopped = false;
+  /** The question had its answer already, which nothing new belongs to. */
+  let isAgain = false;
 
   /** A shell may go on by itself, and have nothing to show. */
   function withOwnTurn(session: ChatSession): ChatSession {
     notes = {};
     question = undefined;
-    isStopped = false;
+    isStopped &&= isAgain;
+    isAgain = false;
     const { messages } = session;
     const isOpen = messages.at(-1)?.unfinished;
     return {
@@ -116,7 +119,8 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
 
   function withEvent(session: ChatSession, event: ChatEvent): ChatSession {
     const isOfTurn = belongsToTurn(event);
-    const before = isOfTurn && !session.running && isHubChat(session) ? withOwnTurn(session) : session;
+    const isOwnTurn = isOfTurn && (isAgain || (!session.running && isHubChat(session)));
+    const before = isOwnTurn ? withOwnTurn(session) : session;
     const { turn, next, ...plan } = planOf(before, event, notes);
     // The list itself hears which of its messages were said.
     if (event.type === 'injected') delete plan.queued;
@@ -200,7 +204,8 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
       // A command that comes again after a reconnect.
       const isAnswered = (message: M) => message.role === 'assistant' && !isEmptyAnswer(read(message));
       const [known, ...answers] = exchangesOf(talk.messages).get(asked.cp!) ?? [];
-      if (known && !read(known).unsent && answers.some(isAnswered)) return { shown: { running: true } };
+      isAgain = known !== undefined && !read(known).unsent && answers.some(isAnswered);
+      if (isAgain) return { shown: { running: true } };
       const others = withChange(talk.messages, { pieces: [], gone: [asked.cp!] });
       return {
         messages: [...others, ...[asked, openAnswer()].map((each) => keep(each))],
