@@ -1,4 +1,11 @@
-import { type ChatMessage, createAnswers, encodeMessages, type QueueItem, withBranch } from '@lumivane/ai/chat';
+import {
+  type ChatEvent,
+  type ChatMessage,
+  createAnswers,
+  encodeMessages,
+  type QueueItem,
+  withBranch,
+} from '@lumivane/ai/chat';
 import type { AgentEvent, BranchMessage, CatchUp, ChatPart } from '@lumivane/core/channels';
 import { createTalks, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
 import { withSource } from '@lumivane/core/i18n';
@@ -68,7 +75,12 @@ const talks = createTalks<StoredMessage, Sender>({
     if (fields.engine !== 'harness' || !isOpen) return null;
     const missed = await agents.missedIn(key, fields.turnOpen as number | undefined);
     saveIfLeft(sender, key);
-    return createAnswers({ ...stored, queued: () => [], leave() {} }).catchUp({ fields, messages }, missed);
+    const leave = (event: ChatEvent) => {
+      if (event.type !== 'done' || !('withheld' in event)) return;
+      const { cp, role: _, tools: _none, ...message } = event.withheld as ChatMessage;
+      waiting.giveBack(sender, key, { ...message, id: cp! }).catch(console.warn);
+    };
+    return createAnswers({ ...stored, leave, queued: () => [] }).catchUp({ fields, messages }, missed);
   },
   queue: (key) => waiting.list(key),
   noteSaid: (...said) => waiting.noteSaid(...said),

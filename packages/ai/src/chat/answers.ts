@@ -176,7 +176,12 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
     },
     /** What a shell has `missed` to say before the application ended. */
     catchUp: (talk: StoredTalk<M>, missed: CatchUp): Partial<TalkState<M>> =>
-      changed(talk, 0, (session) => caughtUp(session, missed)),
+      changed(talk, 0, (session) => {
+        const after = caughtUp(session, missed);
+        const withheld = session.messages.find((each) => each.cp && !after.messages.some(({ cp }) => cp === each.cp));
+        if (withheld) leave({ type: 'done', withheld });
+        return after;
+      }),
     hasHeard: (): boolean => heard.length > 0,
     /** For what has no conversation any more. */
     forget(): void {

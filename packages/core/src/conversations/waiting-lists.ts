@@ -154,6 +154,15 @@ export function createWaitingLists<Asker>(ports: WaitingPorts<Asker>) {
       return taken;
     },
 
+    /** For a message that was taken out of the conversation again, since nobody has got it. */
+    async giveBack(asker: Asker, key: string, item: Waiting): Promise<void> {
+      await withList(asker, key, (queue) => {
+        queue.items = [...queue.items, asUnsaid(item)];
+      });
+      tell(key);
+      save(asker, key);
+    },
+
     /** Takes messages for the asker's message box, and gives those that nobody has said or taken back before. */
     async takeBack(asker: Asker, key: string, ids: readonly string[]): Promise<string[]> {
       const device = deviceOf(asker);

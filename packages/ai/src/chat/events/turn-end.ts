@@ -82,8 +82,7 @@ export function endedMeanwhile(session: ChatSession, interrupted: boolean, withh
   const messages = last?.unfinished ? saved.with(-1, { ...last, started: undefined }) : saved;
   let closed = { ...session, messages, running: false, reconnecting: undefined, bg: undefined };
   if (withheld) {
-    const [question, without] = takeBack(closed);
-    closed = Object.assign(closed, without, { restore: question?.text });
+    closed = Object.assign(closed, takeBack(closed)[1]);
   } else if (last?.unfinished && !last.error && interrupted && !(isEmptyAnswer(last) && last.follow)) {
     closed = Object.assign(closed, { messages: messages.with(-1, closeAnswer(last)), interrupted: true });
   } else if (last?.unfinished) closed.messages = withFinalAnswer(closed, false);
