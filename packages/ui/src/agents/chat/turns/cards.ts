@@ -106,8 +106,8 @@ export function keepCardsPlaced(): void {
     for (const { k, card } of useApprovalList.getState().list) {
       const messages = sessions[k]?.messages ?? [];
       if (messages === before[k]?.messages || card.elsewhere) continue;
-      const turn = messages.slice(messages.findLastIndex(({ role }) => role === 'user'));
-      if (turn.some(({ approvals }) => approvals?.some(({ id }) => id === card.id))) continue;
+      // A message may have come into the turn since.
+      if (withCard(messages, card.id, (placed) => placed)) continue;
       // What is followed just now is not said again.
       queueMicrotask(() => useApprovalList.getState().list.some((entry) => entry.card === card) && placeCard(k, card));
     }
