@@ -55,6 +55,7 @@ async function emptyWindow(application: Application, size: Size): Promise<Page> 
   // Without the runtime's own mark the storage would count as lost, and the former test's be brought back.
   await page.evaluate(() => {
     for (const key of Object.keys(localStorage)) if (key !== 'kq:storage') localStorage.removeItem(key);
+    sessionStorage.clear();
   });
   await devtools.send('Emulation.setScriptExecutionDisabled', { value: false });
   await devtools.detach();
