@@ -134,9 +134,10 @@ const told = ({ messages, sent }: Followed): ChatMessage[] => withChange(message
 /** What stands here beyond `known`. A question that the main process has by now is no longer this page's to say. */
 function changeHere(key: string, known: readonly ChatMessage[], present = known): Change<ChatMessage> | null {
   const change = changeBetween(known, sessionOf(key).messages);
+  const added = change?.pieces.filter(({ isNew }) => isNew) ?? [];
+  if (added.length === 0) return change;
   const ids = exchangesOf(present);
-  const said = change?.pieces.filter(({ id, isNew }) => isNew && ids.has(id)) ?? [];
-  return said.reduce((left, { id }) => withoutExchange(left, id), change);
+  return added.filter(({ id }) => ids.has(id)).reduce((left, { id }) => withoutExchange(left, id), change);
 }
 
 /** Shows what the main process has after `change`, with what this page has not told on top. */
