@@ -76,7 +76,7 @@ async function readIntoStore(key: string): Promise<void> {
   const queued = waiting.filter(({ id }) => !messages.some(({ cp }) => cp === id));
   const queuePaused = (isHubChat(fields) && queued.length > 0 && (!isRunning || fields.queuePaused)) || undefined;
   asKnown(() => patchSession(key, { ...fields, messages, queued, queuePaused, running: isRunning, loaded: true }));
-  startFollowing(key, number, fields.messages, [...(foreignLevel ? (['perm'] as const) : [])]);
+  startFollowing(key, number, fields.messages, foreignLevel ? ['perm'] : []);
   if (!isHubChat(fields)) handOverQueue(key);
   if (!isRunning && !filed) void saveChat(key);
   void runHooks(loadHooks, key);
