@@ -456,3 +456,17 @@ it('shows no window what has left a shell’s queue, here or on another computer
   await sleep(50);
   expect(waiting(third)).toEqual(['q3']);
 });
+
+it('sees the end of a turn of which it has missed all but the question that it sent', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  const { changed } = page.handlers;
+  page.handlers.changed = () => {};
+  const ended = page.sendTurn(KEY, 'two');
+  await vi.waitUntil(() => host.state.running);
+  await host.reply('second');
+  page.handlers.changed = changed;
+  await host.endTurn();
+  await ended;
+  expect([page.session().running, page.texts()[3]]).toEqual([false, 'second']);
+});

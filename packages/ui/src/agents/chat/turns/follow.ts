@@ -147,9 +147,13 @@ function rebase(key: string, change: (state: Followed) => void, fields: Partial<
   change(state);
   const known = told(state);
   const messages = withChange(known, changeHere(key, before, known));
-  const turn = turns.get(key);
-  if (turn?.asking && exchangesOf(known).has(turn.asking)) turn.asking = undefined;
   during('following', () => patchSession(key, { ...fields, messages }));
+}
+
+/** From then on the main process says whether the turn that this page has asked for runs. */
+function noteAsked(key: string, questions: Iterable<string>): void {
+  const turn = turns.get(key);
+  if (turn?.asking && [...questions].includes(turn.asking)) turn.asking = undefined;
 }
 
 function fieldsToSay(session: ChatSession, names: readonly Field[]): Pick<SaidChange, 'fields' | 'shown'> {
@@ -321,6 +325,7 @@ export function followChange(key: string, change: ToldChange): void {
     if (loaded && !looking) void lookAgain(key);
     return;
   }
+  noteAsked(key, change.messages?.pieces.map(({ id }) => id) ?? []);
   const fields = fieldsOf(key, change);
   const arrive = (state: Followed) => {
     state.number = change.number;
@@ -397,6 +402,7 @@ async function catchUp(key: string): Promise<boolean> {
   if (!now || now.number <= before.number) return before.looksAgain ? catchUp(key) : true;
   const { number, shown, fields, isFromOutside, hasForgotten } = now;
   const messages = fields && (hasForgotten ? sayAgain(key, fields.messages) : fields.messages);
+  noteAsked(key, exchangesOf(messages ?? []).keys());
   // This page doesn't say these again.
   const here = exchangesOf(sessionOf(key).messages);
   before.messages = [...before.messages, ...taken.flatMap((id) => here.get(id) ?? [])];
