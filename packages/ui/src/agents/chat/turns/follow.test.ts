@@ -239,6 +239,27 @@ it('goes on with a conversation that could not be deleted', async () => {
   expect((await host.file()).title).toBe('Said after');
 });
 
+it('stops no later turn with what a phone has asked without a line', async () => {
+  const host = fakeHost();
+  const [computer, phone] = [await host.openChat(), await host.openChat()];
+  actAsPhone(phone);
+  await host.begin(computer);
+  await vi.waitUntil(() => phone.session().running);
+  const line = Promise.withResolvers<boolean>();
+  vi.spyOn(phone.useAppStore.getState().platform!.agent!, 'running').mockReturnValueOnce(line.promise);
+  const stopped = phone.stopTurn(KEY);
+  await host.reply('second');
+  await host.endTurn();
+  await vi.waitUntil(() => !computer.session().running);
+  await host.begin(computer, 'three');
+  await vi.waitUntil(() => phone.texts().includes('three'));
+  line.resolve(true);
+  await stopped;
+  expect(host.agent.abort).not.toHaveBeenCalled();
+  await phone.stopTurn(KEY);
+  expect(host.agent.abort).toHaveBeenCalledOnce();
+});
+
 /** A phone's message for a turn that a window of the computer runs. */
 async function addFromPhone() {
   const host = fakeHost();

@@ -20,6 +20,7 @@ import {
   toast,
   toastError,
   turns,
+  useChatStore,
   withAssistantMessage,
 } from '../state/index.ts';
 import { sendConfig } from './config.ts';
@@ -226,13 +227,24 @@ export async function resumeQueue(key: string): Promise<void> {
   }
 }
 
+/** Whether the turn that this phone shows still runs when the computer can hear of it: the line may have been broken. */
+async function outlastsLine(key: string): Promise<boolean> {
+  let isOver = false;
+  const stopWatching = useChatStore.subscribe(() => {
+    isOver ||= !sessionOf(key).running;
+  });
+  await platform().agent.running(key).finally(stopWatching);
+  return !isOver;
+}
+
 /** The turn ends with the main process's `done`, like any other. */
 export async function stopTurn(key: string): Promise<void> {
-  const { agent } = platform();
+  const { agent, viaRemote } = platform();
   const turn = liveTurn(key);
   if (turn) turn.stopped = true;
   noteStopped(key);
   try {
+    if (viaRemote && !(await outlastsLine(key))) return;
     if (!turn) await agent.sync.op(key, { type: 'stopped' });
     await agent.abort(key);
   } catch (error) {
