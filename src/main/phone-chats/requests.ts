@@ -36,7 +36,8 @@ export function updateOf(value: unknown, ...names: string[]): Update {
   const isSound =
     hasOnly(value, 'expectedSession', 'harness', 'perm', ...names) &&
     typeof value.expectedSession === 'string' &&
-    value.expectedSession !== '' &&
+    // What waits may be changed before the shell has told its session.
+    (value.expectedSession !== '' || isQueueChange(value.mode)) &&
     value.expectedSession.length <= MAX_SESSION &&
     (value.perm === undefined || isPerm(value.perm)) &&
     (value.mode === undefined || MODES.includes(value.mode));

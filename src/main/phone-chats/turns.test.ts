@@ -86,6 +86,7 @@ it('hands a reply to a window with what this computer knows of the chat', async 
   ];
   write({ harness: { shell: 'codex' }, messages: unanswered });
   expect(await enters('g', 'command-g')).toEqual({ id: 'hub1', project, shell: 'codex' });
+  expect((await enters('q1abc234', 'command-h', { expectedSession: '', mode: 'resume' })).steer).toBe('resume');
   expect(note).not.toHaveBeenCalled();
 });
 

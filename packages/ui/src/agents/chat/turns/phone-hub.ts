@@ -141,7 +141,7 @@ export async function sendToHub(key: string, text: string, options: SendOptions,
 export async function changeHubQueue(key: string, id: string, mode: RemoteKvrMode): Promise<void> {
   const { viaRemote } = platform();
   if (!viaRemote?.queue || !viaRemote.replyKvrChat) throw new Error(tx('电脑端 Lumivane 需要更新'));
-  const update: RemoteKvrUpdate = { expectedSession: await sessionFor(key), mode };
+  const update: RemoteKvrUpdate = { expectedSession: sessionOf(key).harness?.session ?? '', mode };
   await viaRemote.replyKvrChat(splitKey(key).chatId, id, newId(), update);
 }
 
