@@ -5,6 +5,7 @@ import {
   type ChatMessage,
   defaultPerm,
   isHubChat,
+  lastQuestionId,
   openAnswer,
   patchSession,
   platform,
@@ -14,8 +15,9 @@ import {
   toastError,
 } from '../state/index.ts';
 import { asKnown, showPresent } from './follow.ts';
-import { returnToComposer, type SendOptions } from './sent.ts';
+import { returnToComposer, type SendOptions, withoutQuestion } from './sent.ts';
 import { dropUnsent, keepUnsent } from './unsent.ts';
+import { isWaiting, presentQueue } from './waiting.ts';
 
 // A phone runs no shell. It asks the computer to carry on there, whose window then shows this page what happens.
 
@@ -103,6 +105,12 @@ async function submit(key: string, text: string, command: string, isFirst: boole
   await startKvrChat(chatId, project, text, command, choice, perm === 'bypass' ? 'auto' : perm);
 }
 
+/** For a message that was shown as the latest, while somebody else's had come first. */
+async function showInPlace(key: string): Promise<void> {
+  await showPresent(key);
+  await presentQueue(key);
+}
+
 /** Gives whether the computer has taken the message. If not, it is back in the composer. */
 export async function sendToHub(key: string, text: string, options: SendOptions, mode?: SteerMode): Promise<boolean> {
   const { id, display = text, attach, images, auto } = options;
@@ -123,11 +131,12 @@ export async function sendToHub(key: string, text: string, options: SendOptions,
   try {
     await submit(key, text, command, messages.length === 0, mode);
     confirm(key, command);
+    const isOvertaken = isWaiting(key, cp) || lastQuestionId(sessionOf(key).messages) !== cp;
+    if (!running && isOvertaken) showInPlace(key).catch(console.warn);
     return true;
   } catch (error) {
-    const now = sessionOf(key).messages;
-    const at = now.indexOf(question);
-    if (at >= 0) asKnown(() => patchSession(key, { running: false, messages: now.slice(0, at) }));
+    const session = sessionOf(key);
+    if (session.messages.includes(question)) asKnown(() => patchSession(key, withoutQuestion(session, cp)));
     if (!auto) returnToComposer(key, { text: display, ...attach });
     toastError(error);
     return false;

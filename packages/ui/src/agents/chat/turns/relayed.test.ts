@@ -49,6 +49,20 @@ it('sends nothing that it could not store, and takes it when it comes again', as
   expect(page.session().queued).toMatchObject([{ id: 'receipt2' }]);
 });
 
+it('takes away only the message that it could not store, and no question that came after it', async () => {
+  const { host, page } = await open();
+  const other = await host.openChat();
+  page.sync.save.mockImplementation(async () => {
+    await vi.waitUntil(() => page.texts().includes('three'));
+    throw new Error('disk full');
+  });
+  const relayed = page.takeRelayed(KEY, 'two', 'receipt1');
+  void other.sendTurn(KEY, 'three');
+  await expect(relayed).rejects.toThrow('没能保存');
+  for (const each of [page, other]) await vi.waitFor(() => expect(each.texts()).toEqual(['one', 'first', 'three', '']));
+  expect(page.session().running).toBe(true);
+});
+
 it('queues a message during a turn, and sends one that came too late as a turn of its own', async () => {
   const { host, page, stored } = await open();
   await host.begin(page);

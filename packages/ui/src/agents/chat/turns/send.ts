@@ -33,7 +33,7 @@ import { changeHubQueue, isOnPhoneHub, sendToHub } from './phone-hub.ts';
 import { enqueue, followOn, holdReport, type QueueOptions } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { saveBeforeClosing, saveChat } from './save.ts';
-import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImages } from './sent.ts';
+import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImages, withoutQuestion } from './sent.ts';
 import { closeFailed } from './turn-end.ts';
 import { dropUnsent, keepUnsent } from './unsent.ts';
 import { noteStopped } from './waiting.ts';
@@ -139,8 +139,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   if (relayed) turn.asking = undefined;
   if (relayed && !(await saveChat(key))) {
     forgetTurn(key, turn);
-    const { messages } = sessionOf(key);
-    return patchSession(key, { running: false, messages: messages.slice(0, messages.indexOf(question)) });
+    return patchSession(key, withoutQuestion(sessionOf(key), cp));
   }
   void relayed?.stored();
   try {

@@ -1,9 +1,12 @@
+import { withChange } from '@lumivane/core/conversations';
 import { tx } from '@lumivane/core/i18n';
 import {
   type Attachments,
   type AutoSource,
+  type ChatSession,
   type ImageData,
   joinParagraphs,
+  lastQuestionId,
   patchSession,
   platform,
   type QueueItem,
@@ -68,6 +71,15 @@ export async function steer(key: string, item: QueueItem, mode = item.mode): Pro
   const options = auto ? { auto: true } : send === undefined ? undefined : { typed: text };
   return platform().agent.steer(key, id, send ?? text, images, mode, options);
 }
+
+/** For a question that nobody has got. What others have asked since stays, and so does their turn. */
+export const withoutQuestion = (
+  { messages, running }: ChatSession,
+  question: string,
+): Pick<ChatSession, 'messages' | 'running'> => ({
+  messages: withChange(messages, { pieces: [], gone: [question] }),
+  running: running && lastQuestionId(messages) !== question,
+});
 
 function joinLists<T>(first: T[] = [], second: T[] = []): T[] | undefined {
   return first.length + second.length > 0 ? [...first, ...second] : undefined;

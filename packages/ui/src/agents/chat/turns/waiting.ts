@@ -84,6 +84,8 @@ const withOwn = (key: string, queue: QueueItem[]): QueueItem[] =>
 const waitingIn = (queue: readonly Waiting[]): QueueItem[] =>
   queue.flatMap(({ unsaid, isOthers, ...item }) => (unsaid ? [] : (item as unknown as QueueItem)));
 
+export const isWaiting = (key: string, id: string): boolean => lists.get(key)?.some((item) => item.id === id) === true;
+
 /** Whether another device has written a message that waits. */
 export const isOthers = (key: string, id: string): boolean =>
   lists.get(key)?.some((item) => item.id === id && item.isOthers) === true;
