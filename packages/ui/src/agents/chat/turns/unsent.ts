@@ -114,7 +114,7 @@ export const returnSaid = (key: string, message: ChatMessage, take: () => Promis
     drop();
   });
 
-async function settle(key: string): Promise<void> {
+async function settle(key: string, hasRoom: boolean): Promise<void> {
   const { messages, created } = sessionOf(key);
   const isNew = !created && messages.length === 0;
   // Before the pages: whoever sends something meanwhile counts as open.
@@ -139,20 +139,22 @@ async function settle(key: string): Promise<void> {
     const own = lost.filter(({ id }) => free.includes(id));
     const returned = [...at('own'), ...own].filter(({ isBack }) => !isBack);
     for (const { text } of returned) if (text) returnToComposer(key, { text });
-    for (const { id } of [...at('said', 'waiting', 'own'), ...taken]) dropUnsent(id);
-    for (const { id } of own) noteBack(key, id);
+    // Until the disk has room, the main process knows only as long as it lives who has them.
+    const known = hasRoom ? at('own').filter(({ isBack }) => isBack) : [];
+    for (const { id } of [...at('said', 'waiting'), ...known, ...taken]) dropUnsent(id);
+    for (const { id } of returned) noteBack(key, id);
     back.push(...returned);
   }
   if (back.length > 0) toast(returnedText(back.some(({ attached }) => attached)));
 }
 
 /** Asks what became of the messages that were sent here, and gives the conversation's box what never arrived. */
-export const returnUnsent = (key: string): Promise<void> => oneAtATime(() => settle(key));
+export const returnUnsent = (key: string, hasRoom = false): Promise<void> => oneAtATime(() => settle(key, hasRoom));
 
 // Each time that a conversation's file was saved, some may have arrived there.
 useChatStore.subscribe(({ sessions }, { sessions: before }) => {
   if (sessions === before) return;
   for (const [key, { updated }] of Object.entries(sessions))
     if (updated && updated !== before[key]?.updated && allUnsent().some((each) => each.key === key))
-      returnUnsent(key).catch(console.warn);
+      returnUnsent(key, true).catch(console.warn);
 });
