@@ -120,6 +120,21 @@ function refusalOf(talk: Talk<unknown>, known: KnownTalk): Refusal | undefined {
   return talk.version === null && talk.messages.length === 0 ? 'missing' : 'changed';
 }
 
+/** What a page says, as it fits the conversation by now. */
+function fitting({ messages, shown }: Talk<Placed>, said: Change<unknown>): Change<unknown> {
+  const known = exchangesOf(messages);
+  // What an agent says belongs to the last question.
+  const answered = shown.running ? lastExchange(messages) : undefined;
+  const place = (piece: Piece<unknown>) =>
+    answered && piece.isNew && !piece.before ? { ...piece, before: answered } : piece;
+  // A question that comes again is known by its id.
+  const isKnown = ({ id, isNew }: Piece<unknown>) => isNew && id !== '' && known.has(id);
+  return {
+    pieces: said.pieces.filter((piece) => !isKnown(piece)).map(place),
+    gone: said.gone.filter((id) => known.has(id)),
+  };
+}
+
 /**
  * Has each conversation that pages change, once: its messages, its fields and its file. Pages say what they change, hear
  * what the others have changed, and show that with their own words on top.
@@ -271,30 +286,20 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         const isBegun = talk.version !== null || talk.messages.length > 0 || talk.away;
         const away = (id: string) => talk.away?.get(id)?.map(showMessage);
         const said = isLimited && isBegun && all.messages ? { ...all, messages: ports.limit(all.messages, away) } : all;
-        const known = exchangesOf(talk.messages);
-        // What an agent says belongs to the last question.
-        const answered = talk.shown.running ? lastExchange(talk.messages) : undefined;
-        const place = (piece: Piece<unknown>) =>
-          answered && piece.isNew && !piece.before ? { ...piece, before: answered } : piece;
-        // A question that comes again is known by its id.
-        const isKnown = ({ id, isNew }: Piece<unknown>) => isNew && id !== '' && known.has(id);
-        const pieces = said.messages?.pieces.filter((piece) => !isKnown(piece)).map(place) ?? [];
-        const messages = said.messages && { ...said.messages, pieces };
-        const hasMissed =
-          pieces.some((piece, at) => piece !== said.messages!.pieces[at]) ||
-          pieces.length < (said.messages?.pieces.length ?? 0);
+        const messages = said.messages && fitting(talk, said.messages);
+        const hasMissed = said.messages?.pieces.some((piece) => !messages!.pieces.includes(piece));
         const fields = said.fields && sayable(said.fields);
         const shown = sayable(said.shown);
-        const gone = messages?.gone.filter((id) => known.has(id)) ?? [];
-        if (gone.length > 0) talk.away = known;
+        const gone = messages?.gone ?? [];
+        if (gone.length > 0) talk.away = exchangesOf(talk.messages);
         const before = talk.number;
         const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
         if (messages) {
           const pieces = messages.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(keepMessage) }));
           talk.messages = withChange(talk.messages, { ...messages, pieces }, ports.reading);
           // One who answers may not know yet that the question was taken away.
-          const said = pieces.flatMap(({ id }) => (talk.messages.some(({ cp }) => cp === id) ? id : []));
-          ports.noteSaid(asker, key, said, gone);
+          const present = pieces.flatMap(({ id }) => (talk.messages.some(({ cp }) => cp === id) ? id : []));
+          ports.noteSaid(asker, key, present, gone);
         }
         if (fields) talk.fields = withFields(talk.fields, fields);
         talk.shown = withFields(talk.shown, shown);
