@@ -3,6 +3,7 @@ import {
   type ChatMessage,
   createAnswers,
   encodeMessages,
+  isLeftOpen,
   type QueueItem,
   withBranch,
 } from '@lumivane/ai/chat';
@@ -71,8 +72,7 @@ const talks = createTalks<StoredMessage, Sender>({
     return history;
   }),
   async catchUp(sender, key, { fields, messages }) {
-    const isOpen = messages.at(-1)?.message.unfinished || fields.turnOpen !== undefined;
-    if (fields.engine !== 'harness' || !isOpen) return null;
+    if (!isLeftOpen(fields, messages.at(-1)?.message)) return null;
     const missed = await agents.missedIn(key, fields.turnOpen as number | undefined);
     saveIfLeft(sender, key);
     const leave = (event: ChatEvent) => {

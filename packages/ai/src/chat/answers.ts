@@ -13,7 +13,7 @@ import type { ChatEvent } from './events/kinds.ts';
 import { belongsToTurn, isPiece, planOf } from './events/plan.ts';
 import { closeTurn } from './events/turn-end.ts';
 import { type Field, isSavedField, MIRRORED_FIELDS } from './fields.ts';
-import { isEmptyAnswer, isHubChat, openAnswer, withAssistantMessage } from './messages.ts';
+import { isEmptyAnswer, isHubChat, openAnswer, withAssistantMessage, withUnsent } from './messages.ts';
 import { opensTurn } from './positions.ts';
 import type { ChatMessage, ChatSession, QueueItem, TurnNotes } from './types.ts';
 
@@ -199,7 +199,7 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
     /** For a turn that could not start: the model has never had its question. */
     refuse: (talk: TalkState<M>, why: Partial<ChatMessage>): Partial<TalkState<M>> =>
       changed(talk, startOf(talk.messages, []), (session) => {
-        const asked = session.messages.map((each) => (each.cp === question ? { ...each, unsent: true } : each));
+        const asked = withUnsent(session.messages, question);
         const messages = isStopped ? asked : withAssistantMessage(asked, () => why);
         const { withheld: _, ...closed } = closeTurn({ ...session, messages }, isStopped, notes);
         return { ...session, ...closed };

@@ -5,8 +5,18 @@ import type { AskEntry, ChatMessage, ChatSession, ToolCall } from './types.ts';
 /** On an outside shell. */
 export const isHubChat = ({ engine }: { engine?: string }): boolean => engine === 'harness';
 
+/** Whether an outside shell may have gone on after the conversation was saved. */
+export const isLeftOpen = (
+  { engine, turnOpen }: { engine?: string; turnOpen?: unknown },
+  last: ChatMessage | undefined,
+): boolean => isHubChat({ engine }) && (turnOpen !== undefined || last?.unfinished === true);
+
+/** For a question that its agent has never had. */
+export const withUnsent = (messages: ChatMessage[], question: string | undefined): ChatMessage[] =>
+  messages.map((each) => (each.cp === question ? { ...each, unsent: true } : each));
+
 /** Whether what waits there goes on only when the user lets it. Without a turn nothing else would take it. */
-export const isQueuePaused = (session: ChatSession): boolean =>
+export const isQueuePaused = (session: Pick<ChatSession, 'engine' | 'queued' | 'running' | 'queuePaused'>): boolean =>
   isHubChat(session) && session.queued.length > 0 && (!session.running || session.queuePaused === true);
 
 /** The answer to a message that was just sent. */

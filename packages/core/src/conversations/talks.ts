@@ -86,14 +86,14 @@ const MOST_TALKS = 24;
 const SAVE_TRIES = 3;
 /** Pages say these in other ways. */
 const NOT_SAID = ['id', 'messages', 'transcript', 'queued', 'updated', 'otherFields'];
-/** These the agents themselves tell. */
-const OF_TURNS = ['running', 'reconnecting', 'turnOpen', 'turnMarker'];
+/** Of these the agents themselves tell. */
+export const TURN_FIELDS: readonly string[] = ['running', 'reconnecting', 'turnOpen', 'turnMarker'];
 
 const withFields = (before: Fields, change: Fields): Fields =>
   Object.fromEntries(Object.entries({ ...before, ...change }).filter(([, value]) => value !== null));
 
 const sayable = (fields: Fields = {}): Fields =>
-  Object.fromEntries(Object.entries(fields).filter(([name]) => ![...NOT_SAID, ...OF_TURNS].includes(name)));
+  Object.fromEntries(Object.entries(fields).filter(([name]) => ![...NOT_SAID, ...TURN_FIELDS].includes(name)));
 
 const stampOf = ({ updated }: Fields): string | null => (typeof updated === 'string' ? updated : null);
 

@@ -10,6 +10,7 @@ import {
   type SaidChange,
   type TakenChange,
   type ToldChange,
+  TURN_FIELDS,
   withChange,
   withoutExchange,
 } from '@lumivane/core/conversations';
@@ -43,9 +44,6 @@ const TRIES = 5;
 
 /** What waits has a list of its own, and when the file was saved the main process says. */
 const FIELDS = MIRRORED_FIELDS.filter((name) => !['messages', 'queued', 'updated'].includes(name));
-
-/** Of these the agents themselves tell. */
-const TURN_FIELDS: readonly Field[] = ['running', 'reconnecting', 'turnOpen', 'turnMarker'];
 
 /** Of a chat on an outside shell, what phones change by requests of their own. */
 const HUB_FIELDS: readonly Field[] = ['engine', 'harness', 'project', 'perm', 'workingCopy', 'forkBase'];

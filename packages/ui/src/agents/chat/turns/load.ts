@@ -1,10 +1,11 @@
-import type { ChatFile } from '@lumivane/ai/chat';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import {
   beginningOf,
   dropBeginning,
   isHubChat,
+  isLeftOpen,
+  isQueuePaused,
   patchSession,
   platform,
   readChatFile,
@@ -28,10 +29,6 @@ const loads = new Map<string, Promise<void>>();
 
 /** The cards of a running turn that still wait, where another page shows them. */
 const waitingCards = async (): Promise<number[]> => (await platform().agent.pendingApprovals(true)).map(({ id }) => id);
-
-/** Whether an outside shell may have gone on after the conversation was saved, which the main process knows. */
-const isLeftOpen = (fields: ChatFile['fields']): boolean =>
-  isHubChat(fields) && (fields.turnOpen !== undefined || fields.messages.at(-1)?.unfinished === true);
 
 /** Another page may have begun the conversation a moment ago. */
 async function readUnsaved(key: string) {
@@ -60,7 +57,9 @@ async function readIntoStore(key: string): Promise<void> {
   await listening();
   // What other pages have said and nobody has saved is newer than the file.
   const { updated = null } = stored.fields;
-  const heard = await look(key, { number: 0, updated: isLeftOpen(stored.fields) ? '' : updated }).catch(() => null);
+  const isLeft = isLeftOpen(stored.fields, stored.fields.messages.at(-1));
+  // The main process knows how it went on.
+  const heard = await look(key, { number: 0, updated: isLeft ? '' : updated }).catch(() => null);
   const { number = 0, shown, fields: latest } = (heard !== 'gone' && heard) || {};
   const fields = { ...stored.fields, ...latest, ...shown };
   const isHeard = number > 0;
@@ -74,7 +73,7 @@ async function readIntoStore(key: string): Promise<void> {
   if (front) restoreHistory(key, 'in the file');
   if (!front && transcript && !isRunning) restoreHistory(key, transcript);
   const queued = waiting.filter(({ id }) => !messages.some(({ cp }) => cp === id));
-  const queuePaused = (isHubChat(fields) && queued.length > 0 && (!isRunning || fields.queuePaused)) || undefined;
+  const queuePaused = isQueuePaused({ ...fields, queued, running: isRunning }) || undefined;
   asKnown(() => patchSession(key, { ...fields, messages, queued, queuePaused, running: isRunning, loaded: true }));
   startFollowing(key, number, fields.messages, foreignLevel ? ['perm'] : []);
   if (!isHubChat(fields)) handOverQueue(key);

@@ -22,6 +22,7 @@ import {
   turns,
   useChatStore,
   withAssistantMessage,
+  withUnsent,
 } from '../state/index.ts';
 import { sendConfig } from './config.ts';
 import { takeBack, tellChanges } from './follow.ts';
@@ -37,11 +38,6 @@ import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImage
 import { closeFailed } from './turn-end.ts';
 import { dropUnsent, keepUnsent } from './unsent.ts';
 import { noteStopped } from './waiting.ts';
-
-function markUnsent(key: string, question: string): void {
-  const messages = sessionOf(key).messages.map((each) => (each.cp === question ? { ...each, unsent: true } : each));
-  patchSession(key, { messages });
-}
 
 /** For a turn that never was. */
 function forgetTurn(key: string, turn: Turn): void {
@@ -67,7 +63,7 @@ async function refuse(key: string, turn: Turn, question: ChatMessage, failure: u
     return toastError(failure);
   }
   turn.asking = undefined;
-  markUnsent(key, question.cp!);
+  patchSession(key, { messages: withUnsent(sessionOf(key).messages, question.cp) });
   if (!turn.stopped) {
     const error = cleanErrorText(failure);
     const errInfo = hasCode(failure, 'no-model') ? { action: { type: 'settings' } } : undefined;
