@@ -21,15 +21,18 @@ async function askInWindow({ sid, root, lengths }: { sid: string; root: string; 
   const { agent } = window.kq;
   const times: number[] = [];
   for (const length of lengths) {
-    let [received, time] = [0, Number.NaN];
-    const stop = agent.on({
-      event(_, event) {
-        if (event.type !== 'delta' || received >= length) return;
-        received += event.text.length;
-        if (received >= length) time = performance.now() - began;
+    let time = Number.NaN;
+    const stop = agent.sync.on({
+      changed(_, { messages }) {
+        const answers = (messages?.pieces ?? []).flatMap(({ rest, edits = {} }) => [
+          ...rest.map((message) => String(Object(message).text).length),
+          ...Object.values(edits).map((edit) => {
+            const text = 'in' in edit && edit.in.text;
+            return text && 'more' in text ? text.at + text.more.length : 0;
+          }),
+        ]);
+        if (Number.isNaN(time) && answers.at(-1)! >= length) time = performance.now() - began;
       },
-      tool() {},
-      approve() {},
     });
     const began = performance.now();
     await agent.configure(sid, { root, engine: 'pro' });

@@ -34,6 +34,7 @@ const throughHub = ({ page }: Application, sid: string, root: string) =>
           tool() {},
           approve() {},
         });
+        await agent.corvash.subscribe(sid);
         const began = performance.now();
         await agent.configure(sid, { root, engine: 'harness', harness });
         await agent.prompt(sid, 'Hello');

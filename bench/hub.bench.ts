@@ -32,6 +32,7 @@ const throughHub = ({ page }: Application, sid: string, root: string) =>
         tool() {},
         approve() {},
       });
+      await agent.corvash.subscribe(sid);
       const began = performance.now();
       await agent.configure(sid, { root, engine: 'harness', harness: { shell: 'claude' } });
       await agent.prompt(sid, 'Hello');

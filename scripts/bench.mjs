@@ -51,7 +51,10 @@ async function run(file) {
   runsOf.get(file).push(rows);
   const measuring = fork(join(root, 'scripts', 'bench-file.mjs'), [join(folder, file)], { serialization: 'advanced' });
   measuring.on('message', ({ row, skipped, error }) => {
-    if (row) {
+    if (row && !Number.isFinite(measured(row))) {
+      console.error(`  ${row.name}: nothing was measured`);
+      broken.add(file);
+    } else if (row) {
       rows.push(row);
       console.log(describe(row));
     } else if (skipped) console.log(`  skipped: ${skipped}`);
