@@ -95,6 +95,18 @@ test('a source takes its cards along, maps and links follow, and one undo brings
   expect(stored()).toEqual(after);
 });
 
+test('the questions of many years come back with their cards without being read again for each file', async () => {
+  await add('own', { source: dill });
+  const files = Array.from({ length: 30 }, (_, at) => `Herbs/practice/items/${at}.json`);
+  for (const file of files) await fs.writeText(file, JSON.stringify([{ id: file, prompt: '?', cards: ['Herbs/own'] }]));
+  const before = stored();
+  await move();
+  const reading = vi.spyOn(fs, 'readText');
+  for (const back of [vault.undo, vault.redo, vault.undo]) await back.call(vault);
+  expect(reading.mock.calls.length).toBeLessThan(20 * files.length);
+  for (const file of files) expect(JSON.parse(stored()[file]!)).toEqual(JSON.parse(before[file]!));
+});
+
 test('what another window writes in a card that is on its way to another set, or just there, is in it', async () => {
   await add('own', { source: dill, note: 'one' });
   const other = new Vault(fs, true);

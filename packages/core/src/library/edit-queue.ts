@@ -1,4 +1,4 @@
-import { NotReadError } from './errors.ts';
+import { NotReadError, type Unread } from './errors.ts';
 import { Turns } from './turns.ts';
 
 /** What work has come to, or what it has to wait for: the work before it, when nothing is `lacking`. */
@@ -10,11 +10,11 @@ type Outcome<Result> = { result: Result } | { lacking: NotReadError | undefined 
  */
 export class EditQueue {
   private readonly turns = new Turns();
-  private readonly read: (set?: string) => Promise<void>;
+  private readonly read: (unread: Unread) => Promise<void>;
   /** The last of those that wait for the library. */
   private waiting: Promise<unknown> | undefined;
 
-  constructor(read: (set?: string) => Promise<void>) {
+  constructor(read: (unread: Unread) => Promise<void>) {
     this.read = read;
   }
 
@@ -46,7 +46,7 @@ export class EditQueue {
   ): Promise<Result> {
     await before?.catch(() => {});
     for (let missing = lacking; ; ) {
-      if (missing) await this.read(missing.set);
+      if (missing) await this.read(missing.unread);
       const outcome = await this.turns.take('', () => attempt(work));
       if ('result' in outcome) return outcome.result;
       missing = outcome.lacking;

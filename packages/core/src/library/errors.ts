@@ -10,14 +10,17 @@ export class UnseenError extends VaultError {
   override name = 'UnseenError';
 }
 
-/** An edit needs this set, or without one all of the library, and that has yet to be read. */
+/** What an edit needs: a set, the texts of these cards beside all that is known, or the texts of all. */
+export type Unread = { set: string } | { cards: readonly string[] } | 'texts';
+
+/** An edit needs a part of the library that has yet to be read. */
 export class NotReadError extends VaultError {
   override name = 'NotReadError';
-  readonly set: string | undefined;
+  readonly unread: Unread;
 
-  constructor(set?: string) {
+  constructor(unread: Unread) {
     super(tx('书库没能打开'));
-    this.set = set;
+    this.unread = unread;
   }
 }
 

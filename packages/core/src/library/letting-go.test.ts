@@ -171,6 +171,18 @@ it('renames a source for the cards that cite it, and moves it with them, in sets
   const moved = { set: 'Trees', id: cards.Birds!.id };
   expect([fs.files.has(cardPath(cards.Birds!)), fs.files.has(cardPath(moved))]).toEqual([false, true]);
   expect(textOf('Herbs')).toContain(cardKey(moved));
+  expect(next.isRead('Herbs')).toBe(false);
+});
+
+it('a card can go although one that names it was damaged meanwhile', async () => {
+  await vault.letGo(NONE, ALL);
+  fs.files.set(cardPath(cards.Herbs!), 'damaged');
+  await vault.edit('', (overlay) => {
+    for (const map of overlay.allMaps())
+      for (const { node, card } of map.root.children)
+        if (card === cardKey(cards.Birds!)) deleteNode(overlay, mapKey(map), node);
+  });
+  expect([fs.files.has(cardPath(cards.Birds!)), textOf('Herbs')]).toEqual([false, 'damaged']);
 });
 
 it('a set that had gone and that others delete holds up nothing', async () => {

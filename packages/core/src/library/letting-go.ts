@@ -1,4 +1,4 @@
-import { type Card, textsOfCard } from '../formats/index.ts';
+import { type Card, type CardHead, cardPath, textsOfCard } from '../formats/index.ts';
 import { type ItemRef, letTextGo, readHead, reloadItem } from './items.ts';
 import type { LibraryState } from './library-state.ts';
 import { cardsShown } from './map-tree.ts';
@@ -93,19 +93,35 @@ export async function readNew(vault: LibraryState, ref: ItemRef): Promise<void> 
   } else if (card) vault.parts.room -= lengthOf(card);
 }
 
-/** The sets that the next undo (or redo) needs: those of a source that moves with all that names it. */
-export function setsOfNextStep(vault: LibraryState, redo: boolean): Set<string> {
-  const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
-  const sets = new Set(step?.patches.flatMap((patch) => setsOf(vault, patch)));
-  if (step?.renamed) sets.add(setOf(step.renamed.file));
-  return step?.renamed || step?.patches.some(({ kind }) => kind === 'move') ? setsAbout(vault, [...sets]) : sets;
+/** Of the cards whose texts were let go, those that are `wanted` and can be read. */
+export function cardsToRead(vault: LibraryState, wanted: (card: CardHead, key: string) => boolean): string[] {
+  const { heads, sets, missed, unreadable } = vault;
+  const keys: string[] = [];
+  for (const [key, card] of heads) {
+    if (!wanted(card, key) || !sets.has(card.set)) continue;
+    const path = cardPath(card);
+    if (!missed.has(path) && !unreadable.has(path)) keys.push(key);
+  }
+  return keys;
 }
 
-/** These sets, and those whose cards say something of theirs. */
-export function setsAbout(vault: LibraryState, sets: readonly string[]): Set<string> {
-  const [named, found] = [new Set(sets), new Set(sets)];
-  for (const { set, origin, links } of vault.heads.values())
-    if ((origin && named.has(origin.set)) || links?.some(({ to, v }) => named.has(setOf(to)) || named.has(setOf(v))))
-      found.add(set);
-  return found;
+/** The cards that say something of what these sets hold. */
+export const cardsAbout = (vault: LibraryState, sets: ReadonlySet<string>): string[] =>
+  cardsToRead(
+    vault,
+    ({ origin, links }) =>
+      (origin !== undefined && sets.has(origin.set)) ||
+      (links?.some(({ to, v }) => sets.has(setOf(to)) || sets.has(setOf(v))) ?? false),
+  );
+
+/** What the next undo (or redo) needs: the sets of a source that moves with all that names it, or else the cards alone. */
+export function neededByNextStep(vault: LibraryState, redo: boolean): { sets: Set<string>; cards: string[] } {
+  const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
+  const patches = step?.patches ?? [];
+  const changed = new Set(patches.flatMap(({ kind, key }) => (kind === 'card' ? [key, vault.presentCard(key)] : [])));
+  const sets = new Set(patches.flatMap((patch) => (patch.kind === 'card' ? [] : setsOf(vault, patch))));
+  if (step?.renamed) sets.add(setOf(step.renamed.file));
+  const cards = cardsToRead(vault, (_, key) => changed.has(key));
+  const isAboutSource = step?.renamed || patches.some(({ kind }) => kind === 'move');
+  return { sets, cards: isAboutSource ? [...cards, ...cardsAbout(vault, sets)] : cards };
 }

@@ -36,6 +36,14 @@ export async function load(vault: LibraryState, outlined: () => Promise<unknown>
   for (const set of vault.parts.setsAway.difference(away)) vault.parts.noteSet(set);
 }
 
+/** Reads cards whose texts were let go, whatever else their sets hold. */
+export async function loadTexts(vault: LibraryState, keys: readonly string[]): Promise<void> {
+  const refs = keys.map((key) => itemOf('card', key));
+  await reloadItems(vault, refs);
+  const [missed] = refs.every(({ path }) => vault.missed.has(path)) ? refs : [];
+  if (missed) throw new VaultError(tx('读不到文件：{name}', { name: missed.path }));
+}
+
 /** Reads the cards again of those sets that were let go. */
 export async function loadAgain(vault: LibraryState, sets: Iterable<string>): Promise<void> {
   for (const set of [...sets]) {

@@ -1,20 +1,16 @@
 import type { Card, MindMap } from '../formats/index.ts';
 import { dropLinks } from './card-edits.ts';
-import { NotReadError } from './errors.ts';
+import { NotReadError, type Unread } from './errors.ts';
+import { cardsToRead } from './letting-go.ts';
 import type { LibraryState } from './library-state.ts';
-import { loadAgain } from './loading.ts';
+import { loadTexts } from './loading.ts';
 import { EditOverlay } from './overlay.ts';
 import { setOf } from './paths.ts';
 import type { VaultPatch } from './types.ts';
 import { goneSet, noSuchSet, type Written, writePatches } from './writing.ts';
 
-/** Of the sets that were let go, those with links to these cards. */
-const setsNaming = ({ heads }: LibraryState, keys: ReadonlySet<string>): Set<string> =>
-  new Set(
-    [...heads.values()].flatMap(({ set, links }) =>
-      links?.some((link) => keys.has(link.to) || keys.has(link.v)) ? set : [],
-    ),
-  );
+const cardsNaming = (vault: LibraryState, keys: ReadonlySet<string>): string[] =>
+  cardsToRead(vault, ({ links }) => links?.some((link) => keys.has(link.to) || keys.has(link.v)) ?? false);
 
 /** The library while some of its sets have yet to be read: whatever asks for one of these ends. */
 class PartialLibrary extends EditOverlay {
@@ -32,7 +28,7 @@ class PartialLibrary extends EditOverlay {
     if (!card && !this.cards.has(key)) {
       this.need(setOf(key));
       // It shows already, and its making waits.
-      if (this.vault.card(key)) this.end();
+      if (this.vault.card(key)) this.end('texts');
     }
     return card;
   }
@@ -44,7 +40,8 @@ class PartialLibrary extends EditOverlay {
   }
 
   override cardsLinkedTo(keys: ReadonlySet<string>): Card[] {
-    for (const set of setsNaming(this.vault, keys)) this.need(set);
+    const cards = cardsNaming(this.vault, keys);
+    if (cards.length > 0) this.end({ cards });
     return super.cardsLinkedTo(keys);
   }
 
@@ -54,7 +51,7 @@ class PartialLibrary extends EditOverlay {
   }
 
   override allCards(): never {
-    return this.end();
+    return this.end('texts');
   }
 
   override allMaps(): MindMap[] {
@@ -71,20 +68,22 @@ class PartialLibrary extends EditOverlay {
 
   override toPatches(): VaultPatch[] {
     const patches = super.toPatches();
-    for (const { key } of patches) this.need(setOf(key));
+    // Of a set that was let go, a card may be here by itself.
+    const isHere = ({ kind, before }: VaultPatch) => kind === 'card' && before !== null && this.vault.isRead();
+    for (const patch of patches) if (!isHere(patch)) this.need(setOf(patch.key));
     return patches;
   }
 
   private need(set: string): void {
-    if (!this.vault.isRead(set)) this.end(set);
+    if (!this.vault.isRead(set)) this.end({ set });
   }
 
   private needMaps(set?: string): void {
-    if (!this.vault.parts.has('maps') && !this.vault.isRead(set)) this.end(set);
+    if (!this.vault.parts.has('maps') && !this.vault.isRead(set)) this.end(set === undefined ? 'texts' : { set });
   }
 
-  private end(set?: string): never {
-    this.lacking ??= new NotReadError(set);
+  private end(unread: Unread): never {
+    this.lacking ??= new NotReadError(unread);
     throw this.lacking;
   }
 }
@@ -113,7 +112,7 @@ export async function dropLateLinks(vault: LibraryState): Promise<void> {
     const deleted = step.patches.flatMap(({ kind, key, after }) => (kind === 'card' && !after ? key : []));
     const gone = new Set(deleted.filter((key) => !vault.cards.has(key) && !vault.heads.has(key)));
     if (gone.size === 0) continue;
-    await loadAgain(vault, setsNaming(vault, gone)).catch(() => {});
+    await loadTexts(vault, cardsNaming(vault, gone)).catch(() => {});
     const overlay = new EditOverlay(vault);
     dropLinks(overlay, gone);
     const written: Written = new Map();

@@ -3,12 +3,12 @@ import { adoptCards } from './card-moves.ts';
 import { copiesIn, type FileCopy } from './copies.ts';
 import { followToSet } from './crossing.ts';
 import { EditQueue } from './edit-queue.ts';
-import { NotReadError } from './errors.ts';
+import { NotReadError, type Unread } from './errors.ts';
 import { conflictsOf, edit, record } from './history.ts';
 import { itemOf } from './items.ts';
-import { type Limits, letGo, setsAbout, setsOfNextStep } from './letting-go.ts';
+import { cardsAbout, type Limits, letGo, neededByNextStep } from './letting-go.ts';
 import { LibraryState } from './library-state.ts';
-import { reloadPaths } from './loading.ts';
+import { loadTexts, reloadPaths } from './loading.ts';
 import { OptimisticEdits } from './optimistic-edits.ts';
 import type { EditOverlay } from './overlay.ts';
 import { dropLateLinks } from './partial-library.ts';
@@ -37,7 +37,7 @@ import { writeMerged, writePatches } from './writing.ts';
 /** The open library of a page, for all others: everything in it, its edits and its history. */
 export class Vault extends LibraryState {
   private readonly reading = new ReadingProgress(this, (since) => this.completeReading(since));
-  private readonly edits = new EditQueue((set) => (set === undefined ? this.readTexts() : this.read(set)));
+  private readonly edits = new EditQueue((unread) => this.readMissing(unread));
   private readonly optimistic = new OptimisticEdits(this);
   private readonly fetching = new Set<string>();
   /** The user's edits that wait for their turn. */
@@ -80,6 +80,15 @@ export class Vault extends LibraryState {
   /** Resolves when the texts of all cards are there, for a few minutes. */
   readTexts(): Promise<void> {
     return this.reading.readTexts();
+  }
+
+  private async readMissing(unread: Unread): Promise<void> {
+    if (unread === 'texts') return this.readTexts();
+    if ('set' in unread) return this.read(unread.set);
+    await this.read();
+    const before = this.changes;
+    await this.parts.during(loadTexts(this, unread.cards));
+    this.announce(before);
   }
 
   protected fetchCard(key: string): void {
@@ -220,7 +229,10 @@ export class Vault extends LibraryState {
   private revert(redo: boolean): Promise<UndoStep | undefined> {
     const seen = this.seq;
     return this.takeTurn(async () => {
-      if (this.isRead()) this.need(setsOfNextStep(this, redo));
+      if (this.isRead()) {
+        const { sets, cards } = neededByNextStep(this, redo);
+        this.need(sets, cards);
+      }
       return names.revertAny(this, redo, seen);
     });
   }
@@ -253,7 +265,7 @@ export class Vault extends LibraryState {
   /** The same for work that needs these sets, and the place of every card. */
   private takeWith<Result>(sets: Iterable<string>, work: () => Promise<Result>): Promise<Result> {
     return this.takeTurn(async () => {
-      if (!this.isRead()) throw new NotReadError();
+      if (!this.isRead()) throw new NotReadError({ cards: [] });
       this.need(sets);
       return work();
     });
@@ -261,14 +273,16 @@ export class Vault extends LibraryState {
 
   /** The same for work after which all cards name what these sets hold anew. */
   private takeAbout<Result>(sets: readonly string[], work: () => Promise<Result>): Promise<Result> {
-    return this.takeWith([], () => {
-      this.need(setsAbout(this, sets));
+    const about = new Set(sets);
+    return this.takeWith(about, () => {
+      this.need([], cardsAbout(this, about));
       return work();
     });
   }
 
-  private need(sets: Iterable<string>): void {
-    for (const set of sets) if (!this.isRead(set)) throw new NotReadError(set);
+  private need(sets: Iterable<string>, cards: readonly string[] = []): void {
+    for (const set of sets) if (!this.isRead(set)) throw new NotReadError({ set });
+    if (cards.length > 0) throw new NotReadError({ cards });
   }
 
   createSet(name: string, more?: Partial<SetMeta>): Promise<SetEntry> {

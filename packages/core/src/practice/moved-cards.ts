@@ -33,9 +33,23 @@ async function findKnown(fs: VaultFS, set: string): Promise<ReadonlySet<string>>
   return new Set([...questions, ...[...logs.values()].flatMap(linesOf)]);
 }
 
+/** The same for each of many files in turn: read once for all of them, and anew for one that asks again. */
+function knownForEach(fs: VaultFS, set: string): (file: string) => Promise<ReadonlySet<string>> {
+  const files = new Set<string>();
+  let known: Promise<ReadonlySet<string>> | undefined;
+  return (file) => {
+    if (!known || files.has(file)) {
+      known = findKnown(fs, set);
+      files.clear();
+    }
+    files.add(file);
+    return known;
+  };
+}
+
 /** Adds to a file those that its set doesn't have yet: another window may have finished the move meanwhile. */
-const add = (fs: VaultFS, set: string, entries: readonly Entry[]) => async (text: string | null) => {
-  const known = await findKnown(fs, set);
+const add = (find: () => Promise<ReadonlySet<string>>, entries: readonly Entry[]) => async (text: string | null) => {
+  const known = await find();
   return toJsonFile([...entriesIn(text), ...entries.filter((entry) => !known.has(identityOf(entry)))]);
 };
 
@@ -52,6 +66,7 @@ export const practiceOfMovedCards: Companions = async ({ fs }, set, target, { ca
   };
   const patches: VaultPatch[] = [];
   const leaving = new Map<string, Entry>();
+  const knownBefore = knownForEach(fs, set);
   for (const [path, text] of await readBatches(fs, set)) {
     const own = entriesIn(text).filter((entry) => isEntry(entry) && cards.has(String(entry.cards[0]))) as Entry[];
     if (own.length === 0) continue;
@@ -59,13 +74,15 @@ export const practiceOfMovedCards: Companions = async ({ fs }, set, target, { ca
     const ids = new Set(own.map(({ id }) => id));
     const others = (now: string | null) => entriesIn(now).filter((entry) => !isEntry(entry) || !ids.has(entry.id));
     const leave = (now: string | null) => toJsonFile(others(now));
-    patches.push(change(path, leave, add(fs, set, own)));
+    const comeBack = add(() => knownBefore(path), own);
+    patches.push(change(path, leave, comeBack));
   }
   const known = await findKnown(fs, target);
   const arriving = [...leaving.values()].map(follow).filter((entry) => !known.has(identityOf(entry)));
   if (arriving.length > 0) {
     // Before they leave: a crash in between must not lose them.
-    patches.unshift(change(`${itemsFolder(target)}/${newId()}.json`, add(fs, target, arriving), () => toJsonFile([])));
+    const arrive = add(() => findKnown(fs, target), arriving);
+    patches.unshift(change(`${itemsFolder(target)}/${newId()}.json`, arrive, () => toJsonFile([])));
   }
 
   const quotes = new Map([...cards].map(([from, to]) => [`quote-${baseName(from)}`, `quote-${baseName(to)}`]));
