@@ -1,8 +1,13 @@
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type AppWindow, openWindow, quit, startUtility, type Utility } from '@lumivane/runtime';
+import type { OwnUtility } from '@lumivane/runtime/utility';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { toFrames } from '../../packages/runtime/src/codec/index.ts';
 import { inPage, loaded, startSmallApplication } from '../harness/runtime.ts';
 
 const entry = fileURLToPath(new URL('utility-program.ts', import.meta.url));
@@ -113,6 +118,26 @@ it('lets go of a socket that was on its way when the process died', async () => 
   await new Promise((resolve) => setTimeout(resolve, 300));
   utility.kill('SIGKILL');
   expect(await Promise.all(endings)).toEqual(['lost', 'lost']);
+});
+
+it('loses nothing that a page says while its socket is on the way', async () => {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => void server.close());
+  const page = connect((server.address() as AddressInfo).port, '127.0.0.1');
+  onTestFinished(() => void page.destroy());
+  let answer = '';
+  page.on('data', (data) => {
+    answer += data;
+  });
+  const upgrade = ['Connection: Upgrade', 'Upgrade: websocket', 'Sec-WebSocket-Version: 13'];
+  const key = `Sec-WebSocket-Key: ${Buffer.alloc(16).toString('base64')}`;
+  page.write(['GET / HTTP/1.1', 'Host: x', ...upgrade, key, '', ''].join('\r\n'));
+  const [request, stream, head] = await once(server, 'upgrade');
+  (utility as OwnUtility).handOver('page', request, stream, head);
+  const [text] = toFrames(['early']) as [string];
+  page.write(Buffer.from([0x81, 0x80 | text.length, 0, 0, 0, 0, ...Buffer.from(text)]));
+  await vi.waitFor(() => expect(answer).toContain('"early"'), 20_000);
 });
 
 it('leaves it time to save when the main process dies', async () => {

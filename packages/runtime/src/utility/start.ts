@@ -12,6 +12,12 @@ export interface OwnUtility extends Utility {
   handOver(message: unknown, request: IncomingMessage, stream: Duplex, head: Buffer): boolean;
 }
 
+/** Node itself reads on until the other process has confirmed that it has the socket, and drops what comes. */
+function stopReading(socket: Socket): void {
+  const { _handle: handle } = socket as Socket & { _handle?: { readStop(): void } | null };
+  handle?.readStop();
+}
+
 /**
  * Starts a program of ours in a process of its own. It is told when this process is gone, and ends by itself then: it may
  * have something to save.
@@ -66,6 +72,7 @@ export function startUtility(entry: string, { name, env = process.env, hear, pri
     kill: (signal) => void child.kill(signal),
     handOver(message, { method = 'GET', url = '/', headers }, stream, head) {
       if (!child.connected) return false;
+      stopReading(stream as Socket);
       send(['socket', message, { method, url, headers, head }], stream as Socket);
       return true;
     },
