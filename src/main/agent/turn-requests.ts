@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type ChatMessage, failure, questionFrom } from '@lumivane/ai/chat';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { hasCode } from '@lumivane/core/failures';
 import { handle } from '../channels/index.ts';
 import { chatFileOf } from '../chat-list/index.ts';
@@ -39,7 +40,7 @@ function refusalOf(error: unknown): Partial<ChatMessage> {
 }
 
 /** By conversation, its latest configuration. */
-const configured = new Map<string, Promise<void>>();
+const configured = new ChatMap<Promise<void>>();
 
 export function registerTurnRequests(): void {
   // The hub also runs what no prompt has started: a compaction, a goal, a shell that goes on by itself.

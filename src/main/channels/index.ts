@@ -13,6 +13,14 @@ type Answer<C extends keyof Requests> = ReturnType<Requests[C]>;
 const plain = (error: unknown) =>
   error instanceof Error && error.name !== 'Error' ? new Error(error.message, { cause: error }) : error;
 
+type Surrounding = <Result>(sender: Sender, channel: string, args: unknown[], answer: () => Result) => Result;
+let surround: Surrounding = (_sender, _channel, _args, answer) => answer();
+
+/** Says in what surroundings requests are answered. */
+export function answerWithin(surrounding: Surrounding): void {
+  surround = surrounding;
+}
+
 /** Answers one request of the pages. Its arguments come from outside: they have these types only if all is well. */
 export function handle<C extends keyof Requests>(
   channel: C,
@@ -20,7 +28,7 @@ export function handle<C extends keyof Requests>(
 ): void {
   const answer: RequestHandler = async (sender, ...args) => {
     try {
-      return await handler(sender, ...(args as Parameters<Requests[C]>));
+      return await surround(sender, channel, args, () => handler(sender, ...(args as Parameters<Requests[C]>)));
     } catch (error) {
       throw plain(error);
     }

@@ -16,6 +16,7 @@ import { type AfterWrite, libraryFiles, type WriteKind } from './files.ts';
 import { standIn } from './missing.ts';
 import { createNews, type LibraryChange } from './news.ts';
 import { createRoots } from './roots.ts';
+import { keepChatsApart } from './work.ts';
 
 export { plainPathIn } from './roots.ts';
 export { requireFolder };
@@ -37,6 +38,8 @@ const changes = createChanges({
 });
 const changeNews = createNews<LibraryChange>();
 const rootNews = createNews<string>();
+
+export const { inLibraryOf, libraryOf, isLeft } = keepChatsApart(roots);
 
 /** Where the library is, also before any window has opened it. */
 export const resolvedVaultRoot = roots.resolved;

@@ -102,6 +102,8 @@ export function createRoots(ports: RootPorts) {
     current: () => current,
     /** Where the library is, also before any window has opened it. */
     resolved: () => current ?? stored(),
+    /** The same for a page, which may still work in a library that has been left. */
+    of: (asker: PageLoad): string => givenTo(asker) ?? current ?? stored(),
     /** Whether the disk of the chosen library has come back, while another one stands in for it. */
     hasReturned: () => current !== null && resolve(stored()) !== current,
     /** Lets the next page that opens have it. */
@@ -119,8 +121,7 @@ export function createRoots(ports: RootPorts) {
     open: (asker: PageLoad) => givenTo(asker) ?? firstFor(asker),
     choose: (asker: PageLoad, root: string) => give(asker, root),
     /** Whoever goes on for a page in its present library, whatever is chosen there. */
-    stay<A extends PageLoad>(asker: A): A {
-      const root = givenTo(asker) ?? current;
+    stay<A extends PageLoad>(asker: A, root = givenTo(asker) ?? current): A {
       if (root === null) return asker;
       if (!kept.includes(root)) kept.push(root);
       return { ...asker, load: -kept.indexOf(root) - 1 };

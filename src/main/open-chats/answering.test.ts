@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { ChatMessage } from '@lumivane/ai/chat';
 import { type AppWindow, type RequestHandler, replaceWindowList, setFolder, wrapHandlers } from '@lumivane/runtime';
 import { expect, it, vi } from 'vitest';
-import { registerLibrary } from '../library/index.ts';
+import { inLibraryOf, registerLibrary } from '../library/index.ts';
 import { createAnswering } from './answering.ts';
 import { hearAgent, openAnswer, provideAgents, registerOpenChats } from './index.ts';
 
@@ -51,14 +51,16 @@ it('lets a turn end in its library when another one is chosen, which may have a 
   const [former, next] = [library(), library()];
   picked[0] = former;
   await ask('vault:choose');
-  const answer = openAnswer(window, KEY, question);
-  hearAgent(window, KEY, { type: 'delta', text: 'One' });
-  await answer.settle();
-  picked[0] = next;
-  await ask('vault:choose');
-  for (const event of [{ type: 'delta' as const, text: ' two' }, { type: 'done' as const }])
-    hearAgent(window, KEY, event);
-  await answer.settle();
+  await inLibraryOf({ page: 1, load: 1 }, KEY, async () => {
+    const answer = openAnswer(window, KEY, question);
+    hearAgent(window, KEY, { type: 'delta', text: 'One' });
+    await answer.settle();
+    picked[0] = next;
+    await ask('vault:choose');
+    for (const event of [{ type: 'delta' as const, text: ' two' }, { type: 'done' as const }])
+      hearAgent(window, KEY, event);
+    await answer.settle();
+  });
   await vi.waitFor(() => expect(textsIn(former)).toEqual(['Hi', 'Why?', 'One two']));
   expect(textsIn(next)).toEqual(['Hi']);
   picked[0] = former;

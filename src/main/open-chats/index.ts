@@ -8,13 +8,14 @@ import {
   withBranch,
 } from '@lumivane/ai/chat';
 import type { AgentEvent, BranchMessage, CatchUp, ChatPart } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { createTalks, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
 import { withSource } from '@lumivane/core/i18n';
 import { type AppWindow, onApp, type QuitEvent, quit, type Sender } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { chatFileOf } from '../chat-list/index.ts';
 import { takeWait } from '../guard/index.ts';
-import { currentVaultRoot, onLibraryChosen, resolveInVault, stayInVault } from '../library/index.ts';
+import { currentVaultRoot, inLibraryOf, isLeft, libraryOf, resolveInVault, stayInVault } from '../library/index.ts';
 import { isRestricted } from '../remote/index.ts';
 import { realWindows, windowCount } from '../window-list/index.ts';
 import { type Answering, createAnswering } from './answering.ts';
@@ -110,7 +111,7 @@ function saveIfLeft(asker: Sender, key: string, pause = LEFT_PAUSE): void {
   const save = () => {
     saves.delete(file);
     // The disk may be full.
-    return talks.saveHeard(sender, key).catch(() => saveIfLeft(sender, key));
+    return inLibraryOf(sender, key, () => talks.saveHeard(sender, key)).catch(() => saveIfLeft(sender, key));
   };
   saves.set(file, { at, timer: setTimeout(save, pause).unref(), save });
 }
@@ -129,9 +130,9 @@ function saveBeforeQuitting(request: QuitEvent): void {
 }
 
 /** What hears the agents of each conversation in this run. */
-const answering = new Map<string, Answering>();
+const answering = new ChatMap<Answering>();
 /** The page that has asked each of them, or another one once that has gone. */
-const askers = new Map<string, AppWindow>();
+const askers = new ChatMap<AppWindow>();
 
 /** Has one page do what only a page can. */
 export function leaveToPage(window: AppWindow | undefined, key: string, event: AgentEvent): void {
@@ -142,9 +143,8 @@ export function leaveToPage(window: AppWindow | undefined, key: string, event: A
 }
 
 function answeringFor(window: AppWindow | undefined, key: string): Answering {
-  const library = currentVaultRoot();
-  const sender = stayInVault({ window: window ?? null, page: window?.id ?? 0, load: 0 });
-  const answer: Answering = createAnswering({
+  const sender = stayInVault({ window: window ?? null, page: window?.id ?? 0, load: 0 }, libraryOf(key));
+  return createAnswering({
     queued: () => (waiting.list(key) ?? []) as unknown as QueueItem[],
     async edit(change) {
       const isThere = await talks.edit(sender, key, change);
@@ -153,12 +153,9 @@ function answeringFor(window: AppWindow | undefined, key: string): Answering {
     },
     leave(event) {
       // The page shall know first what the event has changed.
-      if (currentVaultRoot() === library)
-        queueMicrotask(() => leaveToPage(askers.get(key) ?? window, key, event as AgentEvent));
-      else if (event.type === 'done' && answering.get(key) === answer) answering.delete(key);
+      if (!isLeft(key)) queueMicrotask(() => leaveToPage(askers.get(key) ?? window, key, event as AgentEvent));
     },
   });
-  return answer;
 }
 
 /** For a turn that begins in that window: its question stands in the conversation from now on. */
@@ -233,10 +230,6 @@ export function forgetChat(sender: Sender, key: string): void {
 /** Has the conversations that windows and phones change, and writes their files. */
 export function registerOpenChats(): void {
   onApp('beforeQuit', saveBeforeQuitting);
-  // The next library may have conversations of the same ids. What is at work ends in its own.
-  onLibraryChosen(() => {
-    for (const key of [...answering.keys()]) if (!agents.isRunning(key)) answering.delete(key);
-  });
   waiting.register();
 
   handle('chat:change', async (sender, key, said) => {

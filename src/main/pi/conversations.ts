@@ -18,6 +18,7 @@ import {
 } from '@lumivane/ai/pi-session';
 import { restoredMessages } from '@lumivane/ai/turn';
 import type { BranchMessage, ExtensionEvent, PiTarget, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { tx } from '@lumivane/core/i18n';
 import { createQueue } from '@lumivane/core/queue';
 import { onApp } from '@lumivane/runtime';
@@ -66,7 +67,7 @@ const IDLE_MS = 600_000;
 /** For how long one start may keep the others waiting. */
 const START_PATIENCE = 20_000;
 
-const live = new Map<string, Conversation>();
+const live = new ChatMap<Conversation>();
 /** Pi reads the files that all conversations share some time after it was spawned. */
 const oneStartAtATime = createQueue();
 
@@ -298,15 +299,15 @@ export async function proCommands(sid: string): Promise<{ name: string; descript
 /** Holds from each conversation's next message on. */
 export function setProExtension(id: string, on: boolean): void {
   chooseExtension(id, on);
-  for (const conversation of live.values()) {
+  for (const conversation of live.all()) {
     if (!conversation.turn) void conversation.inOrder(() => stop(conversation));
     else if (conversation.running) conversation.running.sig = '';
   }
 }
 
 function proStopAll(): Promise<unknown> {
-  for (const { turn } of live.values()) turn?.end();
-  return Promise.all([...live.values().map(stop), proxyClose()]);
+  for (const { turn } of live.all()) turn?.end();
+  return Promise.all([...live.all().map(stop), proxyClose()]);
 }
 
 onApp('willQuit', (waitFor) => waitFor(proStopAll()));

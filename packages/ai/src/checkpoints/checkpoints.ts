@@ -1,4 +1,5 @@
 import type { ChangedFile } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { createQueues } from '@lumivane/core/queue';
 import { createCapture } from './capture.ts';
 import { type CheckpointPorts, changedFiles, checkIds, createRecords, type FileState, hashOf } from './records.ts';
@@ -12,7 +13,7 @@ export function createCheckpoints(ports: CheckpointPorts) {
   const records = createRecords(ports);
   const { recordOf, journalOf } = records;
   const changes = createCapture(records);
-  const currentTurns = new Map<string, string>();
+  const currentTurns = new ChatMap<string>();
   const queued = createQueues();
 
   async function inOrder<T>(sid: string, turns: string[], job: () => Promise<T>): Promise<T> {

@@ -1,4 +1,5 @@
 import type { PermMode, PermRules } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { mt, tx } from '@lumivane/core/i18n';
 import { hostOfUrl } from './addresses.ts';
 import { isGrave, type PermQuestion, permDecide, type Verdict, withheldFrom } from './decide.ts';
@@ -90,7 +91,7 @@ function noteOf(verdict: Verdict): string | undefined {
 
 export function createPermGuard(ports: GuardPorts) {
   /** By conversation, the sites of which the user has refused an address, by whichever tool, until they allow one. */
-  const refusedSites = new Map<string, Set<string>>();
+  const refusedSites = new ChatMap<Set<string>>();
   function refusedBy(sid: string): Set<string> {
     const sites = refusedSites.get(sid) ?? new Set<string>();
     refusedSites.set(sid, sites);
@@ -99,7 +100,7 @@ export function createPermGuard(ports: GuardPorts) {
   const siteOf = ({ tool, input }: PermCall) =>
     tool === 'web_fetch' ? hostOfUrl(asText(input.url))?.replace(/^www\./, '') : undefined;
 
-  const conversations = new Map<string, { typed: string[]; refusals: Map<string, number> }>();
+  const conversations = new ChatMap<{ typed: string[]; refusals: Map<string, number> }>();
 
   function questionFor(sid: string, call: PermCall, root?: string): PermQuestion {
     const perm = ports.perm(sid);

@@ -1,4 +1,5 @@
 import type { BgJob } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { mt } from '@lumivane/core/i18n';
 import { createOutput, type Output } from './output.ts';
 
@@ -81,10 +82,10 @@ function stop(job: Job<unknown>): void {
 
 /** Commands that go on beside a conversation. All texts that come back are for its model. */
 export function createBgJobs<Extra>(io: BgIo<Extra>) {
-  const conversations = new Map<string, Job<Extra>[]>();
+  const conversations = new ChatMap<Job<Extra>[]>();
   let running = 0;
-  const jobsOf = (sid?: string) =>
-    sid === undefined ? [...conversations.values()].flat() : (conversations.get(sid) ?? []);
+  const jobsOf = (sid: string) => conversations.get(sid) ?? [];
+  const allJobs = () => conversations.all().flat();
 
   function find(sid: string, id: string): Job<Extra> {
     const job = jobsOf(sid).find(({ info }) => info.id === id);
@@ -204,7 +205,7 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
     adopt,
     /** Those that still run, with what they were started with. */
     atWork: (): (BgJob & { extra: Extra })[] =>
-      jobsOf().flatMap(({ info, extra }) => (info.running ? { ...info, extra } : [])),
+      allJobs().flatMap(({ info, extra }) => (info.running ? { ...info, extra } : [])),
     /** What the model has not read yet, or those lines of it that match a regular expression. */
     output,
     /** Answers at once. Unless the line is among the unread ones, the outcome comes as a notice. */
@@ -217,13 +218,15 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
     },
     /** For the user to look at; the model's place in the output stays. */
     tail: (sid: string, id: string, lines = 200): string => find(sid, id).output.lastLines(lines).join('\n'),
-    jobs: (sid?: string): BgJob[] => jobsOf(sid).map(({ info }) => info),
+    /** Without a conversation those of all in the open library. */
+    jobs: (sid?: string): BgJob[] =>
+      (sid === undefined ? conversations.keys().flatMap(jobsOf) : jobsOf(sid)).map(({ info }) => info),
     running: (): number => running,
     /** Stops a conversation's commands and drops their output. */
     forget(sid: string): void {
       jobsOf(sid).forEach(stop);
       conversations.delete(sid);
     },
-    killAll: (): void => jobsOf().forEach(stop),
+    killAll: (): void => allJobs().forEach(stop),
   };
 }

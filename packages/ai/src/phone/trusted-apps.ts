@@ -1,3 +1,4 @@
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { tx } from '@lumivane/core/i18n';
 import type { PhoneCall } from './call.ts';
 import { cancelled, decisionOf } from './errors.ts';
@@ -5,7 +6,7 @@ import { cancelled, decisionOf } from './errors.ts';
 /** The apps that the user has allowed for a whole conversation. */
 export function createTrustedApps() {
   /** By conversation, the keys that were allowed, with the apps' names. */
-  const trusted = new Map<string, Map<string, string>>();
+  const trusted = new ChatMap<Map<string, string>>();
 
   return {
     /** The card for an app, once for each conversation and only at the level `all`. */
@@ -25,10 +26,10 @@ export function createTrustedApps() {
       if (signal?.aborted) throw cancelled();
       if (decisionOf(answer) === 'allowAll') trusted.set(options.sid, allowed.set(key, app));
     },
-    all: () => [...trusted].flatMap(([sid, apps]) => [...apps.values()].map((app) => ({ sid, app }))),
+    all: () => trusted.keys().flatMap((sid) => [...trusted.get(sid)!.values()].map((app) => ({ sid, app }))),
     /** Without a conversation in all of them. */
     forget(sid?: string): void {
-      if (sid === undefined) trusted.clear();
+      if (sid === undefined) for (const apps of trusted.all()) apps.clear();
       else trusted.delete(sid);
     },
   };

@@ -1,4 +1,5 @@
 import type { SessionConfig } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { DEFAULT_PERM } from '../guard/index.ts';
 
 /** `vibe` is a Zarize conversation over a project folder, `reading` the assistant beside a collection. */
@@ -12,7 +13,7 @@ export const isBareMode = (config?: Pick<SessionConfig, 'mode'>): boolean =>
 
 /** The settings of all conversations. The reading assistant always works in the workspace and never on the hub. */
 export function createSessionConfigs({ workspace }: { workspace(): string | null | undefined }) {
-  const stored = new Map<string, SessionConfig>();
+  const stored = new ChatMap<SessionConfig>();
 
   function set(sid: string, config: SessionConfig): void {
     stored.set(sid, isVibeSid(sid) ? config : { ...config, root: '' });

@@ -1,4 +1,5 @@
 import type { RunMetrics } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { mt } from '@lumivane/core/i18n';
 import { type ImageBlock, userMessage } from '../messages/index.ts';
 import type { Subagent, Worktree } from './subagent.ts';
@@ -26,7 +27,7 @@ interface Conversation {
 }
 
 /** By wire session id. */
-const conversations = new Map<string, Conversation>();
+const conversations = new ChatMap<Conversation>();
 
 export function subsOf(sessionId: string): Conversation {
   const conversation = conversations.get(sessionId) ?? { tasks: new Map(), finishedRuns: [] };
@@ -34,8 +35,12 @@ export function subsOf(sessionId: string): Conversation {
   return conversation;
 }
 
-const running = (sessionId: string) =>
-  [...(conversations.get(sessionId)?.tasks.values() ?? [])].filter((task) => task.running);
+const atWork = ({ tasks }: Conversation) => [...tasks.values()].filter((task) => task.running);
+
+const running = (sessionId: string) => {
+  const conversation = conversations.get(sessionId);
+  return conversation ? atWork(conversation) : [];
+};
 
 const inForeground = (sessionId: string) => running(sessionId).filter((task) => !task.background);
 
@@ -44,7 +49,10 @@ export const runningSubs = (sessionId: string): string[] => running(sessionId).m
 
 /** Over all conversations. */
 export const backgroundSubCount = (): number =>
-  [...conversations.keys()].flatMap(running).filter((task) => task.background).length;
+  conversations
+    .all()
+    .flatMap(atWork)
+    .filter((task) => task.background).length;
 
 /** False when the subagent of that call does not run. */
 export function stopSub(sessionId: string, call: string): boolean {

@@ -1,3 +1,4 @@
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { blocksOf, type Message } from '../messages/index.ts';
 import { isShowWidget, jsonLength } from '../widgets/index.ts';
 
@@ -29,7 +30,7 @@ function widgetCallsOf(history: History = [], currentId: string): Map<string, nu
 
 /** Remembers the widgets shown, so that they still count once compaction has taken them out of the history. */
 function createWidgetLedger() {
-  const conversations = new Map<string, Map<string, number>>();
+  const conversations = new ChatMap<Map<string, number>>();
   return {
     usage(sid: string, history: History, currentId: string): WidgetUsage {
       const calls = new Map([...(conversations.get(sid) ?? []), ...widgetCallsOf(history, currentId)]);

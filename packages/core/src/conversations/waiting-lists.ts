@@ -1,3 +1,4 @@
+import { ChatMap } from '../chat-memory/index.ts';
 import { type QueueChange, type Waiting, withQueueChange } from './queues.ts';
 
 /**
@@ -57,7 +58,7 @@ const isSaid = ({ messages }: TalkAtRest, id: string): boolean => messages.some(
  */
 export function createWaitingLists<Asker>(ports: WaitingPorts<Asker>) {
   const { tell, read, save, deviceOf, isRunning, isHeard, isWithdrawn, isPaired, boxes, keepBoxes } = ports;
-  const queues = new Map<string, Queue>();
+  const queues = new ChatMap<Queue>();
   const list = (key: string): Waiting[] | null => queues.get(key)?.items ?? null;
   const itemOf = (key: string, id: string) => list(key)?.find((item) => item.id === id);
   const boxOf = ({ writer }: Pick<Waiting, 'writer'>): string => (writer && isPaired(writer) ? writer : THIS_COMPUTER);

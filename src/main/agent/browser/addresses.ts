@@ -1,16 +1,17 @@
 import { hostOfUrl, isPrivateHost } from '@lumivane/ai/guard';
 import { type Message, textOf, toolCallsOf } from '@lumivane/ai/messages';
 import { addressesIn, createKnownAddresses, type KnownAddresses, resultAddresses, sitesIn } from '@lumivane/ai/web';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { tx } from '@lumivane/core/i18n';
 import { isAtOrBelow } from '@lumivane/core/text';
 import { browserCookies } from '../../browser/index.ts';
 import { approveCall, levelOf, permGuard } from '../../guard/index.ts';
 
 /** By conversation, what it may read: public sites, and the origins of private ones. */
-const admitted = new Map<string, Set<string>>();
+const admitted = new ChatMap<Set<string>>();
 
 /** The sites of which the user has refused to let it read where a page had led. */
-const refused = new Map<string, Set<string>>();
+const refused = new ChatMap<Set<string>>();
 
 export function forgetAddresses(sid: string): void {
   admitted.delete(sid);
@@ -35,7 +36,7 @@ interface Read {
 }
 
 /** By conversation, the addresses that others have written. */
-const read = new Map<string, Read>();
+const read = new ChatMap<Read>();
 
 function readBy(sid: string): Read {
   const known = read.get(sid) ?? { found: createKnownAddresses(), links: createKnownAddresses() };

@@ -1,11 +1,12 @@
 import { allowedBy, reasonText } from '@lumivane/ai/guard';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { askStep } from '../../guard/index.ts';
 import type { PageHooks } from '../../page-driver/index.ts';
 
 /** By conversation, the sites on which it may click and type unasked. */
-const trusted = new Map<string, Set<string>>();
+const trusted = new ChatMap<Set<string>>();
 
 export const forgetSites = (sid: string): void => void trusted.delete(sid);
 

@@ -1,6 +1,7 @@
 import { appKey, type DesktopStep, onOneLine, termCommand } from '@lumivane/ai/desktop';
 import { allowedBy, type Reason, reasonText } from '@lumivane/ai/guard';
 import type { Approval } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { askStep } from '../../guard/index.ts';
@@ -8,15 +9,15 @@ import { askStep } from '../../guard/index.ts';
 type Once = 'shot' | 'screen';
 
 /** By conversation, the programs that it may operate unasked, and what it was allowed once. */
-const trusted = new Map<string, Set<string>>();
-const granted = new Map<string, Set<Once>>();
+const trusted = new ChatMap<Set<string>>();
+const granted = new ChatMap<Set<Once>>();
 
 export function forgetDesktopTrust(sid: string): void {
   trusted.delete(sid);
   granted.delete(sid);
 }
 
-const remember = <Item>(all: Map<string, Set<Item>>, sid: string, item: Item) =>
+const remember = <Item>(all: ChatMap<Set<Item>>, sid: string, item: Item) =>
   all.set(sid, (all.get(sid) ?? new Set<Item>()).add(item));
 
 const LONGEST_TITLE = 60;

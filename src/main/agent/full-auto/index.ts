@@ -9,6 +9,7 @@ import { type AssistantMessage, type Message, userMessage } from '@lumivane/ai/m
 import { lumivanePrefs } from '@lumivane/ai/music';
 import { errorText } from '@lumivane/ai/subagents';
 import { wireSessionId, withUniqueCallIds } from '@lumivane/ai/turn';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { noModel } from '@lumivane/core/failures';
 import { newId } from '@lumivane/core/formats';
 import { getLang, tx } from '@lumivane/core/i18n';
@@ -30,8 +31,8 @@ interface Running {
 }
 
 /** By conversation. */
-const runs = new Map<string, Running>();
-const counts = new Map<string, number>();
+const runs = new ChatMap<Running>();
+const counts = new ChatMap<number>();
 
 /** Whether a message starts a run. What the application sends by itself never does. */
 export function startsAuto(sid: string, { auto, resume }: Prompt['options']): boolean {
@@ -56,8 +57,8 @@ function endAtQuit(): void {
   // Not earlier: a quit that is held back must leave the run alone.
   onApp('willQuit', (waitFor) => {
     isQuitting = true;
-    for (const run of runs.values()) run.stop('stop');
-    waitFor(Promise.all([...runs.values()].map(({ ended }) => ended)));
+    for (const run of runs.all()) run.stop('stop');
+    waitFor(Promise.all(runs.all().map(({ ended }) => ended)));
   });
 }
 
@@ -125,8 +126,7 @@ export async function runAutoTurn(turn: Turn, request: Prompt, remember: (messag
   if (!project) throw new Error(tx('先选一个项目文件夹'));
   if (runs.has(sid)) throw busyError();
   const song = project.open.path;
-  if ([...runs.values()].some((run) => run.song === song))
-    throw new Error(tx('另一段对话正在全自动做这首歌。先在那里停下它'));
+  if (runs.all().some((run) => run.song === song)) throw new Error(tx('另一段对话正在全自动做这首歌。先在那里停下它'));
   const stopping = new AbortController();
   const { promise: ended, resolve: end } = Promise.withResolvers<void>();
   const stop = (reason: Reason) => stopping.abort(reason);

@@ -1,4 +1,5 @@
 import type { ImageBlock } from '@lumivane/ai/messages';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { permGuard } from '../../guard/index.ts';
 import { safeImage } from '../../images/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
@@ -11,7 +12,7 @@ type Words = Pick<Interjection, 'text' | 'typed'>;
  * By conversation and id, the messages that were put into the running turn, with the words of those that the user has
  * typed. They may still be withdrawn.
  */
-const waiting = new Map<string, Map<string, Words | undefined>>();
+const waiting = new ChatMap<Map<string, Words | undefined>>();
 
 export function expectWords(sid: string, id: string, words?: Words): void {
   waiting.set(sid, (waiting.get(sid) ?? new Map<string, Words | undefined>()).set(id, words));

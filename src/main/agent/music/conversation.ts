@@ -2,6 +2,7 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { musicToolClass } from '@lumivane/ai/guard';
 import type { McpContent } from '@lumivane/ai/mcp-tools';
 import { MUSIC_MISSING_PROMPT, MUSIC_PROMPT } from '@lumivane/ai/music';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { createQueue } from '@lumivane/core/queue';
 import type { ProjectMcpTool } from '../../corvash/index.ts';
 import { approveCall, configs } from '../../guard/index.ts';
@@ -28,12 +29,12 @@ export function isDelegated(sid: string): boolean {
 }
 
 /** Conversations whose last turn found no engine that answered. */
-const unanswered = new Set<string>();
+const unanswered = new ChatMap<boolean>();
 
 /** The system prompt's section, without which a conversation beside a song knows of none. */
 export function musicLine(sid: string): string {
   const project = isDelegated(sid) ? null : musicOf(sid);
-  if (project && unanswered.has(sid)) return `\n\n${MUSIC_MISSING_PROMPT(project.open.path)}`;
+  if (project && unanswered.get(sid)) return `\n\n${MUSIC_MISSING_PROMPT(project.open.path)}`;
   const orchestrated = cachedMusicToolSpecs()?.tools.some(({ name }) => name === 'tessik_stage') ?? false;
   return project ? `\n\n${MUSIC_PROMPT(project.open.path, orchestrated)}` : '';
 }
@@ -70,12 +71,12 @@ export async function sessionMusicTools({ sid, root, asker, preview }: Caller): 
     engineTools: () => engineTools,
     log,
   });
-  if (!preview && !asker) unanswered[tools.length > 0 ? 'delete' : 'add'](sid);
+  if (!preview && !asker) unanswered.set(sid, tools.length === 0);
   return tools;
 }
 
 /** By conversation, the shell and song of which its hub session has been told. */
-const primed = new Map<string, string>();
+const primed = new ChatMap<string>();
 export function forgetMusicIntro(sid: string): void {
   primed.delete(sid);
   unanswered.delete(sid);

@@ -4,6 +4,7 @@ import { isInterrupted, type Message, textOf, userMessage } from '@lumivane/ai/m
 import { createMusicHarness, type MusicHarness } from '@lumivane/ai/music';
 import type { Loop } from '@lumivane/ai/turn';
 import type { AgentEvent } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { getLang } from '@lumivane/core/i18n';
 import type { EngineClient } from '@lumivane/tessik-client/client';
 import { alog, configs } from '../../guard/index.ts';
@@ -50,7 +51,7 @@ interface Entry {
   hears: boolean;
 }
 
-const entries = new Map<string, Entry>();
+const entries = new ChatMap<Entry>();
 
 /** Only the application's own loop is steered; Dudor and the hub's shells have loops of their own. */
 const isBuiltIn = (sid: string) => !['pro', 'harness'].includes(configs.get(sid)?.engine ?? 'flash');

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { dirname } from 'node:path';
 import type { MusicOpen } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { MUSIC_CTX_CAP } from '@lumivane/core/music';
 import { configs, isVibe } from '../../guard/index.ts';
 import { engineAvailable, musicProjects } from '../../music/index.ts';
@@ -27,7 +28,7 @@ export function musicOf(sid: string): MusicProject | null {
 export const ctxCapOf = (sid: string): number | undefined =>
   configs.get(sid)?.ctxCap || (musicOf(sid) ? MUSIC_CTX_CAP : undefined);
 
-const turns = new Map<string, string>();
+const turns = new ChatMap<string>();
 let turnSeq = 0;
 
 const shortId = (sid: string) => createHash('sha1').update(sid).digest('hex').slice(0, 10);

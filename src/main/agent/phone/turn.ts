@@ -2,6 +2,7 @@ import { type ImageBlock, type Message, textOf, type UserMessage } from '@lumiva
 import { phoneReplayMessage } from '@lumivane/ai/phone';
 import { toolGroups } from '@lumivane/ai/plan';
 import type { AgentEvent } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { alog, isVibe } from '../../guard/index.ts';
 import { phones } from '../../phone-control/index.ts';
 import { planFor } from '../prompts/index.ts';
@@ -13,9 +14,9 @@ interface Said {
 }
 
 /** By conversation, what the user says while a learned road is gone, before the model's first request. */
-const leads = new Map<string, Said[]>();
+const leads = new ChatMap<Said[]>();
 /** By conversation, its latest turn, and the words by which its road is to be found again. */
-const turns = new Map<string, { task?: string; first: boolean }>();
+const turns = new ChatMap<{ task?: string; first: boolean }>();
 
 /** The user has spoken to a running turn: its phone tools may go on, or end at their next step. */
 export function interruptPhone(sid: string): string {

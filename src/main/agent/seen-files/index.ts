@@ -1,7 +1,9 @@
 // What a model last knew of each file. It may not replace a file as a whole whose present content it doesn't know: an
 // edit of the user's, a formatter's or another agent's would be gone.
+
 import { hash } from 'node:crypto';
 import { stat } from 'node:fs/promises';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { mt } from '@lumivane/core/i18n';
 import { realOf } from '../../workspace/index.ts';
 import { readRegularFile } from '../../workspace-files/index.ts';
@@ -9,9 +11,14 @@ import { readRegularFile } from '../../workspace-files/index.ts';
 const MAX_HASHED_BYTES = 20_000_000;
 
 /** By conversation and subagent, since what one of them has read the others have not. */
-const seen = new Map<string, Map<string, string>>();
+const seen = new ChatMap<Map<string, Map<string, string>>>();
 
-const readerOf = (sid: string, subagent = '') => `${sid}\n${subagent}`;
+function filesSeenBy(sid: string, subagent = ''): Map<string, string> {
+  const readers = seen.get(sid) ?? new Map<string, Map<string, string>>();
+  const files = readers.get(subagent) ?? new Map<string, string>();
+  seen.set(sid, readers.set(subagent, files));
+  return files;
+}
 
 /** Null where there is nothing to lose. */
 async function contentMark(path: string): Promise<string | null> {
@@ -21,22 +28,18 @@ async function contentMark(path: string): Promise<string | null> {
   return isLarge ? `${info.size} ${info.mtimeMs}` : hash('sha1', await readRegularFile(path, MAX_HASHED_BYTES));
 }
 
-function note(reader: string, path: string, mark: string | null): void {
-  const files = seen.get(reader) ?? new Map<string, string>();
-  seen.set(reader, files);
-  if (mark) files.set(path, mark);
-  else files.delete(path);
-}
-
 export function seenFiles(sid: string, subagent?: string) {
-  const reader = readerOf(sid, subagent);
-  const knownMark = (path: string) => seen.get(reader)?.get(path);
+  const knownMark = (path: string) => filesSeenBy(sid, subagent).get(path);
+  function note(path: string, mark: string | null): void {
+    if (mark) filesSeenBy(sid, subagent).set(path, mark);
+    else filesSeenBy(sid, subagent).delete(path);
+  }
 
   return {
     /** Call it before the file is read: what changes in between was not read. */
     async read(path: string): Promise<void> {
       const real = realOf(path);
-      note(reader, real, await contentMark(real).catch(() => null));
+      note(real, await contentMark(real).catch(() => null));
     },
 
     /**
@@ -68,12 +71,10 @@ export function seenFiles(sid: string, subagent?: string) {
       const real = realOf(path);
       const knows = isWhole || (await contentMark(real).catch(() => null)) === (knownMark(real) ?? null);
       return async () => {
-        if (knows) note(reader, real, await contentMark(real).catch(() => null));
+        if (knows) note(real, await contentMark(real).catch(() => null));
       };
     },
   };
 }
 
-export function forgetSeenFiles(sid: string): void {
-  for (const reader of [...seen.keys()]) if (reader.startsWith(readerOf(sid))) seen.delete(reader);
-}
+export const forgetSeenFiles = (sid: string): void => void seen.delete(sid);

@@ -3,6 +3,7 @@ import { shownCall } from '@lumivane/ai/mcp-tools';
 import { type Message, textOf } from '@lumivane/ai/messages';
 import { createLoop, type Loop, type LoopSetup, restoredMessages, withUniqueCallIds } from '@lumivane/ai/turn';
 import type { AgentEvent } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { isRecord, newId } from '@lumivane/core/formats';
 import { alog, configs, guardSetting, kernelName } from '../../guard/index.ts';
 import { fitTogether } from '../../images/index.ts';
@@ -22,9 +23,9 @@ export interface Session {
   emit(event: AgentEvent): void;
 }
 
-const sessions = new Map<string, Session>();
+const sessions = new ChatMap<Session>();
 /** Saved histories that wait for their conversation's first turn. */
-const restored = new Map<string, Message[]>();
+const restored = new ChatMap<Message[]>();
 
 export const sessionOf = (sid: string): Session | undefined => sessions.get(sid);
 

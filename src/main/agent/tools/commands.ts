@@ -3,6 +3,7 @@ import { dutiesChanged, provideDuties } from '../../background/index.ts';
 import { broadcast, sendTo } from '../../channels/index.ts';
 import { bgJobs, commandShellName, onBgChanged, onBgNotify, sandboxSupported, wsRun } from '../../commands/index.ts';
 import { winOf } from '../../guard/index.ts';
+import { isLeft } from '../../library/index.ts';
 import { orAnotherWindow } from '../../window-list/index.ts';
 import { commandFiles } from '../checkpoints/index.ts';
 import { noteCommands } from '../work-beside/index.ts';
@@ -17,7 +18,8 @@ onBgChanged(() => {
 });
 onBgNotify((sid, title, text) => {
   const window = winOf.get(sid);
-  if (window) sendTo(orAnotherWindow(window), 'agent:event', sid, { type: 'bg_done', title, text });
+  // A copy of its library may have a conversation of the same key.
+  if (window && !isLeft(sid)) sendTo(orAnotherWindow(window), 'agent:event', sid, { type: 'bg_done', title, text });
 });
 
 const jobId = () => text(mt('后台命令的编号，例如 bg1', 'Id of the background command, such as bg1'));

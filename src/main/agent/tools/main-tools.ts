@@ -1,6 +1,7 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { allowedBy } from '@lumivane/ai/guard';
 import { isVibeSid, mainToolOn, type SystemPlanInput } from '@lumivane/ai/plan';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { mt, tx } from '@lumivane/core/i18n';
 import { sandboxSettings } from '../../commands/index.ts';
 import { approveCall, argumentsText, askStep, onTrustEnd, permGuard } from '../../guard/index.ts';
@@ -30,7 +31,7 @@ const topics: (() => MainTool[])[] = [
 const PLACE_ARGUMENTS = ['path', 'file_path', 'dir', 'directory', 'cwd', 'workdir'];
 
 /** Conversations whose user has allowed all commands to leave the sandbox. */
-const escapeTrusted = new Set<string>();
+const escapeTrusted = new ChatMap<true>();
 onTrustEnd((sid) => escapeTrusted.delete(sid));
 
 type Args = Record<string, unknown>;
@@ -46,7 +47,7 @@ async function approveEscape(tool: MainTool, args: Args, { window, sid, asker, s
   const card = cardOf(tool.name, { title: tx('在沙箱外运行命令'), detail: String(args.command) }, asker);
   const shown = { ...card, allLabel: tx('本次对话都在沙箱外运行'), always: true };
   const refused = mt('用户拒绝在沙箱外运行这条命令', 'The user declined to run this command outside the sandbox');
-  if (allowedBy(await askStep(window, sid, shown, signal), refused) === 'allowAll') escapeTrusted.add(sid);
+  if (allowedBy(await askStep(window, sid, shown, signal), refused) === 'allowAll') escapeTrusted.set(sid, true);
 }
 
 /** Resolves when the call may run, with the sandbox that it runs in. */

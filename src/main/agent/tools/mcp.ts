@@ -2,6 +2,7 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { buildMcpTools, type McpPort, mcpLazyUsed } from '@lumivane/ai/mcp-tools';
 import { requestDetail, serverForm } from '@lumivane/ai/server-forms';
 import type { AgentEvent } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { tx } from '@lumivane/core/i18n';
 import {
   connectors,
@@ -20,7 +21,7 @@ import type { ToolScope } from './tool.ts';
 const PATIENCE_MS = 20_000;
 
 /** Conversations that have had the tools on demand keep them so. */
-export const mcpLazySids = new Set<string>();
+export const mcpLazySids = new ChatMap<true>();
 
 let mcpTokens = 0;
 
@@ -83,7 +84,7 @@ const noteWait = (sid: string) => (servers: string[]) => {
 };
 
 /** By conversation, the servers that it lacks, as its user was told. */
-export const toldFailed = new Map<string, string[]>();
+export const toldFailed = new ChatMap<string[]>();
 
 const noteFailed = (sid: string) => (servers: string[]) => {
   const told = toldFailed.get(sid) ?? [];
@@ -122,7 +123,7 @@ export async function mcpAgentTools(scope: ToolScope): Promise<AgentTool[]> {
     lazy: mcpLazySids.has(sid) || mcpLazyUsed(history),
     others,
   });
-  if (lazy) mcpLazySids.add(sid);
+  if (lazy) mcpLazySids.set(sid, true);
   mcpTokens = tokens;
   alog(sid, 'mcp-decl', lazy ? 'lazy' : 'inline', `tokens=${tokens}`, `inline=${inline}`);
   return tools;

@@ -1,9 +1,10 @@
 import { COMPACT_TOOL, compactRequests } from '@lumivane/ai/compaction';
 import type { Todo } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { mt, tx } from '@lumivane/core/i18n';
 import { defineTool, type MainTool, parameters, text } from './tool.ts';
 
-const todoLists = new Map<string, Todo[]>();
+const todoLists = new ChatMap<Todo[]>();
 
 /** The conversation's to-do list as its model last wrote it. */
 export const todosOf = (sid: string): Todo[] => todoLists.get(sid) ?? [];

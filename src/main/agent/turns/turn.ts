@@ -1,5 +1,6 @@
 import type { ChatMessage } from '@lumivane/ai/chat';
 import type { AgentEvent } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import type { Waiting } from '@lumivane/core/conversations';
 import { codedError } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
@@ -30,28 +31,28 @@ export interface Turn {
   withdraw(why?: Partial<ChatMessage>): Promise<void>;
 }
 
-const turns = new Map<string, Turn>();
+const turns = new ChatMap<Turn>();
 
 export const turnOf = (sid: string): Turn | undefined => turns.get(sid);
 
 /** Conversations whose turn has not ended. */
-export const runningTurns = (): number => turns.size;
+export const runningTurns = (): number => turns.all().length;
 
 /** Stops all turns; `also` ends what the engines of outside programs do for them. */
 export function stopTurns(also: (sid: string) => void): void {
-  for (const [sid, turn] of turns) {
+  for (const turn of turns.all()) {
     turn.stop();
-    also(sid);
+    also(turn.sid);
   }
 }
 
 /** Whether a window waits for an answer. */
-export const hasTurn = (window: AppWindow): boolean => [...turns.values()].some((turn) => turn.window === window);
+export const hasTurn = (window: AppWindow): boolean => turns.all().some((turn) => turn.window === window);
 
 export const busyError = (): Error => codedError('busy', tx('上一条还在进行中'));
 
 /** By conversation, the messages that its agent has had in this run, or that were withdrawn before, oldest first. */
-const heard = new Map<string, Map<string, 'heard' | 'withdrawn'>>();
+const heard = new ChatMap<Map<string, 'heard' | 'withdrawn'>>();
 const MOST_HEARD = 200;
 
 /** Refuses a message that comes again, as when two windows send one draft at the same moment. */

@@ -1,3 +1,4 @@
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { tx } from '@lumivane/core/i18n';
 import type { ShellAdapter } from '../adapter/index.ts';
 import type { ShellMeta } from '../catalog/index.ts';
@@ -15,7 +16,7 @@ import { runClaudeTurn } from './turn.ts';
 export function createClaudeAdapter(meta: ShellMeta): ShellAdapter {
   const { claudeModels, claudeDefault, noteClaudeModel } = createClaudeModels();
   const hooks = createHookServer();
-  const taskLists = new Map<string, TaskReducer>();
+  const taskLists = new ChatMap<TaskReducer>();
 
   function taskReducerFor(sid: string, resumed: boolean): TaskReducer {
     const tasks = (resumed && taskLists.get(sid)) || createTaskReducer();

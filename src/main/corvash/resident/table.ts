@@ -1,4 +1,5 @@
 // At most one process for each chat. A late event or timer of an old process never touches the chat's newer one.
+import { ChatMap } from '@lumivane/core/chat-memory';
 import type { KvDeps } from '../adapter/index.ts';
 import { type Notification, RpcError, type ServerRequestHandler } from '../streams/index.ts';
 import { type Server, type ServerExit, type ServerLaunch, startServer } from './server.ts';
@@ -57,7 +58,7 @@ export function devLimit({ isPackaged, env }: Pick<KvDeps, 'isPackaged' | 'env'>
 export type Residents<Conn extends Resident> = ReturnType<typeof createResidents<Conn>>;
 
 export function createResidents<Conn extends Resident>() {
-  const conns = new Map<string, Conn>();
+  const conns = new ChatMap<Conn>();
   /** Also those that are being ended. */
   const running = new Set<Conn>();
 
@@ -106,7 +107,7 @@ export function createResidents<Conn extends Resident>() {
 
   return {
     get,
-    all: (): Conn[] => [...conns.values()].filter((conn) => conn.isCurrent()),
+    all: (): Conn[] => conns.all().filter((conn) => conn.isCurrent()),
 
     /** The chat's process with its idle timer cleared; a new one if there is none, or if `isStale` says so. */
     take(deps: KvDeps, sid: string, launch: ResidentLaunch<Conn>, isStale?: (conn: Conn) => boolean): Conn {

@@ -1,5 +1,7 @@
 // What the stages of a request share, and what outlives it.
+
 import type { EgressSource, Harness, KvEvent, ResolvedCaps } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { isInside } from '../../workspace/index.ts';
 import type { Img, Send, TurnCtl } from '../adapter/index.ts';
 import { createDirLock } from '../settings/index.ts';
@@ -51,9 +53,9 @@ export function createChats({ seqBase }: Pick<CoreDeps, 'seqBase'>) {
   /** Whose continuation is giving way to a message of the user's. */
   const awaited = new Set<string>();
   const restores = new Map<string, string>();
-  const fingerprints = new Map<string, string>();
+  const fingerprints = new ChatMap<string>();
   const counters = new Map<string, number>();
-  const lastRuns = new Map<string, { root: string; harness: Harness; send: Send }>();
+  const lastRuns = new ChatMap<{ root: string; harness: Harness; send: Send }>();
 
   return {
     ...{ running, operating, awaited, restores, fingerprints, lastRuns },

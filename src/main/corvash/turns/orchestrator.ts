@@ -79,7 +79,7 @@ export function createCorvash(deps: CoreDeps) {
     running: (sid: string): boolean => running.has(sid),
     runningCount: (): number => running.size,
     runningOf: (shell: ShellId): number =>
-      [...running.keys()].filter((sid) => lastRuns.get(sid)?.harness.shell === shell).length,
+      [...running.values()].filter(({ opts }) => opts.harness.shell === shell).length,
     /** The other chats that run in this folder, inside it or around it. */
     othersAt(root: string, sid: string, onlyWithin = false): string[] {
       const real = realOf(root);

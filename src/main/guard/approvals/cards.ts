@@ -1,5 +1,6 @@
 import type { CardAnswer, PermCard } from '@lumivane/ai/guard';
 import type { Approval, Decision, PendingApproval } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { callAtWork } from './calls.ts';
@@ -48,12 +49,12 @@ const isDecision = (value: unknown): value is Decision =>
 export function createCards(ports: CardPorts) {
   const { show, libraryWindows, phones, onGone, settled, trustChanged } = ports;
   const waiting = new Map<number, Waiting>();
-  const trusted = new Set<string>();
+  const trusted = new ChatMap<true>();
   const isTrusted = (sid: string) => trusted.has(sid) && !ports.isDistrusted?.(sid);
   /** What became of the latest cards. */
   const decisions = new Map<number, Decision>();
   /** By conversation, how long its cards have waited for the user. */
-  const waits = new Map<string, number>();
+  const waits = new ChatMap<number>();
   let lastId = 0;
 
   /** The card as a page gets it: only the turn's own may take it into the conversation. */
@@ -111,8 +112,8 @@ export function createCards(ports: CardPorts) {
   async function askTrusting(window: CardWindow, sid: string, card: Approval, signal?: AbortSignal) {
     const answer = await ask(window, sid, card, signal);
     if (answer.decision === 'allowAll') {
-      trusted.add(sid);
-      trustChanged([...trusted]);
+      trusted.set(sid, true);
+      trustChanged(trusted.keys());
     }
     return answer;
   }
@@ -188,10 +189,10 @@ export function createCards(ports: CardPorts) {
       return ms;
     },
 
-    trustedChats: () => [...trusted],
+    trustedChats: () => trusted.keys(),
 
     forgetTrust(sid: string): void {
-      if (trusted.delete(sid)) trustChanged([...trusted]);
+      if (trusted.delete(sid)) trustChanged(trusted.keys());
     },
   };
 }

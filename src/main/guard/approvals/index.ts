@@ -1,4 +1,5 @@
 import { broadcast, handle, sendTo } from '../../channels/index.ts';
+import { onLibraryChosen } from '../../library/index.ts';
 import { openWindows, realWindows } from '../../window-list/index.ts';
 import { createCards } from './cards.ts';
 import { changePermRule, permRules, savePermRules } from './rules.ts';
@@ -44,6 +45,7 @@ export function forgetTrust(sid: string): void {
 }
 
 export function registerApprovals(): void {
+  onLibraryChosen(() => broadcast('agent:trust', cards.trustedChats()));
   handle('agent:approve-result', (_, id, decision, value) => cards.answer(id, decision, value));
   handle('agent:pending-approvals', ({ window }, ofAll) => cards.pendingFor(window, ofAll));
   handle('agent:trusted', (_, end) => {

@@ -2,6 +2,7 @@ import { normalizePerm } from '@lumivane/ai/guard';
 import { createSessionConfigs, isBareMode } from '@lumivane/ai/plan';
 import type { LoopOptions } from '@lumivane/ai/turn';
 import type { PermMode } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { type AppWindow, isPackaged } from '@lumivane/runtime';
 import { workspaceRoot } from '../../workspace/index.ts';
 import { forgetTrust } from '../approvals/index.ts';
@@ -36,7 +37,7 @@ export function levelOf(sid: string): PermMode {
 }
 
 /** The window in which each conversation's last turn started. It may have closed since. */
-export const winOf = new Map<string, AppWindow>();
+export const winOf = new ChatMap<AppWindow>();
 
 /** The role whose model a conversation takes when it names none. */
 export const modelKind = () => 'agent' as const;

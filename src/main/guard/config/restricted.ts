@@ -1,7 +1,9 @@
 // A paired device that may not approve may still write to the agents. What that leads to is asked about as at "Manual",
 // whatever the user has allowed in the conversation.
+
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { hash } from 'node:crypto';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { codedError } from '@lumivane/core/failures';
 import { isRecord } from '@lumivane/core/formats';
 import { distrustBy } from '../approvals/index.ts';
@@ -10,7 +12,7 @@ import { deviceMemory } from './device-memory.ts';
 const MOST_KEPT = 500;
 
 /** Conversations whose latest turn has words of such a device. */
-const atWork = new Set<string>();
+const atWork = new ChatMap<true>();
 /** Messages of such devices that a window of this computer sends on. */
 const relayed = new Set<string>();
 /** What a turn has left at work goes on under its rules, also when the next turn is the user's own. */
@@ -87,7 +89,7 @@ export function judgeMessage(
   if (isTheirs) noteRestricted(sid, { ...(id && text !== undefined && { message: { id, text } }) });
   const { chats, histories } = memory.current();
   const isLed = isTheirs || histories.includes(sid) || (auto && chats.includes(sid));
-  if (isLed || (!into && hidesWords(sid, auto ? {} : shown))) atWork.add(sid);
+  if (isLed || (!into && hidesWords(sid, auto ? {} : shown))) atWork.set(sid, true);
   else if (!into) atWork.delete(sid);
 }
 

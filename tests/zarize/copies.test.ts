@@ -1,0 +1,75 @@
+import { cpSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { PendingApproval } from '@lumivane/core/channels';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { textOf } from '../harness/fake-model.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
+import { answered, openZarize, say } from './steps.ts';
+
+const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
+
+function chatIn(library: string): string {
+  const folder = join(library, '.vibe/.ai/chats');
+  return readFileSync(join(folder, readdirSync(folder).find((name) => name.endsWith('.json'))!), 'utf8');
+}
+
+async function openNextLibrary(page: Page): Promise<void> {
+  await page
+    .getByRole('button', { name: /^Settings/ })
+    .first()
+    .click();
+  await page.getByRole('button', { name: 'Library', exact: true }).last().click();
+  await page.getByRole('button', { name: 'Choose another library folder…' }).click();
+  await page.keyboard.press('Escape');
+  await page.locator('.vibe-row-open', { hasText: 'Common words' }).click();
+  await page.locator('.chat-thread').getByText('Got: Common words').waitFor();
+}
+
+const SAID = [
+  'Common words',
+  'Told to the one',
+  'Made in the one',
+  'Told to the copy',
+  'Made in the copy',
+  'Told again',
+];
+const wordsIn = (text: string) => SAID.filter((words) => text.includes(words));
+
+it('keeps apart what the conversations of a library and of its copy know and may do', async () => {
+  const { page, model, sandbox } = await renewed(({ library, path }) => ({ answers: [[path('copy')], [library]] }));
+  const [one, copy] = [sandbox.library, sandbox.path('copy')];
+  const sent = () => wordsIn(model.requests.at(-1)!.body.messages.map(textOf).join('\n'));
+  const command = { tools: [{ name: 'bash', args: { command: 'touch made' } }] };
+  async function allow(decision: 'allow' | 'allowAll'): Promise<void> {
+    const cards = () => page.evaluate(() => window.kq.agent.pendingApprovals(true));
+    await expect.poll(cards).toHaveLength(1);
+    const [{ id }] = (await cards()) as [PendingApproval];
+    await page.evaluate(([id, decision]) => window.kq.agent.approve(id, decision), [id, decision] as const);
+  }
+  model.always(({ last }) => `Got: ${last}`);
+  await openZarize(page);
+  await say(page, 'Common words');
+  await answered(page, 'Got: Common words');
+  await expect.poll(() => chatIn(one)).toContain('"transcript":');
+  cpSync(one, copy, { recursive: true });
+  model.reply(command, 'Made in the one');
+  await say(page, 'Told to the one');
+  await allow('allowAll');
+  await answered(page, 'Made in the one');
+
+  await openNextLibrary(page);
+  model.reply(command, 'Made in the copy');
+  await say(page, 'Told to the copy');
+  await allow('allow');
+  await answered(page, 'Made in the copy');
+  expect(sent()).toEqual(['Common words', 'Told to the copy']);
+  await expect.poll(() => wordsIn(chatIn(copy))).toEqual(['Common words', 'Told to the copy', 'Made in the copy']);
+
+  await openNextLibrary(page);
+  await say(page, 'Told again');
+  await answered(page, 'Got: Told again');
+  const all = ['Common words', 'Told to the one', 'Made in the one', 'Told again'];
+  expect(sent()).toEqual(all);
+  await expect.poll(() => wordsIn(chatIn(one))).toEqual(all);
+});
