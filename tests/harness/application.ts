@@ -153,6 +153,9 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       return startApplication({ ...options, files: {}, args: [], answers: [], ...changes, sandbox });
     },
     close,
-    [Symbol.asyncDispose]: close,
+    async [Symbol.asyncDispose]() {
+      await scope.keepShown(context);
+      await close();
+    },
   };
 }

@@ -6,11 +6,19 @@ const UNREACHABLE = /dynamically imported module|Unable to preload CSS/;
 
 const MOST_SHOWN = 4000;
 
+async function treeOf(page: Page): Promise<string> {
+  const tree = await page.locator('body').ariaSnapshot({ timeout: 5000 }).catch(String);
+  return `${page.url()}\n${tree.slice(0, MOST_SHOWN)}`;
+}
+const treesOf = (contexts: BrowserContext[]) => Promise.all(contexts.flatMap((context) => context.pages()).map(treeOf));
+
 /** What one test, one test file or one script has opened, and what went wrong in it unseen. */
 export class Scope {
   resources = new AsyncDisposableStack();
   private readonly faults: string[] = [];
   private readonly contexts = new Set<BrowserContext>();
+  /** What pages showed that are closed. */
+  private readonly lastShown: string[] = [];
 
   /** Fails the test in the end. */
   note(fault: string): void {
@@ -35,12 +43,14 @@ export class Scope {
     for (const page of context.pages()) (await page.pageErrors().catch(() => [])).forEach(note);
   }
 
-  /** What the open pages show, for whoever has to find out why a test failed. */
+  /** For pages that are closed before anybody knows whether the test has failed. */
+  async keepShown(context: BrowserContext): Promise<void> {
+    this.lastShown.push(...(await treesOf([context])));
+  }
+
+  /** What the pages show, for whoever has to find out why a test failed. */
   async shown(): Promise<string> {
-    const pages = [...this.contexts].flatMap((context) => context.pages());
-    const tree = async (page: Page) =>
-      `${page.url()}\n${(await page.locator('body').ariaSnapshot({ timeout: 5000 }).catch(String)).slice(0, MOST_SHOWN)}`;
-    return (await Promise.all(pages.map(tree))).join('\n\n');
+    return [...this.lastShown, ...(await treesOf([...this.contexts]))].join('\n\n');
   }
 
   /** Throws what was noted since the last call. */
