@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { startDesktop } from '../harness/desktop.ts';
@@ -37,10 +37,13 @@ it('has windows without a second bar from the second start on, which no menu of 
 }, async (test) => {
   const desktop = await startDesktop(test);
   const site = await startSite({ '/': '<body style="margin:0;background:#f00">' });
-  let application = await startApplication({ env: { ...SITE_HOSTS, ...desktop.env } });
+  const sandbox = createSandbox();
+  sandbox.write({ 'home/Desktop/paper.pdf': '' });
+  let application = await startApplication({ sandbox, env: { ...SITE_HOSTS, ...desktop.env } });
   expect(await reachesTop(application.page)).toBe(false);
   const state = () => readFileSync(application.sandbox.path('data/browser/installed'), 'utf8');
   await expect.poll(state, { timeout: 90_000 }).toBe('new');
+  expect(readdirSync(sandbox.path('home/Desktop'))).toEqual(['paper.pdf']);
   // Whoever has only known a bad end has them as well.
   await application.kill();
   application = await application.restart();

@@ -1,7 +1,7 @@
 import { execFile, spawn } from 'node:child_process';
 import { existsSync, mkdirSync } from 'node:fs';
 import { promisify } from 'node:util';
-import { openWindow } from '@lumivane/runtime';
+import { openWindow, windowClass } from '@lumivane/runtime';
 import { expect, it, onTestFinished, type TestContext, vi } from 'vitest';
 import { needPeer } from '../harness/peers.ts';
 import { inPage, loaded, startSmallApplication } from '../harness/runtime.ts';
@@ -29,15 +29,15 @@ async function startSway(test: TestContext) {
   const given = { ...session, WAYLAND_DISPLAY: 'wayland-1', DISPLAY: undefined, KQ_WINDOW_QUIET: '' };
   for (const [name, value] of Object.entries(given)) vi.stubEnv(name, value);
   return {
-    /** The titles of the windows that stand on the screen. */
-    async visible(): Promise<string[]> {
+    /** The windows that stand on the screen, by their titles or by what the desktop calls them. */
+    async visible(by: 'name' | 'app_id' = 'name'): Promise<string[]> {
       const { stdout } = await promisify(execFile)('swaymsg', ['-t', 'get_tree', '--raw'], { env });
-      const titles: string[] = [];
+      const names: string[] = [];
       JSON.parse(stdout, (_, value) => {
-        if (value?.pid && value.visible) titles.push(value.name);
+        if (value?.pid && value.visible) names.push(value[by]);
         return value;
       });
-      return titles;
+      return names;
     },
   };
 }
@@ -47,12 +47,13 @@ it('has windows on a desktop that knows Wayland only, and takes them out of sigh
   await startSmallApplication('');
   const window = openWindow({ address: '/index.html' });
   await loaded(window);
-  await expect.poll(desktop.visible).toEqual(['Small']);
+  await expect.poll(() => desktop.visible()).toEqual(['Small']);
+  expect(await desktop.visible('app_id')).toEqual([windowClass]);
   await window.hide();
-  await expect.poll(desktop.visible).toEqual([]);
+  await expect.poll(() => desktop.visible()).toEqual([]);
   expect(await inPage(window, 'document.title')).toBe('Small');
   await window.show();
-  await expect.poll(desktop.visible).toEqual(['Small']);
+  await expect.poll(() => desktop.visible()).toEqual(['Small']);
 
   // Side by side, neither may reach beyond its half of the screen.
   const widthOf = (shown: typeof window) => inPage<number>(shown, 'innerWidth');

@@ -4,6 +4,7 @@ import {
   exitNow,
   finish,
   getFolder,
+  hearSessionEnd,
   isQuitting,
   onApp,
   quit,
@@ -40,6 +41,8 @@ import {
 
 /** Milliseconds; a browser that dies sooner may do so each time. */
 const WORTH_ANOTHER_START = 60_000;
+/** Milliseconds: the first windows come first. */
+const SESSION_LATER = 2000;
 const isStarting = () => performance.now() < WORTH_ANOTHER_START;
 
 /** Starts server and browser; windows can be opened from then on. */
@@ -83,6 +86,8 @@ export async function startRuntime(options: StartOptions): Promise<void> {
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   for (const fault of ['uncaughtException', 'unhandledRejection'] as const) process.on(fault, outlive);
   becomeReady();
+  if (process.platform === 'linux' && hasDisplay())
+    setTimeout(() => void hearSessionEnd(quit).catch(() => {}), SESSION_LATER).unref();
 }
 
 function checkVersion({ userAgent, product }: Fields): void {

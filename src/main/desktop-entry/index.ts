@@ -10,6 +10,7 @@ import { getFolder, macToolsReady, startCommand, windowsIcon, windowsProgram } f
 import { isQuickPath } from '../quick-open/index.ts';
 import { desktopEntry, types } from './linux.ts';
 import { openerSteps, removeOldOpener } from './mac.ts';
+import { knowWindows } from './plasma.ts';
 import { keepIcons } from './shortcuts.ts';
 import { registryFile } from './windows.ts';
 
@@ -81,7 +82,10 @@ async function installOnMac(): Promise<void> {
 }
 
 const installers: Partial<Record<NodeJS.Platform, () => Promise<void>>> = {
-  linux: () => installDesktopEntry(),
+  async linux() {
+    await installDesktopEntry();
+    await knowWindows();
+  },
   win32: installOnWindows,
   darwin: installOnMac,
 };

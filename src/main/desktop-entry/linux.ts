@@ -1,13 +1,17 @@
-/** The kinds of files that can be shown; others join when there is a reader for them. */
+import { windowClass } from '@lumivane/runtime';
+
+/**
+ * The kinds of files that can be shown; others join when there is a reader for them. Source code and tables count as plain
+ * text, too: named here, they would open in Lumivane and no longer in the user's editor.
+ */
 export const types = [
-  ...['text/markdown', 'application/pdf', 'text/html', 'application/xhtml+xml', 'text/plain', 'text/x-log'],
-  ...['text/csv', 'text/x-tex', 'application/x-subrip', 'text/vtt'],
-  ...['application/epub+zip', 'application/msword', 'application/vnd.ms-excel', 'text/tab-separated-values'],
+  ...['text/markdown', 'application/pdf', 'text/html', 'application/xhtml+xml', 'text/plain'],
+  ...['application/epub+zip', 'application/msword', 'application/vnd.ms-excel'],
   'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
   'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
   ...['application/vnd.openxmlformats-officedocument.presentationml.presentation', 'application/vnd.ms-powerpoint'],
   'application/vnd.oasis.opendocument.spreadsheet',
-  ...['text/x-python', 'text/x-csrc', 'text/x-chdr', 'text/x-c++src', 'text/x-c++hdr', 'application/x-ipynb+json'],
+  'application/x-ipynb+json',
   ...['audio/mpeg', 'audio/mp4', 'audio/aac', 'audio/x-wav', 'audio/flac', 'audio/ogg', 'audio/x-opus+ogg'],
   ...['video/mp4', 'video/quicktime', 'video/webm', 'video/x-matroska', 'video/ogg'],
 ];
@@ -16,10 +20,7 @@ export const types = [
 const escaped = (text: string) => text.replaceAll('\\', '\\\\');
 const quoted = (part: string) => `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
 
-/** What Wayland's desktops call the windows, after the application in the browser. Those of X11 find them by this file's name. */
-const windowClass = 'chrome-aabdapliogpleahcljnnbhkioifjjnic-Default';
-
-/** By this the desktop lists the application and offers it for files. */
+/** By this the desktop lists the application and offers it for files. On X11 it finds the windows by the file's name. */
 export const desktopEntry = (command: string[], icon: string): string => `[Desktop Entry]
 Type=Application
 Name=Lumivane
@@ -32,6 +33,7 @@ Exec=${escaped(command.map(quoted).join(' '))} %F
 Icon=${escaped(icon)}
 Terminal=false
 StartupWMClass=${windowClass}
+SingleMainWindow=true
 Categories=Office;Viewer;
 MimeType=${types.join(';')};
 `;

@@ -1,11 +1,10 @@
-import type { AppWindow, Bounds } from '@lumivane/runtime';
+import { type AppWindow, type Bounds, usualSize } from '@lumivane/runtime';
 
-const usual = { width: 1480, height: 920 };
 const step = 28;
 
 /** A new window stands a little beside the one in use, in the same size. */
 export function placeBeside(window: Pick<AppWindow, 'isFullScreen' | 'bounds'> | null): Partial<Bounds> {
-  if (!window || window.isFullScreen()) return usual;
+  if (!window || window.isFullScreen()) return usualSize;
   const { x, y, width, height } = window.bounds();
   return { x: x + step, y: y + step, width, height };
 }

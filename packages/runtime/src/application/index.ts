@@ -5,4 +5,5 @@ export { releaseInstanceLock, takeInstanceLock } from './lock.ts';
 export { loginItem, setLoginItem } from './login-item.ts';
 export { savePrivately } from './private-file.ts';
 export { endWith, exitNow, finish, isQuitting, quit, relaunch } from './quit.ts';
+export { hearSessionEnd } from './session-end.ts';
 export { startCommand, windowsLine } from './start-command.ts';

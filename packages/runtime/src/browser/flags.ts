@@ -1,3 +1,5 @@
+import { windowSystem } from './display.ts';
+
 export interface Switches {
   /** Opens the page protocol on this port, for tests and for looking at off-screen windows. */
   debugPort?: number;
@@ -29,6 +31,9 @@ export const hostRules = (): string | undefined => switches.hostRules;
 
 export const publicAddresses = (): string | undefined => switches.publicAddresses;
 
+/** Of a window for which nobody asks another. */
+export const usualSize = { width: 1480, height: 920 };
+
 export interface LaunchOptions {
   profile: string;
   /** Port of the loopback server. */
@@ -36,6 +41,8 @@ export interface LaunchOptions {
   offScreen: boolean;
   /** Whether the debugging port belongs to this browser. */
   main: boolean;
+  /** Whether each window will be one of the installed application's. */
+  hasOwnWindows?: boolean;
   language?: string;
 }
 
@@ -69,7 +76,7 @@ export function withoutFeatures(more: string[], platform = process.platform): st
 }
 
 export function browserFlags(options: LaunchOptions, root = process.getuid?.() === 0) {
-  const { profile, port, offScreen, main, language } = options;
+  const { profile, port, offScreen, main, hasOwnWindows, language } = options;
   const rules = hostPatterns.map((pattern) => `MAP ${pattern} 127.0.0.1:${port}`);
   for (const host of ownHosts) rules.push(`MAP ${host} ~NOTFOUND`);
   if (switches.hostRules) rules.push(switches.hostRules);
@@ -81,6 +88,8 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     ...keepPipe(),
     // Desktops group windows by it.
     '--class=lumivane',
+    // A window can't be moved there once it stands: grown afterwards, it might reach beyond the screen with its buttons.
+    ...(hasOwnWindows && windowSystem() === 'wayland' ? [`--window-size=${usualSize.width},${usualSize.height}`] : []),
     '--no-first-run',
     '--no-default-browser-check',
     // The last one holds back what answers a press until the frame after the next.

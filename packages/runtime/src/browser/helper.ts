@@ -20,6 +20,8 @@ export interface HelperFiles {
 
 const forWindows: HelperFiles = {
   manifest: {
+    // By it the browser gives the helper the id of the installed application: so desktops know plain windows, too.
+    key: 'XrassCAhn4B4mzSv2Yq7Prs3s2QMAUESGovL4jjtwK8=',
     permissions: ['idle', 'notifications', 'power', 'system.display'],
     // For the icon of notifications.
     host_permissions: ['http://app.lumivane.localhost/*'],

@@ -8,10 +8,11 @@ export {
   keepPipe,
   publicAddresses,
   setSwitches,
+  usualSize,
   withoutFeatures,
 } from './flags.ts';
 export { type Helper, type HelperFiles, HelperLost, loadHelper } from './helper.ts';
-export { installedNote, isInstalled, keepInstalled } from './installed.ts';
+export { installedNote, isInstalled, keepInstalled, windowClass } from './installed.ts';
 export {
   AS_BYTES,
   browserProcesses,

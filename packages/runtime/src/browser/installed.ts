@@ -3,6 +3,9 @@ import { join } from 'node:path';
 import { giveToSystem } from './app-record.ts';
 import { isHeld } from './profile-lock.ts';
 
+/** What Wayland's desktops call the windows: after the installed application, or the helper, which has the same id. */
+export const windowClass = 'chrome-aabdapliogpleahcljnnbhkioifjjnic-Default';
+
 /**
  * Tells how far the application's installation in a profile has come. Only once it is `kept` can the browser's own menu not
  * undo it, which would close all windows at once, over the words in them.

@@ -9,6 +9,7 @@ import {
   findBrowser,
   hasDisplay,
   type Instance,
+  isInstalled,
   keepInstalled,
   launch,
   passOver,
@@ -38,7 +39,13 @@ let wanted: { port: number; language?: string };
 
 function launchFrom(profile: string): Instance {
   keepInstalled(profile);
-  return launch({ ...wanted, profile, offScreen: !hasDisplay(), main: true });
+  return launch({
+    ...wanted,
+    profile,
+    offScreen: !hasDisplay(),
+    main: true,
+    hasOwnWindows: isInstalled(profile, 'kept'),
+  });
 }
 
 const ownProfile = () => browserProfile(join(getFolder('userData'), 'browser'));

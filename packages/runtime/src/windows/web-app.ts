@@ -1,7 +1,9 @@
 // Installed in the browser's profile, the application gets windows with its own name and icon and without a title bar.
 import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { choosesBounds, type Fields, hasDisplay, installedNote, isInstalled, type Protocol } from '../browser/index.ts';
+import { getFolder } from '../application/index.ts';
+import { choosesBounds, type Fields, hasDisplay, installedNote, isInstalled, type Protocol, windowClass } from '../browser/index.ts';
 import { installAddress, origins } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
 import type { Page } from './page.ts';
@@ -36,6 +38,8 @@ async function install(): Promise<void> {
   await browser.send('Browser.getVersion');
   forgetOwnWindows();
   await order('install', { installUrlOrBundleUrl: installAddress });
+  // The browser lays an icon there that would start it alone.
+  rmSync(join(getFolder('desktop'), `${windowClass}.desktop`), { force: true });
   await askForWindows();
   writeFileSync(installedNote(profile), 'new');
 }
