@@ -12,7 +12,16 @@ export {
   startCommand,
   windowsLine,
 } from './application/index.ts';
-export { browserProcesses, browserProgram, OLDEST, reachable, StartFault, setSwitches, usualSize, windowClass } from './browser/index.ts';
+export {
+  browserProcesses,
+  browserProgram,
+  OLDEST,
+  reachable,
+  StartFault,
+  setSwitches,
+  usualSize,
+  windowClass,
+} from './browser/index.ts';
 export { setDialogTexts, showMessage, showOpenDialog, showSaveDialog, showWithoutWindow } from './dialogs/index.ts';
 export { decryptStored, encryptString, KeychainRefused, keyStorage } from './keychain/index.ts';
 export { createReplayBuffer, handle, listen, wrapHandlers } from './messages/index.ts';

@@ -2,7 +2,11 @@ import { type EventEmitter, once } from 'node:events';
 
 const destination = 'org.gnome.SessionManager';
 const manager = { destination, path: '/org/gnome/SessionManager', interface: destination };
-const broker = { destination: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' };
+const broker = {
+  destination: 'org.freedesktop.DBus',
+  path: '/org/freedesktop/DBus',
+  interface: 'org.freedesktop.DBus',
+};
 
 /**
  * GNOME and its relatives tell those who have signed up before a session ends, and wait until they have quit; all others

@@ -10,6 +10,9 @@ import { fitDisplay, workAreas } from './placement.ts';
 import { stage } from './stage.ts';
 import { moveToOwnWindow } from './web-app.ts';
 
+/** Tries, a tenth of a second each. */
+const MINIMISING = 30;
+
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 /** The system's window around a page: where it is and how it is shown. */
@@ -40,7 +43,7 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
   /** Puts a window back on the desktop that has been taken off it. */
   let bringBack: (() => Promise<void>) | null = null;
   /** Where nothing better hides a window it is minimised, and the user can bring it back as well. */
-  let minimised: 'no' | 'asked' | 'seen' = 'no';
+  let isMinimised = false;
   /** Shown before it has gone, a window would go out of sight afterwards, with nothing to bring it back. */
   let sinking = Promise.resolve();
 
@@ -51,18 +54,20 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     await browser.send('Browser.setWindowBounds', { windowId: id, bounds: change });
   };
 
+  const find = async () => {
+    const [{ browser }, page] = await Promise.all([stage, arrived]);
+    return browser.send('Browser.getWindowForTarget', { targetId: page.id }).catch(() => null);
+  };
+
   const look = async () => {
     if (options.background) return;
-    const { browser } = await stage;
-    const page = await arrived;
-    const found = await browser.send('Browser.getWindowForTarget', { targetId: page.id }).catch(() => null);
+    const found = await find();
     if (!found) return;
     const first = id === undefined;
     id = found.windowId;
     const { left, top, width, height, windowState } = found.bounds;
     if (first && !visible) return sink();
-    if (minimised === 'asked' && windowState === 'minimized') minimised = 'seen';
-    else if (minimised === 'seen' && windowState !== 'minimized') rise();
+    if (isMinimised && windowState !== 'minimized') rise();
     if (windowState !== 'minimized') bounds = { x: left, y: top, width, height };
     if (windowState === 'normal') followSize?.(bounds);
     if (!visible || windowState === state) return;
@@ -88,6 +93,17 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     }
   };
 
+  /** On Wayland the order is lost on a window that doesn't stand yet, and what the desktop says of it first undoes it. */
+  const minimise = async () => {
+    let calm = 0;
+    for (let tries = 0; tries < MINIMISING && calm < 2; tries++) {
+      if (calm === 0) await order({ windowState: 'minimized' });
+      await sleep(100);
+      calm = (await find())?.bounds.windowState === 'minimized' ? calm + 1 : 0;
+    }
+    isMinimised = calm > 0;
+  };
+
   const sink = () => {
     sinking = takeAway();
     return sinking;
@@ -98,15 +114,13 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     if (process.platform === 'win32') await order({ windowState: 'minimized' });
     bringBack = await concealWindow(await arrived);
     if (bringBack) return;
-    minimised = 'asked';
-    await order({ windowState: 'minimized' });
-    await look();
+    await minimise();
   };
 
   const rise = () => {
     if (visible) return;
     visible = true;
-    minimised = 'no';
+    isMinimised = false;
     state = 'normal';
     tell('show');
   };
@@ -133,7 +147,7 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
       if (id === undefined) await look();
       await sinking.catch(() => {});
       if (visible) return;
-      minimised = 'no';
+      isMinimised = false;
       if (isPlain && (await moveToOwnWindow(await arrived, (await stage).helper))) {
         isPlain = false;
         await look();

@@ -3,7 +3,15 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getFolder } from '../application/index.ts';
-import { choosesBounds, type Fields, hasDisplay, installedNote, isInstalled, type Protocol, windowClass } from '../browser/index.ts';
+import {
+  choosesBounds,
+  type Fields,
+  hasDisplay,
+  installedNote,
+  isInstalled,
+  type Protocol,
+  windowClass,
+} from '../browser/index.ts';
 import { installAddress, origins } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
 import type { Page } from './page.ts';
