@@ -1,4 +1,5 @@
 import { mapKey } from '@lumivane/core/formats';
+import { setOf } from '@lumivane/core/library';
 import { normalizeCardRef } from './card-lookups.ts';
 import { type Args, app, library } from './library.ts';
 import { normalizeMapRef, resolveSetRef } from './lookups.ts';
@@ -29,8 +30,12 @@ export async function readMeant(args: Args): Promise<void> {
       return [normalizeMapRef(text), normalizeCardRef(text), normalizeCardRef(owner)];
     }),
   );
-  for (const map of vault.allMaps())
-    if ([mapKey(map), map.id, map.title].some((name) => names.has(name))) sets.add(map.set);
-  for (const { set, id } of vault.known.allCards()) if (names.has(id) || names.has(`${set}/${id}`)) sets.add(set);
+  for (const name of names) if (vault.known.card(name)) sets.add(setOf(name));
+  // Agents often ask without any name, and a library may have tens of thousands of cards.
+  if (names.size > 0) {
+    for (const map of vault.allMaps())
+      if ([mapKey(map), map.id, map.title].some((name) => names.has(name))) sets.add(map.set);
+    for (const { set, id } of vault.known.allCards()) if (names.has(id)) sets.add(set);
+  }
   await Promise.all(Array.from(sets, (set) => vault.read(set)));
 }
