@@ -1,11 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
-import { Folder } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { cleanErrorText } from '../../frame/app/index.ts';
 import { isComposing, Modal } from '../../kit/controls/index.ts';
 import { saveWebLink } from '../../library/cards/index.ts';
-import { AddToSetRow, useSetList } from '../../library/shelf/index.ts';
-import { moveFocus } from '../../library/sources/index.ts';
+import { SetPicker, useSetList } from '../../library/shelf/index.ts';
 import { bareAddress } from '../addresses/index.ts';
 import { say } from '../controls/index.ts';
 import { isLoadingTitle } from '../tabs/index.ts';
@@ -19,7 +17,7 @@ interface AddToSetDialogProps {
 
 export function AddToSetDialog({ children, add, onClose }: AddToSetDialogProps) {
   const rows = useSetList();
-  const [target, setTarget] = useState<string>();
+  const [target, setTarget] = useState<string | null>(null);
   async function pick(set: string, name: string): Promise<void> {
     setTarget(set);
     try {
@@ -28,7 +26,7 @@ export function AddToSetDialog({ children, add, onClose }: AddToSetDialogProps) 
       onClose();
     } catch (error) {
       say(tx('没加进去：{v0}', { v0: cleanErrorText(error) }));
-      setTarget(undefined);
+      setTarget(null);
     }
   }
   return (
@@ -36,26 +34,7 @@ export function AddToSetDialog({ children, add, onClose }: AddToSetDialogProps) 
       <div className="web-form">
         {children}
         <span className="field-label">{tx('放进哪个集合')}</span>
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
-        <div className="place-list" onKeyDown={(event) => void moveFocus(event, 'button:not(:disabled)')}>
-          {rows.map(({ key, depth, pick: takesSources, info, name }) => (
-            <div key={key} style={{ paddingInlineStart: depth * 18 }}>
-              {takesSources && info ? (
-                <AddToSetRow
-                  set={info}
-                  busy={target === key}
-                  disabled={target !== undefined}
-                  onPick={() => pick(key, name)}
-                />
-              ) : (
-                <div className="place-folder">
-                  <Folder size={15} aria-hidden />
-                  {name}
-                </div>
-              )}
-            </div>
-          ))}
-        </div>
+        <SetPicker rows={rows} target={target} onPick={(set, name) => void pick(set, name)} />
         {rows.length === 0 && <p className="web-note">{tx('还没有集合：先回到「阅读」新建一个')}</p>}
       </div>
     </Modal>

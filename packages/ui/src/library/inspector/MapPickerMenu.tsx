@@ -1,8 +1,10 @@
-import { mapKey } from '@lumivane/core/formats';
+import { type MindMap, mapKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { isInName } from '@lumivane/core/text';
+import { useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
-import { useSetList } from '../shelf/index.ts';
+import { MOST_AT_A_GLANCE, useSetList } from '../shelf/index.ts';
 
 interface MapPickerMenuProps {
   x: number;
@@ -20,8 +22,11 @@ export function MapPickerMenu({ x, y, except, onPick, onClose }: MapPickerMenuPr
   const sets = useSetList()
     .filter(({ pick }) => pick)
     .sort((a, b) => Number(b.key === open) - Number(a.key === open));
+  const [text, setText] = useState('');
+  const wanted = text.trim();
   const items = sets.flatMap(({ key, name }): MenuItem[] => {
-    const maps = vault?.mapsOf(key).filter((map) => !except.includes(mapKey(map))) ?? [];
+    const isWanted = ({ title }: MindMap) => !wanted || isInName(wanted, name) || isInName(wanted, title);
+    const maps = vault?.mapsOf(key).filter((map) => !except.includes(mapKey(map)) && isWanted(map)) ?? [];
     if (maps.length === 0) return [];
     return [
       { heading: name },
@@ -33,5 +38,18 @@ export function MapPickerMenu({ x, y, except, onPick, onClose }: MapPickerMenuPr
     ];
   });
   if (items.length === 0) items.push({ heading: tx('没有别的脑图') });
+  if (sets.length > MOST_AT_A_GLANCE)
+    items.unshift({
+      render: () => (
+        <input
+          className="text-input place-find"
+          type="search"
+          value={text}
+          placeholder={tx('按名字找集合')}
+          aria-label={tx('按名字找集合')}
+          onChange={(event) => setText(event.currentTarget.value)}
+        />
+      ),
+    });
   return <PopupMenu x={x} y={y} items={items} className="map-picker" label={tx('放进脑图')} onClose={onClose} />;
 }

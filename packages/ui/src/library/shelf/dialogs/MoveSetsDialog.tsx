@@ -2,9 +2,9 @@ import type { SetKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { Folder, Layers, Library } from 'lucide-react';
 import { Modal } from '../../../kit/controls/index.ts';
-import { moveFocus } from '../../sources/index.ts';
 import { moveKeys } from '../commands.ts';
 import { closeShelfDialog } from '../open-dialog.ts';
+import { PlaceList } from '../PlaceList.tsx';
 import { hasKids, isGroup, isWithin } from '../tree/questions.ts';
 import type { Shelf } from '../tree/use-shelf.ts';
 
@@ -12,13 +12,15 @@ const DEEPEST = 32;
 
 interface Place {
   key: SetKey | null;
+  name: string;
   depth: number;
 }
 
-function placesIn({ tree, vault }: Shelf, parent: SetKey | null = null, depth = 1): Place[] {
+function placesIn(shelf: Shelf, parent: SetKey | null = null, depth = 1): Place[] {
+  const { tree, vault, nameOf } = shelf;
   if (depth > DEEPEST) return [];
   const keys = (tree.children.get(parent) ?? []).filter((key) => vault.sets.has(key) || isGroup(tree, key));
-  return keys.flatMap((key) => [{ key, depth }, ...placesIn({ tree, vault } as Shelf, key, depth + 1)]);
+  return keys.flatMap((key) => [{ key, name: nameOf(key), depth }, ...placesIn(shelf, key, depth + 1)]);
 }
 
 /** Asks for the new parent of sets and groups. */
@@ -37,13 +39,11 @@ export function MoveSetsDialog({ shelf, keys }: { shelf: Shelf; keys: SetKey[] }
       width={420}
       onClose={closeShelfDialog}
     >
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
-      <div className="place-list" onKeyDown={(event) => void moveFocus(event, 'button:not(:disabled)')}>
-        {[{ key: null, depth: 0 }, ...placesIn(shelf)].map(({ key, depth }) => {
+      <PlaceList rows={[{ key: null, name: tx('集合库'), depth: 0 }, ...placesIn(shelf)]}>
+        {({ key, name, depth }) => {
           const Icon = key === null ? Library : isGroup(tree, key) || hasKids(tree, key) ? Folder : Layers;
           return (
             <button
-              key={key ?? ''}
               type="button"
               className="place"
               style={{ paddingInlineStart: 10 + depth * 18 }}
@@ -55,12 +55,12 @@ export function MoveSetsDialog({ shelf, keys }: { shelf: Shelf; keys: SetKey[] }
               }}
             >
               <Icon size={15} aria-hidden />
-              <span>{key === null ? tx('集合库') : nameOf(key)}</span>
+              <span>{name}</span>
               {key === current && <small>{tx('现在在这里')}</small>}
             </button>
           );
-        })}
-      </div>
+        }}
+      </PlaceList>
     </Modal>
   );
 }

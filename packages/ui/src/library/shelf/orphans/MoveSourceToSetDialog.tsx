@@ -1,12 +1,11 @@
 import type { SetKey } from '@lumivane/core/formats';
 import { glyphShortcuts, tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
-import { Folder } from 'lucide-react';
 import { useState } from 'react';
 import { cleanErrorText, requireTypedSaved, useAppStore } from '../../../frame/app/index.ts';
 import { Modal } from '../../../kit/controls/index.ts';
-import { moveFocus, sourceName } from '../../sources/index.ts';
-import { AddToSetRow } from '../AddToSetRow.tsx';
+import { sourceName } from '../../sources/index.ts';
+import { SetPicker } from '../SetPicker.tsx';
 import { useSetList } from '../set-list.ts';
 
 interface MoveSourceToSetDialogProps {
@@ -37,27 +36,8 @@ export function MoveSourceToSetDialog({ source, start = null, onClose, onMoved }
   };
   return (
     <Modal title={tx('把「{v0}」移到', { v0: sourceName(source) })} width={420} onClose={onClose}>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
-      <div className="place-list" onKeyDown={(event) => void moveFocus(event, 'button:not(:disabled)')}>
-        {rows.map(({ key, depth, pick, info, name }) => (
-          <div key={key} style={{ paddingInlineStart: depth * 18 }}>
-            {pick && info ? (
-              <AddToSetRow
-                set={info}
-                busy={target === key}
-                disabled={target !== null}
-                onPick={() => void move(key, name)}
-              />
-            ) : (
-              <div className="place-folder">
-                <Folder size={15} aria-hidden />
-                {name}
-              </div>
-            )}
-          </div>
-        ))}
-        {rows.length === 0 && <p className="hint">{tx('还没有别的集合')}</p>}
-      </div>
+      <SetPicker rows={rows} target={target} onPick={(set, name) => void move(set, name)} />
+      {rows.length === 0 && <p className="hint">{tx('还没有别的集合')}</p>}
     </Modal>
   );
 }
