@@ -51,6 +51,8 @@ export abstract class LibraryState {
   readonly turns = new Turns();
   /** The keys of cards with words that this window has yet to save. Their editors say so. */
   readonly beingWritten = new Set<string>();
+  /** Called when changes begin to be written, with what tells the share that is; it gives what is called at their end. */
+  readonly onWriting = new Set<(share: () => number) => () => void>();
   /** What `history.ts` has on its way to the disk. */
   readonly underWay = new Set<readonly VaultPatch[]>();
 

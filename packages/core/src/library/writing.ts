@@ -130,6 +130,19 @@ async function takeBack(vault: LibraryState, written: Written): Promise<void> {
 async function writeAll(
   vault: LibraryState,
   patches: readonly VaultPatch[],
+  writing: Required<Writing>,
+): Promise<void> {
+  const ends = Array.from(vault.onWriting, (began) => began(() => writing.written.size / patches.length));
+  try {
+    await writeInTurns(vault, patches, writing);
+  } finally {
+    for (const end of ends) end();
+  }
+}
+
+async function writeInTurns(
+  vault: LibraryState,
+  patches: readonly VaultPatch[],
   { since, written, undoing }: Required<Writing>,
 ): Promise<void> {
   const arrive = await noteCrossing(vault, patches);

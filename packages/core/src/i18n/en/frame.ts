@@ -120,4 +120,5 @@ export default {
   网页原文: 'Web pages as sources',
   '这台设备不能改这些设置：请在电脑上改，或者用「能审批」的设备。':
     'This device can’t change these settings. Change them on the computer, or with a device that may approve.',
+  '正在保存改动…': 'Saving changes…',
 } satisfies Record<string, string>;

@@ -11,6 +11,7 @@ import { LoadErrorScreen } from './LoadErrorScreen.tsx';
 import { MainArea } from './MainArea.tsx';
 import { Sidebar } from './Sidebar.tsx';
 import { UnsavedNotice } from './saving/UnsavedNotice.tsx';
+import { WritingNotice } from './saving/WritingNotice.tsx';
 import { useSettingsPages } from './settings/registry.ts';
 import { SettingsPage } from './settings/SettingsPage.tsx';
 import { startFrame } from './start.ts';
@@ -116,6 +117,7 @@ function Frame({ isStarted }: { isStarted: boolean }) {
       <ImageMenu />
       <UndoConflictDialog />
       <ActionSheet />
+      <WritingNotice />
       <Toast />
     </div>
   );

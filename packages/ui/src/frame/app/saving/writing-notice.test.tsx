@@ -1,0 +1,34 @@
+import { cardKey } from '@lumivane/core/formats';
+import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, it, vi } from 'vitest';
+import { useAppStore } from '../app-store.ts';
+import { WritingNotice } from './WritingNotice.tsx';
+
+it('says how far a long change is written, and goes when that fails', async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  const files = new MemoryFS();
+  const vault = new Vault(files, true);
+  const { id: set } = await vault.createSet('Book');
+  useAppStore.setState({ vault });
+  const place = document.createElement('div');
+  await act(async () => createRoot(place).render(<WritingNotice />));
+  vi.useFakeTimers();
+  const write = files.writeText.bind(files);
+  const disk = Promise.withResolvers<void>();
+  let count = 0;
+  files.writeText = async (...file) => (++count > 30 ? disk.promise.then(() => write(...file)) : write(...file));
+  const ids = Array.from({ length: 40 }, (_, at) => `card${at}`);
+  const edit = vault.edit('', (overlay) => ids.map((id) => cardKey(createCard(overlay, { set, id, kind: 'topic' }))));
+  edit.catch(() => {});
+  await act(() => vi.advanceTimersByTimeAsync(500));
+  expect(place.textContent).toBe('');
+  await act(() => vi.advanceTimersByTimeAsync(500));
+  expect(place.querySelector('progress')?.value).toBeCloseTo(0.75);
+  disk.reject(new Error('The disk is full'));
+  await act(() => vi.advanceTimersByTimeAsync(0));
+  await expect(edit).rejects.toThrow('full');
+  expect(place.textContent).toBe('');
+  vi.useRealTimers();
+});
