@@ -88,6 +88,32 @@ describe('a card opens its own document', () => {
   });
 });
 
+test('a card leads to its document in another collection, not to another one that has taken its name', async () => {
+  await vault.writeMeta('Other', { ...vault.sets.get('Other')!.meta, created: 'later' });
+  await meanwhile(async () => {
+    await vault.moveSourceToSet(SET, paper, 'Other');
+    await add('paper.pdf');
+  });
+  const { source, origin } = (await open()).card(cardKey(card))!;
+  expect([source, origin]).toEqual([undefined, { set: 'Other', source: paper }]);
+});
+
+test('a card knows its document also when the set’s file says first that it goes', async () => {
+  const file = `${SET}/.set.json`;
+  await fs.writeText(file, setMetaToJson({ ...vault.sets.get(SET)!.meta, sourceAdded: {} }));
+  await vault.reloadPaths([file]);
+  const late = await cite(paper);
+  expect(fs.files.get(cardPath(late))).toContain(/sourceId: .*/.exec(textNow())![0]);
+});
+
+test('no document comes in without being known again', async () => {
+  const { writeText } = fs;
+  fs.writeText = () => Promise.reject(new Error('ENOSPC'));
+  await expect(add('essay.pdf')).rejects.toThrow('ENOSPC');
+  fs.writeText = writeText;
+  expect([...fs.files.keys()]).not.toContain(`${SET}/${essay}`);
+});
+
 describe('the path holds', () => {
   test.each<[string, (text: string) => string]>([
     ['an older version has given the card another source', (text) => text.replace(/source: .*/g, `source: ${essay}`)],

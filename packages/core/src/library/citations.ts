@@ -1,4 +1,4 @@
-import { type Card, type CardPart, sourceIdAt } from '../formats/index.ts';
+import { type Card, type CardOrigin, type CardPart, sourceIdAt } from '../formats/index.ts';
 import { baseName } from './paths.ts';
 import type { SetEntry } from './types.ts';
 
@@ -93,31 +93,48 @@ function knownOf(set: Sources): Known {
 export const sourceIdOf = (set: Sources, path: string): string | undefined => knownOf(set).ids.get(path);
 
 /** Whether a source lies there of which the set says nothing, as after its file alone was restored from a backup. */
-const isUnrecorded = ({ meta, sources }: Sources, path: string): boolean =>
+export const isUnrecorded = ({ meta, sources }: Sources, path: string): boolean =>
   meta.sourceAdded?.[baseName(path)] === undefined && sources.some((source) => source.path === path);
+
+/** Where the card's source lies in another set, while one that is surely not it has the path that the card names. */
+function leftFor(card: Card, set: SetEntry, others: Iterable<SetEntry>): CardOrigin | undefined {
+  const [id, there] = [idIn(quoteOf(card)), card.source && sourceIdOf(set, card.source)];
+  if (id === undefined || !there || there === id || card.origin) return undefined;
+  for (const other of others) {
+    // A copy of this one has a copy of the source.
+    const source = other.meta.created === set.meta.created ? undefined : knownOf(other).places.get(id);
+    if (source !== undefined) return { set: other.id, source, ...(card.anchor && { anchor: card.anchor }) };
+  }
+  return undefined;
+}
 
 /**
  * The card with its sources under the paths that they have in its set by now, whatever has kept it from following them;
- * null when it names them so.
+ * null when it names them so. One that has gone to another set is where the card comes from.
  */
-export const withPresentSources = (card: Card, set: SetEntry): Card | null =>
-  changeQuotes(card, (quote) => {
+export function withPresentSources(card: Card, set: SetEntry, others: Iterable<SetEntry>): Card | null {
+  const present = changeQuotes(card, (quote) => {
     const id = idIn(quote);
     if (id === undefined || sourceIdOf(set, quote.source!) === id) return undefined;
     const path = knownOf(set).places.get(id);
     return path === undefined || isUnrecorded(set, quote.source!) ? undefined : quoteFrom(path, id);
   });
+  const origin = leftFor(present ?? card, set, others);
+  if (!origin) return present;
+  const { anchor: _, source: __, ...rest } = withSourceOf(present ?? card, {});
+  return { ...rest, origin };
+}
 
 /**
  * A card that was cut just now with the identities of its sources. Any other one may cite a namesake by its path, which
  * must not become certain.
  */
-export function withSourceIds(card: Card, before: Card | null, set: Sources): Card {
+export function withSourceIds(card: Card, before: Card | null, idOf: (path: string) => string | undefined): Card {
   const isNew = ![before, ...(before?.parts ?? [])].some((quote) => quote?.source);
   const after = changeQuotes(card, (quote) => {
     const { source, sourceId } = quote;
     if (!source) return sourceId === undefined ? undefined : {};
-    const id = isNew && idIn(quote) === undefined ? sourceIdOf(set, source) : undefined;
+    const id = isNew && idIn(quote) === undefined ? idOf(source) : undefined;
     return id === undefined ? undefined : quoteFrom(source, id);
   });
   return after ?? card;

@@ -90,9 +90,8 @@ export async function crossOver(vault: LibraryState, { before, after }: Crossing
       const added = sourceAdded?.[source.name];
       const maker = agentSources?.[added ?? ''];
       const seat = { index: -1, ...vault.whereabouts.seatAt(to), maker, id: sourceIdOf(former, source.path) };
-      const sitDown = () => changeMeta(vault, arrived.set, (meta) => withSource(meta, arrived.name, seat));
-      // What an agent has brought must never be there without that mark.
-      if (maker !== undefined) await sitDown();
+      // It must never be there without the mark of the agent that has brought it, nor be taken for a former one of its name.
+      await changeMeta(vault, arrived.set, (meta) => withSource(meta, arrived.name, seat));
       await moveSourceFile(vault.fs, from, to);
       // Where others have deleted the set meanwhile, nobody would find it.
       if (!vault.sets.has(arrived.set)) await moveSourceFile(vault.fs, to, from);
@@ -100,8 +99,6 @@ export async function crossOver(vault: LibraryState, { before, after }: Crossing
       followToSet(vault, source, arrived);
       vault.whereabouts.noteSeat(from, { added, index: sourceOrder?.indexOf(source.name) ?? -1 });
       await changeMeta(vault, source.set, (meta) => withoutSource(meta, source.name));
-      // That is worth no error: the file is there by now.
-      if (maker === undefined) await sitDown().catch(() => {});
       vault.announce();
     }),
   );

@@ -101,7 +101,7 @@ export function knownText(vault: LibraryState, ref: ItemRef): string | undefined
 /** The card with its sources where they are by now: others may have renamed them while it was written. */
 export function withSourcesNow(vault: LibraryState, { kind, set }: ItemRef, item: Item): Item {
   const entry = kind === 'card' && vault.sets.get(set);
-  return (entry && withPresentSources(item as Card, entry)) || item;
+  return (entry && withPresentSources(item as Card, entry, vault.sets.values())) || item;
 }
 
 /** Has the set's cards cite its sources where others have put them. Their files follow when they are next written. */

@@ -8,7 +8,7 @@ import { cardsShown } from './map-tree.ts';
 import { joinPath, setOf } from './paths.ts';
 import { isGone, isThere, listWell } from './reading.ts';
 import { changeEntry, dropSet, putEntry, readSetMeta, setFilePath } from './set-meta.ts';
-import { inSources, listSources, noteLostSources } from './source-list.ts';
+import { inSources, listSources, noteFormerIds, noteLostSources } from './source-list.ts';
 import { scanSources } from './source-scan.ts';
 import { setStepsAside, takeStepsBack } from './steps-aside.ts';
 import type { SetEntry } from './types.ts';
@@ -73,6 +73,7 @@ function enter(vault: LibraryState, set: string, read: SetMeta): Promise<void> {
     const found = await scanSources(vault.fs, set, latest() ?? read);
     const meta = latest();
     if (!meta) return;
+    noteFormerIds(vault, set, meta);
     noteLostSources(vault, set, found.sources);
     putEntry(vault, { id: set, meta, ...found });
     citeSourcesNow(vault, set);
@@ -192,6 +193,7 @@ async function reloadMeta(vault: LibraryState, set: string): Promise<void> {
     if (!entry) return;
     if (!meta) return dropIfGone(vault, set);
     if (setMetaToJson(meta) === setMetaToJson(entry.meta)) return;
+    noteFormerIds(vault, set, meta);
     changeEntry(vault, set, { meta });
     citeSourcesNow(vault, set);
     vault.touch(path);

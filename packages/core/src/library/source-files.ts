@@ -68,13 +68,22 @@ export function addSources(
     // Files may lie there that this window has not heard of.
     const there = await listWell(vault.fs, joinPath(set, 'sources', folderPath(folder)));
     const taken = [...namesIn(vault, set), ...there.map((entry) => entry.name)];
-    async function add({ name: fileName, write, fromAgent }: NewSource): Promise<SourceEntry> {
-      if (!sourceKindOf(fileName)) throw new VaultError(tx('暂不支持的格式：{fileName}', { fileName }));
-      for (;;) {
-        const name = freeFileName(cleanName(fileName), taken);
+    function nameFor({ name }: NewSource): string {
+      const free = freeFileName(cleanName(name), taken);
+      taken.push(free);
+      return free;
+    }
+    const firstNames = files.map((file) => (sourceKindOf(file.name) ? nameFor(file) : ''));
+    const own = firstNames.filter((name, at) => name && !files[at]!.fromAgent);
+    await noteAdded(vault, set, own);
+    async function add(file: NewSource, at: number): Promise<SourceEntry> {
+      const { name: fileName, write, fromAgent } = file;
+      const firstName = firstNames[at];
+      if (!firstName) throw new VaultError(tx('暂不支持的格式：{fileName}', { fileName }));
+      for (let name = firstName; ; name = nameFor(file)) {
         const entry = newEntry(set, name, folder);
-        taken.push(name);
         if (fromAgent) await noteAgents(vault, set, name);
+        else if (name !== firstName) await noteAdded(vault, set, [name]);
         // Another window or the sync may have put a file there meanwhile.
         if ((await write(joinPath(set, entry.path))) !== false) return entry;
       }
@@ -86,12 +95,7 @@ export function addSources(
     needSet(vault, set);
     if (added.length > 0) {
       addEntries(vault, set, added);
-      // One from an agent has its record already.
-      const isNoted = (at: number) => files[at]?.fromAgent === true;
-      const names = results.map((result, at) =>
-        result.status === 'fulfilled' && !isNoted(at) ? result.value.name : '',
-      );
-      await noteAdded(vault, set, names.filter(Boolean));
+      vault.announce();
     }
     // Nobody knows how far a write came that failed on the way.
     if (results.some((result) => result.status === 'rejected' && !(result.reason instanceof VaultError)))
@@ -131,8 +135,9 @@ export function adoptSource(vault: LibraryState, set: string, name: string, fold
     const path = joinPath(set, entry.path);
     if (!needSet(vault, set).sources.some((source) => source.path === entry.path)) {
       await assertTakesFiles(vault, set);
+      // That is worth no error: the file is there by now.
+      await noteAdded(vault, set, [name]).catch(() => {});
       addEntries(vault, set, [entry]);
-      await noteAdded(vault, set, [name]);
     }
     vault.noteSourceChange(path);
     vault.announce();
@@ -151,12 +156,12 @@ export function writeSource(
   return inSources(vault, set, async () => {
     const known = needSet(vault, set).sources.find((source) => source.name === name);
     const entry = known ?? newEntry(set, freeFileName(cleanName(name), namesIn(vault, set)), folder);
-    if (!known) await assertTakesFiles(vault, set);
-    await writeSourceFile(vault, joinPath(set, entry.path), bytes);
     if (!known) {
-      addEntries(vault, set, [entry]);
+      await assertTakesFiles(vault, set);
       await noteAdded(vault, set, [entry.name]);
     }
+    await writeSourceFile(vault, joinPath(set, entry.path), bytes);
+    if (!known) addEntries(vault, set, [entry]);
     vault.announce();
     return entry;
   });

@@ -1,5 +1,6 @@
-import { kidsOf, LIB_FILE } from '../formats/index.ts';
+import { kidsOf, LIB_FILE, type SetMeta } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
+import { sourceIdOf } from './citations.ts';
 import { HoldsSetsError, VaultError } from './errors.ts';
 import { citeSourcesNow } from './items.ts';
 import type { LibraryState } from './library-state.ts';
@@ -26,6 +27,15 @@ export function noteLostSources(vault: LibraryState, set: string, found: readonl
   const known = new Set(vault.sets.get(set)?.sources.map(({ path }) => path));
   const present = new Set(found.map(({ path }) => path));
   vault.whereabouts.noteLost(known, present, (path) => joinPath(set, path));
+}
+
+/** Before `meta` takes the place of what the set said of its sources. */
+export function noteFormerIds(vault: LibraryState, set: string, meta: SetMeta): void {
+  const entry = vault.sets.get(set);
+  for (const { path, name } of entry?.sources ?? []) {
+    const id = meta.sourceAdded?.[name] === undefined ? sourceIdOf(entry!, path) : undefined;
+    if (id !== undefined) vault.whereabouts.noteId(joinPath(set, path), id);
+  }
 }
 
 /** Lists the set's sources as they are on disk. */
@@ -80,10 +90,12 @@ export function dropEntry(vault: LibraryState, { set, path }: SourceEntry): void
   changeEntry(vault, set, { sources: needSet(vault, set).sources.filter((entry) => entry.path !== path) });
 }
 
-/** Records when sources came, one after another, and shows them. That is worth no error: their files are there by then. */
+/**
+ * Records when sources come, one after another, before their files are there: without it a card would take one for the
+ * former source of its name, or not know it again.
+ */
 export async function noteAdded(vault: LibraryState, set: string, names: readonly string[]): Promise<void> {
-  if (names.length > 0) await changeMeta(vault, set, (meta) => withNewSources(meta, names)).catch(() => {});
-  vault.announce();
+  if (names.length > 0) await changeMeta(vault, set, (meta) => withNewSources(meta, names));
 }
 
 /** Records that an agent brings a source, before the file is there. */

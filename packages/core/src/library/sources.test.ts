@@ -69,7 +69,7 @@ describe('adding', () => {
     const next = new Vault(fs, true);
     await next.load();
     for (const { sources, meta } of [vault.sets.get(SET)!, next.sets.get(SET)!])
-      expect([sources.length, Object.keys(meta.sourceAdded ?? {}).length]).toEqual([21, 21]);
+      expect(new Set(sources.map(({ name }) => meta.sourceAdded?.[name] && name)).size).toBe(21);
   });
 
   test('a file that comes into a set that others delete meanwhile is refused, and leaves nothing behind', async () => {

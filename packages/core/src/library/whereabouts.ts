@@ -17,6 +17,8 @@ export class Whereabouts {
   private readonly sources = new Map<string, string>();
   /** Sources that others have removed or renamed, with the paths of all that their set held until then. */
   private readonly lost = new Map<string, ReadonlySet<string>>();
+  /** By what cards knew sources of which their set says nothing any more: they are about to move. */
+  private readonly ids = new Map<string, string>();
   /** What sources that left a set had there, by the library path that they had. */
   private readonly seats = new Map<string, Seat>();
   /** The other keys that cards have had, since they went to another set or came back. */
@@ -47,6 +49,15 @@ export class Whereabouts {
   noteLost(known: ReadonlySet<string>, present: ReadonlySet<string>, fileOf: (path: string) => string): void {
     for (const path of known.difference(present)) this.lost.set(fileOf(path), known);
     if (this.lost.size > 0) for (const path of present) this.lost.delete(fileOf(path));
+    if (this.ids.size > 0) for (const path of known.difference(present)) this.ids.delete(fileOf(path));
+  }
+
+  noteId(file: string, id: string): void {
+    this.ids.set(file, id);
+  }
+
+  formerId(file: string): string | undefined {
+    return this.ids.get(file);
   }
 
   /** What lay in the set beside a source that others have removed or renamed, and that itself. */

@@ -1,6 +1,6 @@
-import { type Card, cardKey, cardToMarkdown, type MindMap } from '../formats/index.ts';
+import { type Card, cardKey, type MindMap } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
-import { withSourceIds } from './citations.ts';
+import { isUnrecorded, sourceIdOf, withSourceIds } from './citations.ts';
 import { type CardPatch, crossOver, departuresOf, noteCrossing } from './crossing.ts';
 import { UnseenError, VaultError } from './errors.ts';
 import { inParallel } from './in-parallel.ts';
@@ -298,16 +298,23 @@ export async function writeMerged(
 
 /**
  * The card with its sources where they are, and with the identities of new ones. While one makes room for another of its
- * name, the disk knows that by another identity than this window, and nobody can tell which one was read.
+ * name, the disk may know that by another identity than this window, and nobody can tell which one was read. Where it says
+ * nothing, the source is about to go, and still the one that was read.
  */
 async function withSources(vault: LibraryState, ref: ItemRef, after: Card, before: Card | null): Promise<Card> {
   const card = withSourcesNow(vault, ref, after) as Card;
   const set = vault.sets.get(ref.set);
-  const known = set ? withSourceIds(card, before, set) : card;
-  if (!set || known === card) return card;
+  if (!set) return card;
+  const idHere = (path: string) =>
+    isUnrecorded(set, path) ? vault.whereabouts.formerId(joinPath(ref.set, path)) : sourceIdOf(set, path);
+  if (withSourceIds(card, before, idHere) === card) return card;
   const meta = await readSetMeta(vault, ref.set);
-  const isSure = meta && cardToMarkdown(withSourceIds(card, before, { ...set, meta })) === cardToMarkdown(known);
-  return isSure ? known : card;
+  if (!meta) return card;
+  const there = { ...set, meta };
+  return withSourceIds(card, before, (path) => {
+    const id = idHere(path);
+    return isUnrecorded(there, path) || sourceIdOf(there, path) === id ? id : undefined;
+  });
 }
 
 /** Has what was meant for a card that others have just put into another set written in it there. */

@@ -21,6 +21,10 @@ function mergeBytes(
   others: Uint8Array,
   base: Uint8Array | null,
 ): Merged {
+  if (isSetFile(entry.key)) {
+    const [own, other, agreed] = ports.dates.joinable(entry.key, [mine, others, base]);
+    return ports.merge(entry.key, own, other, false, agreed);
+  }
   const theirs = ports.withOwnNames(entry.key, others) ?? others;
   // Where a source has gone, the device knows that the card was made on.
   const isOwn = ports.isOwnCard(entry);
@@ -83,7 +87,7 @@ export async function mergeBoth(
   const joined = mine.bytes && theirs.bytes ? mergeBytes(ports, entry, mine.bytes, theirs.bytes, base) : null;
   // A set or a map has been joined field by field, and neither version alone has all of its sources or cards.
   const isJoined = joined instanceof Uint8Array || (joined && (isSetFile(key) || isMap(key)));
-  const isOpen = !record && ports.keepBase(key) && !isJoined;
+  const isOpen = !record && !entry.areTwo && ports.keepBase(key) && !isJoined;
   const merged = (isOpen && (await mergeByAge(ports, key, mine, theirs))) || joined;
   if (!merged && isNewOnBoth(entry)) await ports.makeRoom(entry);
   if (!merged && !record && mine.bytes && theirs.bytes && areTwoSongs(key, mine.bytes, theirs.bytes))

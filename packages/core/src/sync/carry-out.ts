@@ -41,10 +41,11 @@ function acrossFolders(entries: readonly Entry[]): Entry[] {
 
 /** Does what was planned, in an order in which a cut at any moment leaves something whole. */
 export async function carryOut(run: Run, round: Round, plan: Plan, surveyed: Entry[]): Promise<void> {
-  const { failures, origins, homes, steps, renames, report, forget } = run;
+  const { failures, origins, homes, steps, renames, dates, report, forget } = run;
   const { refused } = failures;
   // Cards must neither be sent nor fetched while the two sides mean different sources by one name.
   renames.survey(surveyed);
+  dates.survey(surveyed);
   const setFiles = surveyed.filter((entry) => isSetFile(entry.key) && !round.held.has(nameOfSet(entry)));
   await round.phase('compare', setFiles.length)(setFiles, renames.compareNames);
   if (round.hasLost(setFiles)) return;

@@ -604,6 +604,50 @@ it('keeps two documents apart that have one name where a device joins another se
     expect(device.texts()).toMatchObject({ 'A/sources/paper.md': 'paper 0', 'A/sources/paper 2.md': 'paper 1' });
 });
 
+it('keeps two documents apart of which a device has synced its own elsewhere', async () => {
+  const { one, other } = await inStep();
+  const note = (device: Device, day: number) => {
+    device.save('A/sources/paper.md', `paper ${day}`);
+    device.save('A/.set.json', `{"name":"A","sourceAdded":{"paper.md":"2026-01-0${day}T00:00:00.000Z"}}`);
+  };
+  note(one, 1);
+  await one.sync();
+  const elsewhere = simulatedServer({}, () => Date.UTC(2027, 0, 1));
+  note(other, 2);
+  for (const device of [other, one, other]) {
+    if (device.server !== elsewhere) forget(device);
+    device.server = elsewhere;
+    await device.sync();
+  }
+  for (const device of [one, other])
+    expect(device.texts()).toMatchObject({ 'A/sources/paper.md': 'paper 2', 'A/sources/paper 2.md': 'paper 1' });
+});
+
+it.each([1, 2])('knows when documents of one name were added, whichever of them comes first: %i', async (first) => {
+  const { one, other } = await inStep();
+  const devices = [one, other] as const;
+  const dayOf = (text: string) => `2026-01-0${text.at(-1)}T00:00:00.000Z`;
+  for (const [at, device] of devices.entries()) {
+    const text = `film ${at + 1}`;
+    device.save('A/sources/film.pdf', text);
+    device.save('A/.set.json', JSON.stringify({ name: 'A', created: '', sourceAdded: { 'film.pdf': dayOf(text) } }));
+  }
+  // The set's file arrives, and the film doesn't.
+  for (const device of [one, other, one])
+    await device.sync({ cut: { after: 0, by: 'network', inLarge: true } }).catch(() => {});
+  for (const [at, device] of devices.entries())
+    expect(JSON.parse(device.texts()['A/.set.json']!)).toMatchObject({
+      sourceAdded: { 'film.pdf': dayOf(`${at + 1}`) },
+    });
+  for (const device of first === 1 ? [one, other, one, other] : [other, one, other, one]) await device.sync();
+  const texts = one.texts();
+  expect(other.texts()).toEqual(texts);
+  const { sourceAdded, sourceIds } = JSON.parse(texts['A/.set.json']!);
+  const films = Object.keys(texts).filter((path) => path.startsWith('A/sources/'));
+  expect(films.map((path) => sourceAdded[path.slice(10)])).toEqual(films.map((path) => dayOf(texts[path]!)));
+  expect([films.length, sourceIds]).toEqual([2, undefined]);
+});
+
 it('knows the documents of both sides where a device joins a server on which the set has another name', async () => {
   const { one, other } = await inStep();
   const elsewhere = simulatedServer({}, () => Date.UTC(2027, 0, 1));
@@ -621,7 +665,10 @@ it('knows the documents of both sides where a device joins a server on which the
     device.server = elsewhere;
     await device.sync();
   }
-  expect(Object.keys(JSON.parse(one.texts()['A/.set.json']!).sourceAdded)).toEqual(['a.md', 'b.md']);
+  expect(JSON.parse(one.texts()['A/.set.json']!).sourceAdded).toEqual({
+    'a.md': '2026-01-01T00:00:00.000Z',
+    'b.md': '2026-01-02T00:00:00.000Z',
+  });
 });
 
 it.each([
@@ -1080,9 +1127,14 @@ it('gives cards that have lost their collection, or its maps, back a place where
   // As after a run that was cut off, beside somebody who has deleted the collection.
   for (const id of ['c1', 'c2']) one.save(`C/cards/${id}.md`, card(id));
   one.save('folder/cards/1.md', 'no card');
+  one.save(
+    'D/maps/m.map.json',
+    JSON.stringify({ id: 'm', title: 'M', root: { node: 'n', card: 'A/0', children: [] } }),
+  );
   for (let run = 0; run < 20; run++) for (const device of [one, other]) await device.sync();
   const texts = other.texts();
-  expect([texts, JSON.parse(texts['C/.set.json']!).name]).toEqual([one.texts(), 'C']);
+  expect(texts).toEqual(one.texts());
+  for (const set of ['C', 'D']) expect(JSON.parse(texts[`${set}/.set.json`]!).name).toBe(set);
   expect(JSON.parse(texts['C/maps/c1.map.json']!).root).toMatchObject({ card: 'c1', children: [{ card: 'c2' }] });
   expect(Object.keys(texts).filter((path) => path.startsWith('folder/'))).toEqual(['folder/cards/1.md']);
   expect(await one.sync()).toMatchObject({ uploaded: 0, changed: [] });

@@ -20,6 +20,7 @@ import { sourceRenames } from './renames.ts';
 import { nameOfSet, startRound } from './round.ts';
 import { followedRules } from './rules.ts';
 import type { Run, RunOptions, SyncOptions } from './run.ts';
+import { sourceDates } from './source-dates.ts';
 import { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';
 import { survey } from './survey.ts';
 
@@ -109,8 +110,9 @@ function startRun(
   const sets = setDeletions(before.halves, now);
   const homes = cardHomes(before.homeless, { local, result, now, wasDeleted: sets.isKept });
   const { withOwnNames } = names;
+  const dates = sourceDates(records);
   const steps = fileSteps(
-    { ...options, ...origins, known: options.known ?? (async () => before.files), withOwnNames, now },
+    { ...options, ...origins, known: options.known ?? (async () => before.files), withOwnNames, dates, now },
     records,
     result,
   );
@@ -175,6 +177,7 @@ function startRun(
       steps,
       rules,
       renames,
+      dates,
       state,
       noteReached,
     },

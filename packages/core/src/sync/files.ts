@@ -44,6 +44,13 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     });
   }
 
+  /** What a file of the other side must say here of this device's sources; null when it does. */
+  async function withOwnSources({ key, local: own }: Entry, theirs: Uint8Array): Promise<Uint8Array | null> {
+    if (!own || !ports.dates.hasOwn(key)) return ports.withOwnNames(key, theirs);
+    const mine = await local.read(own.path);
+    return mine && ports.dates.withOwn(key, mine, theirs);
+  }
+
   const download = (entry: Entry): Promise<void> =>
     withRemote(entry.remote!, async (theirs) => {
       const { local: own, remote, place } = entry;
@@ -51,7 +58,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       const mine = own && ports.isOwnCard(entry) ? await local.read(own.path) : null;
       if (own && entry.record?.isOnlyHere) await keepOwnCopy(entry);
       else if (own && entry.record) givenUp.set(entry.record.hash, own.path);
-      const renamed = theirs.bytes && ports.withOwnNames(entry.key, theirs.bytes);
+      const renamed = theirs.bytes && (await withOwnSources(entry, theirs.bytes));
       const version = renamed ? inMemory(renamed) : theirs;
       const { path, stat } = await store(own?.path ?? place!, version, own?.stat ?? null);
       const time = renamed ? null : trustedTime(stat);

@@ -187,12 +187,14 @@ export function cardHomes(
       if (isCard(key)) homeless.set(key, { since: 0, map: formerly.get(key) });
     },
 
-    /** Whether a folder without a set's file holds cards all the same. */
+    /** Whether a folder without a set's file holds cards or maps all the same. */
     async isSet(entries: readonly Entry[], folder: string): Promise<boolean> {
-      const cards = entries.filter(({ key, local: here }) => here && isCard(key) && setOf(key) === folder);
-      for (const { local: here } of cards.slice(0, 9)) {
+      const items = entries.filter(
+        ({ key, local: here }) => here && (isCard(key) || isMap(key)) && setOf(key) === folder,
+      );
+      for (const { key, local: here } of items.slice(0, 9)) {
         const bytes = await local.read(here!.path);
-        if (bytes && parseCard(decode(bytes), folder)) return true;
+        if (bytes && (isMap(key) ? parseMapJson : parseCard)(decode(bytes), folder)) return true;
       }
       return false;
     },

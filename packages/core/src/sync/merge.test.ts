@@ -188,6 +188,11 @@ it('makes no conflict of a set that both devices opened, but of one that both re
     // Of the two, cards would not know which one this is.
     sourceIds: { [late]: '' },
   });
+  // One book that came to each from the same set.
+  const known = (time: string) => ({ ...set(time, 'a'), sourceIds: { [time]: 'book' } });
+  expect(JSON.parse(merge('S/.set.json', null, known(late), known(early)) as string).sourceIds).toEqual({
+    [late]: 'book',
+  });
 });
 
 it.each([

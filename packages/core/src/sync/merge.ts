@@ -196,9 +196,14 @@ function mergeSourceIds(
   doubtful: ReadonlySet<string>,
 ): Pick<SetMeta, 'sourceIds'> {
   const timesOn = sides.map(({ sourceAdded = {} }) => new Set(Object.values(sourceAdded)));
-  const ids = Object.values(merged.sourceAdded ?? {}).flatMap((time) => {
-    const known = new Set(sides.filter((_, at) => timesOn[at]!.has(time)).map((side) => sourceIdAt(side, time)));
-    const [id] = doubtful.has(time) || known.size > 1 ? [''] : known;
+  const ids = Object.entries(merged.sourceAdded ?? {}).flatMap(([name, time]) => {
+    const known = new Set(
+      sides.flatMap((side, at) => {
+        const own = doubtful.has(time) ? side.sourceAdded![name]! : time;
+        return timesOn[at]!.has(own) ? sourceIdAt(side, own) : [];
+      }),
+    );
+    const [id] = known.size > 1 ? [''] : known;
     return id === undefined || id === sourceIdAt(merged, time) ? [] : [[time, id]];
   });
   return ids.length > 0 ? { sourceIds: Object.fromEntries(ids) } : {};

@@ -33,7 +33,7 @@ export interface Origins {
 }
 
 interface Ports extends Pick<SyncOptions, 'local' | 'onSourceMoved'> {
-  records: ReadonlyMap<string, FileRecord>;
+  records: Map<string, FileRecord>;
   result: SyncResult;
   checkpoint(): Promise<void>;
 }
@@ -197,7 +197,9 @@ export function sourceOrigins(
     noteVersion: (path: string): unknown => versions.add(path),
     noteNamesakes(entry: Entry): void {
       versions.delete(entry.key);
+      records.delete(entry.key);
       delete entry.isVersion;
+      entry.areTwo = true;
     },
 
     /** Comes before anything is compared or transferred, which would remove the signs. */
@@ -220,9 +222,9 @@ export function sourceOrigins(
       versions.add(entry.key);
     },
 
-    /** Whether it must make room before any card is sent: its size tells, or it had begun to. */
+    /** Whether it must make room before any card is sent: its date or size tells, or it had begun to. */
     isInTheWay: (entry: Entry): boolean =>
-      moving.has(entry.key) || (isNewOnBoth(entry) && !needsBase(entry.key) && differInSize(entry)),
+      moving.has(entry.key) || entry.areTwo || (isNewOnBoth(entry) && !needsBase(entry.key) && differInSize(entry)),
 
     /**
      * Gives this device's source a free name. What was written over it and the cards that were cut from it here go with

@@ -36,6 +36,8 @@ export interface Entry {
   record?: FileRecord;
   /** Of a source without a record: the other side's is none that it took in by itself. */
   isVersion?: true;
+  /** Of a source: each side's file of the set tells that it is another one. */
+  areTwo?: true;
 }
 
 export type Copy = 'upload' | 'download' | 'reconcile';

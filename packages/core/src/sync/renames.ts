@@ -6,6 +6,7 @@ import { type Follows, isSource } from './namesakes.ts';
 import type { Entry, Listed, Side } from './plan.ts';
 import { type RemoteStat, StatusError } from './remote.ts';
 import type { FileRecord } from './state.ts';
+import { UNWANTED } from './versions.ts';
 
 interface Ports {
   local: Local;
@@ -21,7 +22,9 @@ interface Ports {
 }
 
 const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
-const isVersionOfOne = ({ isVersion, record, local, remote }: Entry) => isVersion && !record && local && remote;
+/** Of which both sides have a version, and none that they agree on. */
+const isUnagreed = ({ record, local, remote }: Entry) =>
+  local && remote && (!record || record.isOnlyHere || record.hash === UNWANTED);
 
 /** Those of which the set's file on each side means another source by this name. */
 function findTwo(sources: readonly Entry[], setFiles: (Uint8Array | null | undefined)[]): Entry[] {
@@ -65,7 +68,7 @@ export function sourceRenames(names: MovedNames, ports: Ports) {
     const set = setOf(file.key);
     const sources = (sets.get(set) ?? []).filter(isSource);
     const isMoved = ({ local, remote }: Entry) => !local !== !remote;
-    const shared = sources.filter(isVersionOfOne);
+    const shared = sources.filter(isUnagreed);
     if (!file.local || !file.remote || !(shared.length > 0 || sources.some(isMoved))) return;
     const mine = await local.read(file.local.path);
     const agreed = file.record ? await local.bases.get(file.record.hash) : null;

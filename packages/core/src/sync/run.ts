@@ -9,10 +9,13 @@ import type { sourceOrigins } from './namesakes.ts';
 import type { Entry } from './plan.ts';
 import type { sourceRenames } from './renames.ts';
 import type { followedRules } from './rules.ts';
+import type { SourceDates } from './source-dates.ts';
 import type { FileRecord, SyncResult, SyncState } from './state.ts';
 import type { FilePorts } from './versions.ts';
 
-export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames'> {
+type OfRun = 'known' | 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames' | 'dates';
+
+export interface SyncOptions extends Omit<FilePorts, OfRun> {
   states: KeptState;
   remoteName: string;
   /**
@@ -60,6 +63,7 @@ export interface Run {
   steps: ReturnType<typeof fileSteps>;
   rules: ReturnType<typeof followedRules>;
   renames: ReturnType<typeof sourceRenames>;
+  dates: SourceDates;
   /** Tells of what was written: now, or once that is due. */
   tellWritten(isDue?: boolean): void;
   report(line: string): void;

@@ -16,6 +16,8 @@ export interface FileRecord {
   remote: RemoteStat | null;
   /** Of a card that the remote had first: what it cites is the source that lies there. */
   foreign?: true;
+  /** Of a source that was added on this device: it alone knows when. */
+  isOurs?: true;
   /** No other device has this version: whatever takes its place leaves it as a conflict copy. */
   isOnlyHere?: true;
 }

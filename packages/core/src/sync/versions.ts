@@ -1,9 +1,10 @@
 import type { Local, LocalStat } from './local.ts';
 import { isCard, type Merged } from './merge.ts';
-import { whyUnread } from './namesakes.ts';
+import { isSource, whyUnread } from './namesakes.ts';
 import { conflictPath, hasOneWriter, isSong, keyOf } from './paths.ts';
 import type { Entry, Listed, Side } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
+import type { SourceDates } from './source-dates.ts';
 import type { FileRecord, SyncResult, SyncState } from './state.ts';
 
 export interface FilePorts {
@@ -20,6 +21,7 @@ export interface FilePorts {
   isOwnCard(entry: Entry): boolean;
   /** A card of the other side with the names that its sources have here; null when they are the same. */
   withOwnNames(path: string, card: Uint8Array): Uint8Array | null;
+  dates: SourceDates;
   /** Has whoever holds a song save and close it, before its file is taken away. */
   releaseSong?(path: string): Promise<void>;
   now(): number;
@@ -115,7 +117,9 @@ export function fileVersions(ports: FilePorts, records: Map<string, FileRecord>,
     const written = mine.bytes
       ? await dav.put(path, mine.bytes, expected)
       : await dav.putWith(path, local.uploader(own.path, own.stat), expected, mine.size);
+    const isOurs = isSource(entry) && (!remote || entry.record?.isOurs);
     agree(entry, mine, mtime, written);
+    if (isOurs) records.get(entry.key)!.isOurs = true;
     result.uploaded++;
   }
 
