@@ -1,4 +1,4 @@
-import { type Card, type CardOrigin, type CardPart, sourceIdAt } from '../formats/index.ts';
+import { type Card, type CardHead, type CardOrigin, type CardPart, sourceIdAt } from '../formats/index.ts';
 import { baseName } from './paths.ts';
 import type { SetEntry } from './types.ts';
 
@@ -12,7 +12,7 @@ interface Quote {
   sourceId?: unknown;
 }
 
-export const quoteOf = ({ source, extra }: Card): Quote => ({ source, sourceId: extra?.sourceId });
+export const quoteOf = ({ source, extra }: CardHead): Quote => ({ source, sourceId: extra?.sourceId });
 
 const quoteFrom = (source: string, id: string | undefined): Quote => ({
   source,
@@ -96,10 +96,16 @@ export const sourceIdOf = (set: Sources, path: string): string | undefined => kn
 export const isUnrecorded = ({ meta, sources }: Sources, path: string): boolean =>
   meta.sourceAdded?.[baseName(path)] === undefined && sources.some((source) => source.path === path);
 
-/** Where the card's source lies in another set, while one that is surely not it has the path that the card names. */
-function leftFor(card: Card, set: SetEntry, others: Iterable<SetEntry>): CardOrigin | undefined {
+/** Whether the card's source has surely given its path to another one. */
+export function citesNamesake(card: CardHead, set: SetEntry): boolean {
   const [id, there] = [idIn(quoteOf(card)), card.source && sourceIdOf(set, card.source)];
-  if (id === undefined || !there || there === id || card.origin) return undefined;
+  return id !== undefined && there !== undefined && there !== id;
+}
+
+/** Where the card's source lies in another set, while one of its name has taken its place. */
+function leftFor(card: Card, set: SetEntry, others: Iterable<SetEntry>): CardOrigin | undefined {
+  const id = idIn(quoteOf(card));
+  if (id === undefined || card.origin || !citesNamesake(card, set)) return undefined;
   for (const other of others) {
     // A copy of this one has a copy of the source.
     const source = other.meta.created === set.meta.created ? undefined : knownOf(other).places.get(id);

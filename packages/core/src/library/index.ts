@@ -10,7 +10,7 @@ export {
 } from './card-edits.ts';
 export { type Companions, registerCompanions } from './card-moves.ts';
 export { alignParts, followPart, type PartVersions } from './card-parts.ts';
-export { quoteOf, withMovedSources, withSourceOf } from './citations.ts';
+export { citesNamesake, quoteOf, withMovedSources, withSourceOf } from './citations.ts';
 export type { FileCopy } from './copies.ts';
 export { HoldsSetsError, VaultError } from './errors.ts';
 export { readOutline } from './first-outline.ts';
@@ -40,7 +40,7 @@ export { Passage } from './passage.ts';
 export { baseName, extOf, joinPath, parentOf, setOf } from './paths.ts';
 export { pictureFolders } from './pictures.ts';
 export { mergeRuns, type Run } from './runs.ts';
-export { renamedIn } from './set-meta.ts';
+export { clearedFor, renamedIn } from './set-meta.ts';
 export type { NewSource } from './source-files.ts';
 export { type SourceKind, sourceExtensions, sourceKindOf } from './source-kinds.ts';
 export { scanSources } from './source-scan.ts';

@@ -204,6 +204,7 @@ async function reloadMeta(vault: LibraryState, set: string): Promise<void> {
 async function reloadSources(vault: LibraryState, set: string, paths: readonly string[]): Promise<void> {
   await inSources(vault, set, () => listSources(vault, set));
   for (const path of paths) {
+    vault.whereabouts.forgetId(path);
     vault.noteSourceChange(path);
     vault.touch(path);
   }

@@ -1,4 +1,4 @@
-import { isInnerPath, isRecord } from '../formats/index.ts';
+import { isInnerPath, isRecord, type SetMeta } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
 import { cardsFollowing } from './card-moves.ts';
 import { withMovedSources } from './citations.ts';
@@ -10,7 +10,7 @@ import { loadAgain } from './loading.ts';
 import { insist, moveSourceFile } from './moving.ts';
 import { baseName, joinPath } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
-import { changeEntry, changeMeta, isUnreadSet, renamedIn } from './set-meta.ts';
+import { changeEntry, changeMeta, clearedFor, isUnreadSet, renamedIn } from './set-meta.ts';
 import { listSources, needSet, withParents } from './source-list.ts';
 import { sortedFolders, sortedSources, sourceAt } from './source-scan.ts';
 import { followInCards, namesakesOf } from './steps-aside.ts';
@@ -20,6 +20,14 @@ import { writePatches } from './writing.ts';
 type Move = readonly [from: string, to: string];
 
 const AT_ONCE = 16;
+
+async function clearNames(vault: LibraryState, set: string, moves: readonly Move[]): Promise<void> {
+  const { sources, meta } = needSet(vault, set);
+  const taken = new Set(sources.map(({ name }) => name));
+  const names = moves.map((move) => move.map(baseName) as unknown as Move).filter(([, to]) => !taken.has(to));
+  const clear = (before: SetMeta) => names.reduce((now, [from, to]) => clearedFor(now, from, to), before);
+  if (clear(meta) !== meta) await changeMeta(vault, set, clear);
+}
 
 /**
  * Moves sources within their set, from one path inside it to another, and lets the cards that cite them follow.
@@ -38,6 +46,7 @@ export async function relocate(
     set,
     moves.map(([from]) => from),
   );
+  await clearNames(vault, set, moves);
   const arrive = await noteMoves(vault, set, moves);
   await moveAll?.();
   const moved = new Map<string, string>();

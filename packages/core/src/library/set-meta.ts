@@ -49,6 +49,15 @@ export function renamedIn(meta: SetMeta, from: string, to: string, stays = false
   };
 }
 
+/**
+ * The set's record without the time of a former source of the name that one without a time gets: its cards would take the
+ * one for the other.
+ */
+export function clearedFor(meta: SetMeta, from: string, to: string): SetMeta {
+  const { [to]: former, ...others } = meta.sourceAdded ?? {};
+  return former === undefined || meta.sourceAdded?.[from] !== undefined ? meta : { ...meta, sourceAdded: others };
+}
+
 /** Changes the set file as it is on disk now, so that what other windows wrote into it stays. */
 export function changeMeta(vault: LibraryState, set: string, change: (meta: SetMeta) => SetMeta): Promise<void> {
   const path = setFilePath(set);

@@ -56,6 +56,11 @@ export class Whereabouts {
     this.ids.set(file, id);
   }
 
+  /** Another source may lie there by now. */
+  forgetId(file: string): void {
+    this.ids.delete(file);
+  }
+
   formerId(file: string): string | undefined {
     return this.ids.get(file);
   }

@@ -28,7 +28,8 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   const givenUp = new Map<string, string>();
 
   async function upload(entry: Entry): Promise<void> {
-    const { record, local: own, remote } = entry;
+    const { key, record, local: own, remote } = entry;
+    if (remote && ports.dates.hasOthers(key)) return reconcile(entry);
     if (record?.hash === UNWANTED && remote) await withRemote(remote, (theirs) => keepCopy(entry, 'remote', theirs));
     await send(entry, own!, await readLocal(own!), trustedTime(own!.stat));
   }
@@ -71,9 +72,10 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     const most = ports.keepBase(entry.key) ? LARGEST_MERGE : LARGE;
     const mtime = trustedTime(entry.local!.stat);
     const mine = await readLocal(entry.local!, most);
+    const isKnownThere = ports.dates.hasOthers(entry.key);
     const settle = async (theirs: Version) => {
       if (theirs.hash === mine.hash) agree(entry, theirs, mtime, entry.remote!.stat);
-      else if (theirs.hash === entry.record?.hash || (theirs.size === 0 && isNeverEmpty(entry.key)))
+      else if ((theirs.hash === entry.record?.hash && !isKnownThere) || (theirs.size === 0 && isNeverEmpty(entry.key)))
         await send(entry, entry.local!, mine, mtime);
       else await mergeBoth(versions, entry, mine, theirs, mtime);
     };

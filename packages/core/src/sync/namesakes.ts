@@ -4,6 +4,7 @@ import {
   annotatedName,
   annotationPath,
   baseName,
+  clearedFor,
   freeFileName,
   isAnnotationPath,
   joinPath,
@@ -112,12 +113,14 @@ export function sourceOrigins(
   }
 
   /** The set's file says when each source was added, by which it is known again. */
-  async function renameInSet(entry: Entry, former: readonly string[], to: string): Promise<void> {
+  async function renameInSet(entry: Entry, former: readonly string[], to: string, isBegun: boolean): Promise<void> {
     const file = inSetOf(entry).find(({ key }) => isSetFile(key))?.local;
     const bytes = file && (await local.read(file.path));
     const meta = bytes && parseSetMeta(new TextDecoder().decode(bytes), setOf(entry.key));
     if (!meta) return;
-    const after = former.reduce((now, from) => renamedIn(now, baseName(from), baseName(to)), meta);
+    // An earlier run may have renamed it there.
+    const cleared = isBegun ? meta : clearedFor(meta, baseName(entry.key), baseName(to));
+    const after = former.reduce((now, from) => renamedIn(now, baseName(from), baseName(to)), cleared);
     if (after !== meta) await rewrite(file!, setMetaToJson(after));
   }
 
@@ -171,7 +174,7 @@ export function sourceOrigins(
 
     const former = [key, listed!.path, ...begun].filter((path) => path !== to);
     await recite(entry, former, to, follows);
-    await renameInSet(entry, former, to);
+    await renameInSet(entry, former, to, begun.includes(to));
     // This disk may spell the set's folder otherwise.
     const place = joinPath(setOf(listed!.path), within(to));
     const writingThere = annotationPath(place);

@@ -28,6 +28,17 @@ function withDateOf(meta: SetMeta, owner: SetMeta, name: string): SetMeta {
   return sourceIdAt(now, time) === id ? now : { ...now, sourceIds: { ...meta.sourceIds, [time]: id } };
 }
 
+/** The set's record with what `other` alone says of sources that stay. One that it knows by another name has that. */
+function withMissingDates(meta: SetMeta, other: SetMeta, staying: Iterable<string>): SetMeta {
+  const times = new Set(Object.values(meta.sourceAdded ?? {}));
+  let now = meta;
+  for (const name of staying) {
+    const time = other.sourceAdded?.[name];
+    if (time && !times.has(time) && now.sourceAdded?.[name] === undefined) now = withDateOf(now, other, name);
+  }
+  return now;
+}
+
 /**
  * The last agreed record with the names that sources have lost on one side and not on the other, which has given them new
  * ones: joined, the sets would know one source by two names, and so by none.
@@ -53,6 +64,8 @@ export function sourceDates(records: ReadonlyMap<string, FileRecord>) {
   /** By set, the names of sources with the side that knows them. */
   let owners = new Map<string, Map<string, { side: Side; key: string }>>();
   let present = new Map<string, Set<string>>();
+  /** Those that this device has and keeps. */
+  let staying = new Map<string, Set<string>>();
 
   const read = (path: string, bytes: Uint8Array | null) =>
     bytes && parseSetMeta(new TextDecoder().decode(bytes), setOf(path));
@@ -67,24 +80,30 @@ export function sourceDates(records: ReadonlyMap<string, FileRecord>) {
       if (after !== now) delete records.get(key)?.isOurs;
       now = after;
     }
-    return now;
+    return withMissingDates(now, mine, staying.get(set) ?? []);
   }
 
   return {
     survey(entries: readonly Entry[]): void {
       owners = new Map();
       present = new Map();
+      staying = new Map();
       for (const entry of entries) {
         if (!(entry.local || entry.remote) || !isSource(entry)) continue;
         const [set, name] = [setOf(entry.key), baseName(entry.key)];
         present.set(set, (present.get(set) ?? new Set()).add(name));
         const side = ownerOf(entry);
+        if (entry.local && (entry.remote || side)) staying.set(set, (staying.get(set) ?? new Set()).add(name));
         if (side) owners.set(set, (owners.get(set) ?? new Map()).set(name, { side, key: entry.key }));
       }
     },
 
-    /** Whether it is the file of a set with such sources. */
-    hasOwn: (path: string): boolean => isSetFile(path) && owners.has(setOf(path)),
+    /** Whether it is the file of a set with sources of which this device has something to say. */
+    hasOwn: (path: string): boolean => isSetFile(path) && staying.has(setOf(path)),
+
+    /** Whether the other side knows more of some than this one. */
+    hasOthers: (path: string): boolean =>
+      isSetFile(path) && Boolean(owners.get(setOf(path))?.values().some(({ side }) => side === 'remote')),
 
     /** The other side's version of a set's file with what this device alone knows; null where that changes nothing. */
     withOwn(path: string, mine: Uint8Array, theirs: Uint8Array): Uint8Array | null {
@@ -100,6 +119,7 @@ export function sourceDates(records: ReadonlyMap<string, FileRecord>) {
       let [own, other, base] = [read(path, mine), read(path, theirs), read(path, agreed) ?? parseSetMeta('{}', set)!];
       if (!own || !other) return [mine, theirs, agreed];
       other = corrected(set, other, own);
+      own = withMissingDates(own, other, staying.get(set) ?? []);
       for (const [name, { side }] of owners.get(set) ?? []) {
         if (side === 'remote') own = withDateOf(own, other, name);
         base = withDateOf(base, other, name);

@@ -1,4 +1,5 @@
-import { MemoryFS, Vault } from '@lumivane/core/library';
+import { cardKey } from '@lumivane/core/formats';
+import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { registerLayer } from '../../kit/controls/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
@@ -330,6 +331,27 @@ describe('openSourceByName', () => {
     openSourceByName('', 'one.md');
     await vi.waitFor(() => expect(app()).toMatchObject({ set: 'music', source: 'sources/one.md', toast: null }));
   });
+});
+
+it('says once that a card opens a later source of the same name', async () => {
+  await app().init(platform());
+  const vault = app().vault!;
+  const keys: string[] = [];
+  for (const excerpt of ['first', 'second']) {
+    const card = await vault.edit('cut', (overlay) =>
+      createCard(overlay, { set: 'music', kind: 'excerpt', excerpt, source: 'sources/one.md' }),
+    );
+    keys.push(cardKey(card));
+  }
+  app().jumpTo(keys[0]!);
+  expect(app().toast).toBeNull();
+  await vault.deleteSource('music', 'sources/one.md');
+  await vault.importSource('music', 'one.md', new Uint8Array([36]));
+  app().jumpTo(keys[0]!);
+  const { toast } = app();
+  expect([app().source, toast?.text]).toEqual(['sources/one.md', expect.stringContaining('另一份「one.md」')]);
+  app().jumpTo(keys[1]!);
+  expect(app().toast).toBe(toast);
 });
 
 describe('runUndo', () => {

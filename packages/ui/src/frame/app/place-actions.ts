@@ -1,3 +1,5 @@
+import { tx } from '@lumivane/core/i18n';
+import { baseName, citesNamesake } from '@lumivane/core/library';
 import { isNarrow } from '../../kit/appearance/index.ts';
 import type { AppActions, AppFields, AppState } from './app-state.ts';
 import { findCardNode, nodeCard } from './map-lookup.ts';
@@ -22,6 +24,9 @@ export const nextNonce = (): number => {
   requests = Math.max(requests + 1, Date.now());
   return requests;
 };
+
+/** Sources of which the user knows that they have taken the place of others. */
+const told = new Set<string>();
 
 const noSelection = {
   node: null,
@@ -72,13 +77,20 @@ export function placeActions(set: (fields: Partial<AppState>) => void, get: () =
       set({ card, node: place.node, map: place.map, reveal: { node: place.node, nonce: nextNonce() } });
     },
     jumpTo: (key) => {
-      const card = get().vault?.known.card(key);
-      if (!card) return;
+      const { vault } = get();
+      const card = vault?.known.card(key);
+      if (!vault || !card) return;
       set({
         ...opening(card.set),
         ...(card.source !== undefined && { ...showing(card.source), view: withReader(get().view) }),
         navTarget: { nonce: nextNonce(), card: key },
       });
+      const entry = vault.sets.get(card.set);
+      const file = `${card.set}/${card.source}`;
+      if (!entry || told.has(file) || !citesNamesake(card, entry)) return;
+      told.add(file);
+      const name = baseName(card.source!);
+      get().showToast(tx('这张卡片摘自另一份「{name}」，那一份已经不在这里了。现在打开的是后来同名的一份', { name }));
     },
     jumpToPlace: (id, source, place) => {
       set({
