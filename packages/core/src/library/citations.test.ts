@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { type Card, cardKey, cardPath, parseSetMeta, setMetaToJson } from '../formats/index.ts';
-import { createCard, MemoryFS, renamedIn, Vault } from './index.ts';
+import { citesNamesake, createCard, MemoryFS, renamedIn, Vault } from './index.ts';
 
 const SET = 'Reading';
 const paper = 'sources/paper.pdf';
@@ -97,6 +97,21 @@ test('a card leads to its document in another collection, not to another one tha
   const { source, origin } = (await open()).card(cardKey(card))!;
   expect([source, origin]).toEqual([undefined, { set: 'Other', source: paper }]);
 });
+
+test.each([false, true])(
+  'a card opens its document that comes back from the trash after one of its name, in a new window: %s',
+  async (isNew) => {
+    const trash = await vault.deleteSource(SET, paper);
+    await add('paper.pdf');
+    await vault.deleteSource(SET, paper);
+    if (isNew) vault = await open();
+    await vault.restoreSource(SET, trash, paper);
+    expect([await cited(), citesNamesake(vault.card(cardKey(card))!, vault.sets.get(SET)!)]).toEqual([
+      [paper, paper],
+      false,
+    ]);
+  },
+);
 
 test('a card knows its document also when the set’s file says first that it goes', async () => {
   const file = `${SET}/.set.json`;

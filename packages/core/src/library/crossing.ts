@@ -65,7 +65,8 @@ function withoutSource(meta: SetMeta, name: string): SetMeta {
   };
 }
 
-function withSource(meta: SetMeta, name: string, { added, index, maker, id }: Seat): SetMeta {
+/** The set's record with a source that comes back, or from another set. */
+export function withSource(meta: SetMeta, name: string, { added, index, maker, id }: Seat): SetMeta {
   const sourceAdded = added ? { ...meta.sourceAdded, [name]: added } : withNewSources(meta, [name]).sourceAdded!;
   const time = sourceAdded[name]!;
   return {
@@ -89,7 +90,10 @@ export async function crossOver(vault: LibraryState, { before, after }: Crossing
       const { sourceAdded, sourceOrder, agentSources } = former.meta;
       const added = sourceAdded?.[source.name];
       const maker = agentSources?.[added ?? ''];
-      const seat = { index: -1, ...vault.whereabouts.seatAt(to), maker, id: sourceIdOf(former, source.path) };
+      const id = sourceIdOf(former, source.path);
+      const known = vault.whereabouts.seatAt(to);
+      // Another source may have left it.
+      const seat = { index: -1, ...(known?.id === id && known), maker, id };
       // It must never be there without the mark of the agent that has brought it, nor be taken for a former one of its name.
       await changeMeta(vault, arrived.set, (meta) => withSource(meta, arrived.name, seat));
       await moveSourceFile(vault.fs, from, to);
@@ -97,7 +101,7 @@ export async function crossOver(vault: LibraryState, { before, after }: Crossing
       if (!vault.sets.has(arrived.set)) await moveSourceFile(vault.fs, to, from);
       needSet(vault, arrived.set);
       followToSet(vault, source, arrived);
-      vault.whereabouts.noteSeat(from, { added, index: sourceOrder?.indexOf(source.name) ?? -1 });
+      vault.whereabouts.noteSeat(from, { added, id, index: sourceOrder?.indexOf(source.name) ?? -1 });
       await changeMeta(vault, source.set, (meta) => withoutSource(meta, source.name));
       vault.announce();
     }),

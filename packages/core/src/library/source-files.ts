@@ -1,4 +1,6 @@
 import { tx } from '../i18n/index.ts';
+import { sourceIdOf } from './citations.ts';
+import { withSource } from './crossing.ts';
 import { VaultError } from './errors.ts';
 import { pushStep } from './history.ts';
 import type { LibraryState } from './library-state.ts';
@@ -7,6 +9,7 @@ import { cleanName, freeFileName, isSameName, nameWithEnding } from './names.ts'
 import { baseName, joinPath, parentOf } from './paths.ts';
 import { isThere, listWell, removeEmptyFolder } from './reading.ts';
 import { addFolder } from './relocate.ts';
+import { changeMeta } from './set-meta.ts';
 import { sourceKindOf } from './source-kinds.ts';
 import {
   addEntries,
@@ -187,6 +190,9 @@ export function deleteSource(vault: LibraryState, set: string, path: string): Pr
     // Below its folder's name: from the trash it goes back there, where its cards look for it.
     const trash = joinPath('.trash', nameWithEnding(set, ` 原文 ${timeName()}`), source.folder ?? '', source.name);
     await moveSourceFile(vault.fs, joinPath(set, path), trash);
+    const entry = needSet(vault, set);
+    const seat = { added: entry.meta.sourceAdded?.[source.name], id: sourceIdOf(entry, path), index: -1 };
+    vault.whereabouts.noteSeat(trash, seat);
     setSourceStepsAside(vault, joinPath(set, path), trash);
     dropEntry(vault, source);
     vault.announce();
@@ -210,6 +216,9 @@ export function restoreSource(vault: LibraryState, set: string, trashPath: strin
       (await isThere(vault.fs, joinPath(set, path)));
     if (taken) throw new VaultError(tx('已经有叫「{name}」的原文了，没有放回去', { name }));
     if (entry.folder && !needSet(vault, set).folders.includes(entry.folder)) await addFolder(vault, set, entry.folder);
+    // What the set says of the name then is about another source, which is gone as well.
+    const seat = vault.whereabouts.seatAt(trashPath) ?? { index: -1, id: '' };
+    if (cameSince(name)) await changeMeta(vault, set, (now) => withSource(now, name, seat));
     await moveSourceFile(vault.fs, trashPath, joinPath(set, path));
     takeSourceStepsBack(vault, trashPath, joinPath(set, path));
     for (let folder = parentOf(trashPath); folder.startsWith('.trash/'); folder = parentOf(folder))

@@ -23,18 +23,30 @@ function withDateOf(meta: SetMeta, owner: SetMeta, name: string): SetMeta {
   const { [name]: former, ...others } = meta.sourceAdded ?? {};
   if (time === undefined) return former === undefined ? meta : withDates(meta, others);
   const id = sourceIdAt(owner, time);
-  if (former === time && sourceIdAt(meta, time) === id) return meta;
-  const now = withDates(meta, { ...meta.sourceAdded, [name]: time });
+  // Under another name it is the same one, which has been renamed on one side.
+  const dates = Object.entries(others).filter(([other, at]) => at !== time || owner.sourceAdded![other] === time);
+  const isAlone = dates.length === Object.keys(others).length;
+  if (former === time && isAlone && sourceIdAt(meta, time) === id) return meta;
+  const now = withDates(meta, { ...(isAlone ? meta.sourceAdded : Object.fromEntries(dates)), [name]: time });
   return sourceIdAt(now, time) === id ? now : { ...now, sourceIds: { ...meta.sourceIds, [time]: id } };
 }
 
-/** The set's record with what `other` alone says of sources that stay. One that it knows by another name has that. */
-function withMissingDates(meta: SetMeta, other: SetMeta, staying: Iterable<string>): SetMeta {
-  const times = new Set(Object.values(meta.sourceAdded ?? {}));
+/**
+ * The set's record with what `other` alone says of sources that stay. One that has a new name gets that once its file has
+ * come under it.
+ */
+function withMissingDates(
+  meta: SetMeta,
+  other: SetMeta,
+  staying: ReadonlySet<string>,
+  present: ReadonlySet<string>,
+): SetMeta {
+  const names = new Map(Object.entries(meta.sourceAdded ?? {}).map(([name, time]) => [time, name]));
   let now = meta;
   for (const name of staying) {
     const time = other.sourceAdded?.[name];
-    if (time && !times.has(time) && now.sourceAdded?.[name] === undefined) now = withDateOf(now, other, name);
+    if (!time || now.sourceAdded?.[name] !== undefined || present.has(names.get(time) ?? '')) continue;
+    now = withDateOf(now, other, name);
   }
   return now;
 }
@@ -80,7 +92,7 @@ export function sourceDates(records: ReadonlyMap<string, FileRecord>) {
       if (after !== now) delete records.get(key)?.isOurs;
       now = after;
     }
-    return withMissingDates(now, mine, staying.get(set) ?? []);
+    return withMissingDates(now, mine, staying.get(set) ?? new Set(), present.get(set) ?? new Set());
   }
 
   return {
@@ -103,7 +115,13 @@ export function sourceDates(records: ReadonlyMap<string, FileRecord>) {
 
     /** Whether the other side knows more of some than this one. */
     hasOthers: (path: string): boolean =>
-      isSetFile(path) && Boolean(owners.get(setOf(path))?.values().some(({ side }) => side === 'remote')),
+      isSetFile(path) &&
+      Boolean(
+        owners
+          .get(setOf(path))
+          ?.values()
+          .some(({ side }) => side === 'remote'),
+      ),
 
     /** The other side's version of a set's file with what this device alone knows; null where that changes nothing. */
     withOwn(path: string, mine: Uint8Array, theirs: Uint8Array): Uint8Array | null {
@@ -119,7 +137,7 @@ export function sourceDates(records: ReadonlyMap<string, FileRecord>) {
       let [own, other, base] = [read(path, mine), read(path, theirs), read(path, agreed) ?? parseSetMeta('{}', set)!];
       if (!own || !other) return [mine, theirs, agreed];
       other = corrected(set, other, own);
-      own = withMissingDates(own, other, staying.get(set) ?? []);
+      own = withMissingDates(own, other, staying.get(set) ?? new Set(), present.get(set) ?? new Set());
       for (const [name, { side }] of owners.get(set) ?? []) {
         if (side === 'remote') own = withDateOf(own, other, name);
         base = withDateOf(base, other, name);
