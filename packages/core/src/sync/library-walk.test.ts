@@ -25,9 +25,9 @@ it.each([
     ', people work meanwhile, disks are full, windows are killed and clocks are wrong',
     { isShared: true, isRough: true },
   ],
-])('loses no word and no card while devices sync at once and are cut off%s', { timeout: 600_000 }, async (_, kind) => {
-  // Where several devices begin with documents of one name, a card may in rare cases still follow the wrong one.
-  const known = 'isShared' in kind || 'isRough' in kind ? / cites / : undefined;
+])('does so too while devices sync at once and are cut off%s', { timeout: 600_000 }, async (_, kind) => {
+  // Where a backup was made while a window was killed, its set may not know a document that was just being renamed.
+  const known = 'isRough' in kind ? / cites .* \(gone\)/ : undefined;
   for (const seed of SEEDS) {
     const missed = (await walk(seed, kind)).filter((line) => !known?.test(line));
     expect({ seed, missed }).toEqual({ seed, missed: [] });

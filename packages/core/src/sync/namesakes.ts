@@ -1,4 +1,4 @@
-import { parseCard, parseSetMeta, rewriteCard, setMetaToJson } from '../formats/index.ts';
+import { parseCard, parseSetMeta, rewriteCard, type SetMeta, setMetaToJson } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import {
   annotatedName,
@@ -112,16 +112,21 @@ export function sourceOrigins(
     rewritten.set(path, now!);
   }
 
+  async function readMeta({ key }: Entry): Promise<{ file: Listed<LocalStat>; meta: SetMeta } | undefined> {
+    const file = inSetOf({ key }).find((entry) => isSetFile(entry.key))?.local;
+    const bytes = file && (await local.read(file.path));
+    const meta = bytes && parseSetMeta(new TextDecoder().decode(bytes), setOf(key));
+    return file && meta ? { file, meta } : undefined;
+  }
+
   /** The set's file says when each source was added, by which it is known again. */
   async function renameInSet(entry: Entry, former: readonly string[], to: string, isBegun: boolean): Promise<void> {
-    const file = inSetOf(entry).find(({ key }) => isSetFile(key))?.local;
-    const bytes = file && (await local.read(file.path));
-    const meta = bytes && parseSetMeta(new TextDecoder().decode(bytes), setOf(entry.key));
-    if (!meta) return;
+    const { file, meta } = (await readMeta(entry)) ?? {};
+    if (!file || !meta) return;
     // An earlier run may have renamed it there.
     const cleared = isBegun ? meta : clearedFor(meta, baseName(entry.key), baseName(to));
     const after = former.reduce((now, from) => renamedIn(now, baseName(from), baseName(to)), cleared);
-    if (after !== meta) await rewrite(file!, setMetaToJson(after));
+    if (after !== meta) await rewrite(file, setMetaToJson(after));
   }
 
   /** Whether the card names its sources as this device does. */
@@ -138,7 +143,9 @@ export function sourceOrigins(
       return isAnnotationPath(entry.key) && entry.local !== writing ? annotatedName(baseName(entry.key)) : [];
     });
     const isFree = (path: string) => freeFileName(baseName(path), taken) === baseName(path);
-    return begun.findLast(isFree) ?? joinPath(parentOf(key), freeFileName(baseName(key), taken));
+    // A third device may be about to send one of the next name.
+    const named = Object.keys((await readMeta({ key }))?.meta.sourceAdded ?? {});
+    return begun.findLast(isFree) ?? joinPath(parentOf(key), freeFileName(baseName(key), [...taken, ...named]));
   }
 
   /** Has the cards cite a source by its new name; false when none had to change. */
