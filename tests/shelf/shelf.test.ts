@@ -74,9 +74,12 @@ it('brings a deleted set back to its place, also after a reload', async () => {
   await expect.poll(() => shelf(page)).toEqual(['Music', 'Science']);
 
   await page.locator('.tile-open', { hasText: 'Science' }).click();
+  await page.getByRole('searchbox').fill('Opt');
   await page.locator('.tile-open', { hasText: 'Optics' }).press('Delete');
   await page.keyboard.press('Enter');
   await expect.poll(() => shelf(page)).toEqual([]);
+  // The focus is led on from what has gone.
+  await page.waitForFunction(() => document.activeElement !== document.body);
   await page.keyboard.press('Control+z');
   await expect.poll(() => shelf(page)).toEqual(['Optics']);
   await page.reload();

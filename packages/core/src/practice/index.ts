@@ -12,5 +12,5 @@ export type * from './records.ts';
 export { fragmentItemsFrom, parseJsonArray, questionItemsFrom, quoteItemsFrom } from './replies.ts';
 export { type SessionReport, sessionReport } from './report.ts';
 export { type CardSchedule, scheduleCard } from './schedule.ts';
-export { SetPractice, uniqueItems } from './set-practice.ts';
+export { buildPools, SetPractice, uniqueItems } from './set-practice.ts';
 export { foldPracticeLog, type PracticeState } from './state.ts';

@@ -25,6 +25,12 @@ function plainQuote(card: Card): PracticeItem | [] {
   return plainQuotes.get(card)!;
 }
 
+/** Builds the pools of sets of one library, in which only one of them looks through all cards. */
+export function buildPools(practices: readonly SetPractice[]): void {
+  const cards = Map.groupBy(practices[0]?.vault.allCards() ?? [], ({ set }) => set);
+  for (const practice of practices) practice.buildPool(cards.get(practice.set) ?? []);
+}
+
 /** The items and events of one set, as a window holds them. */
 export class SetPractice {
   readonly vault: Vault;
@@ -54,7 +60,9 @@ export class SetPractice {
       const written = new Set(this.unsaved.length > 0 ? own.map((event) => JSON.stringify(event)) : []);
       this.stored = stored;
       this.events = [...all, ...this.unsaved.filter((event) => !written.has(JSON.stringify(event)))];
-      this.buildPool(true);
+      // From here on, only the stored items say which cards are not worth a quote.
+      this.skipped.clear();
+      this.built = undefined;
     });
   }
 
@@ -62,13 +70,11 @@ export class SetPractice {
     return this.built ?? this.buildPool();
   }
 
-  /** With `reset`, only the stored items say which cards are not worth a quote. */
-  buildPool(reset = false): Pool {
-    if (reset) this.skipped.clear();
+  /** `own` are the set's cards. */
+  buildPool(own: readonly Card[] = this.vault.allCards().filter((card) => card.set === this.set)): Pool {
     for (const item of this.stored) if (item.skip) for (const card of item.cards) this.skipped.add(card);
     const shown = this.stored.filter((item) => !item.skip);
     const quoted = new Set(shown.filter((item) => item.type === 'quote').flatMap((item) => item.cards));
-    const own = this.vault.allCards().filter((card) => card.set === this.set);
     const cards = new Map(own.map((card) => [cardKey(card), card]));
     const fromCards = [...cards].flatMap(([key, card]) =>
       this.skipped.has(key) || quoted.has(key) ? [] : plainQuote(card),

@@ -1,5 +1,6 @@
 import { firstFocusable } from '../../kit/controls/index.ts';
 import { useAppStore } from './app-store.ts';
+import { isText } from './global-keys.ts';
 
 /** Milliseconds in which what has changed may take the focus by itself. */
 const PATIENCE = 100;
@@ -46,7 +47,7 @@ const canHoldFocus = (element: HTMLElement): boolean =>
 
 /** The element's row if that is still shown, or else what has taken the element's place or stands beside it. */
 function neighbour(place: Place): HTMLElement | null {
-  const { around, screen } = place;
+  const { around, element, screen } = place;
   const main = document.querySelector<HTMLElement>('.main');
   if (screen !== shownScreen()) return main;
   const same = sameRow(place, main);
@@ -57,10 +58,11 @@ function neighbour(place: Place): HTMLElement | null {
     const children = [...parent.children];
     const nearest = [...children.slice(index), ...children.slice(0, index).reverse()];
     // One after the other: in a list of thousands, looking at all would take the window minutes.
+    // And nobody who deletes something means to type: in a text, undo would only take back its words.
     const found = nearest
       .values()
       .map(firstFocusable)
-      .find((stop) => stop !== undefined);
+      .find((stop) => stop !== undefined && (!isText(stop) || isText(element)));
     if (found) return found;
   }
   return main;

@@ -1,5 +1,6 @@
 import type { Vault } from '@lumivane/core/library';
 import {
+  buildPools,
   foldPracticeLog,
   logText,
   type PracticeEvent,
@@ -83,6 +84,7 @@ async function read(sets: SetPractice[]): Promise<void> {
   const results = [unread, ...(await Promise.allSettled(sets.map((practice) => practice.load())))];
   const failure = results.find((result) => result.status === 'rejected');
   if (failure) usePracticeStore.setState({ error: problemOf(failure.reason) });
+  buildPools(sets);
   refreshPractice();
 }
 
@@ -93,7 +95,9 @@ function follow(vault: Vault): () => void {
   const stopCards = vault.subscribe(() => {
     clearTimeout(timer);
     timer = setTimeout(() => {
-      for (const practice of shownSets()) practice.buildPool();
+      // Reading the texts of all sets changes the library hundreds of times.
+      if (!usePracticeStore.getState().loaded) return;
+      buildPools(shownSets());
       refreshPractice();
     }, REBUILD_DELAY);
   });
