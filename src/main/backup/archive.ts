@@ -5,6 +5,7 @@ import { sep } from 'node:path';
 import { PassThrough, type Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { tx } from '@lumivane/core/i18n';
+import { inParallel } from '@lumivane/core/library';
 import { decodeText } from '@lumivane/core/text';
 import { ZipFile } from 'yazl';
 import { openRegular } from '../regular-files/index.ts';
@@ -41,8 +42,11 @@ class DamagedFile extends Error {
 }
 const MOST_DAMAGED = 10;
 
+/** So few at a time that the windows' own reading goes on between them. */
+const LOOKS_AT_ONCE = 16;
+
 /** `lacking` takes the folders that can't be read. */
-async function entriesIn(place: Buffer, lacking: Set<string>, folder = ''): Promise<Entry[]> {
+async function entriesIn(place: Buffer, lacking: Set<string>, signal: AbortSignal, folder = ''): Promise<Entry[]> {
   const skip = (error: NodeJS.ErrnoException) => {
     if (folder === '' || !isUnreadable(error)) return unlessGone(error);
     lacking.add(folder);
@@ -50,17 +54,23 @@ async function entriesIn(place: Buffer, lacking: Set<string>, folder = ''): Prom
   };
   const names = (await readdir(place, 'buffer').catch(skip)) ?? [];
   const taken = new Set(names.map(String));
-  const found = await Promise.all(
-    names.map(async (name) => {
-      let text = String(name);
-      if (text.includes('\ufffd')) for (text = decodeText(name); taken.has(text); ) text = `_${text}`;
-      const own = { path: folder + text, place: Buffer.concat([place, Buffer.from(sep), name]) };
-      const info = LEFT_OUT.test(own.path) ? null : await lstat(own.place).catch(unlessGone);
-      if (!info) return [];
-      return [{ ...own, info }, ...(info.isDirectory() ? await entriesIn(own.place, lacking, `${own.path}/`) : [])];
-    }),
-  );
-  return found.flat();
+  const found: (Entry | null)[] = names.map(() => null);
+  await inParallel([...names.entries()], LOOKS_AT_ONCE, async ([at, name]) => {
+    signal.throwIfAborted();
+    let text = String(name);
+    if (text.includes('\ufffd')) for (text = decodeText(name); taken.has(text); ) text = `_${text}`;
+    const own = { path: folder + text, place: Buffer.concat([place, Buffer.from(sep), name]) };
+    const info = LEFT_OUT.test(own.path) ? null : await lstat(own.place).catch(unlessGone);
+    if (info) found[at] = { ...own, info };
+  });
+  const entries: Entry[] = [];
+  for (const entry of found) {
+    if (!entry) continue;
+    entries.push(entry);
+    if (!entry.info.isDirectory()) continue;
+    for (const inner of await entriesIn(entry.place, lacking, signal, `${entry.path}/`)) entries.push(inner);
+  }
+  return entries;
 }
 
 /** No time before 1970 fits into an archive. Files whose date was lost may have one. */
@@ -79,7 +89,7 @@ async function writeOnce(
       () => null,
     );
   const library = await identity();
-  const entries = await entriesIn(Buffer.from(root), lacking);
+  const entries = await entriesIn(Buffer.from(root), lacking, signal);
   if (!entries.some(({ info }) => info.isFile())) throw new Error(tx('书库是空的'));
   const total = entries.reduce((sum, { info }) => sum + (info.isFile() ? info.size : 0), 1);
   let done = 0;
@@ -141,7 +151,7 @@ async function writeOnce(
     for (
       let pending = entries;
       ;
-      pending = (await entriesIn(Buffer.from(root), lacking)).filter(({ path }) => !added.has(path))
+      pending = (await entriesIn(Buffer.from(root), lacking, signal)).filter(({ path }) => !added.has(path))
     ) {
       for (const entry of pending) await add(entry);
       if ((await identity()) !== library) throw new Error(tx('找不到书库'));
