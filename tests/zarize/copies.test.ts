@@ -1,17 +1,19 @@
-import { cpSync, readdirSync, readFileSync } from 'node:fs';
+import { cpSync, globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { PendingApproval } from '@lumivane/core/channels';
+import type { PendingApproval, SessionConfig } from '@lumivane/core/channels';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
+import { runTurn } from '../dudor/steps.ts';
 import { textOf } from '../harness/fake-model.ts';
 import { renewedApplication } from '../harness/vitest/shared.ts';
-import { answered, openZarize, say } from './steps.ts';
+import { answered, composer, openZarize, say } from './steps.ts';
 
 const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
 
 function chatIn(library: string): string {
   const folder = join(library, '.vibe/.ai/chats');
-  return readFileSync(join(folder, readdirSync(folder).find((name) => name.endsWith('.json'))!), 'utf8');
+  const [name] = globSync('*.json', { cwd: folder });
+  return name ? readFileSync(join(folder, name), 'utf8') : '';
 }
 
 async function openNextLibrary(page: Page): Promise<void> {
@@ -57,8 +59,10 @@ it('keeps apart what the conversations of a library and of its copy know and may
   await say(page, 'Told to the one');
   await allow('allowAll');
   await answered(page, 'Made in the one');
+  await composer(page).fill('Typed in the one');
 
   await openNextLibrary(page);
+  expect(await composer(page).inputValue()).toBe('');
   model.reply(command, 'Made in the copy');
   await say(page, 'Told to the copy');
   await allow('allow');
@@ -67,9 +71,29 @@ it('keeps apart what the conversations of a library and of its copy know and may
   await expect.poll(() => wordsIn(chatIn(copy))).toEqual(['Common words', 'Told to the copy', 'Made in the copy']);
 
   await openNextLibrary(page);
+  expect(await composer(page).inputValue()).toBe('Typed in the one');
   await say(page, 'Told again');
   await answered(page, 'Got: Told again');
   const all = ['Common words', 'Told to the one', 'Made in the one', 'Told again'];
   expect(sent()).toEqual(all);
   await expect.poll(() => wordsIn(chatIn(one))).toEqual(all);
+});
+
+it('keeps their sessions apart on Dudor, too', async () => {
+  const project = { 'home/p/a.txt': 'one' };
+  const { page, model, sandbox } = await renewed(({ path }) => ({ files: project, answers: [[path('copy of Pi')]] }));
+  const [one, copy] = [sandbox.library, sandbox.path('copy of Pi')];
+  const config: SessionConfig = { root: sandbox.path('home/p'), engine: 'pro' };
+  const sent = () => wordsIn(model.requests.at(-1)!.body.messages.map(textOf).join('\n'));
+  model.always(({ last }) => `Got: ${last}`);
+  await runTurn(page, '.vibe::pi', config, 'Common words');
+  await expect.poll(() => chatIn(one), { timeout: 15_000 }).toContain('"transcript":');
+  cpSync(one, copy, { recursive: true });
+  await runTurn(page, '.vibe::pi', config, 'Told to the one');
+  expect(sent()).toEqual(['Common words', 'Told to the one']);
+
+  await page.evaluate(() => window.kq.vault.choose());
+  await page.evaluate(() => window.kq.agent.loadFile('.vibe::pi', '.vibe/.ai/chats/pi.json'));
+  await runTurn(page, '.vibe::pi', config, 'Told to the copy');
+  expect(sent()).toEqual(['Common words', 'Told to the copy']);
 });

@@ -12,6 +12,7 @@ import { isUnseen } from '../window-list/index.ts';
 import { reloadWhenSaved } from '../windows/index.ts';
 import { createChanges } from './changes.ts';
 import { askWhichLibrary } from './choice.ts';
+import { createCopies } from './copies.ts';
 import { type AfterWrite, libraryFiles, type WriteKind } from './files.ts';
 import { standIn } from './missing.ts';
 import { createNews, type LibraryChange } from './news.ts';
@@ -40,6 +41,10 @@ const changeNews = createNews<LibraryChange>();
 const rootNews = createNews<string>();
 
 export const { inLibraryOf, libraryOf, isLeft } = keepChatsApart(roots);
+
+const copies = createCopies(() => join(getFolder('userData'), 'libraries.json'));
+/** By which the device remembers something of a conversation. One of a copied library has the same key as the first. */
+export const keyOnDevice = (chat: string): string => chat + copies.markOf(libraryOf(chat));
 
 /** Where the library is, also before any window has opened it. */
 export const resolvedVaultRoot = roots.resolved;
@@ -159,6 +164,8 @@ async function choose(sender: Sender): Promise<string | null> {
   });
   const folder = picked && (await askWhichLibrary(sender.window, picked));
   if (!folder || !(await mayChoose(sender.window, folder))) return null;
+  const present = roots.current();
+  if (present && present !== folder) await copies.compare(present, folder).catch(console.warn);
   saveConfig({ ...loadConfig(), vaultPath: folder });
   const root = roots.choose(sender, folder);
   follow(root);
@@ -198,6 +205,7 @@ export function registerLibrary(): void {
     return { root, ...outline };
   });
   handle('vault:choose', choose);
+  handle('chat:libraryMark', (sender) => copies.markOf(roots.of(sender)));
   handle('vault:reveal', (sender, path) => showInFolder(roots.place(path, sender)));
 
   handle('fs:linkTargets', (sender, paths) => paths.map((path) => roots.linkTarget(path, sender)));

@@ -5,6 +5,7 @@ import { withHeader } from '@lumivane/ai/pi-session';
 import { parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { getFolder } from '@lumivane/runtime';
+import { keyOnDevice } from '../library/index.ts';
 import { copyFile, makeFolder, saveFile } from '../save/index.ts';
 
 const SEED_FILE = 'lumivane-seed.json';
@@ -13,7 +14,7 @@ const VIEW = '.view.json';
 /** An id of dots alone would name the folders above. */
 export function sessionFolder(sid: string): string {
   if (/^\.*$/.test(sid)) throw new Error(tx('不是有效的对话：{sid}', { sid }));
-  return join(getFolder('userData'), 'pi-sessions', sid.replace(/[^\p{L}\p{N}_.-]/gu, '_'));
+  return join(getFolder('userData'), 'pi-sessions', keyOnDevice(sid).replace(/[^\p{L}\p{N}_.-]/gu, '_'));
 }
 
 function unlessMissing<T>(read: () => T): T | undefined {

@@ -103,7 +103,12 @@ async function boot(): Promise<void> {
   const api = makeApi(connection.ipc, hello.os, { remote: true });
   // Asked while the interface's modules still arrive, which then need not wait for the answer.
   const library = api.vault.current();
-  page.kq = { ...api, vault: { ...api.vault, current: () => library } };
+  const mark = api.agent.libraryMark();
+  page.kq = {
+    ...api,
+    vault: { ...api.vault, current: () => library },
+    agent: { ...api.agent, libraryMark: () => mark },
+  };
   page.kqRemote = phoneExtras(
     connection,
     hello,

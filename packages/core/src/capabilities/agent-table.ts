@@ -38,6 +38,7 @@ export const agent = {
   chatFront: request('chat:front'),
   chatEnd: request('chat:end'),
   chatHeads: request('chat:heads'),
+  libraryMark: request('chat:libraryMark'),
   toolResult: made('agent.toolResult', 'agent:tool-result'),
   toolsReady: request('agent:tools-ready'),
   approve: request('agent:approve-result'),

@@ -98,6 +98,8 @@ export interface ChatRequests {
   'chat:publish': (key: string, state: Wire) => void;
   'chat:request': (key: string) => void;
   'chat:since': (key: string, rev: number) => Since;
+  /** Follows a conversation's key in what the device keeps of it: a copy of a library has conversations of the same keys. */
+  'chat:libraryMark': () => string;
   /** What `chat:windows` last told. */
   'chat:windowCount': () => number;
   /** Takes library paths of chat files. Null for one that can't be read. */
@@ -120,6 +122,7 @@ export const rights: Rights<ChatRequests> = {
   'chat:publish': 'operate',
   'chat:request': 'operate',
   'chat:since': 'view',
+  'chat:libraryMark': 'view',
   'chat:windowCount': 'view',
   'chat:heads': 'view',
   'chat:front': 'view',

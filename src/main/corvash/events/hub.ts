@@ -1,5 +1,7 @@
 // The one exit of a hub chat's events and cards: to its owner, and to whoever has subscribed.
+
 import type { CatchUp, KvEvent } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { endingOf } from './interrupted.ts';
 import type { Journal } from './journal.ts';
 
@@ -42,7 +44,7 @@ export type Hub<Target extends object> = ReturnType<typeof createHub<Target>>;
 
 export function createHub<Target extends object>(opts: HubOpts<Target>) {
   const { journal, deliver, alive, seenMax = 500, catchMax = 20_000 } = opts;
-  const chats = new Map<string, Chat<Target>>();
+  const chats = new ChatMap<Chat<Target>>();
   const watched = new WeakSet<Target>();
 
   function chatOf(sid: string): Chat<Target> {
@@ -63,7 +65,7 @@ export function createHub<Target extends object>(opts: HubOpts<Target>) {
 
   function gone(target: Target): void {
     watched.delete(target);
-    for (const chat of chats.values()) {
+    for (const chat of chats.all()) {
       if (chat.owner === target) chat.owner = undefined;
       chat.subscribers.delete(target);
       for (const question of chat.questions) withdraw(question, target);
@@ -149,7 +151,7 @@ export function createHub<Target extends object>(opts: HubOpts<Target>) {
     ...{ targets, lastSeq, catchUp, fanout },
     owner: (sid: string): Target | undefined => chats.get(sid)?.owner,
     /** The chats that have an owner. */
-    owned: (): string[] => [...chats].flatMap(([sid, { owner }]) => (owner ? [sid] : [])),
+    owned: (): string[] => chats.keys().filter((sid) => chats.get(sid)?.owner),
     isSubscribed: (sid: string, target: Target): boolean => chats.get(sid)?.subscribers.has(target) === true,
     subscriberCount: (sid: string): number => [...(chats.get(sid)?.subscribers ?? [])].filter(alive).length,
     pendingCount: (sid: string): number => chats.get(sid)?.questions.size ?? 0,

@@ -1,9 +1,12 @@
 // One append-only file of numbered events per chat. It fills a page's gaps; no chat is ever rebuilt from it.
+
 import { createHash } from 'node:crypto';
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { KvEvent } from '@lumivane/core/channels';
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { isRecord, parseJson } from '@lumivane/core/formats';
+import { keyOnDevice } from '../../library/index.ts';
 import { saveFileNow } from '../../save/index.ts';
 
 export const JOURNAL_MAX_BYTES = 8 * 1024 * 1024;
@@ -45,8 +48,8 @@ function nameOf(sid: string): string {
 export type Journal = ReturnType<typeof createJournal>;
 
 export function createJournal(folder: string, { maxBytes = JOURNAL_MAX_BYTES, now = Date.now }: JournalOpts = {}) {
-  const states = new Map<string, FileState>();
-  const file = (sid: string): string => join(folder, `${nameOf(sid)}.jsonl`);
+  const states = new ChatMap<FileState>();
+  const file = (sid: string): string => join(folder, `${nameOf(keyOnDevice(sid))}.jsonl`);
 
   /** Nothing when the file is there but can't be read. */
   function read(sid: string): Buffer | undefined {

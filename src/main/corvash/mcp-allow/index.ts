@@ -1,6 +1,7 @@
 // The MCP tools that the user has allowed for a whole chat. The shell's own configuration is never written.
 import { join } from 'node:path';
 import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import { keyOnDevice } from '../../library/index.ts';
 import { readForChange, readRecord, writeRecord } from '../../records/index.ts';
 
 const MAX_KEYS = 200;
@@ -21,15 +22,16 @@ function createMcpAllow(file: string) {
   }
 
   return {
-    has: (sid: string, key: string): boolean => keysIn(readRecord(file) ?? {}, sid).includes(key),
-    add(sid: string, key: string): void {
+    has: (sid: string, key: string): boolean => keysIn(readRecord(file) ?? {}, keyOnDevice(sid)).includes(key),
+    add(chat: string, key: string): void {
+      const sid = keyOnDevice(chat);
       change((chats) => {
         const keys = keysIn(chats, sid);
         return keys.includes(key) ? undefined : { ...chats, [sid]: [...keys, key].slice(-MAX_KEYS) };
       });
     },
     forget(sid: string): void {
-      change(({ [sid]: keys, ...others }) => (keys === undefined ? undefined : others));
+      change(({ [keyOnDevice(sid)]: keys, ...others }) => (keys === undefined ? undefined : others));
     },
   };
 }

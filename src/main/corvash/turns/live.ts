@@ -54,7 +54,7 @@ export function createChats({ seqBase }: Pick<CoreDeps, 'seqBase'>) {
   const awaited = new Set<string>();
   const restores = new Map<string, string>();
   const fingerprints = new ChatMap<string>();
-  const counters = new Map<string, number>();
+  const counters = new ChatMap<number>();
   const lastRuns = new ChatMap<{ root: string; harness: Harness; send: Send }>();
 
   return {

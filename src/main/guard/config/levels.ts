@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { PermMode } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { getFolder } from '@lumivane/runtime';
+import { keyOnDevice } from '../../library/index.ts';
 import { deviceMemory } from './device-memory.ts';
 
 interface Memory {
@@ -43,15 +44,17 @@ const memory = deviceMemory<Memory>({
 /** Whether a chat's file may give it this level: the careful ones always, the others where they were chosen here. */
 export function isOwnLevel(sid: string, level: PermMode): boolean {
   const { levels, earlier } = memory.current();
-  return !isFree(level) || levels[sid] === level || earlier.includes(diskName(sid));
+  const chat = keyOnDevice(sid);
+  return !isFree(level) || levels[chat] === level || earlier.includes(diskName(chat));
 }
 
 /** Call it with each level that a conversation is given. */
 export function rememberLevel(sid: string, level: PermMode): void {
   const known = memory.current();
-  const earlier = known.earlier.filter((name) => name !== diskName(sid));
-  const { [sid]: before, ...others } = known.levels;
+  const chat = keyOnDevice(sid);
+  const earlier = known.earlier.filter((name) => name !== diskName(chat));
+  const { [chat]: before, ...others } = known.levels;
   const now = isFree(level) ? level : undefined;
   if (before === now && earlier.length === known.earlier.length) return;
-  memory.save({ levels: now ? { ...others, [sid]: now } : others, earlier });
+  memory.save({ levels: now ? { ...others, [chat]: now } : others, earlier });
 }

@@ -6,6 +6,7 @@ import { hash } from 'node:crypto';
 import { ChatMap } from '@lumivane/core/chat-memory';
 import { codedError } from '@lumivane/core/failures';
 import { isRecord } from '@lumivane/core/formats';
+import { keyOnDevice } from '../../library/index.ts';
 import { distrustBy } from '../approvals/index.ts';
 import { deviceMemory } from './device-memory.ts';
 
@@ -47,9 +48,10 @@ distrustBy(isRestricted);
 
 export const relayRestricted = (id: string): void => void relayed.add(id);
 
-export function forgetRestricted(sid: string): void {
+export function forgetRestricted(chat: string): void {
+  const sid = keyOnDevice(chat);
   const { chats, histories, messages } = memory.current();
-  const others = (chat: string) => chat !== sid;
+  const others = (other: string) => other !== sid;
   if (![...chats, ...histories, ...Object.keys(messages)].includes(sid)) return;
   const { [sid]: _, ...kept } = messages;
   memory.save({ chats: chats.filter(others), histories: histories.filter(others), messages: kept });
@@ -59,9 +61,10 @@ const withChat = (chats: string[], sid: string) => (chats.includes(sid) ? chats 
 
 /** Such a device has changed what the chat will tell its agent later. */
 export function noteRestricted(
-  sid: string,
+  chat: string,
   change: { history?: boolean; message?: { id: string; text: string } } = {},
 ): void {
+  const sid = keyOnDevice(chat);
   const { chats, histories, messages } = memory.current();
   const { history, message } = change;
   const after = { chats: withChat(chats, sid), histories: history ? withChat(histories, sid) : histories, messages };
@@ -73,7 +76,7 @@ const digestOf = (text: string) => hash('sha256', text, 'base64url').slice(0, 16
 
 /** Whether the user's window lacks a message of such a device, or shows it otherwise than it was sent. */
 function hidesWords(sid: string, shown?: Record<string, string>): boolean {
-  const sent = Object.entries(memory.current().messages[sid] ?? {});
+  const sent = Object.entries(memory.current().messages[keyOnDevice(sid)] ?? {});
   if (sent.length > 0 && !shown) throw codedError('unseen', 'The window has to tell which messages it shows');
   return sent.some(([id, digest]) => digestOf(shown?.[id] ?? '') !== digest);
 }
@@ -88,7 +91,8 @@ export function judgeMessage(
   const isTheirs = restricted || relayed.has(id ?? '');
   if (isTheirs) noteRestricted(sid, { ...(id && text !== undefined && { message: { id, text } }) });
   const { chats, histories } = memory.current();
-  const isLed = isTheirs || histories.includes(sid) || (auto && chats.includes(sid));
+  const known = keyOnDevice(sid);
+  const isLed = isTheirs || histories.includes(known) || (auto && chats.includes(known));
   if (isLed || (!into && hidesWords(sid, auto ? {} : shown))) atWork.set(sid, true);
   else if (!into) atWork.delete(sid);
 }

@@ -1,6 +1,7 @@
 import { hashText } from '@lumivane/ai/messages';
 import { newId } from '@lumivane/core/formats';
 import { create } from 'zustand';
+import { useLibraryMark } from '../../frame/app/index.ts';
 import type { ImageData } from '../chat/index.ts';
 import {
   dropReturned,
@@ -12,6 +13,7 @@ import {
   keptReturned,
   keptText,
   type Returned,
+  showKeptTexts,
   takeOrphanedText,
 } from './kept-drafts.ts';
 
@@ -81,13 +83,20 @@ function recallDrafts(): void {
   if (following) return;
   following = true;
   const showReturned = (key: string) => show(key, { returned: keptReturned(key) });
-  followKeptTexts((key, { text, id }, former) => {
+  function showTyped(key: string, { text, id }: Kept, former: string): void {
     const { typed, returned } = boxOf(key);
     // What is typed here at the same moment stays.
     if ([former, ''].includes(typed.text.trim() && typed.text)) show(key, { typed: { text, id } });
     // It may stand in the typed text by now.
     if (returned.length > 0) showReturned(key);
-  }, showReturned);
+  }
+  showKeptTexts(showTyped, showReturned);
+  followKeptTexts(showTyped, showReturned);
+  // The other library has conversations of the same keys.
+  useLibraryMark.subscribe(() => {
+    useDrafts.setState({}, true);
+    showKeptTexts(showTyped, showReturned);
+  });
 }
 
 /** The same for a conversation that shows now, and which may be a new one. */

@@ -1,6 +1,7 @@
 // Unsent text outlives its page in the device's storage. Windows replace what is typed as a whole, so what comes back into
 // the box lies beside it, piece by piece, until somebody changes or sends the text in which it shows.
 import { isRecord, newId, parseJson } from '@lumivane/core/formats';
+import { keyOnDevice, nameOnDevice } from '../../frame/app/index.ts';
 import { lockOfThisPage, openPages } from '../../kit/platform/index.ts';
 import { sessionOf, splitKey, useChatStore } from '../chat/index.ts';
 
@@ -35,7 +36,8 @@ function parse(stored: string | null): Kept | undefined {
 function allKept(): [key: string, kept: Kept][] {
   return Object.keys(localStorage).flatMap((name) => {
     const kept = name.startsWith(PREFIX) && parse(localStorage.getItem(name));
-    return kept ? [[name.slice(PREFIX.length), kept] as [string, Kept]] : [];
+    const key = keyOnDevice(name.slice(PREFIX.length));
+    return kept && key !== undefined ? [[key, kept] as [string, Kept]] : [];
   });
 }
 
@@ -46,21 +48,22 @@ function isUnbegun(key: string): boolean {
 
 export function keepText(key: string, text: string, id?: string): void {
   try {
-    if (!text.trim()) localStorage.removeItem(PREFIX + key);
+    if (!text.trim()) localStorage.removeItem(PREFIX + nameOnDevice(key));
     else
       localStorage.setItem(
-        PREFIX + key,
+        PREFIX + nameOnDevice(key),
         JSON.stringify({ text, id, owner: isUnbegun(key) ? lockOfThisPage() : undefined }),
       );
   } catch {
     // A full storage must not bring back an older text later.
-    localStorage.removeItem(PREFIX + key);
+    localStorage.removeItem(PREFIX + nameOnDevice(key));
   }
 }
 
 const parseReturned = (stored: string | null): Returned | undefined => {
   const returned = parseJson(stored ?? '');
-  return isRecord(returned) ? (returned as unknown as Returned) : undefined;
+  const key = isRecord(returned) ? keyOnDevice(String(returned.key)) : undefined;
+  return key === undefined ? undefined : { ...(returned as Returned), key };
 };
 
 const allReturned = (): Returned[] =>
@@ -80,7 +83,7 @@ export function keepReturned(key: string, text: string): boolean {
   const at = Math.max(Date.now(), (keptReturned(key)[0]?.at ?? 0) + 1);
   const returned: Returned = { id: newId(), key, text, at };
   try {
-    localStorage.setItem(RETURNED + returned.id, JSON.stringify(returned));
+    localStorage.setItem(RETURNED + returned.id, JSON.stringify({ ...returned, key: nameOnDevice(key) }));
     return true;
   } catch {
     return false;
@@ -93,29 +96,31 @@ export function dropReturned(all: readonly Returned[]): void {
 
 /** Forgets a typed text that was sent. Gives what another window has typed in its place, and this one has not heard. */
 export function dropSentText(key: string, id?: string): Kept | undefined {
-  const kept = parse(localStorage.getItem(PREFIX + key));
-  if (kept?.id === id) localStorage.removeItem(PREFIX + key);
+  const kept = parse(localStorage.getItem(PREFIX + nameOnDevice(key)));
+  if (kept?.id === id) localStorage.removeItem(PREFIX + nameOnDevice(key));
   return kept?.id === id || kept?.owner ? undefined : kept;
 }
 
-export const keptText = (key: string): string | undefined => parse(localStorage.getItem(PREFIX + key))?.text;
+export const keptText = (key: string): string | undefined =>
+  parse(localStorage.getItem(PREFIX + nameOnDevice(key)))?.text;
 
-/**
- * Tells of the texts of saved conversations: those that are kept now, and each change that another window makes, with the
- * text that it has changed. `showReturned` hears where something has come back, or does so no more.
- */
-export function followKeptTexts(
-  show: (key: string, kept: Kept, former: string) => void,
-  showReturned: (key: string) => void,
-): void {
+type Show = (key: string, kept: Kept, former: string) => void;
+
+/** Tells of the texts of saved conversations that are kept now. `showReturned` hears where something has come back. */
+export function showKeptTexts(show: Show, showReturned: (key: string) => void): void {
   for (const [key, kept] of allKept()) if (!kept.owner) show(key, kept, '');
   for (const { key } of allReturned()) showReturned(key);
+}
+
+/** Tells of each change that another window makes, with the text that it has changed. */
+export function followKeptTexts(show: Show, showReturned: (key: string) => void): void {
   window.addEventListener('storage', ({ key, oldValue, newValue }) => {
     const returned = key?.startsWith(RETURNED) && parseReturned(newValue ?? oldValue);
     if (returned) showReturned(returned.key);
     const kept = parse(newValue);
-    if (!key?.startsWith(PREFIX) || kept?.owner) return;
-    show(key.slice(PREFIX.length), kept ?? { text: '' }, parse(oldValue)?.text ?? '');
+    const chat = key?.startsWith(PREFIX) ? keyOnDevice(key.slice(PREFIX.length)) : undefined;
+    if (chat === undefined || kept?.owner) return;
+    show(chat, kept ?? { text: '' }, parse(oldValue)?.text ?? '');
   });
 }
 
@@ -133,6 +138,6 @@ export async function takeOrphanedText(key: string): Promise<string | undefined>
       (owner === own || !open.has(owner)),
   );
   const [orphan, kept] = orphans.find(([other]) => other === key) ?? orphans[0] ?? [];
-  if (orphan) localStorage.removeItem(PREFIX + orphan);
+  if (orphan) localStorage.removeItem(PREFIX + nameOnDevice(orphan));
   return kept?.text;
 }

@@ -19,11 +19,14 @@ export { holdSets, letClosedSetsGo } from './opening/closed-sets.ts';
 export { useKeptSet, useRead } from './opening/first-sets.ts';
 export {
   isChangingLibrary,
+  keyOnDevice,
   loadLibraryBehind,
+  nameOnDevice,
   openedLibrary,
   openLibrary,
   readLibrary,
   useLibraryFolder,
+  useLibraryMark,
 } from './opening/open-library.ts';
 export { painted, readWithOutline, waitsToOpen } from './opening/outline.ts';
 export { restoreScreen } from './opening/restore-screen.ts';

@@ -1,6 +1,7 @@
 import type { OptKey, RemoteKvrChoice, RemoteKvrMode, RemoteKvrUpdate, SteerMode } from '@lumivane/core/channels';
 import { newId, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { nameOnDevice } from '../../../frame/app/index.ts';
 import {
   type ChatMessage,
   defaultPerm,
@@ -43,14 +44,15 @@ const onTheWay = new Set<string>();
 
 /** What the computer may have or not, with the words of each. */
 function unconfirmedIn(key: string): [command: string, text: string][] {
-  const list = parseJson(localStorage.getItem(UNCONFIRMED + key) ?? '');
+  const list = parseJson(localStorage.getItem(UNCONFIRMED + nameOnDevice(key)) ?? '');
   return Array.isArray(list) ? list : [];
 }
 
 function keepUnconfirmed(key: string, list: [command: string, text: string][]): void {
   try {
-    if (list.length > 0) localStorage.setItem(UNCONFIRMED + key, JSON.stringify(list.slice(-MOST_UNCONFIRMED)));
-    else localStorage.removeItem(UNCONFIRMED + key);
+    if (list.length > 0)
+      localStorage.setItem(UNCONFIRMED + nameOnDevice(key), JSON.stringify(list.slice(-MOST_UNCONFIRMED)));
+    else localStorage.removeItem(UNCONFIRMED + nameOnDevice(key));
   } catch {
     // Without room for it, it is a new message when it is sent again.
   }

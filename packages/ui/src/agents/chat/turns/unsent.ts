@@ -1,5 +1,6 @@
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { keyOnDevice, nameOnDevice } from '../../../frame/app/index.ts';
 import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
 import {
   type ChatMessage,
@@ -41,7 +42,13 @@ export const returnedText = (attached = false): string =>
 /** Remembers a message under its id until the computer has it; gives the function that forgets it. */
 export function keepUnsent(key: string, id: string, text: string, attached = false): () => void {
   if (!text.trim() && !attached) return () => {};
-  const kept: Unsent = { key, text, isNew: !sessionOf(key).created, attached, page: lockOfThisPage() };
+  const kept: Unsent = {
+    key: nameOnDevice(key),
+    text,
+    isNew: !sessionOf(key).created,
+    attached,
+    page: lockOfThisPage(),
+  };
   try {
     localStorage.setItem(PREFIX + id, JSON.stringify(kept));
   } catch {
@@ -52,7 +59,10 @@ export function keepUnsent(key: string, id: string, text: string, attached = fal
 
 function noteBack(key: string, id: string): void {
   try {
-    localStorage.setItem(PREFIX + id, JSON.stringify({ key, text: '', isNew: false, isBack: true } satisfies Unsent));
+    localStorage.setItem(
+      PREFIX + id,
+      JSON.stringify({ key: nameOnDevice(key), text: '', isNew: false, isBack: true } satisfies Unsent),
+    );
   } catch {
     dropUnsent(id);
   }
@@ -65,14 +75,15 @@ interface Kept extends Unsent {
 function allUnsent(): Kept[] {
   return Object.keys(localStorage).flatMap((name) => {
     const kept = name.startsWith(PREFIX) && parseJson(localStorage.getItem(name) ?? '');
-    return isRecord(kept) ? [{ ...(kept as unknown as Unsent), id: name.slice(PREFIX.length) }] : [];
+    const key = isRecord(kept) ? keyOnDevice(String(kept.key)) : undefined;
+    return key === undefined ? [] : [{ ...(kept as unknown as Unsent), key, id: name.slice(PREFIX.length) }];
   });
 }
 
 export const tellOfOther = (): void => toast(tx('有一条没送出的消息，已经放在另一台设备的输入框里'));
 
 /** What earlier pages have left, where no locks tell which pages are open: over the local network a phone has none. */
-const before = new Set(allUnsent().map(({ id }) => id));
+const before = new Set(Object.keys(localStorage).map((name) => name.replace(PREFIX, '')));
 
 let latest: Promise<unknown> = Promise.resolve();
 

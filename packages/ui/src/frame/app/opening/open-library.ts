@@ -16,6 +16,18 @@ import { markRestored, restoreScreen } from './restore-screen.ts';
 /** Where the platform's files lie, known before the library there has loaded. */
 export const useLibraryFolder = create(() => ({ path: '' }));
 
+/** Not empty where the library and another one of this device have conversations of the same keys. */
+export const useLibraryMark = create(() => '');
+
+/** Under which the device's storage keeps something of a conversation. */
+export const nameOnDevice = (key: string): string => key + useLibraryMark.getState();
+
+/** The key behind such a name; nothing for another library's. */
+export function keyOnDevice(name: string): string | undefined {
+  const [key, mark = ''] = name.split(/(~\d+)$/);
+  return mark === useLibraryMark.getState() ? key : undefined;
+}
+
 /** Name of the event that tells which library files changed outside this window. */
 export const FILES_CHANGED = 'kq:files-changed';
 
@@ -90,6 +102,7 @@ export async function openLibrary(path: string): Promise<void> {
   if (!platform) return;
   useLibraryFolder.setState({ path });
   const vault = new Vault(platform.fs, platform.fs.compares ?? platform.bots !== undefined);
+  const marked = platform.agent?.libraryMark?.().catch(() => '');
   // The page of a phone begins with the conversations, which need nothing of the library.
   const deferred = platform.viaRemote !== undefined || defersLibrary(platform);
   const isOverview = beginsWithOverview(platform);
@@ -101,10 +114,12 @@ export async function openLibrary(path: string): Promise<void> {
     else if (!deferred) await Promise.race([vault.load(readLastSet(vault, platform)), firstSetRead(vault)]);
   };
   const [outcome] = await Promise.allSettled([read()]);
+  const mark = (await marked) ?? '';
   // The user may have chosen another one meanwhile.
   if (next !== vault) return;
   next = undefined;
   if (outcome.status === 'rejected') throw outcome.reason;
+  useLibraryMark.setState(mark, true);
   useAppStore.setState({
     ...nowhere,
     practice: null,

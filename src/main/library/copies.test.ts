@@ -1,0 +1,43 @@
+import { cpSync, mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { createCopies } from './copies.ts';
+
+const folder = mkdtempSync(join(homedir(), 'copies-'));
+const place = (name: string) => join(folder, name);
+
+function libraryWith(name: string, ...chats: string[]): string {
+  mkdirSync(join(place(name), 'Set/.ai/chats'), { recursive: true });
+  for (const chat of chats) writeFileSync(join(place(name), 'Set/.ai/chats', chat), '{}');
+  return place(name);
+}
+
+it('tells a library from its copies, also from one that was filled later, and knows both again after a restart', async () => {
+  const [own, other, copy, late] = [
+    libraryWith('own', 'a.json'),
+    libraryWith('other', 'b.json'),
+    place('copy'),
+    libraryWith('late'),
+  ];
+  cpSync(own, copy, { recursive: true });
+  const file = () => place('libraries.json');
+  const copies = createCopies(file);
+  for (const [present, next] of [
+    [own, other],
+    [other, own],
+    [own, late],
+    [late, own],
+    [own, copy],
+  ] as const)
+    await copies.compare(present, next);
+  const marks = [own, other, late, copy].map(copies.markOf);
+  expect(marks).toEqual(['', '', '', expect.stringMatching(/^~\d+$/)]);
+
+  cpSync(own, late, { recursive: true });
+  await copies.compare(late, own);
+  renameSync(copy, place('moved'));
+  const again = createCopies(file);
+  expect([own, other, place('moved')].map(again.markOf)).toEqual(['', '', marks[3]]);
+  expect(['', marks[3]]).not.toContain(again.markOf(late));
+});

@@ -1,0 +1,59 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '@lumivane/core/formats';
+import { readForChange, writeRecord } from '../records/index.ts';
+import { identityOfFolder } from '../regular-files/index.ts';
+
+interface Known {
+  path: string;
+  /** By which it is known again where it was moved. */
+  folder: string;
+  /** Empty unless it is a copy of an earlier one, or the other way round. */
+  mark: string;
+}
+
+const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
+
+async function haveChatsInCommon(one: string, other: string): Promise<boolean> {
+  const [here, there] = await Promise.all([one, other].map(namesIn));
+  for (const set of here!.filter((name) => there!.includes(name))) {
+    const [chats, others] = await Promise.all([one, other].map((root) => namesIn(join(root, set, '.ai/chats'))));
+    if (chats!.some((name) => others!.includes(name))) return true;
+  }
+  return false;
+}
+
+/** Tells the libraries of this device apart where one is a copy of another, also after a restart. */
+export function createCopies(file: () => string) {
+  let known: Known[] | undefined;
+  function all(): Known[] {
+    known ??= readForChange(file(), (stored) => (isRecord(stored) ? (stored.libraries as Known[]) : undefined)) ?? [];
+    return known;
+  }
+  function find(path: string): Known | undefined {
+    const found = all().find((each) => each.path === path);
+    if (found || all().length === 0) return found;
+    const folder = identityOfFolder(path);
+    return all().find((each) => folder !== '' && each.folder === folder);
+  }
+  function know(path: string): Known {
+    const found = find(path) ?? { path, folder: identityOfFolder(path), mark: '' };
+    if (!all().includes(found)) all().push(found);
+    return Object.assign(found, { path });
+  }
+
+  return {
+    /** Follows the key of a conversation in whatever this device keeps of it. */
+    markOf: (root: string): string => find(root)?.mark ?? '',
+
+    /** Call it before another library is opened. The one that was known first keeps what the device has. */
+    async compare(present: string, next: string): Promise<void> {
+      const [one, other] = [know(present), know(next)];
+      if (one !== other && one.mark === other.mark && (await haveChatsInCommon(present, next))) {
+        const later = Math.max(all().indexOf(one), all().indexOf(other));
+        all()[later]!.mark = `~${later}`;
+      }
+      writeRecord(file(), { libraries: all() });
+    },
+  };
+}
