@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, type TestContext } from 'vitest';
 import { type Reply, startFakeModel } from '../harness/fake-model.ts';
-import { createSandbox, needShells, startApplication } from '../harness/index.ts';
+import { createSandbox, needShells, type Sandbox, startApplication } from '../harness/index.ts';
 import { chooseFolder, openZarize } from '../zarize/steps.ts';
 import { gitProject } from './through-bridge.ts';
 
@@ -19,7 +19,11 @@ export async function pick(page: Page, dial: RegExp, item: string | RegExp): Pro
 }
 
 /** A new chat on Claude Code in a git project. The application has no model of its own. */
-export async function startClaudeChat(test: TestContext, language: 'zh' | 'en') {
+export async function startClaudeChat(
+  test: TestContext,
+  language: 'zh' | 'en',
+  answers = (_: Sandbox): string[][] => [],
+) {
   const shells = needShells(test);
   const model = await startFakeModel();
   onTestFinished(model.close);
@@ -30,7 +34,12 @@ export async function startClaudeChat(test: TestContext, language: 'zh' | 'en') 
     'docs/Read me.md': 'Hello\n',
   });
   sandbox.write({ 'home/.claude/commands/ship.md': '---\ndescription: Ships it\n---\nShip the shop.' });
-  const app = await startApplication({ sandbox, language, answers: [[root]], env: { ...shells, ...model.claudeEnv } });
+  const app = await startApplication({
+    sandbox,
+    language,
+    answers: [[root], ...answers(sandbox)],
+    env: { ...shells, ...model.claudeEnv },
+  });
   const { page } = app;
   page.setDefaultTimeout(PATIENT.timeout);
   // On a busy machine the version query can run out of time.

@@ -6,7 +6,7 @@ import { expect, it } from 'vitest';
 import { folderWith } from '../harness/folder.ts';
 import type { Application } from '../harness/index.ts';
 import { renewedApplication } from '../harness/vitest/shared.ts';
-import { answered, openZarize, say } from '../zarize/steps.ts';
+import { answered, chooseLibrary, openZarize, say } from '../zarize/steps.ts';
 
 const stored = ({ sandbox }: Application): ChatTimers =>
   JSON.parse(readFileSync(join(sandbox.data, 'timers.json'), 'utf8'));
@@ -76,28 +76,19 @@ it('keeps a loop while another library is open, also over a restart', async () =
   const other = folderWith();
   const { app } = await start([[other]]);
   const bar = (page: Page) => page.locator('.timer-bar', { hasText: 'Runs so far: 1' });
-  async function choose({ page }: Application): Promise<void> {
-    await page
-      .getByRole('button', { name: /^Settings/ })
-      .first()
-      .click();
-    await page.getByRole('button', { name: 'Library', exact: true }).last().click();
-    await page.getByRole('button', { name: 'Choose another library folder…' }).click();
-    await page.keyboard.press('Escape');
-  }
   await say(app.page, '/loop 10m count sheep');
   await answered(app.page, 'Got: count sheep');
   const runs = () => Object.values(stored(app)).map(({ loop }) => loop?.runs);
   await expect.poll(runs).toEqual([1]);
   const timers = stored(app);
-  await choose(app);
+  await chooseLibrary(app.page);
   await bar(app.page).waitFor({ state: 'detached' });
   await app.quit();
   expect(stored(app)).toEqual(timers);
 
   const again = await app.restart({ answers: [[app.sandbox.path('data/Library')]] });
   await openZarize(again.page);
-  await choose(again);
+  await chooseLibrary(again.page);
   const row = again.page.locator('.vibe-row-open', { hasText: 'count sheep' });
   await row.click();
   await bar(again.page).waitFor();

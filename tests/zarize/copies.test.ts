@@ -1,29 +1,16 @@
-import { cpSync, globSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { cpSync } from 'node:fs';
 import type { PendingApproval, SessionConfig } from '@lumivane/core/channels';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { runTurn } from '../dudor/steps.ts';
 import { textOf } from '../harness/fake-model.ts';
 import { renewedApplication } from '../harness/vitest/shared.ts';
-import { answered, composer, openZarize, say } from './steps.ts';
+import { answered, chatIn, chooseLibrary, composer, openZarize, say } from './steps.ts';
 
 const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
 
-function chatIn(library: string): string {
-  const folder = join(library, '.vibe/.ai/chats');
-  const [name] = globSync('*.json', { cwd: folder });
-  return name ? readFileSync(join(folder, name), 'utf8') : '';
-}
-
 async function openNextLibrary(page: Page): Promise<void> {
-  await page
-    .getByRole('button', { name: /^Settings/ })
-    .first()
-    .click();
-  await page.getByRole('button', { name: 'Library', exact: true }).last().click();
-  await page.getByRole('button', { name: 'Choose another library folder…' }).click();
-  await page.keyboard.press('Escape');
+  await chooseLibrary(page);
   await page.locator('.vibe-row-open', { hasText: 'Common words' }).click();
   await page.locator('.chat-thread').getByText('Got: Common words').waitFor();
 }

@@ -1,3 +1,5 @@
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 
 /** The message box of the only chat in a page or pane. */
@@ -39,4 +41,22 @@ export async function chooseFolder(page: Page): Promise<void> {
 export async function answered(place: Page | Locator, text: string): Promise<void> {
   await place.locator('.chat-thread').getByText(text).first().waitFor();
   await place.locator('.composer-go.stop').waitFor({ state: 'detached' });
+}
+
+/** Opens the library whose folder the test has given as the next answer, in English. */
+export async function chooseLibrary(page: Page): Promise<void> {
+  await page
+    .getByRole('button', { name: /^Settings/ })
+    .first()
+    .click();
+  await page.getByRole('button', { name: 'Library', exact: true }).last().click();
+  await page.getByRole('button', { name: 'Choose another library folder…' }).click();
+  await page.keyboard.press('Escape');
+}
+
+/** The file of the only chat in a library. */
+export function chatIn(library: string): string {
+  const folder = join(library, '.vibe/.ai/chats');
+  const [name] = globSync('*.json', { cwd: folder });
+  return name ? readFileSync(join(folder, name), 'utf8') : '';
 }

@@ -9,6 +9,7 @@ import { watchProject } from '../../project-files/index.ts';
 import { heard } from '../interjections/index.ts';
 import { hubMusicTools, musicIntro } from '../music/index.ts';
 import { type ConversationEngine, type Prompt, type Turn, turnOf } from '../turns/index.ts';
+import { ownSession } from './own-session.ts';
 
 corvashLendTools(hubMusicTools);
 
@@ -36,7 +37,8 @@ async function prompt(turn: Turn, { text, images, options }: Prompt): Promise<vo
   turn.leaveDoneToEngine();
   const intro = musicIntro(sid, harness.shell, text);
   await hub.corvashPrompt({
-    ...{ win: window, sid, root, harness, text: intro.text + text, images },
+    ...{ win: window, sid, root, text: intro.text + text, images },
+    harness: await ownSession(hub, turn, root, harness),
     onDelivered: intro.commit,
     // The review's model is shown these words, so never those of a message that was held back.
     onPassed(id) {

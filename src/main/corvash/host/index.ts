@@ -100,7 +100,9 @@ export const corvashAbort = (sid: string): void => coreIfBuilt()?.abort(sid);
 export const corvashStopBg = (sid: string): boolean => coreIfBuilt()?.stopBg(sid) ?? false;
 export const corvashUnqueue = (sid: string, id: string): boolean => coreIfBuilt()?.unqueue(sid, id) ?? false;
 export const corvashBusy = (sid: string): boolean => isRunning(sid) || waitingCards(sid) > 0;
-export const corvashKnows = (sid: string): boolean => !!kvrHub.owner(sid) || existsSync(journal.file(sid));
+/** Whether this device has run a turn of the chat lately. */
+export const corvashHasRun = (sid: string): boolean => existsSync(journal.file(sid));
+export const corvashKnows = (sid: string): boolean => !!kvrHub.owner(sid) || corvashHasRun(sid);
 export const corvashDeviceRevoked = pushSettings.drop;
 export const corvashMcpRecent = () => ports.endpoint?.recent() ?? [];
 

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import type { TransferCard } from '@lumivane/core/channels';
 import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import { keyOnDevice } from '../../library/index.ts';
 import { readRecord, writeRecord } from '../../records/index.ts';
 import { setAside } from '../../save/index.ts';
 import type { HistoryItem } from '../history/index.ts';
@@ -116,13 +117,17 @@ function byChat<Entry extends { sid: string }>(
   isValid: (entry: JsonRecord) => boolean,
 ) {
   const { all, save } = entryList<Entry>(file, limit, (entry) => typeof entry.sid === 'string' && isValid(entry));
-  const get = (sid: string) => all().find((entry) => entry.sid === sid);
-  const others = (sid: string) => all().filter((entry) => entry.sid !== sid);
+  const find = (sid: string) => all().find((entry) => entry.sid === keyOnDevice(sid));
+  const others = (sid: string) => all().filter((entry) => entry.sid !== keyOnDevice(sid));
+  function get(sid: string): Entry | undefined {
+    const found = find(sid);
+    return found && found.sid !== sid ? { ...found, sid } : found;
+  }
   return {
     get,
-    put: (entry: Entry): void => save([...others(entry.sid), entry]),
+    put: (entry: Entry): void => save([...others(entry.sid), { ...entry, sid: keyOnDevice(entry.sid) }]),
     remove(sid: string): void {
-      if (get(sid)) save(others(sid));
+      if (find(sid)) save(others(sid));
     },
   };
 }
