@@ -23,7 +23,8 @@ export function keepChatsApart(roots: Pick<Roots, 'of' | 'resolved'>) {
     return now?.chat === chat ? now.library : roots.resolved();
   }
 
-  findLibraryBy(libraryOf);
+  // The bots' host itself ends what those of a library that is left have at work.
+  findLibraryBy((chat) => (chat.startsWith('bot:') ? '' : libraryOf(chat)));
   answerWithin((sender, channel, args, answer) => {
     const chat = ABOUT_CHATS.test(channel) ? chatIn(args) : undefined;
     return chat === undefined ? answer() : inLibraryOf(sender, chat, answer);

@@ -12,7 +12,7 @@ import { defineTool, flag, type MainTool, number, parameters, text } from './too
 // No background command can start before this file has loaded.
 provideDuties({ bgRunning: bgJobs.running });
 onBgChanged(() => {
-  noteCommands(bgJobs.jobs());
+  noteCommands(bgJobs.atWork());
   broadcast('agent:bgChanged');
   dutiesChanged();
 });
