@@ -9,14 +9,15 @@ const place = (name: string) => join(folder, name);
 
 function libraryWith(name: string, ...chats: string[]): string {
   mkdirSync(join(place(name), 'Set/.ai/chats'), { recursive: true });
-  for (const chat of chats) writeFileSync(join(place(name), 'Set/.ai/chats', chat), '{}');
+  for (const chat of chats)
+    writeFileSync(join(place(name), 'Set/.ai/chats', chat), `{"id":"a","created":"in ${name}"}`);
   return place(name);
 }
 
 it('tells a library from its copies, also from one that was filled later, and knows both again after a restart', async () => {
   const [own, other, copy, late] = [
     libraryWith('own', 'a.json'),
-    libraryWith('other', 'b.json'),
+    libraryWith('other', 'a.json'),
     place('copy'),
     libraryWith('late'),
   ];

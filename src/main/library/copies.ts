@@ -1,8 +1,10 @@
-import { readdir } from 'node:fs/promises';
+import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@lumivane/core/formats';
 import { readForChange, writeRecord } from '../records/index.ts';
 import { identityOfFolder } from '../regular-files/index.ts';
+
+const HEAD = 4096;
 
 interface Known {
   path: string;
@@ -14,11 +16,26 @@ interface Known {
 
 const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
 
+/** When a conversation was begun: its file says so near its beginning. */
+async function begunAt(path: string): Promise<string | undefined> {
+  await using file = await open(path);
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD), 0, HEAD, 0);
+  return /"created":"([^"]+)"/.exec(buffer.toString('latin1', 0, bytesRead))?.[1];
+}
+
+/** Two that only have a name in common are others. */
+async function isSameChat(...paths: [string, string]): Promise<boolean> {
+  const [one, other] = await Promise.all(paths.map((path) => begunAt(path).catch(() => undefined)));
+  return one !== undefined && one === other;
+}
+
 async function haveChatsInCommon(one: string, other: string): Promise<boolean> {
   const [here, there] = await Promise.all([one, other].map(namesIn));
   for (const set of here!.filter((name) => there!.includes(name))) {
-    const [chats, others] = await Promise.all([one, other].map((root) => namesIn(join(root, set, '.ai/chats'))));
-    if (chats!.some((name) => others!.includes(name))) return true;
+    const folders = [one, other].map((root) => join(root, set, '.ai/chats')) as [string, string];
+    const [chats, others] = await Promise.all(folders.map(namesIn));
+    for (const name of chats!.filter((name) => others!.includes(name)))
+      if (await isSameChat(join(folders[0], name), join(folders[1], name))) return true;
   }
   return false;
 }

@@ -1,4 +1,5 @@
 import type { PermMode } from '@lumivane/core/channels';
+import { useLibraryFolder } from '../../../frame/app/index.ts';
 import { preference } from '../../../kit/preferences/index.ts';
 
 const LEVELS: readonly PermMode[] = ['auto', 'manual', 'edits', 'plan', 'bypass'];
@@ -26,14 +27,17 @@ export interface ShownChat {
   project?: string;
   /** False before the first message. */
   hasFile?: boolean;
+  /** The folder of its library. */
+  library?: string;
 }
 
 function toShownChat(stored: unknown): ShownChat {
-  const { chatId, project, hasFile } = (stored ?? {}) as Record<string, unknown>;
+  const { chatId, project, hasFile, library } = (stored ?? {}) as Record<string, unknown>;
   return {
     chatId: typeof chatId === 'string' ? chatId : undefined,
     project: typeof project === 'string' ? project : undefined,
     hasFile: typeof hasFile === 'boolean' ? hasFile : undefined,
+    library: typeof library === 'string' ? library : undefined,
   };
 }
 
@@ -55,7 +59,7 @@ export function ownVibeChat(): ShownChat | undefined {
 export function rememberVibeChat(shown: ShownChat): void {
   lastVibeChat.set(shown);
   try {
-    sessionStorage.setItem(OWN, JSON.stringify(shown));
+    sessionStorage.setItem(OWN, JSON.stringify({ ...shown, library: useLibraryFolder.getState().path }));
   } catch {
     // A reload then shows what any window showed last.
   }

@@ -234,9 +234,9 @@ it('returns to the last conversation, or for an empty one to its project', async
   // A phone would wait for each answer in turn.
   expect(readFile).not.toHaveBeenCalled();
 
-  // Its file stayed in another library, and its model's memory must stay there too.
-  host.agent.transcript.mockResolvedValue([said('there')] as never);
+  // Its file may have stayed in another library.
   const moved = await host.openPage();
+  (await import('../../../frame/app/index.ts')).useLibraryFolder.setState({ path: '/other' });
   await moved.restoreVibeChat();
   expect(moved.useChatStore.getState().active['.vibe']).not.toBe(unbegun);
 

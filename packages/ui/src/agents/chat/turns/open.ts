@@ -1,4 +1,5 @@
 import { isQuickFolder } from '@lumivane/core/projects';
+import { useLibraryFolder } from '../../../frame/app/index.ts';
 import { wordComposed } from '../../../kit/controls/index.ts';
 import {
   beginningOf,
@@ -128,23 +129,16 @@ export function newVibeChat(wanted?: string | null, chatId = newChatId()): strin
   });
 }
 
-/**
- * Whether a conversation without a file has a history all the same: then it lies in the library that the window has left,
- * and the model would remember it here.
- */
-async function isElsewhere(key: string): Promise<boolean> {
-  const [history, running] = await Promise.all([readHistory(key), platform().agent.running(key)]).catch(() => []);
-  return !running && (history?.length ?? 0) > 0;
+/** Whether this window has shown its conversations in another library: what was begun there may have a file there. */
+function isElsewhere(): boolean {
+  const { path } = useLibraryFolder.getState();
+  return (ownVibeChat()?.library ?? path) !== path;
 }
 
-/**
- * Whether a conversation that was left before its first message can go on under its id. All is asked at once: a phone
- * would otherwise look for its file in several ways, one after another.
- */
+/** Whether a conversation that was left before its first message can go on under its id. */
 export async function isUnbegun(key: string): Promise<boolean> {
-  if (beginningOf(key)) return false;
-  const [hasFile, elsewhere] = await Promise.all([hasChatFile(key).catch(() => true), isElsewhere(key)]);
-  return !hasFile && !elsewhere;
+  if (beginningOf(key) || isElsewhere()) return false;
+  return !(await hasChatFile(key).catch(() => true));
 }
 
 /**
@@ -165,7 +159,7 @@ export async function restoreVibeChat(defaultProject?: string | null): Promise<v
       // Other windows save nothing under the id of one that they have deleted.
       else if (own && !own.hasFile) unbegun = chatId;
     });
-    if (unbegun && (await isElsewhere(key))) unbegun = undefined;
+    if (isElsewhere()) unbegun = undefined;
   }
   // The folder that was made for that conversation alone is no place for another.
   const chosen = project && !isQuickFolder(project) ? project : defaultProject;
