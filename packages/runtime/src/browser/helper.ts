@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isInstalled } from './installed.ts';
 import { evaluate, type Fields, type Protocol } from './protocol.ts';
 import { isFull } from './room.ts';
 
@@ -20,8 +21,6 @@ export interface HelperFiles {
 
 const forWindows: HelperFiles = {
   manifest: {
-    // By it the browser gives the helper the id of the installed application: so desktops know plain windows, too.
-    key: 'XrassCAhn4B4mzSv2Yq7Prs3s2QMAUESGovL4jjtwK8=',
     permissions: ['idle', 'notifications', 'power', 'system.display'],
     // For the icon of notifications.
     host_permissions: ['http://app.lumivane.localhost/*'],
@@ -38,6 +37,14 @@ chrome.notifications.onClicked.addListener((value) => globalThis.tell?.(JSON.str
 `,
   },
 };
+
+/**
+ * By it the browser gives the helper the id that the installed application will have, and desktops know the plain windows of
+ * the first start. Later the browser would take these for the application's own, and move no page out of them.
+ */
+const FIRST_KEY = 'XrassCAhn4B4mzSv2Yq7Prs3s2QMAUESGovL4jjtwK8=';
+
+const forFirstWindows: HelperFiles = { ...forWindows, manifest: { ...forWindows.manifest, key: FIRST_KEY } };
 
 interface Worker {
   target: string;
@@ -59,7 +66,7 @@ export async function loadHelper(
   protocol: Protocol,
   profile: string,
   hear: (news: { name: string; value: unknown }) => void,
-  { manifest, files, onRestart }: HelperFiles = forWindows,
+  { manifest, files, onRestart }: HelperFiles = isInstalled(profile, 'kept') ? forWindows : forFirstWindows,
 ): Promise<Helper> {
   const path = join(profile, 'helper');
   mkdirSync(path, { recursive: true });

@@ -4,6 +4,7 @@ import { hasDisplay } from '../browser/index.ts';
 import { onX11, returnWindow, withdrawWindow } from '../x11/index.ts';
 import { hideOnSway, onSway } from './conceal-sway.ts';
 import { hideOnWindows } from './conceal-windows.ts';
+import { hideOnKwin, onKwin, raiseOnKwin } from './kwin.ts';
 import type { Page } from './page.ts';
 
 async function hideOnX11(title: string) {
@@ -11,11 +12,8 @@ async function hideOnX11(title: string) {
   return window === undefined ? undefined : () => returnWindow(window);
 }
 
-/** Takes the page's window off the desktop while the page goes on; gives what brings it back, where that can be done. */
-export async function concealWindow(page: Page): Promise<(() => Promise<void>) | null> {
-  const isWindows = process.platform === 'win32' && hasDisplay();
-  if (!isWindows && !onX11() && !onSway()) return null;
-  // The page and the desktop share no other name for the window than its title.
+/** Does something with the window of a page: it and the desktop share no other name for that than its title. */
+async function byTitle<Done>(page: Page, job: (mark: string) => Promise<Done | undefined>): Promise<Done | undefined> {
   const mark = randomUUID();
   let title = '';
   try {
@@ -25,15 +23,41 @@ export async function concealWindow(page: Page): Promise<(() => Promise<void>) |
         `(() => { const { title } = document; document.title = '${mark}'; return title; })()`,
       );
       if (before !== mark) title = String(before);
-      if (isWindows) return await hideOnWindows(mark);
-      const bringBack = await (onSway() ? hideOnSway : hideOnX11)(mark);
-      if (bringBack) return bringBack;
+      const done = await job(mark);
+      if (done !== undefined) return done;
       await sleep(20);
     }
-  } catch (error) {
-    console.error('The window is minimised, not hidden:', (error as Error).message);
   } finally {
     await page.evaluate(`document.title = ${JSON.stringify(title)}`).catch(() => {});
   }
-  return null;
+  return undefined;
+}
+
+function hiding() {
+  if (process.platform === 'win32' && hasDisplay()) return hideOnWindows;
+  if (onX11()) return hideOnX11;
+  if (onSway()) return hideOnSway;
+  return onKwin() ? hideOnKwin : undefined;
+}
+
+/** Takes the page's window off the desktop while the page goes on; gives what brings it back, where that can be done. */
+export async function concealWindow(page: Page): Promise<(() => Promise<void>) | null> {
+  const hide = hiding();
+  if (!hide) return null;
+  try {
+    return (await byTitle<(() => Promise<void>) | null>(page, hide)) ?? null;
+  } catch (error) {
+    console.error('The window is minimised, not hidden:', (error as Error).message);
+    return null;
+  }
+}
+
+/** Milliseconds in which a desktop gives a window the keyboard. */
+export const FOCUSING = 150;
+
+/** Plasma may turn down the browser's wish to bring a window to the front. */
+export async function insistOnFront(page: Page): Promise<void> {
+  if (!onKwin()) return;
+  await sleep(FOCUSING);
+  if (!(await page.evaluate('document.hasFocus()'))) await byTitle(page, raiseOnKwin);
 }

@@ -19,6 +19,7 @@ vi.mock('./stage.ts', () => {
   return { stage: Promise.resolve({ browser: { send }, helper: { evaluate: async () => displays } }) };
 });
 vi.mock('./conceal.ts', () => ({
+  FOCUSING: 1,
   async concealWindow() {
     if (desktop.states.length > 0) return null;
     await new Promise((resolve) => setTimeout(resolve, 50));
@@ -40,9 +41,15 @@ it('shows a window that is wanted again while it still goes out of sight', async
 it('minimises a window until it stays so, and takes it for shown once the user brings it back', async () => {
   desktop.states = ['normal', 'normal', 'minimized', 'normal', 'minimized', 'minimized'];
   desktop.orders = 0;
-  const frame = createFrame(Promise.resolve({ id: 'page' } as Page), { hidden: true } as never, vi.fn());
+  let hasFocus = false;
+  const page = { id: 'page', evaluate: async () => hasFocus } as unknown as Page;
+  const frame = createFrame(Promise.resolve(page), { hidden: true } as never, vi.fn());
   await frame.look();
   expect([desktop.orders, frame.isVisible()]).toEqual([3, false]);
+  desktop.states = ['normal', 'minimized', 'minimized'];
+  await frame.look();
+  expect([desktop.orders, frame.isVisible()]).toEqual([4, false]);
+  hasFocus = true;
   await frame.look();
   expect(frame.isVisible()).toBe(true);
 });

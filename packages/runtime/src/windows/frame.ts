@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { choosesBounds } from '../browser/index.ts';
 import type { Bounds, WindowOptions } from '../types.ts';
-import { concealWindow } from './conceal.ts';
+import { concealWindow, FOCUSING } from './conceal.ts';
 import type { Tell } from './emitter.ts';
 import { keepMinimum } from './minimum.ts';
 import { letBeNarrow } from './narrow.ts';
@@ -67,7 +67,7 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     id = found.windowId;
     const { left, top, width, height, windowState } = found.bounds;
     if (first && !visible) return sink();
-    if (isMinimised && windowState !== 'minimized') rise();
+    if (isMinimised && windowState !== 'minimized') await wonder();
     if (windowState !== 'minimized') bounds = { x: left, y: top, width, height };
     if (windowState === 'normal') followSize?.(bounds);
     if (!visible || windowState === state) return;
@@ -102,6 +102,15 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
       calm = (await find())?.bounds.windowState === 'minimized' ? calm + 1 : 0;
     }
     isMinimised = calm > 0;
+  };
+
+  /** The user who brings a window back gives it the keyboard. Late news of a new window says the same without that. */
+  const wonder = async () => {
+    isMinimised = false;
+    await sleep(FOCUSING);
+    const isWanted = await (await arrived).evaluate('document.hasFocus()').catch(() => false);
+    if (isWanted) rise();
+    else if (!visible) await sink();
   };
 
   const sink = () => {

@@ -5,6 +5,7 @@ import { openLine } from '../messages/index.ts';
 import { origins } from '../server/index.ts';
 import type { AppWindow, WindowEvents, WindowOptions } from '../types.ts';
 import { bridgeSource } from './bridge.ts';
+import { insistOnFront } from './conceal.ts';
 import { pressEditKey } from './editing.ts';
 import { createEmitter } from './emitter.ts';
 import { followPage } from './follow.ts';
@@ -155,6 +156,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
       const page = await arrived.promise;
       await browser.send('Target.activateTarget', { targetId: page.id });
       around.focused(window);
+      await insistOnFront(page).catch((error) => console.error('The window stays behind others:', error.message));
     },
     minimise: () => frame.setState('minimized'),
     restore: () => frame.setState('normal'),
