@@ -9,7 +9,7 @@ import { createProfile, pageGlobalNames } from './browser.ts';
 import { bundle } from './bundle.ts';
 import { consoleOf, createClock, createLife, type Life } from './clock.ts';
 import { createDisk } from './disk.ts';
-import { CHAT, openWindowPage, type Page } from './pages.ts';
+import { CHAT, KEY, openWindowPage, type Page } from './pages.ts';
 import { openPhone } from './phone.ts';
 import { createProgram } from './program.ts';
 
@@ -144,6 +144,7 @@ export function createComputer(programs: Programs, seed: number, folder: string,
     windows,
     phones,
     openWindow: () => void main?.program.createWindow(),
+    report: (title: string) => void main?.program.report(KEY, title),
     isRunning: () => main !== undefined,
     start,
     /** The process ends without a word, and its browser with it. */

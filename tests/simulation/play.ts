@@ -3,12 +3,14 @@ import { join } from 'node:path';
 import { CHATS, createComputer, type Programs } from './computer.ts';
 import { CHAT, KEY, type Page } from './pages.ts';
 
-const WINDOWS = 3;
 /** Until the disk has what a phone says at this moment. */
 const SAVE_TIME = 500;
 
 /** What may go wrong, or be done, in a seed beside sending and answering. */
-export const KINDS = ['withdraw', 'stop', 'rewind', 'windows', 'phones', 'lines', 'disk', 'process'] as const;
+export const KINDS = [
+  ...(['withdraw', 'stop', 'rewind', 'windows', 'phones', 'lines', 'disk', 'process'] as const),
+  'reports',
+] as const;
 export type Kind = (typeof KINDS)[number];
 
 interface Said {
@@ -56,6 +58,8 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   const note = (text: string) => void log.push(`${clock.now() % 1e7} ${text}`);
   const own = KINDS.filter(() => chance(3) === 0);
   const kinds = only ?? own;
+  /** Phones go on where the computer shows nothing. */
+  const windowCount = chance(4) > 0 ? 3 : 0;
 
   const pages = (): Page[] => [...windows.values(), ...phones];
   const any = () => {
@@ -172,6 +176,13 @@ export async function play(programs: Programs, seed: number, folder: string, { o
       disk.isFull = false;
     });
   }
+  const reports: string[] = [];
+  function report(): void {
+    const title = `r${reports.length}`;
+    reports.push(title);
+    note(`a command reports ${title}`);
+    computer.report(title);
+  }
   async function killProcess(): Promise<void> {
     note('the process is killed');
     for (const text of rewinds.keys()) if (said().includes(text)) rewinds.set(text, true);
@@ -179,16 +190,16 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     computer.kill();
     await clock.pass([100, 3000, 30_000][chance(3)]!);
     computer.start();
-    for (let count = 0; count < WINDOWS; count++) computer.openWindow();
+    for (let count = 0; count < windowCount; count++) computer.openWindow();
   }
 
   const acts: Record<Kind, () => unknown> = {
     ...{ withdraw, stop, rewind, windows: renewWindow, phones: renewPhone, lines: breakLine, disk: fillDisk },
-    process: killProcess,
+    ...{ process: killProcess, reports: report },
   };
   const events = [send, send, send, answer, ...kinds.map((kind) => acts[kind])];
 
-  for (let count = 0; count < WINDOWS; count++) computer.openWindow();
+  for (let count = 0; count < windowCount; count++) computer.openWindow();
   await clock.pass(3000);
   for (let step = 0; step < steps; step++) {
     await events[chance(events.length)]!();
@@ -267,6 +278,16 @@ export async function play(programs: Programs, seed: number, folder: string, { o
       faults.push(`boxes${ofDisk}: ${text} is in those of ${places}`);
     if (times === 0 && places.length === 0 && !rewound.has(text) && !copied.includes(text))
       faults.push(`lost: ${text} is nowhere`);
+  }
+  const { messages, held = [] } = readChat();
+  for (const title of reports) {
+    const text = `Ended: ${title}.`;
+    const isHeard = computer.requests.some((questions) => questions.some((each) => each.includes(text)));
+    const isTwice = computer.requests.some((questions) => questions.filter((each) => each.includes(text)).length > 1);
+    if (isTwice) faults.push(`reported twice: ${title}`);
+    // It ends with the application.
+    if (!isHeard && !kinds.includes('process') && !JSON.stringify([messages, held]).includes(text))
+      faults.push(`not reported: ${title}`);
   }
   const twice = (all: string[]) => [...new Set(all.filter((each, index) => all.indexOf(each) !== index))];
   for (const questions of computer.requests)

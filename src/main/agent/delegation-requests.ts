@@ -1,5 +1,4 @@
 import { handle } from '../channels/index.ts';
-import { confirmReport } from './reports/index.ts';
 
 const subagents = () => import('@lumivane/ai/subagents');
 const workflows = () => import('@lumivane/ai/workflows');
@@ -18,7 +17,6 @@ export function registerDelegationRequests(): void {
     const [{ runningSubs }, { runningWorkflows }, id] = await Promise.all([subagents(), workflows(), wireId(sid)]);
     return { subs: runningSubs(id), runs: runningWorkflows(sid) };
   });
-  handle('agent:reportSaved', (_, id) => confirmReport(id));
   handle('agent:workflowStop', async (_, run) => (await workflows()).stopWorkflow(run));
   handle('agent:workflowStatus', async (_, run) => {
     const { readRun } = await import('./workflows/index.ts');

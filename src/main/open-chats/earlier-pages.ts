@@ -52,6 +52,7 @@ export function createEarlierPages<M extends Placed & { json: Buffer }, Asker ex
   }
 
   return {
+    has: (page: number): boolean => pages.has(page),
     tell(key: string, sayer?: Asker): void {
       if (pages.size === 0 || waiting.has(key)) return;
       waiting.add(key);

@@ -11,16 +11,33 @@ import type { AgentEvent, BranchMessage, CatchUp, ChatPart } from '@lumivane/cor
 import { ChatMap } from '@lumivane/core/chat-memory';
 import { createTalks, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
 import { withSource } from '@lumivane/core/i18n';
-import { type AppWindow, onApp, type QuitEvent, quit, type Sender } from '@lumivane/runtime';
+import { type AppWindow, allWindows, onApp, type QuitEvent, quit, type Sender } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { chatFileOf } from '../chat-list/index.ts';
 import { takeWait } from '../guard/index.ts';
-import { currentVaultRoot, inLibraryOf, isLeft, libraryOf, resolveInVault, stayInVault } from '../library/index.ts';
-import { isRestricted } from '../remote/index.ts';
+import {
+  currentVaultRoot,
+  inLibraryOf,
+  isLeft,
+  libraryOf,
+  onLibraryChosen,
+  resolvedVaultRoot,
+  resolveInVault,
+  stayInVault,
+} from '../library/index.ts';
+import {
+  isRestricted,
+  mayApprove,
+  onRemoteChanged,
+  remoteMayOperate,
+  virtualConnected,
+  virtualDevice,
+} from '../remote/index.ts';
 import { realWindows, windowCount } from '../window-list/index.ts';
 import { type Answering, createAnswering } from './answering.ts';
 import { createEarlierPages } from './earlier-pages.ts';
 import { chatFiles, type HistoryOf, idOf, type StoredMessage, stored } from './files.ts';
+import { createPageWork } from './page-work.ts';
 import { createWaiting } from './waiting.ts';
 
 /** A page saves what it says, and what is answered there, within a few seconds. Later it is gone. */
@@ -134,13 +151,30 @@ const answering = new ChatMap<Answering>();
 /** The page that has asked each of them, or another one once that has gone. */
 const askers = new ChatMap<AppWindow>();
 
-/** Has one page do what only a page can. */
-export function leaveToPage(window: AppWindow | undefined, key: string, event: AgentEvent): void {
-  const heir = !window || window.isDestroyed() ? realWindows()[0] : window;
-  if (heir) sendTo(heir, 'agent:event', key, event);
-  // Whichever phone comes back must hear it.
-  else broadcast('agent:event', key, event);
-}
+/** A phone has to have a line, and the right to go on with a conversation. */
+const isThere = (page: AppWindow): boolean =>
+  !page.isDestroyed() &&
+  (page.role !== 'phone' || (virtualConnected(page.id) && remoteMayOperate(virtualDevice(page.id) ?? '')));
+
+const pageWork = createPageWork({
+  isThere,
+  heir() {
+    const phones = allWindows().filter((page) => page.role === 'phone' && isThere(page));
+    // What one that may not approve says makes the agent ask more.
+    return realWindows()[0] ?? phones.find(({ id }) => mayApprove(virtualDevice(id))) ?? phones[0];
+  },
+  libraryOf,
+  openLibrary: resolvedVaultRoot,
+  isSilent: ({ id }) => earlier.has(id),
+  send: (page, { id, key, event }) => sendTo(page, 'agent:event', key, event, id),
+});
+
+/** Has one page do what only a page can: the `asker`, or else another one. */
+export const leaveToPage = pageWork.leave;
+/** Whether a page still has something to do for a conversation. */
+export const isLeftToPage = pageWork.isLeft;
+/** For a page that has just loaded. */
+export const repeatPageWork = pageWork.repeat;
 
 function answeringFor(window: AppWindow | undefined, key: string): Answering {
   const sender = stayInVault({ window: window ?? null, page: window?.id ?? 0, load: 0 }, libraryOf(key));
@@ -163,6 +197,7 @@ export function openAnswer(window: AppWindow, key: string, question: ChatMessage
   const answer = answeringFor(window, key);
   answering.set(key, answer);
   askers.set(key, window);
+  pageWork.turnBegins(key);
   answer.begin(question).catch(console.warn);
   return answer;
 }
@@ -225,13 +260,18 @@ export function forgetChat(sender: Sender, key: string): void {
   waiting.forget(key);
   answering.delete(key);
   askers.delete(key);
+  pageWork.forget(key);
 }
 
 /** Has the conversations that windows and phones change, and writes their files. */
 export function registerOpenChats(): void {
   onApp('beforeQuit', saveBeforeQuitting);
+  onLibraryChosen(pageWork.look);
+  onRemoteChanged(pageWork.look);
   waiting.register();
 
+  handle('agent:takeWork', ({ page }, id) => pageWork.take(page, id));
+  handle('agent:reportSaved', (_, id) => pageWork.done(id));
   handle('chat:change', async (sender, key, said) => {
     const taken = await talks.change(sender, key, said, isRestricted(sender));
     if (typeof taken !== 'string' && (said.messages || said.fields)) saveIfLeft(sender, key);

@@ -33,7 +33,7 @@ export const agent = {
   ),
   ...requests('agent', 'openFolder', 'trashQuick', 'saveUpload', 'listDir', 'fileInfo', 'openFile', 'showFile'),
   ...requests('agent', 'previewUrl', 'captureRect', 'setBareConfig', 'bareProfile', 'permRules', 'addBarePlugin'),
-  ...requests('agent', 'chooseFolder', 'running', 'delegated', 'reportSaved', 'trusted', 'isOwnLevel'),
+  ...requests('agent', 'chooseFolder', 'running', 'delegated', 'takeWork', 'reportSaved', 'trusted', 'isOwnLevel'),
   ...requests('agent', 'loadFile', 'countUnlisted'),
   chatFront: request('chat:front'),
   chatEnd: request('chat:end'),

@@ -206,8 +206,6 @@ export type AgentEvent =
   | { type: 'perm'; perm: PermMode }
   /** The user has given the conversation another folder. */
   | { type: 'project'; project: string }
-  /** A background command has something to tell; the page sends `text` in as an automatic message. */
-  | { type: 'bg_done'; title: string; text: string }
   | DelegationEvent
   | ExtensionEvent
   | { type: 'run_metrics'; m: RunMetrics }
@@ -319,5 +317,6 @@ export const rights: Rights<AgentRequests> = {
 };
 
 export interface AgentEvents {
-  'agent:event': [sid: string, event: AgentEvent];
+  /** With `work`, what follows it is for the page to do that takes it (`agent:takeWork`). */
+  'agent:event': [sid: string, event: AgentEvent, work?: string];
 }

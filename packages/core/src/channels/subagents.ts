@@ -60,20 +60,21 @@ export type WorkflowEvent =
   | { type: 'entry'; entry: WorkflowEntry }
   | { type: 'finish'; summary: WorkflowStatus };
 
-/** From the background; the page sends `text` in as an automatic message. It comes again until it is confirmed. */
-export interface Report {
-  type: 'sub_done';
+/** From the background; the page sends `text` in as an automatic message. */
+export interface Report<Type = 'sub_done' | 'bg_done'> {
+  type: Type;
   id: string;
-  parent: string;
+  parent?: string;
   title: string;
   text: string;
   wf?: boolean;
 }
 
-/** These may come after their turn has ended. `parent` is the id of the call that handed the work out. */
+/** These may come after their turn has ended. `parent` is the id of the call that handed the work out, but for a command. */
 export type DelegationEvent =
   | { type: 'sub'; parent: string; ev: SubEvent }
-  | Report
+  | Report<'sub_done'>
+  | Report<'bg_done'>
   | { type: 'wf'; parent: string; run: string; ev: WorkflowEvent };
 
 export interface SubagentRequests {
@@ -81,7 +82,9 @@ export interface SubagentRequests {
   'agent:stopSub': (sid: string, call: string) => boolean;
   /** What still works for a conversation: the calls that started subagents, and the ids of workflow runs. */
   'agent:delegated': (sid: string) => { subs: string[]; runs: string[] };
-  /** Confirms that a report is in its conversation's file. */
+  /** Whether the page is to do what it was left: another one may have done it by now. */
+  'agent:takeWork': (id: string) => boolean;
+  /** It has done that, such as saved a report in its conversation's file. Until then it may be left to another page. */
   'agent:reportSaved': (id: string) => void;
   'agent:workflowStop': (run: string) => boolean;
   /** Null for a run without a journal on this computer. */
@@ -91,6 +94,7 @@ export interface SubagentRequests {
 export const rights: Rights<SubagentRequests> = {
   'agent:stopSub': 'operate',
   'agent:delegated': 'view',
+  'agent:takeWork': 'operate',
   'agent:reportSaved': 'operate',
   'agent:workflowStop': 'operate',
   'agent:workflowStatus': 'view',

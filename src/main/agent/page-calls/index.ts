@@ -3,8 +3,8 @@ import { mt } from '@lumivane/core/i18n';
 import { type AppWindow, listen, type Sender } from '@lumivane/runtime';
 import { handle } from '../../channels/index.ts';
 import { safeImage } from '../../images/index.ts';
+import { repeatPageWork } from '../../open-chats/index.ts';
 import { orAnotherWindow, realWindows } from '../../window-list/index.ts';
-import { repeatReports } from '../reports/index.ts';
 import { createPageCalls } from './calls.ts';
 
 const calls = createPageCalls();
@@ -33,6 +33,6 @@ export function registerPageCalls(): void {
   handle('agent:tool-result', complete);
   handle('agent:tools-ready', ({ page }) => {
     calls.pageLoaded(page);
-    repeatReports(page);
+    repeatPageWork(page);
   });
 }

@@ -52,7 +52,7 @@ export const agentSend =
 export const notifier =
   ({ window, sid }: Delegator, wf?: boolean) =>
   (parent: string, title: string, text: string): void =>
-    sendReport(winOf.get(sid) ?? window, sid, { parent, title, text, wf });
+    sendReport(winOf.get(sid) ?? window, sid, { type: 'sub_done', parent, title, text, wf });
 
 async function modelOfSpec(spec: string): Promise<ChatModel | undefined> {
   const tier = TIERS.find((name) => name === spec);

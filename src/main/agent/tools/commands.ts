@@ -1,11 +1,10 @@
 import { mt, tx } from '@lumivane/core/i18n';
 import { dutiesChanged, provideDuties } from '../../background/index.ts';
-import { broadcast, sendTo } from '../../channels/index.ts';
+import { broadcast } from '../../channels/index.ts';
 import { bgJobs, commandShellName, onBgChanged, onBgNotify, sandboxSupported, wsRun } from '../../commands/index.ts';
 import { winOf } from '../../guard/index.ts';
-import { isLeft } from '../../library/index.ts';
-import { orAnotherWindow } from '../../window-list/index.ts';
 import { commandFiles } from '../checkpoints/index.ts';
+import { sendReport } from '../reports/index.ts';
 import { noteCommands } from '../work-beside/index.ts';
 import { defineTool, flag, type MainTool, number, parameters, text } from './tool.ts';
 
@@ -16,11 +15,7 @@ onBgChanged(() => {
   broadcast('agent:bgChanged');
   dutiesChanged();
 });
-onBgNotify((sid, title, text) => {
-  const window = winOf.get(sid);
-  // A copy of its library may have a conversation of the same key.
-  if (window && !isLeft(sid)) sendTo(orAnotherWindow(window), 'agent:event', sid, { type: 'bg_done', title, text });
-});
+onBgNotify((sid, title, text) => sendReport(winOf.get(sid), sid, { type: 'bg_done', title, text }));
 
 const jobId = () => text(mt('后台命令的编号，例如 bg1', 'Id of the background command, such as bg1'));
 

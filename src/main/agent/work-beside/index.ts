@@ -19,7 +19,7 @@ export const noteCommands = (jobs: BgJob[]): void =>
 
 /** Follows the workflows and subagents that go on after their turn. */
 export function noteDelegation(sid: string, event: DelegationEvent): void {
-  if (event.type === 'sub_done') return;
+  if (event.type === 'sub_done' || event.type === 'bg_done') return;
   const key = `${sid} ${event.type === 'wf' ? event.run : event.parent}`;
   const { ev } = event;
   if (ev.type === 'start') delegated.set(key, { sid, name: ev.title });

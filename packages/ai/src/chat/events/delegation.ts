@@ -102,6 +102,7 @@ export const delegationKinds: EventKinds = {
     }),
   },
   sub_done: { anyTime: (_, report) => ({ next: { do: 'deliver', report } }) },
+  bg_done: { anyTime: (_, report) => ({ next: { do: 'deliver', report } }) },
   wf: {
     anyTime: ({ messages }, { parent, run, ev }) => ({
       messages: withRunEvent(messages, parent, run, ev),

@@ -13,8 +13,6 @@ export type Step =
   /** `soon` waits a moment for more; `progress` does too, and holds a window that is closed before that. */
   | { do: 'save'; when: 'now' | 'soon' | 'progress' }
   | { do: 'notify'; text: string }
-  /** A message that the application sends by itself. */
-  | { do: 'send'; text: string; display: string }
   | { do: 'deliver'; report: Report }
   /** Its other cards and what it asked are settled. */
   | { do: 'endRun'; run: string; summary: WorkflowStatus }

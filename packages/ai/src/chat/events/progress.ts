@@ -111,7 +111,6 @@ export const progressKinds: EventKinds = {
   },
   perm: { anyTime: (_, { perm }) => ({ perm, next: SAVE_SOON }) },
   project: { anyTime: (_, { project }) => ({ project, next: SAVE_SOON }) },
-  bg_done: { anyTime: (_, { title, text }) => ({ next: { do: 'send', text, display: title } }) },
   // The hub names its background tasks again if they run on.
   done: { anyTime: ({ bg }) => ({ ...(bg && { bg: undefined }), next: { do: 'endTurn' } }) },
 

@@ -132,6 +132,7 @@ function fakeAnswers(
 ) {
   /** The page that has sent the message. */
   let asker: Handlers | undefined;
+  let works = 0;
   const begin = () =>
     createAnswers<Placed & object>({
       ...reading,
@@ -139,7 +140,7 @@ function fakeAnswers(
       queued: () => (queues.list(KEY) ?? []) as unknown as QueueItem[],
       leave(event) {
         const page = asker && pages.has(asker) ? asker : [...pages][0];
-        setTimeout(() => page?.event?.(KEY, copyOf(event)));
+        setTimeout(() => page?.event?.(KEY, copyOf(event), `${++works}`));
       },
     });
   let answers = begin();
@@ -296,6 +297,7 @@ export function fakeHost(file: object | string = SAVED) {
     copyTurnFiles: async () => {},
     rewindFiles: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
     undoRewind: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
+    takeWork: vi.fn(async (_id: string) => true),
     reportSaved: vi.fn(async (_id: string) => {}),
     pendingApprovals: async () => state.pending,
     isOwnLevel: async () => true,

@@ -16,10 +16,10 @@ export function onStep<Name extends Act['do']>(name: Name, act: Acts[Name]): voi
  * The main process puts what agents do into the conversation. To one page it leaves what only a page can do, and the fields
  * that only pages know.
  */
-export function takeStep(key: string, event: Exclude<ChatEvent, { type: 'done' }>): void {
+export async function takeStep(key: string, event: Exclude<ChatEvent, { type: 'done' }>): Promise<void> {
   const { next, turn: _, ...plan } = planOf(sessionOf(key), event, {});
   const own = (Object.keys(plan) as Field[]).filter((name) => name === 'queued' || !MIRRORED_FIELDS.includes(name));
   if (own.length > 0) patchSession(key, pickFields(plan, own));
   if (next?.do === 'notify') toast(inOwnLanguage(next.text));
-  else if (next && next.do !== 'save' && next.do !== 'endTurn') void acts[next.do]?.(key, next as never);
+  else if (next && next.do !== 'save' && next.do !== 'endTurn') await acts[next.do]?.(key, next as never);
 }

@@ -18,7 +18,7 @@ import { onStep } from './apply.ts';
 import { settleApproval } from './cards.ts';
 import { onChatLoaded, onChatRewound, onTurnEnd, registerSendContext, runHooks } from './hooks.ts';
 import { setChatOptions } from './options.ts';
-import { timesHeard } from './queue.ts';
+import { holdReport, timesHeard } from './queue.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { sendTurn } from './send.ts';
 
@@ -56,9 +56,9 @@ function changeCall(key: string, call: ToolCall, changed: ToolCall): void {
   saveChatSoon(key);
 }
 
-export async function sendReport(key: string, { text, display }: Outbox): Promise<void> {
+async function sendReport(key: string, { text, display }: Outbox, id?: string): Promise<void> {
   sending.add(text);
-  await sendTurn(key, text, { display, auto: true }).finally(() => sending.delete(text));
+  await sendTurn(key, text, { id, display, auto: true }).finally(() => sending.delete(text));
 }
 
 /** Forgets the reports that have entered the conversation. */
@@ -93,17 +93,21 @@ function asFinished(call: ToolCall): ToolCall {
   return { ...call, sub: { ...sub, copy: undefined, ...(error !== interruptedText() && { error }) } };
 }
 
-export async function deliverReport(key: string, { id, parent, title, text }: Report): Promise<void> {
+/** Has the conversation say a report, however many pages it comes to. Resolves when that has it on the disk. */
+async function deliverReport(key: string, { id, parent, title, text }: Report): Promise<void> {
   const calls = callsOf(key);
   const started = calls.findLast((call) => call.id === parent);
   // A resumed run goes on with the card of its first attempt.
   const call = calls.find(({ wf }) => wf?.run !== undefined && wf.run === started?.args?.resume) ?? started;
-  if (!call || call.reported !== id) {
+  const { messages, queued } = sessionOf(key);
+  const isSaid = messages.some(({ cp }) => cp === id) || queued.some((item) => item.id === id);
+  if (call && call.reported !== id) {
     const outbox = { text, display: title, earlier: timesHeard(key, text) };
-    if (call) changeCall(key, call, { ...withOutbox(asFinished(call), outbox), reported: id });
-    void sendReport(key, outbox);
-  }
-  if (await saveChat(key)) await platform().agent.reportSaved(id).catch(console.warn);
+    changeCall(key, call, { ...withOutbox(asFinished(call), outbox), reported: id });
+  } else if (!call && !isSaid) holdReport(key, text, title);
+  const outbox = undelivered(key).find((each) => each.text === text);
+  if (outbox && !isSaid) void sendReport(key, outbox, id);
+  if (!(await saveChat(key))) throw new Error('The report is not saved');
 }
 
 const MAX_AUTOMATIC_ATTEMPTS = 3;
@@ -223,7 +227,6 @@ export function followDelegations(): void {
     if (loaded) void runHooks(refreshes, key);
 }
 
-onStep('send', sendReport);
 onStep('deliver', (key, { report }) => deliverReport(key, report));
 onStep('endRun', (key, { run, summary }) => {
   saveChatSoon(key);

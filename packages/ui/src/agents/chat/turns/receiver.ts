@@ -31,11 +31,19 @@ import { tellOfOther } from './unsent.ts';
 import { showQueue } from './waiting.ts';
 
 /** Has this page do what follows something in a conversation, which it may have to read first. */
-async function receiveEvent(key: string, event: AgentEvent): Promise<void> {
+async function receiveEvent(key: string, event: AgentEvent, work?: string): Promise<void> {
   if (deletedKeys.has(key)) return;
+  const { agent } = platform();
+  let isOwn = work === undefined;
+  /** Another page may have done it while a phone had no line. */
+  const take = async () => {
+    isOwn ||= await agent.takeWork(work!).catch(() => false);
+    return isOwn;
+  };
   await loadChat(key);
-  if (event.type === 'done') await followEnd(key, event);
-  else takeStep(key, event);
+  if (event.type === 'done') await followEnd(key, event, take);
+  else if (await take()) await takeStep(key, event);
+  if (isOwn && work !== undefined) await agent.reportSaved(work);
 }
 
 let shown: ShownChat = {};
@@ -102,7 +110,7 @@ export function startReceiver() {
   rememberShownChat();
 
   return {
-    event: (key: string, event: AgentEvent) => void receiveEvent(key, event).catch(console.warn),
+    event: (key: string, event: AgentEvent, work?: string) => void receiveEvent(key, event, work).catch(console.warn),
     files: (key: string, paths: string[]) => noteChangedFiles(key, paths),
     cardDone: (id: number, decision: Decision) => settleApproval(id, decision),
     card(key: string, id: number, card: Approval, refresh: boolean) {

@@ -34,24 +34,33 @@ async function applyUnasked(key: string): Promise<void> {
   patchSession(key, { messages: sessionOf(key).messages.map((each) => (each === answer ? noted(each) : each)) });
 }
 
+function closeTurnHere(key: string, turn: Turn): void {
+  if (turns.get(key) === turn) turns.delete(key);
+  turn.ended.resolve();
+}
+
 async function afterTurnEnd(key: string, turn: Turn): Promise<void> {
   if (sessionOf(key).ops && autoApply.get()) await applyUnasked(key);
   await runHooks(turnEndHooks, key, { stopped: turn.stopped });
   await saveChat(key);
-  if (turns.get(key) === turn) turns.delete(key);
-  turn.ended.resolve();
+  closeTurnHere(key, turn);
   void generateTitle(key);
 }
 
 /**
- * What follows a turn that the main process has ended in the conversation. One page does it: that of the question, or
- * another one.
+ * What follows a turn that the main process has ended in the conversation. One page does it, which has to `take` it: that
+ * of the question, or another one.
  */
-export async function followEnd(key: string, { withheld, routed }: Partial<TurnEnd> = {}): Promise<void> {
+export async function followEnd(
+  key: string,
+  { withheld, routed }: Partial<TurnEnd> = {},
+  take = async () => true,
+): Promise<void> {
   const turn = turns.get(key) ?? newTurn();
   // What follows in a library that is left has no place in the next one.
   if (!sessionOf(key).loaded || turn.ending || isChangingLibrary()) return;
   turn.ending = true;
+  if (!(await take())) return closeTurnHere(key, turn);
   // This page has missed how it ended.
   if (sessionOf(key).running) await lookAgain(key).catch(console.warn);
   const session = sessionOf(key);
@@ -60,7 +69,8 @@ export async function followEnd(key: string, { withheld, routed }: Partial<TurnE
   const isRouted = routed && localRouteHooks.size > 0;
   const images = question && sentImages.get(question.cp!);
   if (question && !question.auto && !isRouted) returnToComposer(key, question, images);
-  if (!isHubChat(session)) await giveUpQueue(key);
+  // The next turn may have begun.
+  if (!session.running && !isHubChat(session)) await giveUpQueue(key);
   await afterTurnEnd(key, turn);
   if (question && isRouted) return runHooks(localRouteHooks, key, question, images);
   await runHooks(turnOverHooks, key, session);

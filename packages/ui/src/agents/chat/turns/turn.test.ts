@@ -5,6 +5,7 @@ import { fakeHost, KEY, SAVED } from '../fake-host.ts';
 
 const delta = (text: string): AgentEvent => ({ type: 'delta', text });
 const done: AgentEvent = { type: 'done' };
+const report: AgentEvent = { type: 'bg_done', id: 'r', title: 'Build ended', text: 'Exit code 0' };
 const usage = { input: 10, output: 5, cacheRead: 100, cacheWrite: 0, cost: 0, calls: 1 };
 const picture = { data: 'AAAA', mimeType: 'image/png' };
 
@@ -221,7 +222,7 @@ it('keeps a message that is withdrawn too late', async () => {
 it('sends the report of a background command that just missed the turn as a turn of its own', async () => {
   const { host, page } = await running();
   host.state.running = false;
-  await page.emit({ type: 'bg_done', title: 'Build ended', text: 'Exit code 0' }, delta('second'), done);
+  await page.emit(report, delta('second'), done);
   await vi.waitUntil(() => host.agent.prompt.mock.calls.length === 2);
   expect(host.agent.prompt.mock.lastCall).toMatchObject([KEY, 'Exit code 0', undefined, { auto: true }]);
   expect(page.session().restore).toBeUndefined();
@@ -234,7 +235,7 @@ it.each([undefined, 'schedule'] as const)(
     await page.stopTurn(KEY);
     await page.emit(done);
     await ended;
-    await page.emit({ type: 'bg_done', title: 'Build ended', text: 'Exit code 0' });
+    await page.emit(report);
     await vi.waitUntil(() => page.toast() === 'Build ended');
     expect(host.agent.prompt).toHaveBeenCalledTimes(1);
 

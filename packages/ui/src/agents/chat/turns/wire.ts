@@ -44,7 +44,7 @@ export function wireAgentBridge({ agent }: Platform): undefined {
 
   const stopWaiting = useChatStore.subscribe(() => void load());
   agent.on({
-    event: (key, event) => deliver((to) => to.event(key, event)),
+    event: (key, event, work) => deliver((to) => to.event(key, event, work)),
     tool: (key, call, name, args) => deliver((to) => to.tool(key, call, name, args)),
     approve: (key, id, card) => deliver((to) => to.card(key, id, card, false)),
   });
