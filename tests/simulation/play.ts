@@ -108,7 +108,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   }
   function withdraw(): void {
     const page = any();
-    const item = page?.ui.sessionOf(KEY).queued[0];
+    const item = page?.ui.sessionOf(KEY).queued.find(({ auto }) => !auto);
     if (!page || !item) return;
     note(`${page.name} withdraws ${item.text}`);
     takers.get(item.text)!.add(device(page));
@@ -130,7 +130,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     const { messages } = page.ui.sessionOf(KEY);
     const questions = messages.filter(({ role }) => role === 'user');
     const question = questions[chance(questions.length)];
-    if (!question) return;
+    if (!question || !takers.has(question.text)) return;
     note(`${page.name} rewinds to ${question.text}`);
     takers.get(question.text)!.add(device(page));
     for (const { text } of questions.slice(questions.indexOf(question) + 1)) rewound.add(text);
@@ -210,12 +210,15 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   note('calm');
   const isBusy = () =>
     pages().some(({ ui }) => !ui || ui.sessionOf(KEY).running || ui.sessionOf(KEY).queued.length > 0);
-  await clock.pass(210_000);
-  for (let tries = 0; tries < 60 && isBusy(); tries++) {
-    answer();
-    await clock.pass(3000);
+  async function calmDown(): Promise<void> {
+    for (let tries = 0; tries < 60 && isBusy(); tries++) {
+      answer();
+      await clock.pass(3000);
+    }
+    await clock.pass(10_000);
   }
-  await clock.pass(10_000);
+  await clock.pass(210_000);
+  await calmDown();
   note('end');
 
   const faults: string[] = [];
@@ -254,12 +257,16 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   judgePages();
   judgeAnswers();
   // The next day all is opened anew, and what a page has kept for that comes back.
-  const before = said();
+  const saidByPeople = () => said().filter((text) => takers.has(text));
+  const before = saidByPeople();
   await killProcess();
   for (const phone of phones) phone.reload();
   await clock.pass(20_000);
+  // A report that nobody has heard begins a turn.
+  await calmDown();
   judgePages();
-  if (said().join() !== before.join()) faults.push(`changes: the next day the file has ${said()}, not ${before}`);
+  if (saidByPeople().join() !== before.join())
+    faults.push(`changes: the next day the file has ${said()}, not ${before}`);
   const others = readdirSync(join(folder, CHATS)).filter((name) => name !== `${CHAT}.json` && !name.startsWith('.'));
   if (others.length > 0) faults.push(`copies: there is also ${others}`);
   // People are told of them.
@@ -279,16 +286,11 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     if (times === 0 && places.length === 0 && !rewound.has(text) && !copied.includes(text))
       faults.push(`lost: ${text} is nowhere`);
   }
-  const { messages, held = [] } = readChat();
-  for (const title of reports) {
-    const text = `Ended: ${title}.`;
-    const isHeard = computer.requests.some((questions) => questions.some((each) => each.includes(text)));
-    const isTwice = computer.requests.some((questions) => questions.filter((each) => each.includes(text)).length > 1);
-    if (isTwice) faults.push(`reported twice: ${title}`);
-    // It ends with the application.
-    if (!isHeard && !kinds.includes('process') && !JSON.stringify([messages, held]).includes(text))
-      faults.push(`not reported: ${title}`);
-  }
+  // After Stop a report waits for the next message.
+  const heard = `${computer.requests.flat()}${JSON.stringify(readChat().held)}`;
+  // One that is on its way ends with the application.
+  for (const title of kinds.includes('process') ? [] : reports)
+    if (!heard.includes(`: ${title}.`)) faults.push(`not reported: ${title}`);
   const twice = (all: string[]) => [...new Set(all.filter((each, index) => all.indexOf(each) !== index))];
   for (const questions of computer.requests)
     if (twice(questions).length > 0) faults.push(`heard twice: ${twice(questions)} in one request`);

@@ -28,7 +28,7 @@ vi.mock('../pi/reply-end.ts', async (original) => {
 // What an agent does goes into its conversation; here its window hears it.
 vi.mock('../open-chats/index.ts', async (original) => {
   const chats = await original<typeof import('../open-chats/index.ts')>();
-  const openAnswer = () => ({ stop() {}, settle: async () => {}, withdraw: async () => {} });
+  const openAnswer = () => ({ begin: async () => true, stop() {}, settle: async () => {}, withdraw: async () => {} });
   return { ...chats, openAnswer, hearAgent: chats.leaveToPage };
 });
 
@@ -69,6 +69,7 @@ async function openChat(config: Partial<SessionConfig> = {}, sid = `.vibe::å¯¹è¯
   let closed = false;
   const window = {
     id: windows.length + 1,
+    role: 'library',
     isDestroyed: () => closed,
     on: () => () => {},
     send(channel: string, of: string, event: AgentEvent) {
@@ -237,6 +238,7 @@ describe('a turn', () => {
   it('tells another window of its end when its own is closed', async () => {
     const chat = await openChat();
     const second = await openChat({}, chat.sid);
+    windows.splice(0, windows.length - 2);
     const rest = gate();
     model.reply({ text: ['a', rest, 'b'] });
     const turn = chat.say('hi');

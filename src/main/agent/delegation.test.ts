@@ -14,7 +14,7 @@ import { registerAgent } from './index.ts';
 // What an agent does goes into its conversation; here its window hears it.
 vi.mock('../open-chats/index.ts', async (original) => {
   const chats = await original<typeof import('../open-chats/index.ts')>();
-  const openAnswer = () => ({ stop() {}, settle: async () => {}, withdraw: async () => {} });
+  const openAnswer = () => ({ begin: async () => true, stop() {}, settle: async () => {}, withdraw: async () => {} });
   return { ...chats, openAnswer, hearAgent: chats.leaveToPage };
 });
 

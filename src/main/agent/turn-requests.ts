@@ -71,6 +71,7 @@ export function registerTurnRequests(): void {
       const loaded = await withEngine(sid);
       if (loaded.isResent(sid, options?.cid)) return;
       if (!turn) throw busyError();
+      await turn.begin();
       await (await settling()).settleFolder(turn, text);
       await loaded.prompt(turn, { text, images: images ?? [], options: options ?? {} }, restricted);
       hasBegun = true;

@@ -6,7 +6,7 @@ import { type AppWindow, type RequestHandler, replaceWindowList, setFolder, wrap
 import { expect, it, vi } from 'vitest';
 import { inLibraryOf, registerLibrary } from '../library/index.ts';
 import { createAnswering } from './answering.ts';
-import { hearAgent, openAnswer, provideAgents, registerOpenChats } from './index.ts';
+import { forgetChat, hearAgent, openAnswer, provideAgents, registerOpenChats } from './index.ts';
 
 const { picked } = vi.hoisted(() => ({ picked: [] as string[] }));
 vi.mock('@lumivane/runtime', async (original) => ({
@@ -66,6 +66,31 @@ it('lets a turn end in its library when another one is chosen, which may have a 
   picked[0] = former;
   await ask('vault:choose');
   expect(await ask('chat:look', KEY, { number: -1, updated: null })).toMatchObject({ shown: { running: false } });
+});
+
+it('puts the question before its answer also where the file is damaged at that moment', async () => {
+  const root = library();
+  picked[0] = root;
+  await ask('vault:choose');
+  const hi = { role: 'user', text: 'Hi', cp: 'a' };
+  writeFileSync(join(root, CHAT), '{"id":');
+  const answer = openAnswer(window, KEY, question);
+  hearAgent(window, KEY, { type: 'delta', text: 'One' });
+  await expect(answer.settle()).rejects.toThrow();
+  // The page says all that it shows.
+  const messages = { pieces: [{ id: 'a', at: 0, rest: [hi], isNew: true }], gone: [] };
+  await ask('chat:change', KEY, { number: 0, updated: null, messages });
+  await vi.waitFor(() => ask('chat:save', KEY, { number: 0, updated: null }));
+  await vi.waitFor(() => expect(textsIn(root)).toEqual(['Hi', 'Why?', 'One']), 10_000);
+});
+
+it('refuses a question whose conversation was deleted, and begins that anew after a reset', async () => {
+  picked[0] = library();
+  await ask('vault:choose');
+  await ask('chat:op', KEY, { type: 'deleted' });
+  expect(await openAnswer(window, KEY, question).begin()).toBe(false);
+  forgetChat({ window, page: 1, load: 1 }, '.vibe::d');
+  expect(await openAnswer(window, '.vibe::d', question).begin()).toBe(true);
 });
 
 it('stops trying where the conversation was deleted', async () => {

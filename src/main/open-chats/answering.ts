@@ -18,13 +18,23 @@ export interface AnsweringPorts extends Pick<AnswerPorts<StoredMessage>, 'queued
 export type Answering = ReturnType<typeof createAnswering>;
 
 /** Puts what agents do into a conversation: the first word at once, and what streams after it in batches. */
-export function createAnswering({ edit, ...ports }: AnsweringPorts) {
+export function createAnswering({ edit, ...ports }: AnsweringPorts, question?: ChatMessage) {
   const answers = createAnswers({ ...stored, ...ports });
+  let begun: Promise<boolean> | undefined;
   let isWorking = false;
   let latest: Promise<void> = Promise.resolve();
 
+  /** Puts the turn's question into the conversation. False where that was deleted. */
+  function begin(): Promise<boolean> {
+    begun ??= question ? edit((talk) => answers.begin(talk, question)) : Promise.resolve(true);
+    return begun.catch((error) => {
+      begun = undefined;
+      throw error;
+    });
+  }
+
   async function put(): Promise<void> {
-    if (!(await edit(answers.take))) answers.forget();
+    if (!(await begin()) || !(await edit(answers.take))) answers.forget();
   }
 
   /** Resolves when the conversation has all that was heard until now. */
@@ -49,7 +59,7 @@ export function createAnswering({ edit, ...ports }: AnsweringPorts) {
 
   return {
     settle,
-    begin: (question: ChatMessage): Promise<boolean> => edit((talk) => answers.begin(talk, question)),
+    begin,
     hear(event: ChatEvent): void {
       answers.hear(event);
       // What follows it, such as a card, may belong to it.

@@ -34,7 +34,7 @@ import {
   virtualDevice,
 } from '../remote/index.ts';
 import { realWindows, windowCount } from '../window-list/index.ts';
-import { type Answering, createAnswering } from './answering.ts';
+import { type Answering, type AnsweringPorts, createAnswering } from './answering.ts';
 import { createEarlierPages } from './earlier-pages.ts';
 import { chatFiles, type HistoryOf, idOf, type StoredMessage, stored } from './files.ts';
 import { createPageWork } from './page-work.ts';
@@ -176,9 +176,9 @@ export const isLeftToPage = pageWork.isLeft;
 /** For a page that has just loaded. */
 export const repeatPageWork = pageWork.repeat;
 
-function answeringFor(window: AppWindow | undefined, key: string): Answering {
+function answeringFor(window: AppWindow | undefined, key: string, question?: ChatMessage): Answering {
   const sender = stayInVault({ window: window ?? null, page: window?.id ?? 0, load: 0 }, libraryOf(key));
-  return createAnswering({
+  const ports: AnsweringPorts = {
     queued: () => (waiting.list(key) ?? []) as unknown as QueueItem[],
     async edit(change) {
       const isThere = await talks.edit(sender, key, change);
@@ -189,16 +189,17 @@ function answeringFor(window: AppWindow | undefined, key: string): Answering {
       // The page shall know first what the event has changed.
       if (!isLeft(key)) queueMicrotask(() => leaveToPage(askers.get(key) ?? window, key, event as AgentEvent));
     },
-  });
+  };
+  return createAnswering(ports, question);
 }
 
 /** For a turn that begins in that window: its question stands in the conversation from now on. */
 export function openAnswer(window: AppWindow, key: string, question: ChatMessage): Answering {
-  const answer = answeringFor(window, key);
+  const answer = answeringFor(window, key, question);
   answering.set(key, answer);
   askers.set(key, window);
   pageWork.turnBegins(key);
-  answer.begin(question).catch(console.warn);
+  answer.begin().catch(console.warn);
   return answer;
 }
 
@@ -254,9 +255,9 @@ export async function showBranch(
 export const shownMessages = (sender: Sender, key: string): Promise<ChatMessage[]> =>
   talks.read(sender, key, ({ messages }) => (messages as StoredMessage[]).map(({ message }) => message));
 
-/** For a conversation that is deleted. */
-export function forgetChat(sender: Sender, key: string): void {
-  if (currentVaultRoot()) talks.forget(sender, key);
+/** For a conversation that is deleted, or begins anew. */
+export function forgetChat(sender: Sender, key: string, isDeleted = false): void {
+  if (currentVaultRoot()) talks.forget(sender, key, isDeleted);
   waiting.forget(key);
   answering.delete(key);
   askers.delete(key);
@@ -290,7 +291,7 @@ export function registerOpenChats(): void {
       : talks.save(sender, key, known, more),
   );
   handle('chat:op', (sender, key, action) => {
-    if (action?.type === 'deleted') forgetChat(sender, key);
+    if (action?.type === 'deleted') forgetChat(sender, key, true);
     tellOthers(sender, 'chat:op', key, action);
   });
   handle('chat:publish', async (sender, key, state) => {

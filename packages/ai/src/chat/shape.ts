@@ -39,7 +39,7 @@ const attachments = {
   notes: list(record(all(text, 'ref', 'title'), 'ref', 'title')),
 };
 
-const outbox = record(all(text, 'text', 'display'), 'text');
+const outbox = record(all(text, 'id', 'text', 'display'), 'text');
 const calls: Shape = list((value) => call(value));
 const call = record(
   {

@@ -55,6 +55,8 @@ export interface ToolOutput {
 
 /** A report from the background, until it has entered the conversation. */
 export interface Outbox {
+  /** Of the message that says it, which is the same whichever page sends it. */
+  id?: string;
   text: string;
   display: string;
   /** How many messages had the same words before it came. */

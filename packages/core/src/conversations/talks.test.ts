@@ -203,7 +203,7 @@ it('brings no deleted conversation back, not even with a save that has begun', a
   const talks = createTalks(ports);
   await talks.change('page', 'a', asked('q2'));
   const saved = talks.save('page', 'a', known, false);
-  talks.forget('page', 'a');
+  talks.forget('page', 'a', true);
   files.delete('a');
   await talks.change('other', 'a', asked('q3'));
   expect([await saved, await talks.save('other', 'a', known, false), files.has('a')]).toEqual([false, false, false]);
@@ -211,12 +211,23 @@ it('brings no deleted conversation back, not even with a save that has begun', a
 
 it('saves a deleted conversation that has come back, whoever has asked for it meanwhile', async () => {
   const talks = createTalks(ports);
-  talks.forget('page', 'a');
+  talks.forget('page', 'a', true);
   await talks.read('late', 'a', () => {});
   await talks.look('page', 'a', known);
   await talks.change('page', 'a', asked('q2'));
   expect(await talks.save('page', 'a', known, false)).toBe(true);
   expect(texts()).toEqual(['q1', 'q1!', 'q2', 'q2!']);
+});
+
+it('has pages look where an exchange has moved', async () => {
+  const talks = createTalks(ports);
+  let count = 0;
+  const edit = (...ids: string[]) =>
+    talks.edit('', 'a', () => ({ messages: ids.flatMap((id) => ask(id, `${count++}`)) }));
+  await edit('q1', 'q2', 'q3');
+  await edit('q1', 'q3', 'q2');
+  await edit('q1', 'q3');
+  expect(tell.mock.calls.map(([, { before }]) => before > 0)).toEqual([true, false, true]);
 });
 
 it('forgets with the next save what a crash had left waiting in the file', async () => {

@@ -324,16 +324,21 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         const isForFile = changed !== null || Object.keys(fields).length > 0;
         if (!isForFile && Object.keys(shown).length === 0) return true;
         const pieces = changed?.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(showMessage) })) ?? [];
+        const added = pieces.filter(({ isNew }) => isNew).map(({ id }) => id);
+        const [formerLast, last] = [lastExchange(talk.messages), lastExchange(messages)];
+        const hasMoved = last !== formerLast && !added.includes(last) && !changed?.gone.includes(formerLast);
         const before = talk.number;
         const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
         Object.assign(talk, { messages, number: ++latest, edits: talk.edits + Number(isForFile) });
         talk.fields = withFields(talk.fields, fields);
         talk.shown = withFields(talk.shown, shown);
         keep(file, talk);
-        const added = pieces.filter(({ isNew }) => isNew).map(({ id }) => id);
         if (added.length > 0) ports.noteSaid(asker, key, added, []);
         const told = changed && { ...changed, pieces };
-        ports.tell(key, { number: talk.number, before, ...stored, ...(told && { messages: told }), fields, shown });
+        // No change says that, so pages have to look.
+        if (hasMoved) ports.tell(key, { number: talk.number, before: -1 });
+        else
+          ports.tell(key, { number: talk.number, before, ...stored, ...(told && { messages: told }), fields, shown });
         return true;
       });
     },
@@ -392,10 +397,10 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       if (talk && !isSaved(talk)) await saveOnce(asker, key, file, true);
     },
 
-    /** For a conversation that is deleted: no late word of any page brings it back. */
-    forget(asker: Asker, key: string): void {
+    /** No late word of any page brings back a conversation that is deleted. */
+    forget(asker: Asker, key: string, isDeleted: boolean): void {
       const file = ports.fileOf(asker, key);
-      deleted.add(file);
+      if (isDeleted) deleted.add(file);
       talks.delete(file);
     },
   };

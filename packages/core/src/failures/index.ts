@@ -1,7 +1,7 @@
 import { tx } from '../i18n/index.ts';
 
 /** Why something failed, for whoever acts on it. The words beside it are for people, in the language of their writer. */
-export type FailureCode = 'no-model' | 'cancelled' | 'stopped' | 'busy' | 'known' | 'unseen';
+export type FailureCode = 'no-model' | 'cancelled' | 'stopped' | 'busy' | 'known' | 'unseen' | 'deleted';
 
 export const codedError = (code: FailureCode, message: string): Error => Object.assign(new Error(message), { code });
 

@@ -22,6 +22,5 @@ export const forgetReports = (sid: string): void => void reportedAt.delete(sid);
 
 /** How many conversations are taking a report in, or go on after one. */
 export const answeringReports = (): number =>
-  reportedAt
-    .keys()
-    .filter((sid) => turnOf(sid) || (Date.now() - reportedAt.get(sid)! < TAKING_MS && isLeftToPage(sid))).length;
+  reportedAt.keys().filter((sid) => turnOf(sid) || (Date.now() - reportedAt.get(sid)! < TAKING_MS && isLeftToPage(sid)))
+    .length;

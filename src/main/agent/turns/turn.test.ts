@@ -5,7 +5,11 @@ import { beginTurn, forgetHeard, isHeard, noteHeard, noteWithdrawn, refuseKnown,
 
 const { answers, left } = vi.hoisted(() => ({ answers: [] as string[], left: [] as string[] }));
 vi.mock('../../open-chats/index.ts', () => ({
-  openAnswer: () => ({ stop: () => answers.push('stop'), settle: async () => answers.push('settled') }),
+  openAnswer: (_window: unknown, sid: string) => ({
+    begin: async () => sid !== 'deleted',
+    stop: () => answers.push('stop'),
+    settle: async () => answers.push('settled'),
+  }),
   hearAgent: (_window: unknown, _sid: string, { type }: { type: string }) => answers.push(type),
   leaveToPage: (_window: unknown, _sid: string, { type }: { type: string }) => left.push(type),
 }));
@@ -22,6 +26,12 @@ it('frees a conversation only when that has all that was answered, and lets noth
   turn.emit({ type: 'delta', text: 'late' });
   await Promise.all([finished, turn.finish()]);
   expect([turnOf('chat'), answers, left]).toEqual([undefined, ['delta', 'stop', 'done', 'settled'], []]);
+});
+
+it('begins no turn in a conversation that was deleted', async () => {
+  const window = { isDestroyed: () => false } as AppWindow;
+  await expect(beginTurn('deleted', window, question).begin()).rejects.toMatchObject({ code: 'deleted' });
+  await beginTurn('other', window, question).begin();
 });
 
 it('knows a message that comes again or was withdrawn, but none whose turn never began', () => {

@@ -18,6 +18,8 @@ export interface Turn {
   asked?: { id: string; text: string } | undefined;
   /** Aborted by Stop, also while the turn is still being set up. */
   signal: AbortSignal;
+  /** Resolves when its question stands in the conversation. Rejects where that was deleted. */
+  begin(): Promise<void>;
   /** Nothing gets through once the turn has ended. */
   emit(event: AgentEvent): void;
   /** This message may enter the turn. */
@@ -101,6 +103,11 @@ export function beginTurn(sid: string, window: AppWindow, question: ChatMessage)
     },
     arrivedAt: Date.now(),
     signal: stopping.signal,
+    async begin() {
+      // Where the file can't be read, what is answered waits.
+      const isThere = await answer.begin().catch(() => true);
+      if (!isThere) throw codedError('deleted', tx('找不到这段会话'));
+    },
     emit(event) {
       if (event.type === 'delta' || event.type === 'tool_start') turn.asked = undefined;
       if (event.type === 'injected') noteHeard(sid, event.id);

@@ -151,7 +151,7 @@ function fakeAnswers(
     },
 
     /** The question of a page stands in the conversation from now on. */
-    openAnswer(page: Handlers, question: Partial<ChatMessage>, key = KEY): Promise<unknown> {
+    openAnswer(page: Handlers, question: Partial<ChatMessage>, key = KEY): Promise<boolean> {
       asker = page;
       answers = begin();
       const asked: ChatMessage = { text: '', ...question, role: 'user', tools: [] };
@@ -339,7 +339,7 @@ export function fakeHost(file: object | string = SAVED) {
         inTurn(await talks.save(handlers, key, known, keepsHistory)),
       ),
       async op(key: string, action: { type: string }) {
-        if (action.type === 'deleted') talks.forget(handlers, key);
+        if (action.type === 'deleted') talks.forget(handlers, key, true);
         await toOthers('op')(key, action);
       },
       async queue(key: string, isInFile?: boolean) {
@@ -360,7 +360,10 @@ export function fakeHost(file: object | string = SAVED) {
         heard.add(turn);
         state.asked = userMessage(text, [], { turn });
         const begun = openAnswer(handlers, { text, ...question, cp: turn }, key);
-        await agent.prompt(...args).catch(async (error) => {
+        const refuseDeleted = async () => {
+          if (!(await begun.catch(() => true))) throw codedError('deleted', 'Gone');
+        };
+        await Promise.all([agent.prompt(...args), refuseDeleted()]).catch(async (error) => {
           heard.delete(turn);
           await begun;
           await talks.edit(handlers, KEY, () => ({ shown: { running: null } }));

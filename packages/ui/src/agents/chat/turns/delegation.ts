@@ -56,9 +56,26 @@ function changeCall(key: string, call: ToolCall, changed: ToolCall): void {
   saveChatSoon(key);
 }
 
-async function sendReport(key: string, { text, display }: Outbox, id?: string): Promise<void> {
+const isSaid = (key: string, id?: string): boolean => sessionOf(key).messages.some(({ cp }) => cp === id);
+
+async function sendReport(key: string, { id, text, display }: Outbox): Promise<void> {
   sending.add(text);
-  await sendTurn(key, text, { id, display, auto: true }).finally(() => sending.delete(text));
+  // After a turn that failed it is a new message.
+  const message = isSaid(key, id) ? {} : { id };
+  await sendTurn(key, text, { ...message, display, auto: true }).finally(() => sending.delete(text));
+}
+
+/** For a report that has no card to wait on. */
+async function sayReport(key: string, outbox: Outbox): Promise<void> {
+  const { id, text, display } = outbox;
+  const isThere = () => isSaid(key, id) || sessionOf(key).queued.some((item) => item.id === id);
+  // Another page may begin a turn in the same moment.
+  while (!isThere()) {
+    await sendReport(key, outbox);
+    if (!sessionOf(key).running) break;
+  }
+  const hasFailed = sessionOf(key).messages.some(({ cp, unsent }) => cp === id && unsent);
+  if (hasFailed || !isThere()) holdReport(key, text, display);
 }
 
 /** Forgets the reports that have entered the conversation. */
@@ -93,20 +110,18 @@ function asFinished(call: ToolCall): ToolCall {
   return { ...call, sub: { ...sub, copy: undefined, ...(error !== interruptedText() && { error }) } };
 }
 
-/** Has the conversation say a report, however many pages it comes to. Resolves when that has it on the disk. */
+/** Resolves when the conversation has the report on the disk. It may come to several pages, one after another. */
 async function deliverReport(key: string, { id, parent, title, text }: Report): Promise<void> {
   const calls = callsOf(key);
   const started = calls.findLast((call) => call.id === parent);
   // A resumed run goes on with the card of its first attempt.
   const call = calls.find(({ wf }) => wf?.run !== undefined && wf.run === started?.args?.resume) ?? started;
-  const { messages, queued } = sessionOf(key);
-  const isSaid = messages.some(({ cp }) => cp === id) || queued.some((item) => item.id === id);
-  if (call && call.reported !== id) {
-    const outbox = { text, display: title, earlier: timesHeard(key, text) };
+  const outbox = { id, text, display: title, earlier: timesHeard(key, text) };
+  if (!call) await sayReport(key, outbox);
+  else if (call.reported !== id) {
     changeCall(key, call, { ...withOutbox(asFinished(call), outbox), reported: id });
-  } else if (!call && !isSaid) holdReport(key, text, title);
-  const outbox = undelivered(key).find((each) => each.text === text);
-  if (outbox && !isSaid) void sendReport(key, outbox, id);
+    void sendReport(key, outbox);
+  }
   if (!(await saveChat(key))) throw new Error('The report is not saved');
 }
 

@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import {
   chatPath,
   dropBeginning,
@@ -9,6 +10,7 @@ import {
   sessionKey,
   sessionOf,
   splitKey,
+  toast,
   turns,
   useChatStore,
   VIBE,
@@ -19,6 +21,8 @@ import { deleteHooks, fileHooks, runHooks, sideChatHost } from './hooks.ts';
 import { releaseProject } from './hub-copies.ts';
 import { newChat } from './open.ts';
 import { deletedKeys } from './save.ts';
+import { returnToComposer, sentImages } from './sent.ts';
+import { takeUnsent } from './unsent.ts';
 
 /** Takes a conversation out of this page. */
 export function forgetChat(key: string): void {
@@ -81,14 +85,25 @@ export async function deleteChat(collection: string, chatId: string, cascade = t
     throw error;
   }
   dropChat(key);
+  takeUnsent(key);
   void runHooks(fileHooks, { key, kind: 'deleted' });
   if (known && (isHubChat(known) || known.workingCopy))
     await releaseProject(key, known).catch((error) => console.warn('[chat]', error));
   await agent.reset(key).catch((error) => console.warn('[chat]', error));
 }
 
-/** Another window deletes the conversation. */
+/** The conversation is deleted elsewhere. What was on its way there goes into the message box that shows instead. */
 export function followDeletion(key: string): void {
   deletedKeys.add(key);
+  const { messages, queued } = sessionOf(key);
   dropChat(key);
+  const unsent = takeUnsent(key);
+  if (unsent.length === 0) return;
+  const { collection } = splitKey(key);
+  const shown = useChatStore.getState().active[collection] ?? newChat(collection);
+  for (const { id, text } of unsent) {
+    const message = messages.find(({ cp }) => cp === id) ?? queued.find((item) => item.id === id);
+    returnToComposer(shown, message ?? { text }, sentImages.get(id));
+  }
+  toast(tx('这段对话刚在别处删掉了，没送出的消息已经放进输入框'));
 }

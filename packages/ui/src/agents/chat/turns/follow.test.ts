@@ -429,6 +429,18 @@ it('returns no message that another open page is still sending, and takes over t
   expect(kept().join()).not.toContain('picture');
 });
 
+it('gives what a page that is gone had sent to a deleted conversation to the next new one', async () => {
+  const pages = noOpenPages();
+  const host = fakeHost();
+  (await host.openChat()).keepUnsent(KEY, 'x', 'from under way');
+  pages.clear();
+  await host.fs.remove(PATH);
+  const next = await host.openPage();
+  const key = next.newChat('.vibe');
+  await next.returnUnsent(key);
+  expect([next.session(key).restore, next.toast()]).toEqual(['from under way', expect.stringContaining('放回输入框')]);
+});
+
 it('does not bring back a message that was dropped before the disk had it', async () => {
   const pages = noOpenPages();
   const host = fakeHost();
@@ -444,6 +456,23 @@ it('does not bring back a message that was dropped before the disk had it', asyn
   await second.returnUnsent(KEY);
   expect([second.session().restore, kept().join()]).toEqual([undefined, expect.not.stringContaining('not this one')]);
 });
+
+it.each(['in the same moment', 'before, unheard'])(
+  'puts a question into the next message box whose conversation was deleted %s',
+  async (when) => {
+    const host = fakeHost();
+    const [page, other] = [await host.openChat(), await host.openChat()];
+    if (when !== 'in the same moment') {
+      page.handlers.op = () => {};
+      await other.deleteChat('.vibe', 'chat1');
+    }
+    const ended = page.sendTurn(KEY, 'two', { attach: { files: ['a.txt'] } });
+    await Promise.all([other.deleteChat('.vibe', 'chat1'), ended]);
+    const shown = page.useChatStore.getState().active['.vibe']!;
+    expect([shown === KEY, page.session(shown).running]).toEqual([false, false]);
+    expect(page.takeRestored(shown)).toMatchObject({ text: 'two', files: ['a.txt'] });
+  },
+);
 
 it('does not bring back a conversation that another window deleted in mid-turn', async () => {
   const host = fakeHost();

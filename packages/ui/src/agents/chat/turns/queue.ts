@@ -29,7 +29,7 @@ export function holdReport(key: string, text: string, display: string): void {
   const { held = [], messages } = sessionOf(key);
   const outboxes = messages.flatMap(({ tools }) => tools.flatMap(({ wf, sub }) => (wf ?? sub)?.outbox ?? []));
   if ([...held, ...outboxes].some((outbox) => outbox.text === text)) return;
-  patchSession(key, { held: [...held, { text, display, earlier: timesHeard(key, text) }] });
+  patchSession(key, { held: [...held, { id: newId(), text, display, earlier: timesHeard(key, text) }] });
   saveChatSoon(key);
 }
 

@@ -25,6 +25,7 @@ import {
   withUnsent,
 } from '../state/index.ts';
 import { sendConfig } from './config.ts';
+import { followDeletion } from './delete.ts';
 import { takeBack, tellChanges } from './follow.ts';
 import { handOverHistory, hasHistoryToHandOver } from './history.ts';
 import { sendContexts } from './hooks.ts';
@@ -48,6 +49,7 @@ function forgetTurn(key: string, turn: Turn): void {
 
 /** The main process sends no event for a turn that it refuses. */
 async function refuse(key: string, turn: Turn, question: ChatMessage, failure: unknown): Promise<void> {
+  if (hasCode(failure, 'deleted') && liveTurn(key) === turn) return followDeletion(key);
   const runsElsewhere = await platform()
     .agent.running(key)
     .catch(() => false);

@@ -4,6 +4,7 @@ import { keyOnDevice, nameOnDevice } from '../../../frame/app/index.ts';
 import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
 import {
   type ChatMessage,
+  hasChatFile,
   platform,
   type QueueItem,
   sessionOf,
@@ -80,6 +81,13 @@ function allUnsent(): Kept[] {
   });
 }
 
+/** What this page has sent to a conversation and the disk may not have. It is not kept any more. */
+export function takeUnsent(key: string): { id: string; text: string }[] {
+  const own = allUnsent().filter((kept) => kept.key === key && kept.page === lockOfThisPage() && !kept.isBack);
+  for (const { id } of own) dropUnsent(id);
+  return own;
+}
+
 export const tellOfOther = (): void => toast(tx('有一条没送出的消息，已经放在另一台设备的输入框里'));
 
 /** What earlier pages have left, where no locks tell which pages are open: over the local network a phone has none. */
@@ -132,10 +140,12 @@ async function settle(key: string, hasRoom: boolean): Promise<void> {
   const all = allUnsent();
   const [open, own] = [await openPages(), lockOfThisPage()];
   const isLeft = ({ id, page }: Kept) => page !== own && (navigator.locks ? !open.has(page) : before.has(id));
-  // A new conversation goes with its page.
-  const adopts = (kept: Kept) =>
-    isNew && kept.isNew && isLeft(kept) && splitKey(kept.key).collection === splitKey(key).collection;
-  const kept = all.filter((each) => each.key === key || adopts(each));
+  const isBeside = (kept: Kept) => isLeft(kept) && splitKey(kept.key).collection === splitKey(key).collection;
+  // A new conversation goes with its page, and one that was deleted meanwhile has no box.
+  const adopts = async (kept: Kept) =>
+    isNew && isBeside(kept) && (kept.isNew || !(await hasChatFile(kept.key).catch(() => true)));
+  const isMeant = await Promise.all(all.map((each) => each.key === key || adopts(each)));
+  const kept = all.filter((_, at) => isMeant[at]);
   const back: Kept[] = [];
   for (const [chat, its] of Map.groupBy(kept, (each) => each.key)) {
     const idsOf = (list: Kept[]) => list.map(({ id }) => id);
