@@ -284,7 +284,7 @@ it('loses no record of activity while the clock is years ahead', async () => {
     for (const date of dates)
       await createBotStore(at('bots'))
         .vault(library)
-        .audit.append({ ...event(1), at: Date.parse(date) });
+        .audit.append({ ...event(1), at: Date.parse(`${date}T12:00`) });
     return readdirSync(at('bots', 'vaults', library.key, 'audit')).map((name) => name.slice(0, 7));
   };
   const known = await months('2026-01-10', '2026-02-10', '2026-03-10');
