@@ -234,8 +234,20 @@ export function waitingIn(key: string, id: string): Waiting | undefined {
 
 export const waitingIds = (key: string): string[] => (waiting.list(key) ?? []).map(({ id }) => id);
 
-/** For whoever goes by a conversation's file: that lags behind what pages have said. */
-export const saveHeard = (sender: Sender, key: string): Promise<void> => talks.saveHeard(sender, key);
+const nobody: Sender = { window: null, page: 0, load: 0 };
+
+/** A conversation as its file will say it, where that lags behind what was said. */
+export async function unsavedChat(key: string) {
+  const talk = currentVaultRoot() ? await talks.unsaved(nobody, key) : undefined;
+  if (!talk) return undefined;
+  const { fields, messages } = talk;
+  return { ...fields, queued: waiting.list(key) ?? fields.queued, messages: messages.map(({ message }) => message) };
+}
+
+/** Has the file say it. */
+export async function saveHeard(key: string): Promise<void> {
+  if (currentVaultRoot()) await talks.saveHeard(nobody, key);
+}
 
 /** Shows another branch of a conversation, which `change` gives for what is shown now. */
 export async function showBranch(

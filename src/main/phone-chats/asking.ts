@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type { Harness, RemoteKvrChoice, RemoteKvrMode, RemoteKvrPerm } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { LedgerEntry } from '../hub-ledger/index.ts';
+import type { SavedChat } from './saved-chat.ts';
 
 /** Gives the device that asks, for as long as it may operate this computer. */
 export type Operator = () => string | null;
@@ -56,6 +57,10 @@ export type ShapedChoice = Record<string, unknown> & { shell: string };
 
 export interface KvrPorts<Window> {
   vault(): string;
+  /** A chat as it stands now, which its file may not say yet. */
+  chat(root: string, id: string): Promise<SavedChat | undefined>;
+  /** Has the file say it. */
+  save(id: string): Promise<void>;
   ledger: {
     get(root: string, id: string): Promise<LedgerEntry | undefined>;
     note(root: string, id: string, project: string, shell: string): void;

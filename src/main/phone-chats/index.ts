@@ -7,7 +7,7 @@ import { readChatHeads } from '../chat-list/index.ts';
 import { loadCorvash } from '../corvash/index.ts';
 import { kvrLedger } from '../hub-ledger/index.ts';
 import { currentVaultRoot, resolvedVaultRoot, resolveInVault } from '../library/index.ts';
-import { saveHeard, waitingIds } from '../open-chats/index.ts';
+import { saveHeard, unsavedChat, waitingIds } from '../open-chats/index.ts';
 import { cliTurn, execWindow } from '../outside-agents/index.ts';
 import { projectsRoot } from '../project-git/index.ts';
 import { remoteApproves, remoteBrowsed, remoteOperator } from '../remote/index.ts';
@@ -24,6 +24,7 @@ async function connect() {
     { createPhoneRelay },
     { checkWorkspace },
     { knownRemoteProject },
+    { savedChat },
   ] = await Promise.all([
     loadCorvash(),
     import('../guard/index.ts'),
@@ -31,11 +32,17 @@ async function connect() {
     import('./relay.ts'),
     import('./workspace.ts'),
     import('./projects.ts'),
+    import('./saved-chat.ts'),
   ]);
   const { isProjectRoot, choiceShape, validateKvrChoice, remoteKvrChoices } = hub;
   const places = { known: kvrLedger().projects, browsed: remoteBrowsed, projectsRoot };
   return createRemoteKvrTurns<AppWindow>({
     vault: resolvedVaultRoot,
+    async chat(root, id) {
+      const stored = await savedChat(root, id);
+      return (await unsavedChat(sidOf(id))) ?? stored;
+    },
+    save: (id) => saveHeard(sidOf(id)),
     ledger: kvrLedger(),
     ...{ isProjectRoot, choiceShape },
     projectAllowed: (...asked) => knownRemoteProject(...asked, places),
@@ -53,14 +60,12 @@ type Turns = Awaited<ReturnType<typeof connect>>;
 type Channel = keyof Requests & `remote:${string}Kvr${string}`;
 
 function handleTurns<C extends Channel>(channel: C, operation: keyof Turns): void {
-  handle<Channel>(channel, async (sender, ...args) => {
-    const operator = remoteOperator(sender.page);
+  handle<Channel>(channel, async ({ page }, ...args) => {
+    const operator = remoteOperator(page);
     connecting ??= connect().catch((error) => {
       connecting = undefined;
       throw error;
     });
-    // What may be done there is judged by the chat's file.
-    if (operation !== 'first' && isId(args[0])) await saveHeard(sender, sidOf(args[0])).catch(console.warn);
     return (await connecting)[operation](operator, ...args) as never;
   });
 }

@@ -13,7 +13,7 @@ import {
   type TransferSubmission,
 } from './asking.ts';
 import { isId, type Transfer, transferOf } from './requests.ts';
-import { type SavedChat, savedChat, sessionOf } from './saved-chat.ts';
+import { type SavedChat, sessionOf } from './saved-chat.ts';
 
 const REMEMBERED = 64;
 
@@ -53,7 +53,7 @@ export function createTransfers<Window>(ports: KvrPorts<Window>) {
   async function run(request: Transfer, asking: Asking): Promise<RemoteKvrMoved> {
     const { id, command, to, undo } = request;
     const { device, vault, still } = asking;
-    const chat = await still(savedChat(vault, id));
+    const chat = await still(ports.chat(vault, id));
     const { project }: Partial<SavedChat> = chat ?? {};
     if (!chat || !isProjectRoot(project) || chat.botOwner || chat.side) throw notMovable();
     const source =

@@ -5,6 +5,7 @@ import { folderWith } from '../../../tests/harness/folder.ts';
 import { isProjectRoot } from '../corvash/processes/roots.ts';
 import { choiceShape } from '../corvash/shells/choice.ts';
 import type { KvrPorts } from './asking.ts';
+import { savedChat } from './saved-chat.ts';
 import { createRemoteKvrTurns } from './turns.ts';
 import { checkWorkspace } from './workspace.ts';
 
@@ -24,11 +25,14 @@ function world() {
   const now = { device: 'phone' as string | null, vault, busy: false, allowed: true };
   const known = new Map([['hub1', { project, shell: 'codex' }]]);
   const note = vi.fn();
+  const save = vi.fn(async () => {});
   const start = vi.fn<KvrPorts<string>['start']>(async () => {});
   const relayed = vi.fn<KvrPorts<string>['transfer']>(async () => ({ chat: 'next1', shell: 'claude' }));
   const window = vi.fn(async (sid: string) => `window of ${sid}`);
   const ports: KvrPorts<string> = {
     vault: () => now.vault,
+    chat: savedChat,
+    save,
     ledger: { get: async (_, id) => known.get(id), note },
     ...{ isProjectRoot, choiceShape, window, start, transfer: relayed },
     projectAllowed: async () => now.allowed,
@@ -47,7 +51,7 @@ function world() {
       undo: (...args: unknown[]) => turns.undoTransfer(operator, ...args),
     };
   };
-  return { ...{ folder, vault, project, write, now, known, note, start, relayed, window, open }, ...open() };
+  return { ...{ folder, vault, project, write, now, known, note, save, start, relayed, window, open }, ...open() };
 }
 
 type World = ReturnType<typeof world>;
@@ -158,12 +162,15 @@ it.each<[string, string, (world: World) => void]>([
 });
 
 it('takes a message once, however often it comes, also after a restart', async () => {
-  const { reply, first, start, write, open, project, note } = world();
+  const { reply, first, start, write, open, project, note, save } = world();
   start.mockImplementation(async (_, { receipt, target }) =>
     write({ messages: [{ role: 'user', cp: receipt }] }, target.id),
   );
   await Promise.all([reply('hub1', 'Hello', COMMAND), reply('hub1', 'Hello', COMMAND)]);
   await open().reply('hub1', 'Hello', COMMAND);
+  // It may stand in the chat and not in its file yet.
+  save.mockRejectedValueOnce(new Error('No room'));
+  await expect(open().reply('hub1', 'Hello', COMMAND)).rejects.toThrow('No room');
   expect(start).toHaveBeenCalledOnce();
 
   const begin = ['new1', project, 'Hello', COMMAND, choice, 'edits'];

@@ -16,7 +16,7 @@ import {
   type Target,
 } from './asking.ts';
 import { given, isId, isQueueChange, type Message, messageOf, updateOf } from './requests.ts';
-import { holdsMessage, type SavedChat, savedChat, sessionOf } from './saved-chat.ts';
+import { holdsMessage, type SavedChat, sessionOf } from './saved-chat.ts';
 import { createTransfers } from './transfers.ts';
 
 const MOST = 256;
@@ -80,8 +80,11 @@ export function createRemoteKvrTurns<Window>(ports: KvrPorts<Window>) {
   async function send(message: Message, choice: ShapedChoice | undefined, receipt: string, asking: Asking) {
     const { id, text, update, first } = message;
     const { device, vault, still } = asking;
-    const chat = await still(savedChat(vault, id));
-    if (holdsMessage(chat, receipt)) return ACCEPTED;
+    const chat = await still(ports.chat(vault, id));
+    if (holdsMessage(chat, receipt)) {
+      await ports.save(id);
+      return ACCEPTED;
+    }
     const { target, stored } = first
       ? await newTarget(chat, message, choice!, asking)
       : await knownTarget(chat, id, asking, choice, choice && update?.expectedSession);
@@ -144,7 +147,7 @@ export function createRemoteKvrTurns<Window>(ports: KvrPorts<Window>) {
 
     async function apply(chatId: string): Promise<RemoteKvrAccepted> {
       const { device, vault, still } = asking;
-      const chat = await still(savedChat(vault, chatId));
+      const chat = await still(ports.chat(vault, chatId));
       const { target, stored } = await knownTarget(chat, chatId, asking, choice, update.expectedSession);
       const harness = choice && (await still(ports.choose(choice, stored)));
       const window = await still(ports.window(sidOf(chatId)));

@@ -130,8 +130,9 @@ it('goes on with what a shell has said after the last save, and puts that down',
   const missed = { messages: ask('q1', 'whole') as Said[], shown: { interrupted: true } };
   const talks = createTalks({ ...ports, catchUp: async () => missed });
   expect(await talks.look('page', 'a', { number: 0, updated: '' })).toMatchObject(missed);
+  expect(await talks.unsaved('page', 'a')).toMatchObject({ messages: missed.messages });
   await talks.saveHeard('page', 'a');
-  expect(texts()).toEqual(['q1', 'whole']);
+  expect([await talks.unsaved('page', 'a'), texts()]).toEqual([undefined, ['q1', 'whole']]);
 });
 
 it('takes a question for said only where it stands in the conversation', async () => {

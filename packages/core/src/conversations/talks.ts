@@ -390,6 +390,15 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       if (isThere) await saveOnce(asker, key, file, true);
     },
 
+    /** A conversation as it is now, where its file says less. */
+    unsaved(asker: Asker, key: string): Promise<StoredTalk<M> | undefined> {
+      const file = ports.fileOf(asker, key);
+      return inOrder(file, async () => {
+        const talk = talks.get(file);
+        return talk && !isSaved(talk) ? talk : undefined;
+      });
+    },
+
     /** The same for all that pages have said and the file lacks. */
     async saveHeard(asker: Asker, key: string): Promise<void> {
       const file = ports.fileOf(asker, key);

@@ -19,6 +19,15 @@ export function scrollToMessage(sessionKey: string, index: number): void {
   for (const thread of threads) if (thread.sessionKey === sessionKey) thread.show(index);
 }
 
+/** Those that wait for an answer, the latest last: a search of a long thread takes longer than a piece of text. */
+const cards = new Set<Element>();
+
+/** Has a card shown from its top where it is tall. Gives the function that ends it. */
+export function noteCard(card: Element): () => void {
+  cards.add(card);
+  return () => void cards.delete(card);
+}
+
 /** Keeps a thread at its end while it grows, and wherever the reader has scrolled to otherwise. */
 export function startScrolling(
   sessionKey: string,
@@ -35,11 +44,10 @@ export function startScrolling(
     // The browser's scroll anchoring holds the reader's place; at the end it would only work against us.
     view.style.overflowAnchor = on ? 'none' : '';
   };
-  const cards = view.getElementsByClassName('ask-card');
   const shown = new WeakSet<Element>();
   /** The end of a tall card would hide what it asks, so its reader begins at the top. */
   const showTallCard = () => {
-    const card = [...cards].findLast((one) => one.hasAttribute('data-card'));
+    const card = [...cards].findLast((one) => view.contains(one));
     if (!card || shown.has(card) || card.clientHeight <= view.clientHeight) return;
     shown.add(card);
     setFollowing(false);

@@ -1,11 +1,12 @@
 import type { AskAnswers, AskQ } from '@lumivane/core/channels';
 import { inOwnLanguage, partsInOwnLanguage, tx } from '@lumivane/core/i18n';
 import { Check, MessageCircleQuestion, X } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useId, useLayoutEffect, useRef, useState } from 'react';
 import { forgetTypedWords, isSendKey, useMayApproveShells, useMayDo, useTypedWords } from '../../../frame/app/index.ts';
 import { type AskEntry, answerAsk } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import { isPhonePage } from '../place.ts';
+import { noteCard } from '../scrolling.ts';
 import type { MessageSlotProps } from '../slots.ts';
 import { noShells, onlyOnce } from './phone-limits.ts';
 
@@ -86,6 +87,8 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
   const typedId = `ask ${sessionKey} ${id} ${questions[0]?.question}`;
   const [entries, setEntries] = useTypedWords(typedId, questions.map(initially));
   const [busy, setBusy] = useState(false);
+  const box = useRef<HTMLElement>(null);
+  useLayoutEffect(() => noteCard(box.current!), []);
   const mayAnswer = useMayDo('operate');
   const mayAllow = useMayApproveShells();
   const isPhone = isPhonePage();
@@ -108,7 +111,15 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
   const refused = [!mayAllow, isPhone];
   const buttons = kind === 'approval' ? first?.options?.filter((_, at) => !refused[at]) : undefined;
   return (
-    <section className="ask-card" data-card={id} tabIndex={-1} aria-label={title} aria-busy={busy} inert={busy}>
+    <section
+      ref={box}
+      className="ask-card"
+      data-card={id}
+      tabIndex={-1}
+      aria-label={title}
+      aria-busy={busy}
+      inert={busy}
+    >
       <header>
         <MessageCircleQuestion size={16} aria-hidden />
         <span className="approval-title">{title}</span>

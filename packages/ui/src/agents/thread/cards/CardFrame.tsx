@@ -1,7 +1,8 @@
-import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { Icon } from '../../../frame/app/index.ts';
 import { type ApprovalCard, markCardSeen, usePhoneAnswers } from '../../chat/index.ts';
 import { ExactText } from '../ExactText.tsx';
+import { noteCard } from '../scrolling.ts';
 import './cards.css';
 
 export interface CardProps {
@@ -58,6 +59,7 @@ export function CardBox({ id, title, icon: Mark, tag, busy, error, docked, onSee
   const box = useRef<HTMLElement>(null);
   const report = useEffectEvent(onSeen);
   const [arriving, setArriving] = useState(true);
+  useLayoutEffect(() => noteCard(box.current!), []);
   useEffect(() => {
     const timer = setTimeout(() => setArriving(false), ARRIVING_MS);
     return () => clearTimeout(timer);
