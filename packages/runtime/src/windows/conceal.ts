@@ -40,6 +40,9 @@ function hiding() {
   return onKwin() ? hideOnKwin : undefined;
 }
 
+/** Whether windows can begin out of sight. Elsewhere they are only minimised, and stand in the task bar. */
+export const canConceal = (): boolean => hiding() !== undefined;
+
 /** Takes the page's window off the desktop while the page goes on; gives what brings it back, where that can be done. */
 export async function concealWindow(page: Page): Promise<(() => Promise<void>) | null> {
   const hide = hiding();

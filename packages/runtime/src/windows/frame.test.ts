@@ -20,6 +20,7 @@ vi.mock('./stage.ts', () => {
 });
 vi.mock('./conceal.ts', () => ({
   FOCUSING: 1,
+  canConceal: () => true,
   async concealWindow() {
     if (desktop.states.length > 0) return null;
     await new Promise((resolve) => setTimeout(resolve, 50));
@@ -42,7 +43,10 @@ it('minimises a window until it stays so, and takes it for shown once the user b
   desktop.states = ['normal', 'normal', 'minimized', 'normal', 'minimized', 'minimized'];
   desktop.orders = 0;
   let hasFocus = false;
-  const page = { id: 'page', evaluate: async () => hasFocus } as unknown as Page;
+  const page = {
+    id: 'page',
+    evaluate: async (what: string) => hasFocus || !what.includes('hasFocus'),
+  } as unknown as Page;
   const frame = createFrame(Promise.resolve(page), { hidden: true } as never, vi.fn());
   await frame.look();
   expect([desktop.orders, frame.isVisible()]).toEqual([3, false]);

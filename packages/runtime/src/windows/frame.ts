@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { choosesBounds } from '../browser/index.ts';
+import { choosesBounds, windowSystem } from '../browser/index.ts';
 import type { Bounds, WindowOptions } from '../types.ts';
-import { concealWindow, FOCUSING } from './conceal.ts';
+import { canConceal, concealWindow, FOCUSING } from './conceal.ts';
 import type { Tell } from './emitter.ts';
 import { keepMinimum } from './minimum.ts';
 import { letBeNarrow } from './narrow.ts';
@@ -12,6 +12,12 @@ import { moveToOwnWindow } from './web-app.ts';
 
 /** Tries, a tenth of a second each. */
 const MINIMISING = 30;
+/** Milliseconds. */
+const NEW = 5000;
+const PAINTED = `new Promise((done) => {
+  requestAnimationFrame(() => requestAnimationFrame(() => done(true)));
+  setTimeout(done, 3000, true);
+})`;
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
@@ -39,11 +45,12 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
   let before: State = 'normal';
   let place: Partial<Bounds> = options.bounds ?? {};
   /** Only a plain window can begin out of sight. */
-  let isPlain = options.hidden ?? false;
+  let isPlain = Boolean(options.hidden) && canConceal();
   /** Puts a window back on the desktop that has been taken off it. */
   let bringBack: (() => Promise<void>) | null = null;
   /** Where nothing better hides a window it is minimised, and the user can bring it back as well. */
   let isMinimised = false;
+  const made = performance.now();
   /** Shown before it has gone, a window would go out of sight afterwards, with nothing to bring it back. */
   let sinking = Promise.resolve();
 
@@ -93,9 +100,20 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     }
   };
 
+  /** A window that goes before its first picture could never be brought back. */
+  const painted = async () => {
+    const page = await arrived;
+    for (let tries = 0; tries < MINIMISING; tries++) {
+      // A page that just loads another address has no answer.
+      if (await page.evaluate(PAINTED).catch(() => false)) return;
+      await sleep(100);
+    }
+  };
+
   /** On Wayland the order is lost on a window that doesn't stand yet, and what the desktop says of it first undoes it. */
   const minimise = async () => {
     let calm = 0;
+    if (windowSystem() === 'wayland') await painted();
     for (let tries = 0; tries < MINIMISING && calm < 2; tries++) {
       if (calm === 0) await order({ windowState: 'minimized' });
       await sleep(100);
@@ -104,12 +122,15 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     isMinimised = calm > 0;
   };
 
-  /** The user who brings a window back gives it the keyboard. Late news of a new window says the same without that. */
+  const hasFocus = async () => {
+    await sleep(FOCUSING);
+    return (await arrived).evaluate('document.hasFocus()').catch(() => false);
+  };
+
+  /** The user has brought the window back, unless that is late news of a new one, which has no keyboard. */
   const wonder = async () => {
     isMinimised = false;
-    await sleep(FOCUSING);
-    const isWanted = await (await arrived).evaluate('document.hasFocus()').catch(() => false);
-    if (isWanted) rise();
+    if (performance.now() - made > NEW || (await hasFocus())) rise();
     else if (!visible) await sink();
   };
 

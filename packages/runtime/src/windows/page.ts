@@ -3,6 +3,7 @@ import { evaluate, type Fields, HelperLost } from '../browser/index.ts';
 import { guardSession } from '../guard/index.ts';
 import { ticketFor } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
+import { canConceal } from './conceal.ts';
 import { fitDisplay, workAreas } from './placement.ts';
 import { expectPage, giveKey, hearSession, mayHaveDied, type Stage, type Target } from './stage.ts';
 import { openOwnWindow } from './web-app.ts';
@@ -65,7 +66,8 @@ async function openInWindow({ browser, helper, offScreen }: Stage, options: Page
   // Such a place is the last window's. The browser keeps it on a display by itself, and the helper need not load for it.
   const fitOwn = async (place: Bounds) =>
     left === undefined && wide === place.width && high === place.height ? place : fit(place);
-  if (options.isOwn && !options.hidden && (await openOwnWindow(ticket, fitOwn))) return arrived;
+  const mayBeOwn = options.isOwn && !(options.hidden && canConceal());
+  if (mayBeOwn && (await openOwnWindow(ticket, fitOwn))) return arrived;
   const { x, y, width, height } = await fit({});
   // Only on a desktop can a window begin minimised; off-screen that comes a moment later.
   const place =
