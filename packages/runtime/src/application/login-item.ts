@@ -25,7 +25,10 @@ const inFile = (path: string, text: (command: string[]) => string): Item => ({
 /** Quoted as desktop entries want it: first for the program line, then for the file. */
 export const autostartEntry = (command: string[]): string => {
   const quoted = command.map((part) => `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`).join(' ');
-  return `[Desktop Entry]\nType=Application\nName=Lumivane\nExec=${quoted.replaceAll('\\', '\\\\')}\nTerminal=false\n`;
+  const escaped = (text: string) => text.replaceAll('\\', '\\\\');
+  // Without the program, as after its removal, nothing is tried at login.
+  const tried = escaped(command[0] ?? '');
+  return `[Desktop Entry]\nType=Application\nName=Lumivane\nTryExec=${tried}\nExec=${escaped(quoted)}\nTerminal=false\n`;
 };
 
 const xml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
