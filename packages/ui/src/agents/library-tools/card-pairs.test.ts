@@ -47,3 +47,16 @@ it('finds the same cards once it knows their letters, and what was written since
   await vault.edit('', (overlay) => overlay.putCard({ ...overlay.card(`${set}/c7`)!, note: 'Light' }));
   expect((await ask()).at(-1)?.text).toContain('card:c7');
 });
+
+it('lists the cards of a tag in the whole library without reading the texts that it has let go', async () => {
+  const vault = new Vault(new MemoryFS(), false);
+  await vault.load();
+  const { id: set } = await vault.createSet('Owls');
+  useAppStore.setState({ vault });
+  for (const id of ['a', 'b'])
+    await vault.edit('', (overlay) => void createCard(overlay, { id, set, kind: 'topic', note: id, tags: ['night'] }));
+  await vault.letGo(() => new Set(), { texts: -1, rest: -1, history: false });
+  const { text } = await runLibraryTool('app_find_cards', { tag: '#Night' });
+  expect([text?.match(/card:[ab] [ab] #night/g)?.length, vault.isRead(set)]).toEqual([2, false]);
+  expect((await runLibraryTool('app_find_cards', { query: 'b', tag: 'night' })).text).toContain('card:b');
+});

@@ -56,7 +56,8 @@ async function readFor(name: string, args: Args): Promise<string | false> {
   if (!isAboutAll) await readMeant(args);
   else
     try {
-      await library().readTexts();
+      // What is known of all cards tells their tags and sources.
+      await (textArg(args.query) ? library().readTexts() : library().read());
     } catch {
       return tx('书库还没读完，结果可能不全。');
     }

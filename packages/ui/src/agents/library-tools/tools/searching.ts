@@ -32,7 +32,7 @@ export function passage(text: string, at: number): string {
 const inSet = (set: string): string => mt(`（集合 ${setName(set)}）`, ` (collection ${setName(set)})`);
 
 function cardLine(card: Card, withSet: boolean): string {
-  const text = cardBrief(card) || cut(card.note, 70);
+  const text = cardBrief(card) || cut(card.note ?? '', 70);
   return `- card:${card.id} ${text}${card.tags.map((tag) => ` #${tag}`).join('')}${withSet ? inSet(card.set) : ''}`;
 }
 
@@ -46,7 +46,8 @@ export function findCardsText(args: Args): string {
   const source = textArg(args.source) ? holds(textArg(args.source)) : undefined;
   const inTitle: Card[] = [];
   const elsewhere: Card[] = [];
-  for (const card of library().cards.values()) {
+  const cards = asked.length > 0 ? library().cards.values() : (library().known.allCards() as Card[]);
+  for (const card of cards) {
     if (set !== undefined && card.set !== set) continue;
     if (tag && !card.tags.some((one) => foldName(one) === tag)) continue;
     if (source && ![card, ...(card.parts ?? [])].some((piece) => source(piece.source ?? ''))) continue;
