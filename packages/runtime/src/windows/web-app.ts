@@ -11,6 +11,7 @@ import {
   isInstalled,
   type Protocol,
   windowClass,
+  windowSystem,
 } from '../browser/index.ts';
 import { installAddress, origins } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
@@ -21,6 +22,9 @@ import type { Stage } from './stage.ts';
 const PATIENCE = 10_000;
 /** The first window comes first. */
 const INSTALL_LATER = 3000;
+
+/** Milliseconds until a new window stands on the desktop. */
+const STANDING = 500;
 
 type Target = Pick<Protocol, 'send'>;
 
@@ -103,8 +107,10 @@ async function place(targetId: string, fit: Fit): Promise<void> {
   if (windowState !== 'normal') await move({ windowState: 'normal' });
   const wanted = await fit({ x: left, y: top, width, height });
   const isThere = wanted.x === left && wanted.y === top && wanted.width === width && wanted.height === height;
-  if (!isThere || windowState !== 'normal')
-    await move({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
+  if (isThere && windowState === 'normal') return;
+  // There a new window gets its first size from the desktop, over any that it has asked for before.
+  if (windowSystem() === 'wayland') await sleep(STANDING);
+  await move({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
 }
 
 /** Opens an address in a window without a title bar; false when there is none to be had. */
