@@ -34,6 +34,7 @@ import { sideChatHost } from './hooks.ts';
 import { loadChat, MissingChat } from './load.ts';
 import { dropPhoneCopy, showPhoneCopy } from './phone-copies.ts';
 import { saveChat } from './save.ts';
+import { listening } from './wire.ts';
 
 /** The latest request to show a conversation, by collection. */
 const openTokens = new Map<string, object>();
@@ -130,14 +131,17 @@ export function newVibeChat(wanted?: string | null, chatId = newChatId()): strin
 }
 
 /** Whether this window has shown its conversations in another library: what was begun there may have a file there. */
-function isElsewhere(): boolean {
+async function isElsewhere(): Promise<boolean> {
+  await listening();
   const { path } = useLibraryFolder.getState();
   return (ownVibeChat()?.library ?? path) !== path;
 }
 
 /** Whether a conversation that was left before its first message can go on under its id. */
 export async function isUnbegun(key: string): Promise<boolean> {
-  if (beginningOf(key) || isElsewhere()) return false;
+  if (beginningOf(key) || (await isElsewhere())) return false;
+  // The main process may be taking in at this moment what the window has sent right before it was loaded anew.
+  if (await platform().agent.running(key)) await loadChat(key).catch(() => {});
   return !(await hasChatFile(key).catch(() => true));
 }
 
@@ -159,7 +163,7 @@ export async function restoreVibeChat(defaultProject?: string | null): Promise<v
       // Other windows save nothing under the id of one that they have deleted.
       else if (own && !own.hasFile) unbegun = chatId;
     });
-    if (isElsewhere()) unbegun = undefined;
+    if (unbegun && (await isElsewhere())) unbegun = undefined;
   }
   // The folder that was made for that conversation alone is no place for another.
   const chosen = project && !isQuickFolder(project) ? project : defaultProject;
