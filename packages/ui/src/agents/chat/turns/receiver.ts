@@ -27,7 +27,7 @@ import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
 import { followMovedSources, reviewProposals } from './proposals.ts';
 import { deletedKeys, saveProgress } from './save.ts';
 import { followEnd } from './turn-end.ts';
-import { tellOfOther } from './unsent.ts';
+import { returnUnsent, tellOfOther } from './unsent.ts';
 import { showQueue } from './waiting.ts';
 
 /** Has this page do what follows something in a conversation, which it may have to read first. */
@@ -78,6 +78,7 @@ function wireChats(): void {
     changed(key, change) {
       followChange(key, change);
       if (change.messages && turns.has(key)) saveProgress(key);
+      if (change.messages?.gone.length) returnUnsent(key).catch(console.warn);
     },
     queue: showQueue,
     aside: tellOfSetAside,
@@ -85,8 +86,11 @@ function wireChats(): void {
       const { type } = action;
       const turn = liveTurn(key);
       if (type === 'stopped' && turn) turn.stopped = true;
-      if (type === 'taken') tellOfOther();
-      else if (type === 'deleted') followDeletion(key);
+      if (type === 'taken') {
+        tellOfOther();
+        // The disk may be full, and the process end before it has room for that.
+        returnUnsent(key).catch(console.warn);
+      } else if (type === 'deleted') followDeletion(key);
       else if (type !== 'stopped' && turns.has(key)) reviewProposals(key, action);
     },
   });
