@@ -42,3 +42,18 @@ it('tells a library from its copies, also from one that was filled later, and kn
   expect([own, other, place('moved')].map(again.markOf)).toEqual(['', '', marks[3]]);
   expect(['', marks[3]]).not.toContain(again.markOf(late));
 });
+
+it('also knows a copy that is opened from another library, one of a copy, and one that has taken the place of the first', async () => {
+  const [first, other] = [libraryWith('first', 'a.json'), libraryWith('unlike', 'b.json')];
+  const [copy, second, former] = [place('first copy'), place('second copy'), place('former')];
+  for (const target of [copy, second]) cpSync(first, target, { recursive: true });
+  const copies = createCopies(() => place('known.json'));
+  await copies.compare(first, other);
+  await copies.compare(other, copy);
+  await copies.compare(copy, second);
+  renameSync(first, former);
+  cpSync(former, first, { recursive: true });
+  await copies.compare(first, former);
+  expect(new Set([first, copy, second, former].map(copies.markOf)).size).toBe(4);
+  expect([first, other].map(copies.markOf)).toEqual(['', '']);
+});

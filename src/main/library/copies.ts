@@ -1,10 +1,12 @@
 import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { isRecord } from '@lumivane/core/formats';
 import { readForChange, writeRecord } from '../records/index.ts';
 import { identityOfFolder } from '../regular-files/index.ts';
 
 const HEAD = 4096;
+const PATIENCE = 10_000;
 
 interface Known {
   path: string;
@@ -40,6 +42,10 @@ async function haveChatsInCommon(one: string, other: string): Promise<boolean> {
   return false;
 }
 
+/** An earlier library may lie on a drive that answers no more. */
+const soon = (answer: Promise<boolean>): Promise<boolean> =>
+  Promise.race([answer, setTimeout(PATIENCE, false, { ref: false })]);
+
 /** Tells the libraries of this device apart where one is a copy of another, also after a restart. */
 export function createCopies(file: () => string) {
   let known: Known[] | undefined;
@@ -54,22 +60,25 @@ export function createCopies(file: () => string) {
     return all().find((each) => folder !== '' && each.folder === folder);
   }
   function know(path: string): Known {
-    const found = find(path) ?? { path, folder: identityOfFolder(path), mark: '' };
+    const found = find(path) ?? { path, folder: '', mark: '' };
     if (!all().includes(found)) all().push(found);
-    return Object.assign(found, { path });
+    // Another folder may have taken the place of the one that was known there.
+    return Object.assign(found, { path, folder: identityOfFolder(path) || found.folder });
   }
 
   return {
     /** Follows the key of a conversation in whatever this device keeps of it. */
     markOf: (root: string): string => find(root)?.mark ?? '',
 
-    /** Call it before another library is opened. The one that was known first keeps what the device has. */
-    async compare(present: string, next: string): Promise<void> {
-      const [one, other] = [know(present), know(next)];
-      if (one !== other && one.mark === other.mark && (await haveChatsInCommon(present, next))) {
-        const later = Math.max(all().indexOf(one), all().indexOf(other));
-        all()[later]!.mark = `~${later}`;
-      }
+    /** Call it before another library is opened. Of those given and all earlier ones, the first keeps what the device has. */
+    async compare(...paths: string[]): Promise<void> {
+      for (const library of paths.map(know))
+        for (const other of all()) {
+          if (other === library || other.mark !== library.mark) continue;
+          if (!(await soon(haveChatsInCommon(other.path, library.path)))) continue;
+          const later = Math.max(all().indexOf(other), all().indexOf(library));
+          all()[later]!.mark = `~${later}`;
+        }
       writeRecord(file(), { libraries: all() });
     },
   };

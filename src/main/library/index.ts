@@ -140,7 +140,10 @@ async function openCurrent(sender: Sender): Promise<string> {
   if (missing) standIn(window, missing, roots, changeNews.on);
   follow(root);
   // Its disk is back, and another library stood in for it until now.
-  if (former !== null && former !== root) leaveFormer(sender, root);
+  if (former !== null && former !== root) {
+    await copies.compare(root, former).catch(console.warn);
+    leaveFormer(sender, root);
+  }
   return root;
 }
 
@@ -164,8 +167,9 @@ async function choose(sender: Sender): Promise<string | null> {
   });
   const folder = picked && (await askWhichLibrary(sender.window, picked));
   if (!folder || !(await mayChoose(sender.window, folder))) return null;
-  const present = roots.current();
-  if (present && present !== folder) await copies.compare(present, folder).catch(console.warn);
+  // Another library may stand in for the one that the device knows best.
+  const known = [roots.missing(), roots.current()].filter((root) => root != null);
+  if (roots.current() !== folder) await copies.compare(...known, folder).catch(console.warn);
   saveConfig({ ...loadConfig(), vaultPath: folder });
   const root = roots.choose(sender, folder);
   follow(root);
