@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { request } from 'node:http';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createHookServer, deny, type HookHandler, NO_RESPONSE_REASON, withDeadline } from './hook.ts';
@@ -62,4 +63,11 @@ it('says at the deadline that the user did not respond, and withdraws the card',
   const card = vi.fn(untilWithdrawn);
   expect(await withDeadline(card, new AbortController().signal, 5)).toEqual(deny(NO_RESPONSE_REASON));
   expect(card.mock.calls[0]![0].aborted).toBe(true);
+});
+
+it('decides as part of the turn that a call belongs to, not of the one that came first', async () => {
+  const turn = new AsyncLocalStorage<string>();
+  await turn.run('first', hooks.start);
+  const { post } = await turn.run('second', () => open(async () => deny(String(turn.getStore()))));
+  expect(await post()).toMatchObject({ permissionDecisionReason: 'second' });
 });

@@ -1,4 +1,5 @@
 // Claude Code posts every tool call here before it runs it. The endpoint only carries the turn's decision.
+import { AsyncResource } from 'node:async_hooks';
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -141,10 +142,14 @@ export function createHookServer() {
       current ??= listen();
       return current.port;
     },
-    /** The token holds until it is revoked, which also withdraws what still waits. */
+    /** The token holds until it is revoked, which also withdraws what still waits. The handler runs as part of this turn. */
     register(handler: HookHandler) {
       const token = randomBytes(32).toString('hex');
-      const registration = { token: Buffer.from(token), handler, revoked: new AbortController() };
+      const registration = {
+        token: Buffer.from(token),
+        handler: AsyncResource.bind(handler),
+        revoked: new AbortController(),
+      };
       registrations.add(registration);
       return { token, revoke: () => revoke(registration) };
     },

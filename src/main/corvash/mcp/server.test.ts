@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
@@ -222,4 +223,13 @@ it('never widens a grant by narrowing it', () => {
   const narrow = tokens.narrow(id, { tools: ['app_add_cards', 'app_undo'], writeLimit: 99, asked: 'shell' })!;
   const grant = { sid: 'a', cwd: '/p', tools: new Set(['app_add_cards']), writeLimit: 5, asked: 'server' };
   expect(tokens.lookup(`Bearer ${narrow.token}`)?.grant).toEqual(grant);
+});
+
+it('answers a call as part of the turn that it belongs to, not of the one that came first', async () => {
+  const turn = new AsyncLocalStorage<string>();
+  const { server } = endpoint({ call: async () => said(String(turn.getStore())) });
+  await turn.run('first', server.start);
+  const issued = await turn.run('second', () => server.issue({ sid: 'a', cwd: '/p' }));
+  const call = { id: 1, method: 'tools/call', params: { name: 'app_state' } };
+  expect(await ask(issued, JSON.stringify(call))).toContain('"text":"second"');
 });

@@ -1,4 +1,5 @@
 // A token stands for a grant, which can never be widened. Only its hash is kept.
+import { AsyncResource } from 'node:async_hooks';
 import { createHash, createHmac, randomBytes } from 'node:crypto';
 import type { McpGrant } from '../turns/index.ts';
 import type { ProjectMcpTool } from './ports.ts';
@@ -21,6 +22,8 @@ export interface Caller {
   /** The token's hash. */
   id: string;
   grant: ResolvedGrant;
+  /** Runs something as part of the turn that the token was issued for. */
+  inTurn<Result>(run: () => Result): Result;
 }
 
 export type Tokens = ReturnType<typeof createTokens>;
@@ -28,7 +31,7 @@ export type Tokens = ReturnType<typeof createTokens>;
 const idOf = (token: string) => createHash('sha256').update(token).digest('hex');
 
 export function createTokens(now: () => number = Date.now) {
-  const entries = new Map<string, { grant: ResolvedGrant; writes: number; expires: number }>();
+  const entries = new Map<string, Omit<Caller, 'id'> & { writes: number; expires: number }>();
   const secret = randomBytes(32);
 
   function live(id: string) {
@@ -50,7 +53,8 @@ export function createTokens(now: () => number = Date.now) {
       ...(tools && { tools: new Set(tools) }),
       ...(projectTools && { projectTools: [...projectTools] }),
     };
-    const entry = { grant, writes: 0, expires: now() + TOKEN_MAX_AGE_MS };
+    const inTurn = AsyncResource.bind(<Result>(run: () => Result) => run());
+    const entry = { grant, inTurn, writes: 0, expires: now() + TOKEN_MAX_AGE_MS };
     entries.set(id, entry);
     return { token, id, revoke: () => void (entries.get(id) === entry && entries.delete(id)) };
   }
@@ -63,7 +67,7 @@ export function createTokens(now: () => number = Date.now) {
       if (!token) return undefined;
       const id = idOf(token);
       const entry = live(id);
-      return entry && { id, grant: entry.grant };
+      return entry && { id, grant: entry.grant, inTurn: entry.inTurn };
     },
 
     /** False when the budget is used up or the token is dead. */

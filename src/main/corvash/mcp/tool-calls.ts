@@ -96,7 +96,9 @@ export function createToolCalls(deps: McpDeps, tokens: Tokens, calls: CallLog, n
       const name = typeof params.name === 'string' ? params.name : '';
       const args = isRecord(params.arguments) ? params.arguments : {};
       const timer = setTimeout(() => stop.abort(), CALL_TIMEOUT_MS);
-      const { content, err } = await run(caller, name, args, stop.signal).finally(() => clearTimeout(timer));
+      const { content, err } = await caller
+        .inTurn(() => run(caller, name, args, stop.signal))
+        .finally(() => clearTimeout(timer));
       const { tool, ms } = calls.record(name, at, caller.grant.sid, err);
       deps.log?.(tool, ms, err ?? 'ok');
       return { content, ...(err && { isError: true }) };
