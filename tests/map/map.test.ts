@@ -285,6 +285,20 @@ it('shows a card that is out of sight before Delete takes it, and then counts ea
   await disk({ delay: 0 });
 });
 
+it('deletes all cards that are selected together, which also show from afar', async () => {
+  const titles = '甲乙丙丁戊'.split('');
+  await page.evaluate((all) => window.maps.open(all.map((title) => ({ title }))), titles);
+  const places = await Promise.all(titles.map(boxOf));
+  await page.keyboard.down('Control');
+  for (const { x, y } of places.slice(1, 3)) await page.mouse.click(x + 20, y + 8);
+  for (let times = 0; times < 12; times++) await page.mouse.wheel(0, 400);
+  await page.keyboard.up('Control');
+  await page.locator('.map-world[data-detail=blocks]').waitFor({ state: 'attached' });
+  await expect.poll(() => page.locator('.map-node.selected').count()).toBe(2);
+  await page.keyboard.press('Delete');
+  await becomes('纸与墨(甲 丁 戊)');
+});
+
 it('deletes and adds one card for a key that is held a moment too long', async () => {
   const { keyboard } = page;
   await page.evaluate(() => window.maps.open('甲乙丙丁戊'.split('').map((title) => ({ title }))));

@@ -58,6 +58,15 @@ function run(event: KeyboardEvent, { map, surface, show, showAll }: MapKeys): bo
     selectNode(null);
     return true;
   }
+  if (event.key === 'Delete' || event.key === 'Backspace') {
+    const chosen = multi.length > 0 ? multi : from ? [from.id] : [];
+    const placed = chosen.flatMap((id) => on?.byId.get(id) ?? []);
+    if (!placed[0]) return false;
+    // Nobody should lose a card without seeing which.
+    if (placed.some(({ box }) => touches(box, camera.sight))) void deleteNodes(map, chosen);
+    else show(placed[0].id);
+    return true;
+  }
   if (!from) return false;
   switch (event.key) {
     case 'Tab':
@@ -73,15 +82,6 @@ function run(event: KeyboardEvent, { map, surface, show, showAll }: MapKeys): bo
     case ' ':
       if (from.children > 0) void setFolded(map, from.id, !from.collapsed);
       return true;
-    case 'Delete':
-    case 'Backspace': {
-      const chosen = multi.length > 0 ? multi : [from.id];
-      const placed = chosen.flatMap((id) => on?.byId.get(id) ?? []);
-      // Nobody should lose a card without seeing which.
-      if (placed.some(({ box }) => touches(box, camera.sight))) void deleteNodes(map, chosen);
-      else show(placed[0]?.id ?? from.id);
-      return true;
-    }
     default:
       return false;
   }

@@ -30,6 +30,7 @@ export interface MapSurfaceOptions {
 
 const CARDS_AT_ONCE = 16;
 const NAMES_AT_ONCE = 120;
+const NONE: string[] = [];
 
 type Refs = { [Name in keyof SurfaceElements]: RefObject<SurfaceElements[Name] | null> } & {
   ahead: RefObject<HTMLDivElement | null>;
@@ -156,14 +157,16 @@ export function useMapSurface(options: MapSurfaceOptions) {
   const editing = useAppStore((app) => app.editing);
   const selected = useAppStore((app) => app.node);
   const edited = useEditedText(({ node }) => node);
+  // From afar all cards are blocks but the selected ones, or nobody would see which those are.
+  const chosen = useAppStore(({ multi }) => (detail === 'blocks' ? multi : NONE));
   const near = useMemo((): PlacedNode[] => {
     if (!sight) return [];
-    const always = new Set([editing, edited, selected]);
+    const always = new Set([editing, edited, selected, ...chosen.slice(0, NAMES_AT_ONCE)]);
     return arrangement.nodes.filter(
       ({ id, box }) =>
         always.has(id) || surface?.scene.isHeld(id) || (sight.detail !== 'blocks' && touches(box, sight.box)),
     );
-  }, [surface, arrangement, sight, editing, edited, selected]);
+  }, [surface, arrangement, sight, editing, edited, selected, chosen]);
 
   const shown = useGradually(near, surface?.camera.sight ?? null, detail === 'cards' ? CARDS_AT_ONCE : NAMES_AT_ONCE);
 
