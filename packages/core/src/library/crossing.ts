@@ -96,6 +96,7 @@ export async function crossOver(vault: LibraryState, { before, after }: Crossing
       const seat = { index: -1, ...(known?.id === id && known), maker, id };
       // It must never be there without the mark of the agent that has brought it, nor be taken for a former one of its name.
       await changeMeta(vault, arrived.set, (meta) => withSource(meta, arrived.name, seat));
+      if (await isGone(vault.fs, from)) return;
       await moveSourceFile(vault.fs, from, to);
       // Where others have deleted the set meanwhile, nobody would find it.
       if (!vault.sets.has(arrived.set)) await moveSourceFile(vault.fs, to, from);
