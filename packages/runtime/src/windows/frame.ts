@@ -8,7 +8,7 @@ import { letBeNarrow } from './narrow.ts';
 import type { Page } from './page.ts';
 import { fitDisplay, workAreas } from './placement.ts';
 import { stage } from './stage.ts';
-import { moveToOwnWindow } from './web-app.ts';
+import { moveToOwnWindow, moveToPlainWindow } from './web-app.ts';
 
 /** Tries, a tenth of a second each. */
 const MINIMISING = 30;
@@ -147,6 +147,17 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     await minimise();
   };
 
+  /** There no window can bring itself back, but its page can go on in a new one. */
+  const leaveWindow = async (from: number) => {
+    try {
+      await moveToPlainWindow(from, (await stage).helper);
+      isPlain = true;
+      id = (await find())?.windowId ?? id;
+    } catch (error) {
+      console.error('The window may stay minimised:', (error as Error).message);
+    }
+  };
+
   const rise = () => {
     if (visible) return;
     visible = true;
@@ -177,6 +188,7 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
       if (id === undefined) await look();
       await sinking.catch(() => {});
       if (visible) return;
+      if (isMinimised && id !== undefined && windowSystem() === 'wayland') await leaveWindow(id);
       isMinimised = false;
       if (isPlain && (await moveToOwnWindow(await arrived, (await stage).helper))) {
         isPlain = false;

@@ -129,6 +129,11 @@ export async function openOwnWindow(url: string, fit: Fit): Promise<boolean> {
 
 const BROWSER_WINDOWS = `chrome.windows.getAll({ windowTypes: ['normal'] }).then((all) => all.map(({ id }) => id))`;
 
+/** Moves a page out of its window into a new plain one. */
+export const moveToPlainWindow = (windowId: number, helper: Stage['helper']): Promise<unknown> =>
+  helper.evaluate(`chrome.tabs.query({ windowId: ${windowId} })
+    .then(([{ id: tabId }]) => chrome.windows.create({ tabId, type: 'popup' })).then(() => 0)`);
+
 /** Moves a page into such a window, without loading it anew; false when it stays where it is. */
 export async function moveToOwnWindow(page: Page, helper: Stage['helper']): Promise<boolean> {
   if (!(await isReady)) return false;
