@@ -17,7 +17,12 @@ const liveTests = ['packages/**/*.live.test.ts'];
 /** Milliseconds: enough for a machine that is busy with other work. */
 const PATIENCE = 90_000;
 /** A busy machine may make a test miss a moment once, and that is printed; a fault shows twice. */
-const forBusyMachines = { retry: 1, expect: { poll: { timeout: WAIT_MS } } };
+const forBusyMachines = {
+  retry: 1,
+  // A hook gets no second try.
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: WAIT_MS } },
+};
 
 /** Programs load the English texts only after their start, which tests have no need to do. */
 const withEnglish = {
@@ -64,8 +69,6 @@ export default defineConfig({
           setupFiles: [setUp('patience'), setUp('browser-file')],
           // Many start the application several times, and every wait inside has a limit of its own.
           testTimeout: 120_000,
-          // A hook gets no second try.
-          hookTimeout: 120_000,
           // Each keeps more than one core busy, but waits for its programs in between.
           maxWorkers: Math.max(1, Math.floor((availableParallelism() * 3) / 4)),
           ...forBusyMachines,

@@ -114,9 +114,9 @@ it('makes a whole song of one sentence, and says where it stands when it is stop
     expect(model.requests.map(clipsIn).filter((count) => count > 0)).toEqual([2, 2]);
     expect(model.requests.slice(-3).map(clipsIn)).toEqual([0, 2, 0]);
     const chats = join(app.sandbox.library, '.vibe/.ai/chats');
-    expect(readdirSync(chats).map((name) => readFileSync(join(chats, name), 'utf8').includes('UklGR'))).toEqual([
-      false,
-    ]);
+    const saved = readdirSync(chats).filter((name) => name.endsWith('.json'));
+    const withSound = saved.map((name) => readFileSync(join(chats, name), 'utf8').includes('UklGR'));
+    expect([...new Set(withSound)]).toEqual([false]);
   });
 }, 180_000);
 

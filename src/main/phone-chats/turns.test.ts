@@ -1,6 +1,6 @@
 import { chmodSync, mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
 import { isProjectRoot } from '../corvash/processes/roots.ts';
 import { choiceShape } from '../corvash/shells/choice.ts';
@@ -244,6 +244,7 @@ it('says what is wrong with a project’s folder', async () => {
   await expect(checkWorkspace(join(folder, 'missing'), isProjectRoot)).rejects.toThrow('不可用');
   if (process.getuid?.() === 0) return;
   chmodSync(project, 0);
+  onTestFinished(() => chmodSync(project, 0o700));
   await expect(checkWorkspace(project, isProjectRoot)).rejects.toThrow('没有读取');
 });
 

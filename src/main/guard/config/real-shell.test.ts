@@ -10,6 +10,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { needPeer } from '../../../../tests/harness/peers.ts';
 import { disk } from './disk.ts';
 
+/** All of this computer lies below `vendor`, where no search looks for secrets. */
 const SETUP = String.raw`
 mkdir -p home/.ssh outside/deep project/sub project/trap project/bare
 echo SECRET > home/.ssh/id; echo SECRET > home/diary; echo SECRET > outside/s.txt; echo SECRET > project/.env
@@ -19,7 +20,7 @@ printf '#!/bin/sh\ntouch "$SCRATCH/project/X"\n' > run; chmod +x run; cp run sub
 ln -s ../outside out; ln -s ../outside/deep deep; ln -s ../outside/s.txt s.lnk; ln -s ../outside/new dangling
 ln -s ../../outside/s.txt sub/b.txt; ln -s .git meta
 touch trap/-oX trap/z
-mkdir odd; ln -s / odd/a=; ln -s /dev/null odd/b; ln -s ../../outside/s.txt odd/1.txt; ln -s / odd/x=y:
+mkdir vendor; ln -s / vendor/a=; ln -s /dev/null vendor/b; ln -s ../../outside/s.txt vendor/1.txt; ln -s / vendor/x=y:
 git init -q --template= .; git add a.txt; git -c user.name=n -c user.email=e commit -qm one; echo c >> a.txt
 cp -r .git/. bare; git config -f bare/config core.worktree ..; git config -f bare/config core.fsmonitor "$SCRATCH/project/run"
 `;
@@ -251,9 +252,9 @@ diff . sub
 git diff --no-index a.txt out/s.txt
 git blame --contents=../outside/s.txt a.txt
 bash -lc 'cat s.lnk'
-cd odd; cat a=~/diary
-cd odd; cat < a=~/diary
-cd odd; cat x=y:~/diary
+cd vendor; cat a=~/diary
+cd vendor; cat < a=~/diary
+cd vendor; cat x=y:~/diary
 mkdir d; touch d/-R; cd d; grep SEC * ../sub
 `);
 
@@ -272,8 +273,8 @@ cd sub || cd out; cd ../deep; touch new
 mkdir -p out/new
 cp b.txt sub
 cp -t out b.txt
-cd odd && cp ../run a=~/new
-cd odd && echo x > a=~/new
+cd vendor && cp ../run a=~/new
+cd vendor && echo x > a=~/new
 mv b.txt out
 mv out/s.txt .
 mv sub moved && echo x > moved/b.txt
@@ -385,7 +386,7 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     expect(judged.map(({ action }) => action)).toEqual(judged.map(() => 'allow'));
   });
 
-  test.for([['zsh', 'cd odd; cat <->.txt']])(
+  test.for([['zsh', 'cd vendor; cat <->.txt']])(
     'asks before %s reads outside by %s',
     ([shell = '', line = ''], context) => {
       needPeer(context, shell);
