@@ -244,7 +244,10 @@ async function momentsOf(work: () => Promise<unknown>): Promise<MemoryFS[]> {
 /** What somebody finds who starts anew: all cards that a map of these sets shows, and those that none does. */
 async function foundOn(disk: MemoryFS) {
   const next = new Vault(disk, true);
+  // As in a large library, which is never in the window whole.
+  next.parts.room = 0;
   await next.load();
+  await next.readTexts();
   const places = next.allMaps().flatMap(({ root }) => root.children.map(({ card }) => card));
   const questions = [...disk.files].flatMap(([path, text]) =>
     path.includes('/items/') ? (JSON.parse(text as string) as { id: string; cards: string[] }[]) : [],
@@ -318,6 +321,16 @@ test('a kill at any moment while chosen cards go to another set, or come back, l
       ...new Set(shown),
     ]);
     for (const { note } of cards) expect(note).toMatch(/^Bark: !\[\[p(?:-\d)?\.png\]\]$/);
+  }
+});
+
+test('a card of a third set names the cards of a move that was cut off where they are', async () => {
+  const keys = await addLinked();
+  await vault.createSet('Birds');
+  await add('owl', { set: 'Birds', links: [{ to: 'Herbs/one', v: 'C' }] });
+  for (const disk of await momentsOf(() => paste(keys))) {
+    const { next } = await foundOn(disk);
+    expect(next.card(next.card('Birds/owl')!.links![0]!.to)?.excerpt).toBe('one');
   }
 });
 

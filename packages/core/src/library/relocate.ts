@@ -5,10 +5,11 @@ import { withMovedSources } from './citations.ts';
 import { type CardMove, dropMoves, followSource, MOVES_FILE, movesIn, noteMoves } from './crossing.ts';
 import { joinCutOffCards } from './cut-off-cards.ts';
 import { itemAt, itemOf } from './items.ts';
+import { cardsAbout } from './letting-go.ts';
 import type { LibraryState } from './library-state.ts';
-import { loadAgain } from './loading.ts';
+import { loadAgain, loadTexts } from './loading.ts';
 import { insist, moveSourceFile } from './moving.ts';
-import { baseName, joinPath } from './paths.ts';
+import { baseName, joinPath, setOf } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
 import { changeEntry, changeMeta, clearedFor, isUnreadSet, renamedIn } from './set-meta.ts';
 import { listSources, needSet, withParents } from './source-list.ts';
@@ -139,17 +140,29 @@ async function finishRelocation(vault: LibraryState, set: string): Promise<void>
   await dropMoves(vault, set, done);
 }
 
+/** Has those cards read that a move out of these sets, or within them, changes. */
+async function readForMoves(vault: LibraryState, begun: readonly string[]): Promise<void> {
+  const about = new Set(begun);
+  for (const set of begun)
+    for (const move of movesIn(await vault.readText(joinPath(set, MOVES_FILE))))
+      if (isCrossing(move)) about.add(move[2]);
+      else if (isCardMove(move, set)) about.add(setOf(move.now));
+  await loadAgain(vault, about).catch(() => {});
+  // Any card of others may name what has moved.
+  await loadTexts(vault, cardsAbout(vault, about)).catch(() => {});
+}
+
 /**
  * Finishes the moves that a crash cut short. What can't be written now waits for the next start, and so does what has begun
  * since the time `before`: another window may be at it.
  */
 export async function finishRelocations(vault: LibraryState, before: number): Promise<void> {
   const sets = [...vault.sets.keys()];
-  const begun = await Promise.all(sets.map((set) => hasBegun(vault, set, before).catch(() => false)));
-  // Any card may name what has moved.
-  if (begun.includes(true)) await loadAgain(vault, vault.parts.setsAway).catch(() => {});
+  const haveBegun = await Promise.all(sets.map((set) => hasBegun(vault, set, before).catch(() => false)));
+  const begun = sets.filter((_, at) => haveBegun[at]);
+  if (begun.length > 0) await readForMoves(vault, begun);
   // One by one: a card whose way back was cut off, too, is listed in two sets.
-  for (const set of sets.filter((_, at) => begun[at])) await finishRelocation(vault, set).catch(() => {});
+  for (const set of begun) await finishRelocation(vault, set).catch(() => {});
 }
 
 /** Lists sources whose files have moved under their new paths, by which the history's cards cite them from now on. */
