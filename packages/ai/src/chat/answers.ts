@@ -127,7 +127,7 @@ export function createAnswers<M extends Placed>({ read, keep, mentions, queued, 
     Object.assign(notes, turn);
     const after = { ...before, ...plan };
     if (event.type !== 'done') {
-      if ((next && next.do !== 'save') || Object.keys(plan).some(isOfPages)) leave(event);
+      if (next || Object.keys(plan).some(isOfPages)) leave(event);
       return after;
     }
     if (!after.running) {

@@ -2,7 +2,7 @@ export { type AnswerPorts, type Answers, createAnswers } from './answers.ts';
 export { encodeMessages, withBranch } from './branches.ts';
 export { endedSub, interruptedText, withSummary } from './events/delegation.ts';
 export { newPillKey } from './events/hub.ts';
-export { type ChatEvent, SAVE_PROGRESS, type Step } from './events/kinds.ts';
+export type { ChatEvent, Step } from './events/kinds.ts';
 export { isStreamed, planOf } from './events/plan.ts';
 export { closeTurn } from './events/turn-end.ts';
 export * from './fields.ts';

@@ -4,7 +4,7 @@ import { addUsage } from '../../metrics/index.ts';
 import { withToolCall } from '../messages.ts';
 import { applyToolOutput, startedCall } from '../tool-calls.ts';
 import type { ChatMessage, SubagentProgress, ToolCall, WorkflowCard } from '../types.ts';
-import { type EventKinds, SAVE_NOW, SAVE_PROGRESS, SAVE_SOON, type Step } from './kinds.ts';
+import type { EventKinds } from './kinds.ts';
 
 const KEPT_LOG_LINES = 30;
 
@@ -85,11 +85,6 @@ function withRunEvent(messages: ChatMessage[], parent: string, run: string, even
   });
 }
 
-function afterRunEvent(run: string, event: WorkflowEvent): Step {
-  if (event.type === 'finish') return { do: 'endRun', run, summary: event.summary };
-  return event.type === 'start' ? SAVE_NOW : SAVE_SOON;
-}
-
 /** Subagents and workflow runs. */
 export const delegationKinds: EventKinds = {
   sub: {
@@ -98,7 +93,6 @@ export const delegationKinds: EventKinds = {
         ...call,
         sub: applySubEvent(call.sub ?? { tools: [] }, ev),
       })),
-      next: SAVE_PROGRESS,
     }),
   },
   sub_done: { anyTime: (_, report) => ({ next: { do: 'deliver', report } }) },
@@ -106,7 +100,7 @@ export const delegationKinds: EventKinds = {
   wf: {
     anyTime: ({ messages }, { parent, run, ev }) => ({
       messages: withRunEvent(messages, parent, run, ev),
-      next: afterRunEvent(run, ev),
+      ...(ev.type === 'finish' && { next: { do: 'endRun', run, summary: ev.summary } }),
     }),
   },
 };

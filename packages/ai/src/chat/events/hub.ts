@@ -2,7 +2,7 @@ import type { KvBody } from '@lumivane/core/channels';
 import { addAsk, isEmptyAnswer, openAnswer, withAsks, withAssistantMessage, withToolCall } from '../messages.ts';
 import { applyToolOutput } from '../tool-calls.ts';
 import type { ChatMessage, ChatSession, PlanEntry, PrivacyPill } from '../types.ts';
-import { type EventKinds, type Plan, SAVE_NOW, SAVE_SOON } from './kinds.ts';
+import type { EventKinds, Plan } from './kinds.ts';
 
 const LIVE_TAIL = 8000;
 
@@ -54,7 +54,6 @@ export const hubKinds: EventKinds = {
         const live = call.status === 'run' ? call.kvr?.live : undefined;
         return live === undefined ? shown : { ...shown, kvr: { ...shown.kvr, live } };
       }),
-      next: SAVE_SOON,
     }),
   },
   tool_result: {
@@ -86,7 +85,6 @@ export const hubKinds: EventKinds = {
   ask_user: {
     inTurn: ({ messages }, { id, questions, title, detail, kind, async }) => ({
       messages: addAsk(messages, { id, questions, title, detail, kind, async }),
-      next: SAVE_NOW,
     }),
   },
   ask_done: {
@@ -97,11 +95,9 @@ export const hubKinds: EventKinds = {
 
   harness_session: {
     anyTime: ({ harness }, { id }) =>
-      harness && harness.session !== (id || undefined)
-        ? { harness: { ...harness, session: id || undefined }, next: SAVE_NOW }
-        : {},
+      harness && harness.session !== (id || undefined) ? { harness: { ...harness, session: id || undefined } } : {},
   },
-  harness_head: { anyTime: () => ({ next: SAVE_SOON }) },
+  harness_head: { anyTime: () => ({}) },
   checkpoint: {
     anyTime: (_, { phase, ok, reason = 'git' }) => (phase === 'pre' ? { noCheckpoint: ok ? undefined : reason } : {}),
   },
@@ -114,7 +110,7 @@ export const hubKinds: EventKinds = {
       limits: [...known.filter(({ window }) => !limits.some((limit) => limit.window === window)), ...limits],
     }),
   },
-  goal: { anyTime: (_, { goal }) => ({ goal: goal ?? undefined, next: SAVE_SOON }) },
+  goal: { anyTime: (_, { goal }) => ({ goal: goal ?? undefined }) },
   shared_root: { anyTime: (_, { others }) => ({ sharedRoot: others }) },
 
   // What was found must not go to another provider for the sake of a title.

@@ -10,13 +10,10 @@ export type ChatEvent = (AgentEvent | Exclude<KvBody, { type: AgentEvent['type']
 
 /** What is to be done once an event's changes are stored. */
 export type Step =
-  /** `soon` waits a moment for more; `progress` does too, and holds a window that is closed before that. */
-  | { do: 'save'; when: 'now' | 'soon' | 'progress' }
   | { do: 'notify'; text: string }
   | { do: 'deliver'; report: Report }
   /** Its other cards and what it asked are settled. */
-  | { do: 'endRun'; run: string; summary: WorkflowStatus }
-  | { do: 'endTurn' };
+  | { do: 'endRun'; run: string; summary: WorkflowStatus };
 
 /** What an event means for its conversation: the fields that change, those of the running turn, and the next step. */
 export type Plan = Partial<ChatSession> & { turn?: Partial<TurnNotes>; next?: Step };
@@ -27,7 +24,3 @@ export type EventKind<E extends ChatEvent = ChatEvent> =
   { inTurn(session: ChatSession, event: E, turn: TurnNotes): Plan } | { anyTime(session: ChatSession, event: E): Plan };
 
 export type EventKinds = { [E in ChatEvent as E['type']]?: EventKind<E> };
-
-export const SAVE_NOW: Step = { do: 'save', when: 'now' };
-export const SAVE_SOON: Step = { do: 'save', when: 'soon' };
-export const SAVE_PROGRESS: Step = { do: 'save', when: 'progress' };

@@ -18,7 +18,7 @@ import {
   withWidget,
 } from '../tool-calls.ts';
 import type { ChatMessage, ChatSession, QueueItem, ToolCall, TurnNotes } from '../types.ts';
-import { type EventKinds, type Plan, SAVE_SOON } from './kinds.ts';
+import type { EventKinds, Plan } from './kinds.ts';
 
 const halfWritten = (messages: ChatMessage[], id: string) =>
   messages.at(-1)?.tools.find((call) => call.id === id && call.widget?.partial)?.widget;
@@ -109,10 +109,10 @@ export const progressKinds: EventKinds = {
       return { autoRun: run, auto: run.complete ? undefined : auto };
     },
   },
-  perm: { anyTime: (_, { perm }) => ({ perm, next: SAVE_SOON }) },
-  project: { anyTime: (_, { project }) => ({ project, next: SAVE_SOON }) },
+  perm: { anyTime: (_, { perm }) => ({ perm }) },
+  project: { anyTime: (_, { project }) => ({ project }) },
   // The hub names its background tasks again if they run on.
-  done: { anyTime: ({ bg }) => ({ ...(bg && { bg: undefined }), next: { do: 'endTurn' } }) },
+  done: { anyTime: ({ bg }) => (bg ? { bg: undefined } : {}) },
 
   unsent: {
     inTurn({ messages }) {

@@ -2,7 +2,7 @@ import { type ChatEvent, MIRRORED_FIELDS, planOf, type Step } from '@lumivane/ai
 import { inOwnLanguage } from '@lumivane/core/i18n';
 import { type Field, patchSession, pickFields, sessionOf, toast } from '../state/index.ts';
 
-type Act = Exclude<Step, { do: 'save' | 'notify' | 'endTurn' }>;
+type Act = Exclude<Step, { do: 'notify' }>;
 type Acts = { [Name in Act['do']]: (key: string, step: Extract<Act, { do: Name }>) => unknown };
 
 const acts: Partial<Acts> = {};
@@ -21,5 +21,5 @@ export async function takeStep(key: string, event: Exclude<ChatEvent, { type: 'd
   const own = (Object.keys(plan) as Field[]).filter((name) => name === 'queued' || !MIRRORED_FIELDS.includes(name));
   if (own.length > 0) patchSession(key, pickFields(plan, own));
   if (next?.do === 'notify') toast(inOwnLanguage(next.text));
-  else if (next && next.do !== 'save' && next.do !== 'endTurn') await acts[next.do]?.(key, next as never);
+  else if (next) await acts[next.do]?.(key, next as never);
 }
