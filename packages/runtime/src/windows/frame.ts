@@ -13,7 +13,7 @@ import { moveToOwnWindow, moveToPlainWindow } from './web-app.ts';
 /** Tries, a tenth of a second each. */
 const MINIMISING = 30;
 /** Milliseconds. */
-const NEW = 5000;
+const [NEW, WATCHING] = [5000, 1000];
 const PAINTED = `new Promise((done) => {
   requestAnimationFrame(() => requestAnimationFrame(() => done(true)));
   setTimeout(done, 3000, true);
@@ -120,6 +120,8 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
       calm = (await find())?.bounds.windowState === 'minimized' ? calm + 1 : 0;
     }
     isMinimised = calm > 0;
+    // When the user brings the window back, the browser may say nothing of it.
+    const watch = setInterval(() => (isMinimised ? void look() : clearInterval(watch)), WATCHING).unref();
   };
 
   const hasFocus = async () => {
@@ -204,6 +206,8 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
       if (before !== 'normal') await setState(before);
     },
     async hide() {
+      // Only a window that is seen is closed.
+      if (isMinimised) rise();
       if (!visible) return;
       const last = state;
       if (last === 'maximized' || last === 'fullscreen') await setState('normal');
