@@ -46,8 +46,15 @@ async function haveChatsInCommon(one: string, other: string): Promise<boolean> {
 const soon = (answer: Promise<boolean>): Promise<boolean> =>
   Promise.race([answer, setTimeout(PATIENCE, false, { ref: false })]);
 
+export interface NewMark {
+  root: string;
+  /** The mark that the library has had. */
+  former: string;
+  mark: string;
+}
+
 /** Tells the libraries of this device apart where one is a copy of another, also after a restart. */
-export function createCopies(file: () => string) {
+export function createCopies(file: () => string, tell: (marked: NewMark) => void = () => {}) {
   let known: Known[] | undefined;
   function all(): Known[] {
     known ??= readForChange(file(), (stored) => (isRecord(stored) ? (stored.libraries as Known[]) : undefined)) ?? [];
@@ -77,7 +84,9 @@ export function createCopies(file: () => string) {
           if (other === library || other.mark !== library.mark) continue;
           if (!(await soon(haveChatsInCommon(other.path, library.path)))) continue;
           const later = Math.max(all().indexOf(other), all().indexOf(library));
-          all()[later]!.mark = `~${later}`;
+          const [found, former, mark] = [all()[later]!, library.mark, `~${later}`];
+          found.mark = mark;
+          tell({ root: found.path, former, mark });
         }
       writeRecord(file(), { libraries: all() });
     },

@@ -12,7 +12,7 @@ import { isUnseen } from '../window-list/index.ts';
 import { reloadWhenSaved } from '../windows/index.ts';
 import { createChanges } from './changes.ts';
 import { askWhichLibrary } from './choice.ts';
-import { createCopies } from './copies.ts';
+import { createCopies, type NewMark } from './copies.ts';
 import { type AfterWrite, libraryFiles, type WriteKind } from './files.ts';
 import { standIn } from './missing.ts';
 import { createNews, type LibraryChange } from './news.ts';
@@ -42,7 +42,10 @@ const rootNews = createNews<string>();
 
 export const { inLibraryOf, libraryOf, isLeft } = keepChatsApart(roots);
 
-const copies = createCopies(() => join(getFolder('userData'), 'libraries.json'));
+const markNews = createNews<NewMark>();
+const copies = createCopies(() => join(getFolder('userData'), 'libraries.json'), markNews.tell);
+/** Hears when a library turns out to be a copy: what `keyOnDevice` gives for its conversations ends otherwise from now on. */
+export const onCopyFound = markNews.on;
 /** By which the device remembers something of a conversation. One of a copied library has the same key as the first. */
 export const keyOnDevice = (chat: string): string => chat + copies.markOf(libraryOf(chat));
 

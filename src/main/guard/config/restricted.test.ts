@@ -1,6 +1,13 @@
+import { cpSync } from 'node:fs';
+import type { RequestHandler } from '@lumivane/runtime';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
 
+const { picked } = vi.hoisted(() => ({ picked: [] as string[] }));
+vi.mock('@lumivane/runtime', async (original) => ({
+  ...(await original<typeof import('@lumivane/runtime')>()),
+  showOpenDialog: async () => picked,
+}));
 beforeEach(() => vi.resetModules());
 
 async function start(data: string) {
@@ -53,4 +60,38 @@ it('judges what a device that may not approve has begun as at "manual", and all 
   later.configs.set(SID, { root: '/x', perm: 'bypass' });
   later.judgeMessage(SID, 'j', { ...own, auto: true });
   expect(later.levelOf(SID)).toBe('manual');
+});
+
+it('judges a conversation in a copy of its library by what such a device had said there until then', async () => {
+  const chat = (id: string) => JSON.stringify({ id, created: id, messages: [{ role: 'user', cp: 'before' }] });
+  const library = folderWith({
+    'Set/.set.json': '{}',
+    ...Object.fromEntries(['a', 'b', 'c'].map((id) => [`.vibe/.ai/chats/${id}.json`, chat(id)])),
+  });
+  const copy = folderWith({});
+  cpSync(library, copy, { recursive: true });
+  const { configs, judgeMessage, levelOf, noteRestricted } = await start(folderWith({}));
+  const { wrapHandlers } = await import('@lumivane/runtime');
+  const { registerLibrary } = await import('../../library/index.ts');
+  const handlers = new Map<string, RequestHandler>();
+  wrapHandlers((channel, handler) => {
+    handlers.set(channel, handler);
+    return handler;
+  });
+  registerLibrary();
+  async function choose(folder: string): Promise<void> {
+    picked[0] = folder;
+    await handlers.get('vault:choose')!({ page: 1, load: 1, window: null });
+  }
+  await choose(library);
+  noteRestricted('.vibe::a', { history: true });
+  noteRestricted('.vibe::b', { message: { id: 'before', text: 'Run it' } });
+  noteRestricted('.vibe::c', { message: { id: 'later', text: 'Run it' } });
+  await choose(copy);
+  const levels = ['a', 'b', 'c'].map((id) => {
+    configs.set(`.vibe::${id}`, { root: '/x', perm: 'bypass' });
+    judgeMessage(`.vibe::${id}`, 'next', { ...own, shown: { before: 'Hello' } });
+    return levelOf(`.vibe::${id}`);
+  });
+  expect(levels).toEqual(['manual', 'manual', 'bypass']);
 });

@@ -3,10 +3,13 @@
 
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { hash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { ChatMap } from '@lumivane/core/chat-memory';
 import { codedError } from '@lumivane/core/failures';
 import { isRecord } from '@lumivane/core/formats';
-import { keyOnDevice } from '../../library/index.ts';
+import { chatFileOf } from '../../chat-list/index.ts';
+import { keyOnDevice, onCopyFound } from '../../library/index.ts';
 import { distrustBy } from '../approvals/index.ts';
 import { deviceMemory } from './device-memory.ts';
 
@@ -39,6 +42,35 @@ const memory = deviceMemory<Memory>({
       : null,
   nothing,
   first: () => nothing,
+});
+
+function textOf(root: string, sid: string): string {
+  try {
+    return readFileSync(join(root, chatFileOf(sid)), 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+/** What such devices had said until then is in the copied conversations too. */
+onCopyFound(({ root, former, mark }) => {
+  const { chats, histories, messages } = memory.current();
+  const copied = (sid: string) => {
+    const [chat, ending = ''] = sid.split(/(~\d+)$/);
+    return ending === former ? [chat + mark] : [];
+  };
+  const sent = Object.entries(messages).flatMap(([sid, theirs]) =>
+    copied(sid).map((copy) => {
+      const text = textOf(root, copy.slice(0, -mark.length));
+      return [copy, Object.fromEntries(Object.entries(theirs).filter(([id]) => text.includes(id)))];
+    }),
+  );
+  if (sent.length + [...chats, ...histories].flatMap(copied).length === 0) return;
+  memory.save({
+    chats: [...chats.flatMap(copied), ...chats],
+    histories: [...histories.flatMap(copied), ...histories],
+    messages: { ...messages, ...Object.fromEntries(sent) },
+  });
 });
 
 /** Whether the conversation works at this moment for a device that may not approve. */
