@@ -1,5 +1,6 @@
 // All that runs at start. The rest loads when there is a conversation, or when the main process speaks of one.
 import { useAppStore } from '../../../frame/app/index.ts';
+import { loadPatiently } from '../../../kit/controls/index.ts';
 import type { Platform } from '../../../kit/platform/index.ts';
 import { useChatStore } from '../state/index.ts';
 import type { Receiver } from './receiver.ts';
@@ -30,7 +31,7 @@ export function wireAgentBridge({ agent }: Platform): undefined {
 
   async function start(): Promise<void> {
     stopWaiting();
-    const [{ startReceiver }] = await Promise.all([import('./receiver.ts'), libraryOpened()]);
+    const [{ startReceiver }] = await Promise.all([loadPatiently(() => import('./receiver.ts')), libraryOpened()]);
     receiver = startReceiver();
     for (const call of backlog.splice(0)) call(receiver);
   }
