@@ -57,3 +57,15 @@ it('also knows a copy that is opened from another library, one of a copy, and on
   expect(new Set([first, copy, second, former].map(copies.markOf)).size).toBe(4);
   expect([first, other].map(copies.markOf)).toEqual(['', '']);
 });
+
+it.each([
+  ['that tell their time last', '{"id":"a","messages":[],"created": "2026"}'],
+  ['without a time', '{"id":"a","messages":[{"role":"user","text":"Hello"}]}'],
+])('knows a copy by files of earlier versions %s', async (kind, text) => {
+  const library = libraryWith(kind, 'a.json');
+  writeFileSync(join(library, 'Set/.ai/chats/a.json'), text);
+  cpSync(library, place(`copy ${kind}`), { recursive: true });
+  const copies = createCopies(() => place(`${kind}.json`));
+  await copies.compare(library, place(`copy ${kind}`));
+  expect(copies.markOf(place(`copy ${kind}`))).not.toBe('');
+});

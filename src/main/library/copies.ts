@@ -1,4 +1,4 @@
-import { open, readdir } from 'node:fs/promises';
+import { open, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { isRecord } from '@lumivane/core/formats';
@@ -18,16 +18,19 @@ interface Known {
 
 const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
 
-/** When a conversation was begun: its file says so near its beginning. */
-async function begunAt(path: string): Promise<string | undefined> {
+/** When a conversation was begun: our own files say so near their beginning. Some of earlier versions only have its words. */
+async function beginningOf(path: string): Promise<string | undefined> {
   await using file = await open(path);
   const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD), 0, HEAD, 0);
-  return /"created":"([^"]+)"/.exec(buffer.toString('latin1', 0, bytesRead))?.[1];
+  const [, time] = /"created":"([^"]+)"/.exec(buffer.toString('latin1', 0, bytesRead)) ?? [];
+  if (time) return time;
+  const { created, messages } = JSON.parse(await readFile(path, 'utf8'));
+  return created ?? JSON.stringify(messages[0]);
 }
 
 /** Two that only have a name in common are others. */
 async function isSameChat(...paths: [string, string]): Promise<boolean> {
-  const [one, other] = await Promise.all(paths.map((path) => begunAt(path).catch(() => undefined)));
+  const [one, other] = await Promise.all(paths.map((path) => beginningOf(path).catch(() => undefined)));
   return one !== undefined && one === other;
 }
 
