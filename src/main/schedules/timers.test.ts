@@ -14,3 +14,13 @@ it('hands a page the timers whose file could not be read at the start', () => {
   writeFileSync(path, JSON.stringify(stored));
   expect(timers.claim({ id: 1 } as AppWindow, '/mine')).toEqual({ '.vibe::a': stored['.vibe::a'] });
 });
+
+it('keeps the timer of a chat while its namesake in a copy of the library has one of its own', async () => {
+  const timers = createChatTimers(join(folderWith({}), 'timers.json'));
+  const wake = (prompt: string) => ({ wake: { at: 1, prompt, reason: '' } });
+  const claimed = (library: string) => Object.entries(timers.claim({ id: 1 } as AppWindow, library));
+  for (const library of ['/one', '/copy']) await timers.set(1, library, '.vibe::a', wake(library));
+  expect(['/one', '/copy'].map(claimed)).toMatchObject([[['.vibe::a', wake('/one')]], [['.vibe::a', wake('/copy')]]]);
+  for (let time = 0; time < 2; time++) await timers.set(1, '/copy', '.vibe::a', null);
+  expect(['/one', '/copy'].map((library) => claimed(library).length)).toEqual([1, 0]);
+});

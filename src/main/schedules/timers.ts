@@ -9,6 +9,9 @@ import { realWindows } from '../window-list/index.ts';
 /** Older files don't name the library. */
 type StoredTimer = ChatTimer & { library?: string };
 
+/** The chat that a timer belongs to, by its name in the file. */
+const chatOf = (name: string): string => name.replace(/~\d+$/, '');
+
 /**
  * The wake-ups and loops of all chats, and which page counts each. Owners are not kept over a restart. The timers of
  * other libraries wait until theirs is opened.
@@ -32,6 +35,14 @@ export function createChatTimers(path: string) {
   const owners = new Map<string, number>();
   const isOf = (library: string, timer?: StoredTimer) => (timer?.library ?? library) === library;
   const timersOf = (library: string) => [...timers].filter(([, timer]) => isOf(library, timer));
+  /** A library and a copy of it have chats of the same keys. */
+  function nameOf(library: string, chat: string): string {
+    const [own] = timersOf(library).find(([name]) => chatOf(name) === chat) ?? [];
+    if (own !== undefined) return own;
+    let name = chat;
+    for (let at = 1; timers.has(name); at++) name = `${chat}~${at}`;
+    return name;
+  }
 
   return {
     count: (library: string): number => timersOf(library).length,
@@ -56,11 +67,12 @@ export function createChatTimers(path: string) {
     claim(window: AppWindow, library: string): ChatTimers {
       load();
       const claimed = timersOf(library);
-      for (const [key, timer] of claimed) {
-        if (!owners.has(key)) owners.set(key, window.id);
-        if (owners.get(key) !== window.id) sendTo(window, 'schedules:timer', key, timer, false);
+      for (const [name, timer] of claimed) {
+        if (!owners.has(name)) owners.set(name, window.id);
+        if (owners.get(name) !== window.id) sendTo(window, 'schedules:timer', chatOf(name), timer, false);
       }
-      return Object.fromEntries(claimed.filter(([key]) => owners.get(key) === window.id));
+      const own = claimed.filter(([name]) => owners.get(name) === window.id);
+      return Object.fromEntries(own.map(([name, timer]) => [chatOf(name), timer]));
     },
 
     /** Whether the page counted any. */
@@ -72,13 +84,15 @@ export function createChatTimers(path: string) {
 
     async set(page: number, library: string, key: string, timer: ChatTimer | null): Promise<void> {
       load();
-      if (!timer && !isOf(library, timers.get(key))) return;
+      const name = nameOf(library, key);
+      // Only another library has one.
+      if (!timer && name !== key && !timers.has(name)) return;
       if (timer) {
-        timers.set(key, { ...timer, library });
-        owners.set(key, page);
+        timers.set(name, { ...timer, library });
+        owners.set(name, page);
       } else {
-        timers.delete(key);
-        owners.delete(key);
+        timers.delete(name);
+        owners.delete(name);
       }
       // The sender too: when two windows change a timer at once, both must learn who was last.
       for (const window of realWindows()) sendTo(window, 'schedules:timer', key, timer, window.id === page);
