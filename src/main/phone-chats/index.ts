@@ -39,8 +39,10 @@ async function connect() {
   return createRemoteKvrTurns<AppWindow>({
     vault: resolvedVaultRoot,
     async chat(root, id) {
+      // First, since it may be saved meanwhile. The file is looked at all the same, for links on the way to it.
+      const unsaved = await unsavedChat(sidOf(id));
       const stored = await savedChat(root, id);
-      return (await unsavedChat(sidOf(id))) ?? stored;
+      return unsaved ?? stored;
     },
     save: (id) => saveHeard(sidOf(id)),
     ledger: kvrLedger(),
