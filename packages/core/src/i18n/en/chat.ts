@@ -24,8 +24,8 @@ export default {
   按方案去做: 'Go ahead with the plan',
   继续规划: 'Keep planning',
   '这条消息刚在别处撤回了，没有发送': 'This message was just taken back elsewhere, and was not sent',
-  '这段对话刚在别处删掉了，没送出的消息已经放进输入框':
-    'This chat was just deleted elsewhere. Your unsent message is in the message box',
+  '这段对话刚在别处删掉了，还没答完的消息已经放进输入框':
+    'This chat was just deleted elsewhere. Your unanswered message is in the message box',
   '这条消息没有赶上刚才那一轮，已经放回输入框':
     'This message came too late for the last turn, so it is back in the message box',
   '有一条没送出的消息，已经放在另一台设备的输入框里': 'One unsent message is in the message box of another device',

@@ -22,7 +22,7 @@ import { releaseProject } from './hub-copies.ts';
 import { newChat } from './open.ts';
 import { deletedKeys } from './save.ts';
 import { returnToComposer, sentImages } from './sent.ts';
-import { takeUnsent } from './unsent.ts';
+import { isSentHere, takeUnsent } from './unsent.ts';
 
 /** Takes a conversation out of this page. */
 export function forgetChat(key: string): void {
@@ -92,18 +92,24 @@ export async function deleteChat(collection: string, chatId: string, cascade = t
   await agent.reset(key).catch((error) => console.warn('[chat]', error));
 }
 
-/** The conversation is deleted elsewhere. What was on its way there goes into the message box that shows instead. */
+/**
+ * The conversation is deleted elsewhere. What this page has said there, and nobody has answered to the end, goes into the
+ * message box that shows instead.
+ */
 export function followDeletion(key: string): void {
   deletedKeys.add(key);
-  const { messages, queued } = sessionOf(key);
+  const { messages, queued, running } = sessionOf(key);
+  const question = running && messages.findLast(({ role }) => role === 'user');
+  const asked = question ? [{ id: question.cp!, text: question.text }] : [];
+  const waiting = [...asked, ...queued].filter(({ id }) => isSentHere(id));
   dropChat(key);
-  const unsent = takeUnsent(key);
-  if (unsent.length === 0) return;
+  const unanswered = new Map([...waiting, ...takeUnsent(key)].map((each) => [each.id, each]));
+  if (unanswered.size === 0) return;
   const { collection } = splitKey(key);
   const shown = useChatStore.getState().active[collection] ?? newChat(collection);
-  for (const { id, text } of unsent) {
+  for (const { id, text } of unanswered.values()) {
     const message = messages.find(({ cp }) => cp === id) ?? queued.find((item) => item.id === id);
     returnToComposer(shown, message ?? { text }, sentImages.get(id));
   }
-  toast(tx('这段对话刚在别处删掉了，没送出的消息已经放进输入框'));
+  toast(tx('这段对话刚在别处删掉了，还没答完的消息已经放进输入框'));
 }

@@ -474,6 +474,20 @@ it.each(['in the same moment', 'before, unheard'])(
   },
 );
 
+it('gives each page back what it has said and nobody has answered when others delete the conversation', async () => {
+  const host = fakeHost();
+  const [page, phone, other] = [await host.openChat(), await host.openPage('phone'), await host.openChat()];
+  await phone.openChat('.vibe', 'chat1');
+  await host.begin(page);
+  void phone.sendTurn(KEY, 'three');
+  await vi.waitUntil(async () => (await host.file()).queued?.length === 1);
+  await vi.waitUntil(() => page.session().queued.length === 1);
+  await other.deleteChat('.vibe', 'chat1');
+  const boxOf = ({ useChatStore, takeRestored }: typeof page) => takeRestored(useChatStore.getState().active['.vibe']!);
+  await vi.waitUntil(() => !page.session().loaded && !phone.session().loaded);
+  expect([page, phone, other].map((each) => boxOf(each)?.text)).toEqual(['two', 'three', undefined]);
+});
+
 it('does not bring back a conversation that another window deleted in mid-turn', async () => {
   const host = fakeHost();
   const [first, second] = [await host.openChat(), await host.openChat()];

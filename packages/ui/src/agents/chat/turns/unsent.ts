@@ -40,9 +40,15 @@ export const returnedText = (attached = false): string =>
     ? tx('有一条消息没能送到电脑，文字已经放回输入框，附的图片和文件要再附一次')
     : tx('有一条消息没能送到电脑，已经放回输入框');
 
+const sentHere = new Set<string>();
+
+/** Whether this page has sent that message. */
+export const isSentHere = (id: string): boolean => sentHere.has(id);
+
 /** Remembers a message under its id until the computer has it; gives the function that forgets it. */
 export function keepUnsent(key: string, id: string, text: string, attached = false): () => void {
   if (!text.trim() && !attached) return () => {};
+  sentHere.add(id);
   const kept: Unsent = {
     key: nameOnDevice(key),
     text,
