@@ -82,15 +82,17 @@ export function createCopies(file: () => string, tell: (marked: NewMark) => void
 
     /** Call it before another library is opened. Of those given and all earlier ones, the first keeps what the device has. */
     async compare(...paths: string[]): Promise<void> {
-      for (const library of paths.map(know))
-        for (const other of all()) {
-          if (other === library || other.mark !== library.mark) continue;
-          if (!(await soon(haveChatsInCommon(other.path, library.path)))) continue;
+      for (const library of paths.map(know)) {
+        const others = all().filter((other) => other !== library && other.mark === library.mark);
+        const areCopies = await Promise.all(others.map(({ path }) => soon(haveChatsInCommon(path, library.path))));
+        for (const other of others.filter((_, at) => areCopies[at])) {
+          if (other.mark !== library.mark) continue;
           const later = Math.max(all().indexOf(other), all().indexOf(library));
           const [found, former, mark] = [all()[later]!, library.mark, `~${later}`];
           found.mark = mark;
           tell({ root: found.path, former, mark });
         }
+      }
       writeRecord(file(), { libraries: all() });
     },
   };
